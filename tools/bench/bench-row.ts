@@ -1,0 +1,8 @@
+/** One comparison of `npm run bench`: our call against the bare library or JavaScript that does the same. */
+export interface BenchRow {
+  readonly name: string;
+  readonly ours: () => unknown;
+  readonly bare: () => unknown;
+  /** The highest ratio ours/bare that is still good; the run fails above it. */
+  readonly atMost?: number;
+}
