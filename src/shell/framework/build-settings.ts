@@ -1,0 +1,38 @@
+/** What a build is for. `test` is production code on the chains' "dev" networks, with every server on the page's own origin. */
+export type BuildKind = 'production' | 'development' | 'test';
+
+export interface ServerSettings {
+  /** The operator's API server: wallet, payment and version paths. */
+  readonly api: string;
+  readonly swapPool: string;
+  readonly digitalProperty: string;
+  readonly webSite: string;
+  readonly fontCdn: string;
+}
+
+declare const BUILD_KIND: BuildKind | undefined;
+
+/** The build replaces `BUILD_KIND`; scripts that run from source are development. */
+export const buildKind: BuildKind = typeof BUILD_KIND === 'string' ? BUILD_KIND : 'development';
+
+const pageOrigin = (globalThis as { location?: { origin?: string } }).location?.origin;
+const local = pageOrigin && pageOrigin !== 'null' ? pageOrigin : 'http://localhost:4600';
+
+const ownOrigin: ServerSettings = {
+  api: local,
+  swapPool: local,
+  digitalProperty: local,
+  webSite: local,
+  fontCdn: `${local}/assets/fonts`,
+};
+
+/** Set the operator's real addresses here before a release is packed. */
+const released: ServerSettings = {
+  api: 'https://api.ravelin.example',
+  swapPool: 'https://pool.ravelin.example',
+  digitalProperty: 'https://property.ravelin.example',
+  webSite: 'https://ravelin.example',
+  fontCdn: 'https://fonts.ravelin.example',
+};
+
+export const servers: ServerSettings = buildKind === 'production' ? released : ownOrigin;

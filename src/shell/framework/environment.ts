@@ -1,0 +1,74 @@
+import { InjectionToken, type Type } from '@angular/core';
+import { cacheGetter } from '#toolkit/members';
+import { buildKind, servers, type BuildKind } from './build-settings';
+
+declare const APP_CHANNEL: string | undefined;
+
+/** Which build is running, its version, and where its servers are. One instance serves the whole app. */
+export class AppEnvironment {
+  /** The most fraction digits that any amount is shown or entered with. */
+  readonly maxDecimals = 8;
+  readonly storybook = 'storybook' in (globalThis.navigator ?? {});
+  readonly development: boolean;
+  readonly test: boolean;
+  readonly production: boolean;
+  readonly channel = 'production';
+  readonly KETSWAP_SERVER_URL = servers.swapPool;
+  readonly DP_SERVER_URL = servers.digitalProperty;
+  readonly WEB_SITE_URL = servers.webSite;
+  #version = readSetting('version') || '0.0.1';
+
+  constructor(kind: BuildKind = buildKind) {
+    this.development = kind === 'development';
+    this.test = kind === 'test';
+    this.production = !this.development;
+  }
+
+  get APP_VERSION(): string {
+    return this.#version;
+  }
+  set APP_VERSION(version: string) {
+    globalThis.localStorage?.setItem('version', version);
+    this.#version = version;
+  }
+
+  get TESSEL_APP(): boolean {
+    const channel = typeof APP_CHANNEL === 'string' ? APP_CHANNEL : '';
+    return channel.startsWith('tessel') && !channel.includes('channel');
+  }
+
+  /** In the chain's smallest unit. */
+  @cacheGetter
+  get binanceGasPrice(): number {
+    return this.production ? 5_000_000_000 : 10_000_000_000;
+  }
+
+  /** A changed setting takes effect at the next start. */
+  @cacheGetter
+  get SERVER_URL(): string {
+    return readSetting('SERVER_URL') || servers.api;
+  }
+
+  get DEV_WALLET_SERVER_URL(): string {
+    return this.SERVER_URL.replace(/:\d+$/, ':4000');
+  }
+
+  LATEST_APP_VERSION_URL(language: string): string {
+    return `${this.SERVER_URL}/version/{language}.json`.replaceAll('{language}', () => language);
+  }
+}
+
+function readSetting(key: string): string | null {
+  return globalThis.localStorage?.getItem(key) ?? null;
+}
+
+/** For code that runs before injection exists; everything else injects `Environment`. */
+export const environment = new AppEnvironment();
+
+export const Environment = new InjectionToken<AppEnvironment>('Environment', {
+  providedIn: 'root',
+  factory: () => environment,
+});
+
+/** The root component's class, by which the overlay container finds the app's root element. */
+export const AppComponentToken = new InjectionToken<Type<unknown>>('AppComponent');
