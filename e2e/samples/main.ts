@@ -1,0 +1,14 @@
+export {};
+
+/** One small app per subject, for the browser tests alone: `/?sample=navigation` starts the first. */
+const samples: Record<string, () => Promise<{ start(): Promise<unknown> }>> = {
+  navigation: () => import('./navigation/sample'),
+  frame: () => import('./frame/sample'),
+  gallery: () => import('./gallery/sample'),
+};
+
+const sample = new URLSearchParams(location.search).get('sample') ?? sessionStorage.getItem('sample') ?? '';
+sessionStorage.setItem('sample', sample);
+samples[sample]?.()
+  .then((app) => app.start())
+  .catch((error: unknown) => console.error(error));

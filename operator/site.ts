@@ -1,0 +1,52 @@
+import { createReadStream } from 'node:fs';
+import { readFile, stat } from 'node:fs/promises';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { extname, join, normalize } from 'node:path';
+import { brotliCompress, constants } from 'node:zlib';
+import { promisify } from 'node:util';
+
+const TYPES: Record<string, string> = {
+  '.css': 'text/css',
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript',
+  '.json': 'application/json',
+  '.md': 'text/markdown; charset=utf-8',
+  '.png': 'image/png',
+  '.svg': 'image/svg+xml',
+  '.woff': 'font/woff',
+  '.woff2': 'font/woff2',
+};
+const PACKED = new Set(['.css', '.html', '.js', '.json', '.md', '.svg']);
+const compress = promisify(brotliCompress);
+
+/** Serves a folder's files, texts compressed once and kept. */
+export function siteServer(folder: string) {
+  const packed = new Map<string, { changed: number; bytes: Buffer }>();
+
+  return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
+    const path = normalize(decodeURIComponent(new URL(request.url ?? '/', 'http://site').pathname));
+    const file = join(folder, path.endsWith('/') ? `${path}index.html` : path);
+    const found = await stat(file).catch(() => undefined);
+    if (!found?.isFile()) {
+      response.writeHead(404, { 'content-type': 'text/plain' }).end('Not found');
+      return;
+    }
+    const type = extname(file);
+    // Hashed names never change; everything else is asked for anew.
+    const lasting = /-[A-Z0-9]{8}\.\w+$/.test(file);
+    response.setHeader('content-type', TYPES[type] ?? 'application/octet-stream');
+    response.setHeader('cache-control', lasting ? 'public, max-age=31536000, immutable' : 'no-cache');
+    if (!PACKED.has(type) || !/\bbr\b/.test(String(request.headers['accept-encoding']))) {
+      createReadStream(file).pipe(response);
+      return;
+    }
+    let entry = packed.get(file);
+    if (entry?.changed !== found.mtimeMs) {
+      const options = { params: { [constants.BROTLI_PARAM_QUALITY]: 5 } };
+      entry = { changed: found.mtimeMs, bytes: await compress(await readFile(file), options) };
+      packed.set(file, entry);
+    }
+    response.setHeader('content-encoding', 'br');
+    response.end(entry.bytes);
+  };
+}

@@ -1,0 +1,33 @@
+import { defineConfig } from '@playwright/test';
+import { findChromium } from './tools/chromium';
+
+/** The phone that every screen is drawn for. */
+const phone = { viewport: { width: 390, height: 844 }, deviceScaleFactor: 2, hasTouch: true, isMobile: true };
+
+export const SITE_PORT = Number(process.env['SITE_PORT'] ?? 4610);
+export const SAMPLES_PORT = Number(process.env['SAMPLES_PORT'] ?? 4611);
+
+export default defineConfig({
+  testDir: 'e2e',
+  timeout: 60_000,
+  forbidOnly: Boolean(process.env['CI']),
+  reporter: 'list',
+  use: {
+    ...phone,
+    baseURL: `http://localhost:${SITE_PORT}`,
+    launchOptions: { executablePath: findChromium() },
+    screenshot: 'only-on-failure',
+  },
+  webServer: [
+    {
+      command: `tsx operator/main.ts --port ${SITE_PORT}`,
+      url: `http://localhost:${SITE_PORT}`,
+      reuseExistingServer: !process.env['CI'],
+    },
+    {
+      command: `tsx e2e/support/samples-server.ts --port ${SAMPLES_PORT}`,
+      url: `http://localhost:${SAMPLES_PORT}`,
+      reuseExistingServer: !process.env['CI'],
+    },
+  ],
+});

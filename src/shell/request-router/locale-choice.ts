@@ -1,0 +1,46 @@
+import { openDB, type IDBPDatabase } from 'idb';
+
+/** The locales that the app is built in. */
+export type LocaleId = 'en-US' | 'zh-Hans' | 'zh-Hant';
+
+/** The file "metadata.json": what has been deployed. */
+export interface AppMetadata {
+  readonly version: string;
+  /** The file names of each locale's folder. */
+  readonly locales: Readonly<Record<string, readonly string[]>>;
+}
+
+/** Case-sensitive prefix tests: saved choices and system tags both come in their canonical spelling. */
+export function resolveLocale(tag: string): LocaleId {
+  if (tag.startsWith('zh-CN') || tag.startsWith('zh-Hans')) return 'zh-Hans';
+  return tag.startsWith('zh') ? 'zh-Hant' : 'en-US';
+}
+
+export function isDeployed(metadata: AppMetadata, locale: string): boolean {
+  return Object.hasOwn(metadata.locales, locale);
+}
+
+export async function readMetadata(): Promise<AppMetadata> {
+  const reply = await fetch('/metadata.json', { cache: 'no-cache' });
+  if (!reply.ok) throw new Error(`metadata.json answered ${reply.status}`);
+  return (await reply.json()) as AppMetadata;
+}
+
+const STORE = 'preference';
+
+/** The user's own choice of language: the tag as it was given, not the locale that came of it. */
+export const savedLanguage = {
+  read: () => withSettings((db) => db.get(STORE, 'lang') as Promise<string | undefined>),
+  write: (tag: string) => withSettings((db) => db.put(STORE, tag, 'lang')),
+};
+
+async function withSettings<T>(use: (db: IDBPDatabase) => Promise<T>): Promise<T> {
+  const db = await openDB('settings', undefined, {
+    upgrade: (fresh) => void fresh.createObjectStore(STORE),
+  });
+  try {
+    return await use(db);
+  } finally {
+    db.close();
+  }
+}

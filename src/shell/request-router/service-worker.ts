@@ -1,0 +1,90 @@
+import { isDeployed, readMetadata, resolveLocale, savedLanguage, type LocaleId } from './locale-choice';
+import { isRequest, SW_RESULT_CODE, type RouterReply } from './messages';
+
+declare const self: ServiceWorkerGlobalScope;
+declare const UNTOUCHED_PREFIXES: readonly string[];
+
+/** Answers every request of the site from the folder of the user's locale. */
+class LocaleServiceWorker {
+  private current: LocaleId = resolveLocale(self.navigator.language);
+  private firstChoice?: Promise<unknown>;
+
+  constructor() {
+    void this.ready().catch((error: unknown) => console.error('request router: no locale yet', error));
+    self.addEventListener('install', () => {
+      console.info('request router: install');
+      void self.skipWaiting();
+    });
+    // Open pages stay as they are: the loader's reload brings the app under the router.
+    self.addEventListener('activate', () => {
+      console.info('request router: activate');
+      void self.skipWaiting();
+    });
+    self.addEventListener('fetch', (event) => this.onFetch(event));
+    self.addEventListener('message', (event) => void this.onMessage(event));
+  }
+
+  private onFetch(event: FetchEvent): void {
+    const { origin, pathname } = new URL(event.request.url);
+    if (origin !== self.location.origin || UNTOUCHED_PREFIXES.some((prefix) => pathname.startsWith(prefix))) {
+      return;
+    }
+    // A reload at an inner page starts at the entry page, so that guards run and no lock is skipped.
+    const path = pathname === '/' || event.request.mode === 'navigate' ? '/index.html' : pathname;
+    event.respondWith(this.ready().then(() => fetch(`/locales/${this.current}${path}`)));
+  }
+
+  private async onMessage({ data, source }: ExtendableMessageEvent): Promise<void> {
+    if (!isRequest(data)) return;
+    const [id, cmd, ...args] = data;
+    console.info('request router:', cmd);
+    let reply: RouterReply;
+    try {
+      reply = [id, cmd, SW_RESULT_CODE.SUCCESS, await this.run(cmd, args)];
+    } catch (error) {
+      reply = [id, cmd, SW_RESULT_CODE.ERROR, error instanceof Error ? error.message : String(error)];
+    }
+    source?.postMessage(reply);
+  }
+
+  private run(cmd: string, args: readonly unknown[]): unknown {
+    switch (cmd) {
+      case 'set-lang':
+        return this.setLanguage(String(args[0]));
+      case 'get-lang':
+        return this.current;
+      case 'get-version':
+        return readMetadata().then((metadata) => metadata.version);
+      default:
+        throw new Error(`unknown cmd: ${cmd}`);
+    }
+  }
+
+  private async setLanguage(tag: string): Promise<LocaleId> {
+    await this.ready();
+    const locale = resolveLocale(tag);
+    if (locale !== this.current) await this.choose(locale);
+    await savedLanguage.write(tag);
+    return this.current;
+  }
+
+  /** A failed first choice is made anew by the next request. */
+  private ready(): Promise<unknown> {
+    return (this.firstChoice ??= this.chooseFirst().catch((error: unknown) => {
+      this.firstChoice = undefined;
+      throw error;
+    }));
+  }
+
+  private async chooseFirst(): Promise<void> {
+    const tag = (await savedLanguage.read()) || self.navigator.language;
+    console.info('request router: language', self.navigator.languages, tag);
+    await this.choose(resolveLocale(tag));
+  }
+
+  private async choose(locale: LocaleId): Promise<void> {
+    if (isDeployed(await readMetadata(), locale)) this.current = locale;
+  }
+}
+
+new LocaleServiceWorker();

@@ -1,0 +1,63 @@
+import { cp, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { gzipSync } from 'node:zlib';
+import { build as bundle } from 'esbuild';
+import type { BuildKind } from '#shell/framework/build-settings';
+import { command } from './command';
+
+/** What the first page of a locale may weigh over the wire. */
+const FIRST_PAGE_BYTES = 250_000;
+const ROUTER = 'src/shell/request-router';
+
+/** Builds the whole site into `dist/`: the locales' folders, the splash page with its loader, the request router. */
+export async function buildSite(kind: BuildKind): Promise<void> {
+  await Promise.all(
+    ['locales', 'assets'].map((folder) => rm(`dist/${folder}`, { recursive: true, force: true })),
+  );
+  await command(`ng build --configuration ${kind}`);
+
+  const version = (JSON.parse(await readFile('package.json', 'utf8')) as { version: string }).version;
+  const channel = process.env['APP_CHANNEL'] ?? 'beta';
+  const publish = async (from: string, to: string) => {
+    const page = await readFile(from, 'utf8');
+    await writeFile(to, page.replaceAll('%version%', version).replaceAll('%channel%', channel));
+  };
+  const locales: Record<string, string[]> = {};
+  for (const locale of await readdir('dist/locales')) {
+    const folder = join('dist/locales', locale);
+    await publish(`${folder}/index.html`, `${folder}/index.html`);
+    locales[locale] = await readdir(folder, { recursive: true });
+    await checkFirstPage(folder);
+  }
+  await publish(`${ROUTER}/splash.html`, 'dist/index.html');
+  await writeFile('dist/metadata.json', JSON.stringify({ version, locales }));
+  await mkdir('dist/assets', { recursive: true });
+  await cp('src/assets', 'dist/assets', { recursive: true });
+
+  // The test build's operator answers on the page's own origin; a phone's bridge serves local files there.
+  const untouched = ['/assets', '/_capacitor_file_', ...(kind === 'production' ? [] : ['/operator/'])];
+  await bundle({
+    entryPoints: { loader: `${ROUTER}/loader.ts`, 'service-worker': `${ROUTER}/service-worker.ts` },
+    outdir: 'dist',
+    bundle: true,
+    minify: true,
+    format: 'esm',
+    target: 'es2022',
+    define: { UNTOUCHED_PREFIXES: JSON.stringify(untouched) },
+  });
+}
+
+async function checkFirstPage(folder: string): Promise<void> {
+  const page = await readFile(`${folder}/index.html`, 'utf8');
+  const files = new Set([...page.matchAll(/(?:src|href)="([\w-]+\.(?:js|css))"/g)].map((match) => match[1]));
+  const parts = await Promise.all([...files].map((file) => readFile(join(folder, file))));
+  const bytes = [Buffer.from(page), ...parts].reduce((sum, part) => sum + gzipSync(part).length, 0);
+  console.log(`${folder}: first page ${(bytes / 1000).toFixed(0)} kB compressed`);
+  if (bytes > FIRST_PAGE_BYTES)
+    throw new Error(`${folder}: the first page is over ${FIRST_PAGE_BYTES / 1000} kB`);
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
+  await buildSite((process.argv[2] ?? 'production') as BuildKind);
+}
