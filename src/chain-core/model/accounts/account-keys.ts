@@ -1,0 +1,115 @@
+import { md5, ripemd160 } from '@noble/hashes/legacy.js';
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { encodeStringToUTF8 } from '#toolkit/bytes';
+import { base58Check } from './base58-check';
+import { ed2curveHelper, keypairHelper, type Keypair, type SealedMessage } from './keypairs';
+
+export type { Keypair, SealedMessage };
+
+/** The key pair of a secret text, which counts exactly as given: no trimming, no normalisation. */
+export function createKeypair(secret: string): Keypair {
+  return keypairHelper.create(sha256(encodeStringToUTF8(secret)));
+}
+
+/**
+ * How an account's second key pair comes from its main and its second secret. `joined` serves the home chain,
+ * `digest` the first and `v2` the present accounts of the other chains.
+ */
+export type SecondKeyForm = 'joined' | 'v2' | 'digest';
+
+export function createSecondKeypair(form: SecondKeyForm, mainSecret: string, secondSecret: string): Keypair {
+  return createKeypair(secondKeySecrets[form](mainSecret, secondSecret));
+}
+
+const secondKeySecrets: Record<SecondKeyForm, (mainSecret: string, secondSecret: string) => string> = {
+  joined: (mainSecret, secondSecret) => `${mainSecret}-${secondSecret}`,
+  v2: (mainSecret, secondSecret) => `v2:${mainSecret}-${secondSecret}`,
+  digest: (mainSecret, secondSecret) =>
+    decodeDigest(
+      sha256(encodeStringToUTF8(`${mainSecret}-${bytesToHex(md5(encodeStringToUTF8(secondSecret)))}`)),
+    ),
+};
+
+/** Each byte that begins no character becomes one U+FFFD; a plain `TextDecoder` gives one for several bytes. */
+function decodeDigest(digest: Uint8Array): string {
+  const character = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
+  let text = '';
+  for (let at = 0; at < digest.length;) {
+    const length = digest[at] > 0xef ? 4 : digest[at] > 0xdf ? 3 : digest[at] > 0xbf ? 2 : 1;
+    try {
+      text += character.decode(digest.subarray(at, at + length));
+      at += length;
+    } catch {
+      text += '\ufffd';
+      at++;
+    }
+  }
+  return text;
+}
+
+/** The 20 bytes that an address stands for; computed once per key object. */
+export function binaryAddress(publicKey: Uint8Array): Uint8Array {
+  let address = binaryAddresses.get(publicKey);
+  if (!address) {
+    if (publicKey.length !== 32) throw new RangeError(`A public key has 32 bytes, not ${publicKey.length}`);
+    address = ripemd160(sha256(publicKey));
+    binaryAddresses.set(publicKey, address);
+  }
+  return address;
+}
+
+const binaryAddresses = new WeakMap<Uint8Array, Uint8Array>();
+
+/** @param prefix the chain's `bnid`: "b" on a main net, "c" on a test net. */
+export function addressOf(publicKey: Uint8Array | string, prefix: string): string {
+  const key = typeof publicKey === 'string' ? hexToBytes(publicKey) : publicKey;
+  return prefix + base58Check.encode(binaryAddress(key));
+}
+
+/** Decoding costs the square of the length, and these texts come from outside. An address has 34 characters. */
+const LONGEST_ADDRESS = 512;
+
+export function isAddress(value: unknown, prefix: string): value is string {
+  return (
+    typeof value === 'string' &&
+    value.length <= LONGEST_ADDRESS &&
+    value[0] === prefix &&
+    base58Check.decodeUnsafe(value.slice(1)) !== undefined
+  );
+}
+
+/** Signatures are made over the SHA-256 digest of a message, never over the message itself. */
+export function detachedSign(message: Uint8Array, secretKey: Uint8Array): Uint8Array {
+  return keypairHelper.detached_sign(sha256(message), secretKey);
+}
+
+export function detachedVerify(message: Uint8Array, signature: Uint8Array, publicKey: Uint8Array): boolean {
+  return keypairHelper.detached_verify(sha256(message), signature, publicKey);
+}
+
+/** Seals a message between two accounts, each known by its Ed25519 key. */
+export function asymmetricEncrypt(
+  message: Uint8Array,
+  publicKey: Uint8Array,
+  secretKey: Uint8Array,
+): SealedMessage {
+  const { convertPublicKey, convertSecretKey } = ed2curveHelper;
+  return keypairHelper.box(message, convertPublicKey(publicKey), convertSecretKey(secretKey));
+}
+
+/** The message, or false when it was not sealed by these keys under this nonce. */
+export function asymmetricDecrypt(
+  encryptedMessage: Uint8Array,
+  publicKey: Uint8Array,
+  secretKey: Uint8Array,
+  nonce: Uint8Array,
+): Uint8Array | false {
+  const { convertPublicKey, convertSecretKey } = ed2curveHelper;
+  return keypairHelper.open(
+    encryptedMessage,
+    nonce,
+    convertPublicKey(publicKey),
+    convertSecretKey(secretKey),
+  );
+}

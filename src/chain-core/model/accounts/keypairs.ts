@@ -1,0 +1,110 @@
+import { hsalsa, xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
+import { u32 } from '@noble/ciphers/utils.js';
+import { ed25519, x25519 } from '@noble/curves/ed25519.js';
+import { concatBytes, equalBytes } from '@noble/curves/utils.js';
+import { randomBytes } from '@noble/hashes/utils.js';
+
+/** An Ed25519 key pair in its NaCl form: the secret key is the 32-byte seed followed by the public key. */
+export interface Keypair {
+  readonly secretKey: Uint8Array;
+  readonly publicKey: Uint8Array;
+}
+
+export interface SealedMessage {
+  readonly encryptedMessage: Uint8Array;
+  /** Not secret: it travels with the message, which opens with no other. */
+  readonly nonce: Uint8Array;
+}
+
+/** Ed25519 signatures over the given bytes, and NaCl boxes between Curve25519 keys. */
+export const keypairHelper = {
+  create(seed: Uint8Array): Keypair {
+    const publicKey = ed25519.getPublicKey(seed);
+    const secretKey = concatBytes(seed, publicKey);
+    matchingKeys.add(secretKey);
+    return { secretKey, publicKey };
+  },
+
+  createBySecretKey(secretKey: Uint8Array): Keypair {
+    seedOf(secretKey);
+    return { secretKey, publicKey: secretKey.slice(32) };
+  },
+
+  detached_sign(message: Uint8Array, secretKey: Uint8Array): Uint8Array {
+    return ed25519.sign(message, seedOf(secretKey));
+  },
+
+  /** Follows RFC 8032 strictly; malformed keys and signatures are invalid ones, not errors. */
+  detached_verify(message: Uint8Array, signature: Uint8Array, publicKey: Uint8Array): boolean {
+    try {
+      return ed25519.verify(signature, message, publicKey, { zip215: false });
+    } catch {
+      return false;
+    }
+  },
+
+  /** Two messages under one nonce give each other away, so a nonce is drawn unless the caller has a fresh one. */
+  box(
+    message: Uint8Array,
+    publicKey: Uint8Array,
+    secretKey: Uint8Array,
+    nonce: Uint8Array = randomBytes(24),
+  ): SealedMessage {
+    return {
+      encryptedMessage: xsalsa20poly1305(boxKey(publicKey, secretKey), nonce).encrypt(message),
+      nonce,
+    };
+  },
+
+  open(
+    encryptedMessage: Uint8Array,
+    nonce: Uint8Array,
+    publicKey: Uint8Array,
+    secretKey: Uint8Array,
+  ): Uint8Array | false {
+    try {
+      return xsalsa20poly1305(boxKey(publicKey, secretKey), nonce).decrypt(encryptedMessage);
+    } catch {
+      return false;
+    }
+  },
+};
+
+/** Ed25519 keys as the Curve25519 keys that boxes need. */
+export const ed2curveHelper = {
+  convertPublicKey(publicKey: Uint8Array): Uint8Array {
+    try {
+      return ed25519.utils.toMontgomery(publicKey);
+    } catch {
+      throw new TypeError('invalid public key');
+    }
+  },
+
+  convertSecretKey(secretKey: Uint8Array): Uint8Array {
+    return ed25519.utils.toMontgomerySecret(secretKey.subarray(0, 32));
+  },
+};
+
+/** Secret keys whose halves were seen to belong together, so that signing computes the public key only once. */
+const matchingKeys = new WeakSet<Uint8Array>();
+
+/** A foreign public key in the second half would make signatures that give the secret key away. */
+function seedOf(secretKey: Uint8Array): Uint8Array {
+  if (secretKey.length !== 64)
+    throw new RangeError(`A secret key has 64 bytes, this one ${secretKey.length}`);
+  const seed = secretKey.subarray(0, 32);
+  if (!matchingKeys.has(secretKey)) {
+    if (!equalBytes(ed25519.getPublicKey(seed), secretKey.subarray(32)))
+      throw new Error('The second half of the secret key is not the public key of its first half');
+    matchingKeys.add(secretKey);
+  }
+  return seed;
+}
+
+const SIGMA = u32(new TextEncoder().encode('expand 32-byte k'));
+
+function boxKey(publicKey: Uint8Array, secretKey: Uint8Array): Uint8Array {
+  const key = new Uint8Array(32);
+  hsalsa(SIGMA, u32(x25519.getSharedSecret(secretKey, publicKey)), new Uint32Array(4), u32(key));
+  return key;
+}
