@@ -1,22 +1,78 @@
-import { expect, test, type Page } from '@playwright/test';
+import { chromium, expect, test, type Page } from '@playwright/test';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { ServiceWorkerChannel } from '#shell/request-router/service-worker-channel';
 
-const firstPage = (page: Page) => page.locator('ravelin-app');
+declare const swc: ServiceWorkerChannel;
 
-for (const [tag, locale, text] of [
-  ['en-US', 'en-US', 'Welcome'],
-  ['zh-TW', 'zh-Hant', '歡迎'],
-  ['zh-CN', 'zh-Hans', '欢迎'],
+/** The first page of each locale, told by the document's language and one of its own texts. */
+async function expectLocale(page: Page, locale: string): Promise<void> {
+  await expect(page.locator('ravelin-app')).toBeVisible();
+  await expect(page.locator('html')).toHaveAttribute('lang', locale);
+  await expect(page.locator('ravelin-app')).toContainText(
+    { 'en-US': 'Welcome', 'zh-Hant': '歡迎', 'zh-Hans': '欢迎' }[locale] ?? '?',
+  );
+}
+
+for (const [tag, locale] of [
+  ['en-US', 'en-US'],
+  ['zh-TW', 'zh-Hant'],
+  ['zh-CN', 'zh-Hans'],
 ] as const) {
   test.describe(tag, () => {
     test.use({ locale: tag });
 
-    test(`the site starts in ${locale}, also at an inner path`, async ({ page }) => {
+    test(`starts in ${locale}, also when an inner page is loaded anew`, async ({ page }) => {
       await page.goto('/');
-      await expect(firstPage(page)).toContainText(text);
-      await expect(page.locator('html')).toHaveAttribute('lang', locale);
-
+      await expectLocale(page, locale);
       await page.goto('/wallet/tabs');
-      await expect(firstPage(page)).toContainText(text);
+      await expectLocale(page, locale);
     });
   });
 }
+
+test('a chosen language lasts, also over a restart of the browser', async ({ baseURL, launchOptions }) => {
+  const profile = await mkdtemp(join(tmpdir(), 'ravelin-'));
+  const open = async () => {
+    const browser = await chromium.launchPersistentContext(profile, {
+      ...launchOptions,
+      baseURL,
+      locale: 'en-US',
+    });
+    const page = await browser.newPage();
+    await page.goto('/');
+    return { browser, page };
+  };
+  try {
+    const first = await open();
+    await expectLocale(first.page, 'en-US');
+    expect(await first.page.evaluate(() => swc.request('set-lang', 'zh-Hant-HK'))).toBe('zh-Hant');
+    expect(await first.page.evaluate(() => swc.request('get-version'))).toMatch(/^\d+\.\d+\.\d+$/);
+    const refused = first.page.evaluate(() => swc.request('constructor').catch((reason: unknown) => reason));
+    expect(await refused).toBe('unknown cmd: constructor');
+    await first.page.reload();
+    await expectLocale(first.page, 'zh-Hant');
+    await first.browser.close();
+
+    const second = await open();
+    await expectLocale(second.page, 'zh-Hant');
+    await second.browser.close();
+  } finally {
+    await rm(profile, { recursive: true, force: true });
+  }
+});
+
+test('the first page weighs at most 250 kB over the wire', async ({ page }) => {
+  await page.goto('/');
+  await expectLocale(page, 'en-US');
+  await page.waitForLoadState('networkidle');
+  const bytes = await page.evaluate(() =>
+    performance
+      .getEntries()
+      .filter((entry) => entry instanceof PerformanceResourceTiming)
+      .reduce((sum, entry) => sum + entry.encodedBodySize, 0),
+  );
+  expect(bytes).toBeGreaterThan(10_000);
+  expect(bytes).toBeLessThan(250_000);
+});

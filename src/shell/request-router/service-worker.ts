@@ -31,7 +31,15 @@ class LocaleServiceWorker {
     }
     // A reload at an inner page starts at the entry page, so that guards run and no lock is skipped.
     const path = pathname === '/' || event.request.mode === 'navigate' ? '/index.html' : pathname;
-    event.respondWith(this.ready().then(() => fetch(`/locales/${this.current}${path}`)));
+    event.respondWith(this.ready().then(() => this.serve(path)));
+  }
+
+  /** One address has a file in each language, so the page must not keep it; the file itself may be cached. */
+  private async serve(path: string): Promise<Response> {
+    const { body, status, headers } = await fetch(`/locales/${this.current}${path}`);
+    const reply = new Response(body, { status, headers });
+    reply.headers.set('cache-control', 'no-cache');
+    return reply;
   }
 
   private async onMessage({ data, source }: ExtendableMessageEvent): Promise<void> {

@@ -1,0 +1,41 @@
+import angular from 'angular-eslint';
+import tseslint from 'typescript-eslint';
+import floors from './tools/lint/floors.js';
+
+export default tseslint.config(
+  { ignores: ['dist/', '.angular/', 'node_modules/', 'test-results/', 'src/assets/'] },
+  {
+    files: ['**/*.ts'],
+    extends: [tseslint.configs.recommended, tseslint.configs.stylistic, angular.configs.tsRecommended],
+    processor: angular.processInlineTemplates,
+    plugins: { ravelin: { rules: { floors } } },
+    rules: {
+      'ravelin/floors': 'error',
+      '@typescript-eslint/consistent-type-imports': 'error',
+      '@typescript-eslint/no-unused-vars': ['error', { argsIgnorePattern: '^_', varsIgnorePattern: '^_' }],
+      '@typescript-eslint/no-empty-function': 'off',
+      // The element prefixes say who owns a component: w- wallet, ky- operator services, vo- and common- the kit.
+      '@angular-eslint/component-selector': 'off',
+      '@angular-eslint/directive-selector': 'off',
+      // Hook names of our own bases are decorators, not Angular's interfaces.
+      '@angular-eslint/no-input-rename': 'off',
+      '@angular-eslint/no-output-rename': 'off',
+    },
+  },
+  {
+    files: ['**/*.html'],
+    extends: [angular.configs.templateRecommended, angular.configs.templateAccessibility],
+    rules: {
+      // Phones have no keyboard focus to follow; tappable elements carry the ripple directive instead.
+      '@angular-eslint/template/click-events-have-key-events': 'off',
+      '@angular-eslint/template/interactive-supports-focus': 'off',
+    },
+  },
+  {
+    files: ['src/toolkit/**/*.ts', 'src/chain-core/**/*.ts'],
+    rules: {
+      'no-restricted-imports': ['error', { patterns: ['@angular/*', 'rxjs', 'rxjs/*', '@capacitor/*'] }],
+      'no-restricted-globals': ['error', 'document', 'window', 'localStorage', 'sessionStorage'],
+    },
+  },
+);

@@ -1,0 +1,52 @@
+import { readdir } from 'node:fs/promises';
+import type { BenchRow } from './bench/bench-row';
+
+const ROUND_MS = 250;
+const ROUNDS = 7;
+
+/** Microseconds a call takes, over one round. */
+async function timeRound(call: () => unknown): Promise<number> {
+  let calls = 0;
+  const started = performance.now();
+  let passed = 0;
+  while (passed < ROUND_MS) {
+    const result = call();
+    if (result instanceof Promise) await result;
+    calls++;
+    // Reading the clock costs as much as a fast call: read it seldom.
+    if (calls < 16 || calls % 64 === 0) passed = performance.now() - started;
+  }
+  return (passed * 1000) / calls;
+}
+
+async function measure(row: BenchRow): Promise<{ ours: number; bare: number }> {
+  const times: { ours: number[]; bare: number[] } = { ours: [], bare: [] };
+  await timeRound(row.ours);
+  await timeRound(row.bare);
+  // In turns, so that both feel the same load of the machine.
+  for (let round = 0; round < ROUNDS; round++) {
+    times.ours.push(await timeRound(row.ours));
+    times.bare.push(await timeRound(row.bare));
+  }
+  return { ours: Math.min(...times.ours), bare: Math.min(...times.bare) };
+}
+
+const wanted = process.argv[2] ?? '';
+let slow = 0;
+for (const file of (await readdir('tools/bench')).filter((name) => name !== 'bench-row.ts').sort()) {
+  if (!file.includes(wanted)) continue;
+  const { rows } = (await import(`./bench/${file}`)) as { rows: readonly BenchRow[] };
+  console.log(`\n${file.replace(/\.ts$/, '')}`);
+  for (const row of rows) {
+    const { ours, bare } = await measure(row);
+    const ratio = ours / bare;
+    const tooSlow = row.atMost !== undefined && ratio > row.atMost;
+    if (tooSlow) slow++;
+    const limit = row.atMost === undefined ? '' : ` (at most ${row.atMost})`;
+    const figures = `${ours.toFixed(2).padStart(10)} µs ${bare.toFixed(2).padStart(10)} µs`;
+    console.log(
+      `  ${row.name.padEnd(52)} ${figures} ${ratio.toFixed(2).padStart(7)}×${limit}${tooSlow ? '  TOO SLOW' : ''}`,
+    );
+  }
+}
+if (slow) throw new Error(`${slow} rows are slower than they may be`);

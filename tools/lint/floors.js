@@ -1,0 +1,107 @@
+import { existsSync, readFileSync, statSync } from 'node:fs';
+import { dirname, join, relative, sep } from 'node:path';
+
+/** Lowest floor first. A file imports from its own floor and from those below it. */
+const FLOORS = [
+  ['src/toolkit/'],
+  ['src/chain-core/'],
+  ['src/chains/vocabulary/'],
+  ['src/shell/framework/', 'src/shell/device/', 'src/shell/request-router/', 'src/shell/qr-worker/'],
+  ['src/ui-kit/'],
+  ['src/wallet/'],
+  ['src/chains/', 'src/tessel/'],
+  ['src/wallet/services/'],
+  ['src/shell/services/'],
+  ['src/pages/'],
+  ['src/shell/'],
+  ['operator/', 'e2e/', 'tools/', ''],
+];
+
+const root = join(import.meta.dirname, '../..');
+const { imports } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+
+/** The longest matching folder decides, so that `src/chains/vocabulary/` is not `src/chains/`. */
+function floorOf(file) {
+  let best = { floor: -1, length: -1 };
+  FLOORS.forEach((folders, floor) => {
+    for (const folder of folders) {
+      if (file.startsWith(folder) && folder.length > best.length) best = { floor, length: folder.length };
+    }
+  });
+  return best.floor;
+}
+
+/** The project file that an import names, or nothing for packages. */
+function resolveImport(from, source) {
+  let target;
+  if (source.startsWith('.'))
+    target = relative(root, join(root, dirname(from), source))
+      .split(sep)
+      .join('/');
+  else if (source.startsWith('#')) {
+    const [key, rest] = [source.slice(0, source.indexOf('/')), source.slice(source.indexOf('/') + 1)];
+    target = imports[`${key}/*`]?.slice(2).replace('*.ts', rest);
+  }
+  if (!target) return undefined;
+  return [target, `${target}.ts`, `${target}/index.ts`].find((file) => {
+    const path = join(root, file);
+    return existsSync(path) && statSync(path).isFile();
+  });
+}
+
+const VALUE_IMPORT = /^\s*(?:import|export)\s+(?!type\b)(?:[^'"`;]*?\sfrom\s+)?['"]([^'"]+)['"]/gm;
+const graph = new Map();
+
+function valueImports(file) {
+  if (!graph.has(file)) {
+    const text = file.endsWith('.ts') ? readFileSync(join(root, file), 'utf8') : '';
+    const found = [...text.matchAll(VALUE_IMPORT)].map((match) => resolveImport(file, match[1]));
+    graph.set(file, found.filter(Boolean));
+  }
+  return graph.get(file);
+}
+
+/** The way from one file back to another, if there is one. */
+function findRoad(from, to, seen = new Set()) {
+  if (from === to) return [to];
+  if (seen.has(from)) return undefined;
+  seen.add(from);
+  for (const next of valueImports(from)) {
+    const road = findRoad(next, to, seen);
+    if (road) return [from, ...road];
+  }
+  return undefined;
+}
+
+export default {
+  meta: {
+    type: 'problem',
+    schema: [],
+    messages: {
+      up: '{{file}} lies on a higher floor: a file imports only from its own floor and those below it.',
+      circle: 'These files import each other in a circle: {{road}}.',
+    },
+  },
+  create(context) {
+    const file = relative(root, context.filename).split(sep).join('/');
+    const floor = floorOf(file);
+    const check = (node) => {
+      const source = node.source;
+      if (typeof source?.value !== 'string') return;
+      const target = resolveImport(file, source.value);
+      if (!target) return;
+      if (floorOf(target) > floor) context.report({ node: source, messageId: 'up', data: { file: target } });
+      const isType =
+        node.importKind === 'type' || node.exportKind === 'type' || node.type === 'ImportExpression';
+      const road = isType ? undefined : findRoad(target, file);
+      if (road)
+        context.report({ node: source, messageId: 'circle', data: { road: [file, ...road].join(' → ') } });
+    };
+    return {
+      ImportDeclaration: check,
+      ExportNamedDeclaration: check,
+      ExportAllDeclaration: check,
+      ImportExpression: check,
+    };
+  },
+};
