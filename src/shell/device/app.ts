@@ -1,0 +1,43 @@
+import { App } from '@capacitor/app';
+import { Capacitor } from '@capacitor/core';
+import { BehaviorSubject, Subject, type Observable } from 'rxjs';
+import { once, onPhone } from './phone';
+
+export const AppPlugin = {
+  async exitApp(): Promise<void> {
+    if (onPhone) await App.exitApp();
+  },
+
+  /** Whether the web view could go back, at each press of the phone's back button. */
+  getBackButton$: once((): Observable<boolean> => {
+    const presses$ = new Subject<boolean>();
+    void App.addListener('backButton', ({ canGoBack }) => presses$.next(canGoBack));
+    return presses$;
+  }),
+
+  /** Whether the app is in the background. */
+  getIsPaused$: once(async (): Promise<BehaviorSubject<boolean>> => {
+    const paused$ = new BehaviorSubject(false);
+    await App.addListener('pause', () => paused$.next(true));
+    await App.addListener('resume', () => paused$.next(false));
+    return paused$;
+  }),
+};
+
+export const DevicePlugin = {
+  async uuid(): Promise<string> {
+    const { Device } = await import('@capacitor/device');
+    return (await Device.getId()).identifier;
+  },
+
+  /** "ios", "android" or "web". */
+  platform: (): string => Capacitor.getPlatform(),
+};
+
+export const BrowserPlugin = {
+  async open(options: { url: string }): Promise<void> {
+    if (!onPhone) return void window.open(options.url, '_blank', 'noopener');
+    const { Browser } = await import('@capacitor/browser');
+    await Browser.open(options);
+  },
+};

@@ -1,0 +1,144 @@
+import type { CameraDirection, MediaResult } from '@capacitor/camera';
+import type { QRCamera } from 'qr/dom.js';
+import { onPhone, openAppSettings, type RefusalQuestion } from './phone';
+
+export interface TakePhotoOptions {
+  quality?: number;
+  saveToGallery?: boolean;
+  cameraDirection?: CameraDirection;
+}
+
+/** A photo's `webPath` is the address under which the web view can load it. */
+export const CameraPlugin = {
+  async takePhoto(options: TakePhotoOptions = {}): Promise<MediaResult> {
+    const { Camera } = await import('@capacitor/camera');
+    return Camera.takePhoto({ ...options, editable: 'no', webUseInput: true });
+  },
+
+  pickPhoto: async (quality = 90): Promise<MediaResult> => (await pick({ quality }))[0]!,
+  pickPhotos: (quality = 90): Promise<MediaResult[]> => pick({ quality, allowMultipleSelection: true }),
+};
+
+async function pick(options: { quality: number; allowMultipleSelection?: boolean }): Promise<MediaResult[]> {
+  const { Camera } = await import('@capacitor/camera');
+  return (await Camera.chooseFromGallery({ ...options, editable: 'no' })).results;
+}
+
+export type ScanFormat = 'QR_CODE';
+export type ScanCamera = 'BACK' | 'FRONT';
+
+interface CameraView {
+  readonly video: HTMLVideoElement;
+  readonly camera: QRCamera;
+}
+
+let view: Promise<CameraView> | undefined;
+let paused = false;
+
+/**
+ * Scans with the web view's own camera, the same on a phone and in a browser. The picture lies behind the app, and
+ * shows where the page is transparent.
+ */
+export const BarcodeScannerPlugin = {
+  async prepare(_format: ScanFormat = 'QR_CODE', camera: ScanCamera = 'BACK'): Promise<void> {
+    view ??= openView(camera);
+    await view;
+  },
+
+  /** The scanned text, or nothing when the scan was stopped. */
+  async startScan(format?: ScanFormat, camera?: ScanCamera): Promise<string | undefined> {
+    const opened = BarcodeScannerPlugin.prepare(format, camera);
+    const scanned = view;
+    await opened;
+    const { QRCanvas } = await import('qr/dom.js');
+    const canvas = new QRCanvas({}, { async: true });
+    while (scanned && scanned === view) {
+      const text = paused ? undefined : await (await scanned).camera.readFrame(canvas, true);
+      if (typeof text === 'string') return text;
+      await new Promise(requestAnimationFrame);
+    }
+    return undefined;
+  },
+
+  async pauseScanning(): Promise<void> {
+    paused = true;
+    (await view)?.video.pause();
+  },
+
+  async resumeScanning(): Promise<void> {
+    paused = false;
+    await (await view)?.video.play();
+  },
+
+  async stopScan(): Promise<void> {
+    const stopped = view;
+    view = undefined;
+    paused = false;
+    const opened = await stopped?.catch(() => undefined);
+    opened?.camera.stop();
+    opened?.video.remove();
+  },
+
+  /** With `force`, the user is asked when they have not decided yet. */
+  async checkCameraPermission(force = false, refusalQuestion?: RefusalQuestion): Promise<boolean> {
+    const state = await cameraPermission();
+    if (state === 'granted') return true;
+    if (state !== 'denied') return force && requestCamera();
+    if (await refusalQuestion?.()) await openAppSettings();
+    return false;
+  },
+
+  async toggleTorch(): Promise<void> {
+    const torch = !(await BarcodeScannerPlugin.getTorchState());
+    await (await cameraTrack())?.applyConstraints({ advanced: [{ torch } as MediaTrackConstraintSet] });
+  },
+
+  async getTorchState(): Promise<boolean> {
+    const settings: { torch?: boolean } | undefined = (await cameraTrack())?.getSettings();
+    return settings?.torch ?? false;
+  },
+
+  hideBackground: () => showView(true),
+  showBackground: () => showView(false),
+};
+
+async function openView(facing: ScanCamera): Promise<CameraView> {
+  const { rearCamera, selfieCamera } = await import('qr/dom.js');
+  const video = document.createElement('video');
+  video.className = 'camera-view';
+  const camera = await (facing === 'FRONT' ? selfieCamera : rearCamera)(video);
+  document.body.prepend(video);
+  return { video, camera };
+}
+
+async function showView(visible: boolean): Promise<void> {
+  const opened = await view;
+  opened?.video.classList.toggle('shown', visible);
+}
+
+async function cameraTrack(): Promise<MediaStreamTrack | undefined> {
+  return ((await view)?.video.srcObject as MediaStream | undefined)?.getVideoTracks()[0];
+}
+
+async function cameraPermission(): Promise<string> {
+  if (onPhone) return (await (await import('@capacitor/camera')).Camera.checkPermissions()).camera;
+  const name = 'camera' as PermissionName; // some browsers do not know the name, and can only ask
+  return navigator.permissions.query({ name }).then(
+    ({ state }) => state,
+    () => 'prompt',
+  );
+}
+
+async function requestCamera(): Promise<boolean> {
+  if (onPhone) {
+    const { Camera } = await import('@capacitor/camera');
+    return (await Camera.requestPermissions({ permissions: ['camera'] })).camera === 'granted';
+  }
+  try {
+    const stream = await navigator.mediaDevices.getUserMedia({ video: true });
+    for (const track of stream.getTracks()) track.stop();
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,52 @@
+import { onPhone } from './phone';
+
+/** Vibrations are a courtesy: where a device has none, nothing happens. */
+export const HapticsPlugin = {
+  impactLight: () => feel(({ Haptics, ImpactStyle }) => Haptics.impact({ style: ImpactStyle.Light }), [20]),
+  notificationWarning: () =>
+    feel(
+      ({ Haptics, NotificationType }) => Haptics.notification({ type: NotificationType.Warning }),
+      [30, 40, 30, 50, 60],
+    ),
+  vibrateClick: () => feel(({ Haptics }) => Haptics.vibrate({ duration: 1 }), [1]),
+  vibrateDisabled: () => vibrate([1, 63, 1, 119, 1, 129, 1]),
+  vibrateDoubleClick: () => vibrate([10, 1]),
+  vibrateHeavyClick: () => vibrate([1, 100, 1, 1]),
+  vibrateTick: () => vibrate([10, 999, 1, 1]),
+};
+
+async function feel(
+  onPlugin: (plugin: typeof import('@capacitor/haptics')) => Promise<void>,
+  inBrowser: number[],
+): Promise<void> {
+  if (onPhone) await onPlugin(await import('@capacitor/haptics'));
+  else vibrate(inBrowser);
+}
+
+/** Times in ms, on and off in turn. iOS has no such call. */
+function vibrate(pattern: number[]): void {
+  navigator.vibrate?.(pattern);
+}
+
+const TOAST_MS = { short: 2000, long: 3500 };
+
+export const ToastPlugin = {
+  async show(text: string, duration: keyof typeof TOAST_MS = 'long'): Promise<void> {
+    if (!onPhone) return showInPage(text, TOAST_MS[duration]);
+    const { Toast } = await import('@capacitor/toast');
+    await Toast.show({ text, duration, position: 'bottom' });
+  },
+};
+
+let pageToast: HTMLElement | undefined;
+
+function showInPage(text: string, ms: number): void {
+  pageToast?.remove();
+  const toast = (pageToast = document.createElement('output'));
+  toast.className = 'toast';
+  toast.textContent = text;
+  toast.popover = 'manual'; // above dialogs, which lie in the browser's top layer, too
+  document.body.append(toast);
+  toast.showPopover();
+  setTimeout(() => toast.remove(), ms);
+}

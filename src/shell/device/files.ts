@@ -1,0 +1,177 @@
+import type {
+  AppendFileOptions,
+  DeleteFileOptions,
+  Directory as PluginDirectory,
+  ReadFileOptions,
+  StatOptions,
+  StatResult,
+  WriteFileOptions,
+  WriteFileResult,
+} from '@capacitor/filesystem';
+import type { ShareOptions, ShareResult } from '@capacitor/share';
+import { ToastPlugin } from './feedback';
+import { onPhone, openAppSettings, type RefusalQuestion } from './phone';
+
+/** The plugin's names of its directories, known without loading it. */
+export const Directory = {
+  Data: 'DATA' as PluginDirectory.Data,
+  External: 'EXTERNAL' as PluginDirectory.External,
+  ExternalStorage: 'EXTERNAL_STORAGE' as PluginDirectory.ExternalStorage,
+};
+type AnyDirectory = PluginDirectory;
+
+const FIRST_REQUEST = 'fs-permission-first-request';
+const filesystem = () => import('@capacitor/filesystem');
+const newPhotoPath = () => `/Pictures/Kiv/${Date.now()}.png`;
+
+export const FilesystemPlugin = {
+  /** The question comes at the second refusal at the earliest: the first one was just given in the phone's own dialog. */
+  async checkAndRequestPermissions(refusalQuestion?: RefusalQuestion): Promise<boolean> {
+    const { Filesystem } = await filesystem();
+    if ((await Filesystem.checkPermissions()).publicStorage === 'granted') return true;
+    const askedBefore = localStorage.getItem(FIRST_REQUEST) !== null;
+    const { publicStorage } = await Filesystem.requestPermissions();
+    localStorage.setItem(FIRST_REQUEST, 'true');
+    if (publicStorage === 'granted') return true;
+    if (askedBefore && (await refusalQuestion?.())) await openAppSettings();
+    return false;
+  },
+
+  readPhotoFile: (
+    path: string,
+    directory: AnyDirectory = Directory.ExternalStorage,
+  ): Promise<string | Blob> => FilesystemPlugin.readDocumentFile({ path, directory }),
+
+  async readDocumentFile(options: ReadFileOptions): Promise<string | Blob> {
+    return (await (await filesystem()).Filesystem.readFile(options)).data;
+  },
+
+  /** The data is a data address or its base64 text. */
+  async writePhotoFile(
+    data: string,
+    path = newPhotoPath(),
+    directory: AnyDirectory = Directory.ExternalStorage,
+    checkPermission = true,
+    refusalQuestion?: RefusalQuestion,
+  ): Promise<WriteFileResult> {
+    const base64 = data.slice(data.indexOf(',') + 1);
+    if (!onPhone && directory === Directory.ExternalStorage) return download(base64, path);
+    return FilesystemPlugin.writeDocumentFile(
+      { path, directory, data: base64 },
+      checkPermission,
+      refusalQuestion,
+    );
+  },
+
+  async writeDocumentFile(
+    options: WriteFileOptions,
+    checkPermission = true,
+    refusalQuestion?: RefusalQuestion,
+  ): Promise<WriteFileResult> {
+    if (checkPermission && !(await FilesystemPlugin.checkAndRequestPermissions(refusalQuestion))) {
+      throw new Error('no storage permission');
+    }
+    return (await filesystem()).Filesystem.writeFile({ recursive: true, ...options });
+  },
+
+  async deleteFile(options: DeleteFileOptions): Promise<void> {
+    await (await filesystem()).Filesystem.deleteFile(options);
+  },
+  async appendDocumentFile(options: AppendFileOptions): Promise<void> {
+    await (await filesystem()).Filesystem.appendFile(options);
+  },
+  async stat(options: StatOptions): Promise<StatResult> {
+    return (await filesystem()).Filesystem.stat(options);
+  },
+};
+
+/** The user's own folders are out of a page's reach, but for the browser's downloads. */
+function download(base64: string, path: string): WriteFileResult {
+  const link = document.createElement('a');
+  link.href = `data:image/png;base64,${base64}`;
+  link.download = path.slice(path.lastIndexOf('/') + 1);
+  link.click();
+  return { uri: link.download };
+}
+
+export const FileOpenerPlugin = {
+  /** Opens the file, given by its address, with the phone's default application for it. */
+  async open(filePath: string): Promise<void> {
+    if (!onPhone) return void window.open(filePath, '_blank', 'noopener');
+    const { FileViewer } = await import('@capacitor/file-viewer');
+    await FileViewer.openDocumentFromLocalPath({ path: decodeURI(filePath.replace(/^file:\/\//, '')) });
+  },
+};
+
+export interface PictureShareOptions extends ShareOptions {
+  /** A picture as a data address. */
+  imageData?: string;
+  /** Without its ending, which follows from the picture. */
+  fileName?: string;
+  afterSharedDel?: boolean;
+}
+
+export interface ShareMessages {
+  successMsg: string;
+  errorMsg: string;
+  cancelMsg: string;
+}
+
+export const SharePlugin = {
+  /** Tells the user how it ended; nothing comes back when they cancelled. */
+  async share(options: PictureShareOptions, messages: ShareMessages): Promise<ShareResult | undefined> {
+    const { Share } = await import('@capacitor/share');
+    if (!(await Share.canShare()).value) {
+      throw new Error('your device does not support the sharing function');
+    }
+    const { imageData, fileName = String(Date.now()), afterSharedDel, ...shared } = options;
+    try {
+      let result: ShareResult;
+      if (imageData && !onPhone) result = await sharePicture(imageData, fileName, shared);
+      else {
+        if (imageData) shared.url = await writeSharedPicture(imageData, fileName);
+        result = await Share.share(shared);
+      }
+      void ToastPlugin.show(result ? messages.successMsg : messages.cancelMsg, 'short');
+      return result;
+    } catch (error) {
+      const cancelled = isCancel(error);
+      void ToastPlugin.show(cancelled ? messages.cancelMsg : messages.errorMsg, 'short');
+      if (cancelled) return undefined;
+      throw error;
+    } finally {
+      // The picture was only made for sharing: one that cannot be deleted is no failure of it.
+      if (afterSharedDel && shared.url)
+        await FilesystemPlugin.deleteFile({ path: shared.url }).catch(() => {});
+    }
+  },
+
+  /** The address of a picture that was shared before; fails when there is none of that name. */
+  async getShareImage(name: string): Promise<string> {
+    return (await FilesystemPlugin.stat({ path: `/Share/${name}`, directory: Directory.External })).uri;
+  },
+};
+
+const pictureType = (imageData: string) => /^data:image\/([^;,]+)/.exec(imageData)?.[1] ?? 'png';
+
+async function writeSharedPicture(imageData: string, fileName: string): Promise<string> {
+  const path = `/Share/${fileName}.${pictureType(imageData)}`;
+  return (await FilesystemPlugin.writePhotoFile(imageData, path, Directory.External, false)).uri;
+}
+
+/** The plugin hands no files to a browser's share sheet. */
+async function sharePicture(
+  imageData: string,
+  fileName: string,
+  { title, text }: ShareOptions,
+): Promise<ShareResult> {
+  const picture = await (await fetch(imageData)).blob();
+  const file = new File([picture], `${fileName}.${pictureType(imageData)}`, { type: picture.type });
+  await navigator.share({ files: [file], title, text });
+  return {};
+}
+
+function isCancel(error: unknown): boolean {
+  const { name, message } = error as Error;
+  return name === 'AbortError' || message?.toLowerCase() === 'share canceled';
+}

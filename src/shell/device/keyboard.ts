@@ -1,0 +1,65 @@
+import { BehaviorSubject } from 'rxjs';
+import { registerDevHandle } from '#shell/framework/dev-registry';
+import { once, onPhone } from './phone';
+
+export enum KeyboardStatus {
+  WILL_SHOW,
+  DID_SHOW,
+  WILL_HIDE,
+  DID_HIDE,
+}
+
+export interface KeyboardInfo {
+  readonly status: KeyboardStatus;
+  /** In px; 0 while the keyboard hides. */
+  readonly height: number;
+}
+
+export const KeyboardPlugin = {
+  getKeyboardInfo$: once((): BehaviorSubject<KeyboardInfo> => {
+    const info$ = new BehaviorSubject<KeyboardInfo>({ status: KeyboardStatus.DID_HIDE, height: 0 });
+    const report = (status: KeyboardStatus, height = 0) => info$.next({ status, height });
+    if (onPhone) void followPlugin(report);
+    else followViewport(report);
+    return info$;
+  }),
+
+  async show(): Promise<void> {
+    if (onPhone) await (await import('@capacitor/keyboard')).Keyboard.show();
+  },
+
+  async hide(): Promise<void> {
+    if (onPhone) await (await import('@capacitor/keyboard')).Keyboard.hide();
+    else if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  },
+};
+registerDevHandle('keyboard', KeyboardPlugin, true);
+
+type Report = (status: KeyboardStatus, height?: number) => void;
+
+async function followPlugin(report: Report): Promise<void> {
+  const { Keyboard } = await import('@capacitor/keyboard');
+  await Promise.all([
+    Keyboard.addListener('keyboardWillShow', (info) => report(KeyboardStatus.WILL_SHOW, info.keyboardHeight)),
+    Keyboard.addListener('keyboardDidShow', (info) => report(KeyboardStatus.DID_SHOW, info.keyboardHeight)),
+    Keyboard.addListener('keyboardWillHide', () => report(KeyboardStatus.WILL_HIDE)),
+    Keyboard.addListener('keyboardDidHide', () => report(KeyboardStatus.DID_HIDE)),
+  ]);
+}
+
+/** A browser's bars come and go, too, but none is this high. */
+const LOWEST_KEYBOARD = 120;
+
+/** A browser tells of its keyboard only by the part of the page that it leaves visible. */
+function followViewport(report: Report): void {
+  const viewport = window.visualViewport;
+  let shown = 0;
+  viewport?.addEventListener('resize', () => {
+    const covered = Math.round(document.documentElement.clientHeight - viewport.height * viewport.scale);
+    const height = covered < LOWEST_KEYBOARD ? 0 : covered;
+    if (height === shown) return;
+    shown = height;
+    report(height ? KeyboardStatus.WILL_SHOW : KeyboardStatus.WILL_HIDE, height);
+    report(height ? KeyboardStatus.DID_SHOW : KeyboardStatus.DID_HIDE, height);
+  });
+}
