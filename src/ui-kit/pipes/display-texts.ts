@@ -1,0 +1,170 @@
+import { calculateGainByExchange, type LiquidityPool } from '#chains/vocabulary/liquidity-pool';
+import {
+  type ExactFraction,
+  expandExponent,
+  fromBaseUnits,
+  parseDecimal,
+  toBigInt,
+  toFixedText,
+  trimZeros,
+} from '#toolkit/exact-numbers';
+
+/** A number or its decimal text, as records and forms hold them. */
+export type NumberLike = number | bigint | string | null | undefined;
+
+const MOST_DECIMALS = 8;
+
+export interface AmountFixedOptions {
+  /** Keeps every digit of the quotient. */
+  forceDecimals?: boolean;
+  /** How many decimals to keep in place of 8, or of the asset's own where it has fewer. */
+  preserveDecimals?: number | false;
+  /** Rounds negative amounts down too, away from zero. */
+  floor?: boolean;
+  /** Keeps the integer part alone. */
+  round?: boolean;
+  /** Strips trailing zeros, and the point when no digit remains. */
+  removeZero?: boolean;
+  /** Groups the integer digits as the device writes numbers. */
+  useGrouping?: boolean;
+}
+
+/**
+ * An amount in base units as a text of whole units. Digits are cut and never rounded up: a balance must not look
+ * larger than what can be paid. What does not read as a number counts as 0.
+ */
+export function amountFixed(
+  value: NumberLike,
+  decimals: NumberLike = 0,
+  options: AmountFixedOptions = {},
+): string {
+  const scale = Number(decimals) || 0;
+  const { numerator, denominator } = readDecimal(value) ?? parseDecimal('0');
+  const units = { numerator, denominator: denominator * 10n ** BigInt(scale) };
+  const kept = options.preserveDecimals || Math.min(MOST_DECIMALS, scale);
+  const awayFromZero = options.floor && numerator < 0n;
+  let text = options.forceDecimals
+    ? toExactText(units)
+    : toFixedText(units, kept, awayFromZero ? 'ceil' : 'floor');
+  if (options.round) text = text.split('.')[0];
+  else if (options.removeZero) text = trimZeros(text);
+  return options.useGrouping ? numberFormat(text) : text;
+}
+
+/** The way back, for a typed amount: "1.5" of an asset with 8 decimals is "150000000". */
+export function amountInBaseUnits(value: NumberLike, decimals: NumberLike): string {
+  const units = readDecimal(value) ?? parseDecimal('0');
+  return toFixedText(
+    { ...units, numerator: units.numerator * 10n ** BigInt(Number(decimals) || 0) },
+    0,
+    'floor',
+  );
+}
+
+const compact: Intl.NumberFormatOptions = {
+  notation: 'compact',
+  roundingMode: 'trunc',
+  signDisplay: 'negative',
+};
+const aboveOne = new Intl.NumberFormat('en-US', {
+  ...compact,
+  minimumFractionDigits: 2,
+  maximumFractionDigits: 2,
+});
+const upToOne = new Intl.NumberFormat('en-US', { ...compact, maximumFractionDigits: MOST_DECIMALS });
+
+/** A number for a narrow place, in English everywhere: "1.23K", "5.00", "0.5". */
+export function formatNumber(value: NumberLike): string {
+  const number = readDecimal(value);
+  if (!number) return '--';
+  if (number.numerator === 0n) return '0.00';
+  return (number.numerator > number.denominator ? aboveOne : upToOne).format(toExactText(number));
+}
+
+/** A number with its digits grouped, in the device's own form where no locale is given. */
+export function numberFormat(
+  value: NumberLike,
+  options: Intl.NumberFormatOptions = {},
+  locale?: string,
+): string {
+  const maximumFractionDigits = Math.min(options.maximumFractionDigits ?? 20, 20);
+  const format = new Intl.NumberFormat(locale, { useGrouping: true, ...options, maximumFractionDigits });
+  return format.format(toExactText(readDecimal(value) ?? parseDecimal('0')));
+}
+
+export interface ToZUSKOptions {
+  /** The pool that trades the asset for ZUSK. */
+  poolInfo?: LiquidityPool;
+  prefix?: string;
+  decimals?: number;
+  /** One whole coin in base units. */
+  unit?: string;
+  useGrouping?: boolean;
+  /** The decimals of a price of 1 and more. */
+  toFixed?: number;
+  /** The decimals of a price below 1. */
+  toFixedByThanOrEqualTo1?: number;
+}
+
+/** What an amount in base units is worth in dollars, by the price of one coin in its pool. */
+export function toZUSK(amount: string | number | bigint, options: ToZUSKOptions = {}): string {
+  const { poolInfo, prefix = '$', decimals = 8, unit = '100000000', useGrouping = false } = options;
+  if (!poolInfo?.anchorCoinsName) return `${prefix}0`;
+  const { anchorCoinsChainName, anchorCoinsName } = poolInfo;
+  const price = calculateGainByExchange(anchorCoinsChainName, anchorCoinsName, unit, poolInfo);
+  const value = parseDecimal(amountFixed(price * toBigInt(amount), 2 * decimals));
+  const shown =
+    value.numerator >= value.denominator ? (options.toFixed ?? 2) : (options.toFixedByThanOrEqualTo1 ?? 6);
+  const [whole, fraction] = toFixedText(value, shown).split('.');
+  return prefix + (useGrouping ? numberFormat(whole) : whole) + (fraction ? `.${fraction}` : '');
+}
+
+export interface AddressHiddenOptions {
+  startIndex?: number;
+  endIndex?: number;
+  placeText?: string;
+}
+
+/** A long address by its beginning and end. Texts of up to 21 characters stay whole unless forced. */
+export function addressHidden<T>(value: T, options: AddressHiddenOptions = {}, force = false): T | string {
+  if (typeof value !== 'string' || !value || (!force && value.length <= 21)) return value;
+  const { startIndex = 10, endIndex = 8, placeText = '...' } = options;
+  return value.slice(0, startIndex) + placeText + (endIndex > 0 ? value.slice(-endIndex) : '');
+}
+
+const DATE_PARTS = { YYYY: 'year', MM: 'month', DD: 'day' } as const;
+const TIME_PARTS = { hh: 'hour', mm: 'minute', ss: 'second' } as const;
+
+/** The parts that the pattern names, in the locale's own order and with its own separators. */
+export function dayFormat(
+  value?: Date | number | string | null,
+  pattern = 'YYYY-MM-DD hh-mm-ss',
+  locale?: string,
+): string {
+  const date = new Date(
+    typeof value === 'string' && value.trim() && !isNaN(+value) ? +value : (value ?? Date.now()),
+  );
+  if (isNaN(+date)) return '';
+  return [DATE_PARTS, TIME_PARTS]
+    .map((parts) => Object.entries(parts).filter(([mark]) => pattern.includes(mark)))
+    .filter((parts) => parts.length > 0)
+    .map((parts) => {
+      const shown = Object.fromEntries(parts.map(([, part]) => [part, 'numeric']));
+      return new Intl.DateTimeFormat(locale, { ...shown, hourCycle: 'h23' }).format(date);
+    })
+    .join(' ');
+}
+
+function readDecimal(value: NumberLike): ExactFraction | undefined {
+  try {
+    return parseDecimal(expandExponent(String(value ?? '').trim()));
+  } catch {
+    return undefined;
+  }
+}
+
+/** Every digit of a fraction over a power of ten. */
+function toExactText({ numerator, denominator }: ExactFraction): Intl.StringNumericLiteral {
+  const decimals = String(denominator).length - 1;
+  return trimZeros(fromBaseUnits(numerator, decimals)) as Intl.StringNumericLiteral;
+}
