@@ -1,0 +1,45 @@
+import { pbkdf2, sha, type Bytes } from '#wallet/crypto/digests';
+import type { WordList } from './word-lists';
+
+/**
+ * The BIP-39 rules, which packages enforce for up to 24 words only: the wallet also makes and reads phrases of 36.
+ */
+export const bip39 = {
+  /** @param random gives that many fresh bytes from a secure source. */
+  async generateMnemonic(
+    entropyBits: number,
+    random: (count: number) => Uint8Array,
+    wordlist: WordList,
+  ): Promise<string> {
+    if (!(entropyBits >= 128)) throw new Error('Invalid entropy');
+    const words = await wordsOf(random(entropyBits / 8), wordlist);
+    return words.join(wordlist[0] === FIRST_JAPANESE_WORD ? '\u3000' : ' ');
+  },
+
+  async validateMnemonic(phrase: string, wordlist: WordList): Promise<boolean> {
+    const words = phrase.normalize('NFKD').split(' ');
+    const numbers = words.map((word) => wordlist.indexOf(word));
+    if (words.length < 12 || words.length % 3 || numbers.includes(-1)) return false;
+    const bits = numbers.map((number) => number.toString(2).padStart(11, '0')).join('');
+    const entropy = bits.slice(0, (words.length / 3) * 32).match(/.{8}/g)!;
+    const expected = await wordsOf(
+      Uint8Array.from(entropy, (byte) => parseInt(byte, 2)),
+      wordlist,
+    );
+    return expected.every((word, i) => word === words[i]);
+  },
+
+  /** 64 bytes, for the empty passphrase. */
+  mnemonicToSeed: (phrase: string): Promise<Bytes> =>
+    pbkdf2('SHA-512', phrase.normalize('NFKD'), 'mnemonic', 2048, 64),
+};
+
+const FIRST_JAPANESE_WORD = 'あいこくしん';
+
+/** 11 bits for each word: the entropy, followed by one bit of its digest for every 4 bytes. */
+async function wordsOf(entropy: Uint8Array, wordlist: WordList): Promise<string[]> {
+  const checksum = bitsOf(await sha('SHA-256', entropy)).slice(0, entropy.length / 4);
+  return (bitsOf(entropy) + checksum).match(/.{11}/g)!.map((bits) => wordlist[parseInt(bits, 2)]);
+}
+
+const bitsOf = (bytes: Uint8Array) => Array.from(bytes, (byte) => byte.toString(2).padStart(8, '0')).join('');

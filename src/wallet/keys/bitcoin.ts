@@ -1,0 +1,138 @@
+import type { CoinNetwork } from './coin-table';
+import { modules } from './wallet-modules';
+
+export enum BitcoinAddressType {
+  NATIVE_SEGWIT_P2WPKH = 'Native Segwit P2WPKH',
+  NESTED_SEGWIT_P2SH_P2PKH = 'Nested Segwit P2SH_P2PKH',
+  TAPROOT_P2TR = 'Taproot P2TR',
+  LEGACY_P2PKH = 'Legacy P2PKH',
+}
+
+/** Tells the type by prefix and length alone. */
+export function getBitcoinAddressType(address: string): BitcoinAddressType {
+  if (/^(tb|bc)1q/.test(address)) return BitcoinAddressType.NATIVE_SEGWIT_P2WPKH;
+  if (/^(tb|bc)1p/.test(address)) return BitcoinAddressType.TAPROOT_P2TR;
+  return address.length > 34 ? BitcoinAddressType.NESTED_SEGWIT_P2SH_P2PKH : BitcoinAddressType.LEGACY_P2PKH;
+}
+
+/** The ways to pay to a compressed public key, by the purpose of its derivation path. */
+const payments: Record<number, (lib: BitcoinLib, publicKey: Uint8Array, network: CoinNetwork) => Payment> = {
+  44: ({ p2pkh }, publicKey, network) => p2pkh(publicKey, network),
+  49: ({ p2sh, p2wpkh }, publicKey, network) => p2sh(p2wpkh(publicKey, network), network),
+  84: ({ p2wpkh }, publicKey, network) => p2wpkh(publicKey, network),
+  86: ({ p2tr }, publicKey, network) => p2tr(publicKey.subarray(1), undefined, network),
+};
+
+type BitcoinLib = typeof import('@scure/btc-signer');
+
+interface Payment {
+  readonly type: string;
+  readonly script: Uint8Array;
+  readonly address: string;
+  readonly redeemScript?: Uint8Array;
+}
+
+/** An empty text for a purpose that Bitcoin does not have. */
+export async function getBitcoinAddress(
+  publicKey: Uint8Array,
+  coinKey: string,
+  purpose: number,
+): Promise<string> {
+  const [lib, { getCoin }] = await Promise.all([modules.getBitcoinLib(), modules.getCoins()]);
+  return payments[purpose]?.(lib, publicKey, getCoin(coinKey).network).address ?? '';
+}
+
+/** The segregated-witness address of a compressed public key: purpose 49, 84 or 86. */
+export async function getBitcoinAddressByPurpose(
+  publicKey: Uint8Array,
+  coinKey: string,
+  purpose: number,
+): Promise<string> {
+  return purpose === 44 ? '' : getBitcoinAddress(publicKey, coinKey, purpose);
+}
+
+/** @param privateKey in wallet import format */
+export async function getBitcoinAddressFromPrivateKey(
+  privateKey: string,
+  coinKey: string,
+  purpose = 44,
+): Promise<{ address: string }> {
+  const { publicKey } = await readPrivateKey(privateKey, coinKey);
+  return { address: await getBitcoinAddress(publicKey, coinKey, purpose) };
+}
+
+export interface BitcoinTransfer {
+  readonly coinName: string;
+  /** In wallet import format. */
+  readonly privateKey: string;
+  readonly utxos: readonly BitcoinOutput[];
+  readonly senderId: string;
+  readonly recipientId: string;
+  /** Satoshi, as `fee` of the result. */
+  readonly amount: string;
+  /** Satoshi per byte. */
+  readonly feeRate: string;
+}
+
+export interface BitcoinOutput {
+  readonly txid: string;
+  readonly vout: number;
+  readonly value: string;
+  /** The whole transaction that made the output: it proves the value. Legacy addresses cannot spend without it. */
+  readonly txHex?: string;
+}
+
+/** Far above what any fee market asked for so far: a false estimate must not burn money. */
+const HIGHEST_FEE_RATE = 1_000n;
+
+/** Chooses among the sender's outputs, returns the change to the sender, and signs. */
+export async function createBitcoinPsbt(transfer: BitcoinTransfer): Promise<{ fee: string; txHex: string }> {
+  const { coinName, senderId, recipientId } = transfer;
+  const feePerByte = BigInt(transfer.feeRate);
+  if (feePerByte > HIGHEST_FEE_RATE) throw new Error(`fee rate ${feePerByte} is above ${HIGHEST_FEE_RATE}`);
+
+  const { key, publicKey, network } = await readPrivateKey(transfer.privateKey, coinName);
+  const lib = await modules.getBitcoinLib();
+  const sender = Object.values(payments)
+    .map((pay) => pay(lib, publicKey, network))
+    .find(({ address }) => address === senderId);
+  if (!sender) throw new Error(`the private key does not belong to ${senderId}`);
+
+  const inputs = transfer.utxos.map(({ txid, vout, value, txHex }) => {
+    if (!txHex && sender.type === 'pkh')
+      throw new Error(`the transaction ${txid} is needed to prove its output`);
+    return {
+      txid,
+      index: vout,
+      ...(txHex
+        ? { nonWitnessUtxo: txHex }
+        : { witnessUtxo: { script: sender.script, amount: BigInt(value) } }),
+      ...(sender.redeemScript && { redeemScript: sender.redeemScript }),
+      ...(sender.type === 'tr' && { tapInternalKey: publicKey.subarray(1) }),
+    };
+  });
+  const selected = lib.selectUTXO(
+    inputs,
+    [{ address: recipientId, amount: BigInt(transfer.amount) }],
+    'default',
+    { changeAddress: senderId, feePerByte, network, bip69: true, createTx: true },
+  );
+  if (!selected?.tx) throw new Error(`the outputs of ${senderId} do not cover the amount and the fee`);
+  selected.tx.sign(key);
+  selected.tx.finalize();
+  return { fee: String(selected.tx.fee), txHex: selected.tx.hex };
+}
+
+async function readPrivateKey(
+  privateKey: string,
+  coinKey: string,
+): Promise<{ key: Uint8Array; publicKey: Uint8Array; network: CoinNetwork }> {
+  const [{ WIF }, secp256k1, { getCoin }] = await Promise.all([
+    modules.getBitcoinLib(),
+    modules.getSecp256k1(),
+    modules.getCoins(),
+  ]);
+  const { network } = getCoin(coinKey);
+  const key = WIF(network).decode(privateKey);
+  return { key, publicKey: secp256k1.getPublicKey(key), network };
+}

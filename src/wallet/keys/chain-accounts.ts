@@ -1,0 +1,60 @@
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { base58Check } from '#chain-core/model/accounts/base58-check';
+import { getBitcoinAddress } from './bitcoin';
+import { modules } from './wallet-modules';
+
+/** An account of an outside chain, its texts in the form of the chain's family. */
+export interface ChainAccount {
+  readonly privkey: string;
+  readonly pubkey: string;
+  readonly address: string;
+}
+
+/**
+ * The account m/44'/coin type'/0'/0/index of a BIP-39 seed. Bitcoin has a path of its own for each purpose (44, 49, 84,
+ * 86), as other wallets do.
+ */
+export async function calcForDerivationPath(
+  coinKey: string,
+  seedHex: string,
+  index = 0,
+  purpose = 44,
+): Promise<ChainAccount> {
+  const [{ getCoin, btc, etc, rsk, tron }, HDKey] = await Promise.all([
+    modules.getCoins(),
+    modules.getBip32(),
+  ]);
+  const { derivationPath, network } = getCoin(coinKey);
+  const path = btc.isBitcoin(coinKey) ? derivationPath.replace("44'", `${purpose}'`) : derivationPath;
+  const child = HDKey.fromMasterSeed(hexToBytes(seedHex), network.bip32).derive(`${path}/${index}`);
+  const privateKey = child.privateKey!;
+  const publicKey = child.publicKey!;
+  const privateHex = bytesToHex(privateKey);
+  const publicHex = bytesToHex(publicKey);
+
+  if (etc.isEthereum(coinKey) || rsk.isRsk(coinKey) || tron.isTron(coinKey)) {
+    const ethereum = await modules.getEthereumUtil();
+    const hash = ethereum.publicToAddress(ethereum.importPublic(publicKey));
+    if (tron.isTron(coinKey)) {
+      return {
+        privkey: privateHex,
+        pubkey: publicHex,
+        address: base58Check.encode(Uint8Array.of(0x41, ...hash)),
+      };
+    }
+    const address = ethereum.bufferToHex(hash);
+    return {
+      privkey: '0x' + privateHex,
+      pubkey: '0x' + publicHex,
+      address: rsk.isRsk(coinKey)
+        ? ethereum.toRskChecksumAddress(address, coinKey === 'R-BTC - RSK' ? 30 : 31)
+        : ethereum.toChecksumAddress(address),
+    };
+  }
+  return {
+    privkey: base58Check.encode(Uint8Array.of(network.wif, ...privateKey, 1)),
+    pubkey: publicHex,
+    // No other coin is derived by the wallet, so no other has an address form here.
+    address: btc.isBitcoin(coinKey) ? await getBitcoinAddress(publicKey, coinKey, purpose) : '',
+  };
+}

@@ -1,0 +1,58 @@
+import { Injectable } from '@angular/core';
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { calcForDerivationPath, type ChainAccount } from './chain-accounts';
+import * as mnemonics from './mnemonics';
+import { modules } from './wallet-modules';
+
+/** The languages that pages offer for a new phrase. */
+export enum MnemonicLanguage {
+  english = 'english',
+  chineseSimplified = 'chinese_simplified',
+  chineseTraditional = 'chinese_traditional',
+}
+
+/** Makes and checks phrases, and restores accounts of the outside chains from them. */
+@Injectable({ providedIn: 'root' })
+export class MnemonicService {
+  async createMnemonic(
+    words?: number,
+    language?: string,
+  ): Promise<{ mnemonic: string; seedBuff: Uint8Array; seed: string }> {
+    const created = await mnemonics.generateRandomMnemonic(words, language);
+    return { ...created, seed: bytesToHex(created.seedBuff) };
+  }
+
+  getChainAccount(coinKey: string, seedHex: string, index = 0, purpose = 44): Promise<ChainAccount> {
+    return calcForDerivationPath(coinKey, seedHex, index, purpose);
+  }
+
+  /** The first problem of a phrase, or nothing. */
+  findPhraseErrors(phrase: string): Promise<string | undefined> {
+    return mnemonics.findPhraseErrors(phrase);
+  }
+
+  /** Fails with the first problem of a phrase. */
+  async checkMnemonic(phrase: string): Promise<void> {
+    const problem = await mnemonics.findPhraseErrors(phrase);
+    if (problem) throw new Error(problem);
+  }
+
+  async recoveryChainAccountByMnemonic(
+    mnemonic: string,
+    coinKey: string,
+    index = 0,
+    purpose = 44,
+  ): Promise<ChainAccount> {
+    await this.checkMnemonic(mnemonic);
+    const { bip39 } = await modules.getBip39();
+    return this.getChainAccount(coinKey, bytesToHex(await bip39.mnemonicToSeed(mnemonic)), index, purpose);
+  }
+
+  async getMnemonicArray(phrase: string): Promise<string[]> {
+    return mnemonics.phraseToWordArray(phrase);
+  }
+
+  getMnemonicStr(words: readonly string[]): Promise<string> {
+    return mnemonics.wordArrayToPhrase(words);
+  }
+}

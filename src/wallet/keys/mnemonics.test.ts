@@ -1,0 +1,75 @@
+import { entropyToMnemonic, mnemonicToSeed } from '@scure/bip39';
+import { bytesToHex as hex } from '@noble/hashes/utils.js';
+import { describe, expect, it } from 'vitest';
+import { bip39 } from './bip39';
+import {
+  findPhraseErrors,
+  generateRandomMnemonic,
+  getLanguageFromPhrase,
+  getLanguageFromWords,
+  phraseToWordArray,
+  wordArrayToPhrase,
+} from './mnemonics';
+import { wordlists } from './word-lists';
+
+const abandon = 'abandon '.repeat(11);
+
+describe('phrases', () => {
+  it.each(wordlists.ALL_LANGUAGE)(
+    'makes and reads %s phrases as the published rules say',
+    async (language) => {
+      const list = await wordlists.getWordList(language);
+      for (const bytes of [16, 20, 24, 28, 32]) {
+        const entropy = Uint8Array.from({ length: bytes }, (_, i) => (i * 83 + bytes) & 0xff);
+        const phrase = await bip39.generateMnemonic(bytes * 8, () => entropy, list);
+        expect(phrase).toBe(entropyToMnemonic(entropy, [...list]));
+        expect(hex(await bip39.mnemonicToSeed(phrase))).toBe(hex(await mnemonicToSeed(phrase)));
+        expect(await findPhraseErrors(phrase)).toBeUndefined();
+        expect(await wordArrayToPhrase(phraseToWordArray(phrase))).toBe(phrase);
+      }
+    },
+  );
+
+  it('makes longer phrases, too, and refuses lengths that carry no whole checksum', async () => {
+    const long = await generateRandomMnemonic(36);
+    expect(phraseToWordArray(long.mnemonic)).toHaveLength(36);
+    expect(long.seedBuff).toHaveLength(64);
+    expect(await findPhraseErrors(long.mnemonic)).toBeUndefined();
+    expect((await generateRandomMnemonic(36)).mnemonic).not.toBe(long.mnemonic);
+    await expect(generateRandomMnemonic(13)).rejects.toThrow(
+      'Data length in bits should be divisible by 32, but it is not (17 bytes = 136 bits).',
+    );
+    await expect(generateRandomMnemonic(9)).rejects.toThrow('Invalid entropy');
+    await expect(generateRandomMnemonic(12, 'klingon')).rejects.toThrow('unsupport language: klingon');
+  });
+
+  it('names the first problem of a phrase', async () => {
+    const problems: [phrase: string, problem: string | undefined][] = [
+      [abandon + 'about', undefined],
+      [' \u3000\n', 'Blank mnemonic'],
+      [abandon + 'abandon', 'Invalid mnemonic'],
+      [abandon + ' about', 'Invalid mnemonic'],
+      [abandon + 'about ', 'Invalid mnemonic'],
+      ['abandon abandon about', 'Invalid mnemonic'],
+      [abandon.replace('abandon', 'abandun') + 'abuot', 'abandun not in wordlist, did you mean abandon?'],
+      [abandon + 'ábaco', 'Cannot be matched to any language'],
+      ['qwertz', 'Cannot be matched to any language'],
+    ];
+    const found = await Promise.all(problems.map(([phrase]) => findPhraseErrors(phrase)));
+    expect(found).toEqual(problems.map(([, problem]) => problem));
+  });
+
+  it('accepts a phrase of any language that holds its words, not of the first alone', async () => {
+    const french = 'abandon amateur angle animal aspect badge bicycle bonus brave canal capable festival';
+    expect(await findPhraseErrors(french, 'english')).toBe('Invalid mnemonic');
+    expect(await findPhraseErrors(french)).toBeUndefined();
+    expect(await getLanguageFromWords(phraseToWordArray(french))).toBe('english');
+    expect(await getLanguageFromPhrase(french)).toEqual(['english', 'french']);
+  });
+
+  it('takes a default language only once its list is loaded', async () => {
+    expect(() => wordlists.setDefaultWordlist('klingon')).toThrow(
+      "need load wordList first, call `await getWordList('klingon')`.",
+    );
+  });
+});

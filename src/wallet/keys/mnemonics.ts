@@ -1,0 +1,101 @@
+import { randomBytes } from '#wallet/crypto/digests';
+import { modules } from './wallet-modules';
+
+export interface NewMnemonic {
+  readonly mnemonic: string;
+  readonly seedBuff: Uint8Array;
+}
+
+/** @param words 12, 15, 18, 21, 24 or 36 */
+export async function generateRandomMnemonic(words = 12, language = 'english'): Promise<NewMnemonic> {
+  const bytes = Math.floor((words * 4) / 3);
+  if (bytes % 4) {
+    throw new Error(
+      `Data length in bits should be divisible by 32, but it is not (${bytes} bytes = ${8 * bytes} bits).`,
+    );
+  }
+  const { bip39, wordlists } = await modules.getBip39();
+  const mnemonic = await bip39.generateMnemonic(
+    bytes * 8,
+    randomBytes,
+    await wordlists.getWordList(language),
+  );
+  return { mnemonic, seedBuff: await bip39.mnemonicToSeed(mnemonic) };
+}
+
+/** The first problem of a phrase in words that a user can act on, or nothing when it is valid. */
+export async function findPhraseErrors(phrase: string, language?: string): Promise<string | undefined> {
+  const words = phraseToWordArray(phrase.normalize('NFKD'));
+  if (!words.length) return 'Blank mnemonic';
+  const { bip39, wordlists } = await modules.getBip39();
+  const given = language ?? wordlists.getDefaultWordlist()?.language;
+  const languages = given ? [given] : await languagesOfKnownWords(words);
+  if (!languages.length) return 'Cannot be matched to any language';
+
+  const lists = await Promise.all(languages.map(wordlists.getWordList));
+  const stranger = words.find((word) => !lists[0].includes(word));
+  if (stranger !== undefined) {
+    return `${stranger} not in wordlist, did you mean ${await findNearestWord(stranger, languages[0])}?`;
+  }
+  // English and French share words under other numbers: the phrase may be valid in either.
+  const valid = await Promise.all(lists.map((list) => bip39.validateMnemonic(phrase, list)));
+  return valid.includes(true) ? undefined : 'Invalid mnemonic';
+}
+
+/** The first word of the list with the smallest edit distance. */
+export async function findNearestWord(word: string, language: string): Promise<string> {
+  const { wordlists } = await modules.getBip39();
+  const list = await wordlists.getWordList(language);
+  const distances = list.map((candidate) => editDistance(word, candidate));
+  return list[distances.indexOf(Math.min(...distances))];
+}
+
+/** Splits at any run of white space, the ideographic space included. */
+export function phraseToWordArray(phrase: string): string[] {
+  return phrase.split(/\s+/).filter(Boolean);
+}
+
+export async function wordArrayToPhrase(words: readonly string[], language?: string): Promise<string> {
+  return words.join((language ?? (await getLanguageFromWords(words))) === 'japanese' ? '\u3000' : ' ');
+}
+
+/** The languages that hold the first word of the phrase. */
+export async function getLanguageFromPhrase(phrase: string): Promise<string[] | undefined> {
+  return getLanguagesFromWord(phraseToWordArray(phrase)[0]);
+}
+
+/** The first language whose list holds every word. */
+export async function getLanguageFromWords(words: readonly string[]): Promise<string | undefined> {
+  return words.length ? commonLanguages(await Promise.all(words.map(getLanguagesFromWord)))[0] : undefined;
+}
+
+export async function getLanguagesFromWord(word: string | undefined): Promise<string[] | undefined> {
+  if (!word) return undefined;
+  const { wordlists } = await modules.getBip39();
+  const lists = await Promise.all(wordlists.ALL_LANGUAGE.map(wordlists.getWordList));
+  return wordlists.ALL_LANGUAGE.filter((_, i) => lists[i].includes(word));
+}
+
+/** A word that no list holds is misspelled and says nothing about the language. */
+async function languagesOfKnownWords(words: readonly string[]): Promise<string[]> {
+  const languages = await Promise.all(words.map(getLanguagesFromWord));
+  const known = languages.filter((found) => found?.length);
+  return known.length ? commonLanguages(known) : [];
+}
+
+function commonLanguages([first, ...others]: readonly (string[] | undefined)[]): string[] {
+  return (first ?? []).filter((language) => others.every((found) => found?.includes(language)));
+}
+
+/** Levenshtein: insertions, deletions and substitutions cost 1 each. */
+function editDistance(from: string, to: string): number {
+  let row = Array.from({ length: to.length + 1 }, (_, i) => i);
+  for (const [i, character] of [...from].entries()) {
+    const next = [i + 1];
+    for (let j = 0; j < to.length; j++) {
+      next.push(Math.min(row[j + 1] + 1, next[j] + 1, row[j] + (character === to[j] ? 0 : 1)));
+    }
+    row = next;
+  }
+  return row[to.length];
+}

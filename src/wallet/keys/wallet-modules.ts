@@ -1,0 +1,30 @@
+/**
+ * The facilities that make phrases, keys and addresses. Each is loaded when something first needs it: the app starts
+ * without them.
+ */
+export const modules = {
+  getBitcoinLib: once(() => import('@scure/btc-signer')),
+  getSecp256k1: once(async () => (await import('@noble/curves/secp256k1.js')).secp256k1),
+  getBip39: once(async () => {
+    const [{ wordlists }, { bip39 }] = await Promise.all([import('./word-lists'), import('./bip39')]);
+    return { wordlists, bip39 };
+  }),
+  getBip32: once(async () => (await import('@scure/bip32')).HDKey),
+  getCoins: once(() => import('./coin-table')),
+  getEthereumUtil: once(() => import('./ethereum-addresses')),
+};
+
+/** Optionally loads everything ahead, one facility in each idle period. Only the first call counts. */
+export const setup = once(async ({ preload = false } = {}): Promise<void> => {
+  if (!preload || !('requestIdleCallback' in globalThis)) return;
+  for (const load of Object.values(modules)) {
+    await new Promise((idle) => requestIdleCallback(idle));
+    await load();
+  }
+});
+
+/** The first call's result serves every later one, whatever its arguments, also when it failed. */
+function once<Args extends unknown[], T>(run: (...args: Args) => T): (...args: Args) => T {
+  let result: { readonly value: T } | undefined;
+  return (...args) => (result ??= { value: run(...args) }).value;
+}
