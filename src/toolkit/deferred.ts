@@ -1,0 +1,393 @@
+import { CustomError } from './platform';
+
+type Callback<T> = (value: T) => unknown;
+
+export type FinishRecord<T> =
+  | { readonly status: 'resolved'; readonly result: T }
+  | { readonly status: 'rejected'; readonly reason: unknown };
+
+/** A deferred result: its owner settles it by hand, once; later attempts change nothing. */
+export class PromiseOut<T = void> {
+  is_resolved = false;
+  is_rejected = false;
+  is_finished = false;
+  value?: T;
+  reason?: unknown;
+  readonly promise: Promise<T>;
+
+  private settlePromise!: [resolve: (value: T) => void, reject: (reason: unknown) => void];
+  private callbacks?: { [occasion: string]: Callback<never>[] };
+  /** What the callbacks of an occasion receive, in the order in which the occasions come. */
+  private answers?: Map<string, unknown>;
+
+  constructor() {
+    this.promise = new Promise((...settle) => (this.settlePromise = settle));
+  }
+
+  /** A value that is itself pending is followed: the flags stay false until it settles. */
+  readonly resolve = (value: T | PromiseLike<T>): void => {
+    if (this.is_finished) return;
+    if (isPromiseLike(value)) {
+      try {
+        value.then(this.resolve, this.reject);
+      } catch (error) {
+        this.reject(error);
+      }
+      return;
+    }
+    this.is_resolved = true;
+    this.value = value;
+    this.settlePromise[0](value);
+    this.finish({ status: 'resolved', result: value }, 'onSuccess', value);
+  };
+
+  readonly reject = (reason?: unknown): void => {
+    if (this.is_finished) return;
+    this.is_rejected = true;
+    this.reason = reason;
+    this.settlePromise[1](reason);
+    this.finish({ status: 'rejected', reason }, 'onError', reason);
+  };
+
+  onSuccess(callback: Callback<T>): void {
+    this.register('onSuccess', callback);
+  }
+
+  onError(callback: Callback<unknown>): void {
+    this.promise.catch(ignorePromise);
+    this.register('onError', callback);
+  }
+
+  onFinished(callback: Callback<FinishRecord<T>>): void {
+    this.promise.catch(ignorePromise);
+    this.register('onFinished', callback);
+  }
+
+  private register(occasion: string, callback: Callback<never>): void {
+    if (!this.answers) ((this.callbacks ??= {})[occasion] ??= []).push(callback);
+    else if (this.answers.has(occasion)) runLater(callback, this.answers.get(occasion), occasion);
+  }
+
+  private finish(record: FinishRecord<T>, occasion: string, outcome: unknown): void {
+    this.is_finished = true;
+    this.answers = new Map([
+      [occasion, outcome],
+      ['onFinished', Object.freeze(record)],
+    ]);
+    for (const [occasion, answer] of this.answers) {
+      this.callbacks?.[occasion]?.forEach((callback) => runLater(callback, answer, occasion));
+    }
+    this.callbacks = undefined;
+  }
+}
+
+export function isPromiseLike<T = unknown>(value: unknown): value is PromiseLike<T> {
+  return typeof (value as PromiseLike<T> | null | undefined)?.then === 'function';
+}
+
+/** Runs a callback as a job of its own. Its failure disturbs nobody else and is logged. */
+function runLater(callback: Callback<never>, value: unknown, occasion: string): void {
+  queueMicrotask(async () => {
+    try {
+      await callback(value as never);
+    } catch (error) {
+      console.error(`Unhandled promise rejection when running ${occasion}`, callback, error);
+    }
+  });
+}
+
+/** Says that nobody waits for this result, on purpose. */
+export function ignorePromise(_result: unknown): void {}
+
+// Waiting for a time
+
+const sleeps = new WeakMap<Promise<unknown>, ReturnType<typeof setTimeout>>();
+
+/** Waits at least a millisecond, then runs the callback; the result is that of the callback. */
+export function sleep(ms: number): Promise<void>;
+export function sleep<T>(ms: number, callback?: () => T | PromiseLike<T>): Promise<T>;
+export function sleep<T>(ms: number, callback?: () => T | PromiseLike<T>): Promise<T | undefined> {
+  const timeout = new PromiseOut();
+  const result = timeout.promise.then(() => callback?.());
+  sleeps.set(result, setTimeout(timeout.resolve, ms > 0 ? ms : 1));
+  return result;
+}
+
+/** A sleep stopped in time never settles, and its callback never runs. */
+export function cancelSleep(result: Promise<unknown>): void {
+  clearTimeout(sleeps.get(result));
+}
+
+// Races that leave nothing behind on the losers
+
+interface Hook {
+  /** Present while the result is pending. */
+  cbs?: { readonly resolves: Set<Callback<never>>; readonly rejects: Set<Callback<never>> };
+  readonly promise: PromiseLike<void>;
+}
+
+const hooks = new WeakMap<PromiseLike<unknown>, Hook>();
+
+/** Subscribes through one subscription per result, so that `unhookThen` can take a callback back. */
+export function hookThen<T>(
+  result: PromiseLike<T>,
+  onfulfilled?: Callback<T>,
+  onrejected?: Callback<unknown>,
+): { thened: Hook; toPromise: PromiseLike<unknown> } {
+  const thened = hooks.get(result) ?? hook(result);
+  if (!thened.cbs) return { thened, toPromise: result.then(onfulfilled, onrejected) };
+  if (onfulfilled) thened.cbs.resolves.add(onfulfilled);
+  if (onrejected) thened.cbs.rejects.add(onrejected);
+  return { thened, toPromise: thened.promise };
+}
+
+function hook(result: PromiseLike<unknown>): Hook {
+  const cbs = { resolves: new Set<Callback<never>>(), rejects: new Set<Callback<never>>() };
+  const settled = (callbacks: Set<Callback<never>>, occasion: string) => (value: unknown) => {
+    thened.cbs = undefined;
+    callbacks.forEach((callback) => runLater(callback, value, occasion));
+  };
+  const promise = result.then(settled(cbs.resolves, 'onfulfilled'), settled(cbs.rejects, 'onrejected'));
+  const thened: Hook = { cbs, promise };
+  hooks.set(result, thened);
+  return thened;
+}
+
+export function unhookThen<T>(
+  result: PromiseLike<T>,
+  onfulfilled?: Callback<T>,
+  onrejected?: Callback<unknown>,
+): void {
+  const cbs = hooks.get(result)?.cbs;
+  if (onfulfilled) cbs?.resolves.delete(onfulfilled);
+  if (onrejected) cbs?.rejects.delete(onrejected);
+}
+
+export interface RacerOptions {
+  /** Fails a race that has nobody left to wait for; otherwise it waits for a racer to come. */
+  readonly throwWhenNoRacer: boolean;
+}
+
+interface Racer<T> {
+  readonly onfulfilled: Callback<T>;
+  readonly onrejected: Callback<unknown>;
+  readonly toPromise: PromiseLike<unknown>;
+}
+
+/** Races results again and again; what arrives between two races waits for the next one. */
+export class PromiseRacer<T> {
+  static isNoRacerException(error: unknown): boolean {
+    return error instanceof RangeError && error.message === 'no racer to race';
+  }
+
+  private readonly options: RacerOptions;
+  private readonly rankList: { readonly fulfilled: boolean; readonly value: unknown }[] = [];
+  private readonly thenedMap = new Map<PromiseLike<T>, Racer<T>>();
+  /** The race that is waiting. */
+  private quota?: PromiseOut<T>;
+
+  constructor(options?: Partial<RacerOptions>) {
+    this.options = { throwWhenNoRacer: false, ...options };
+  }
+
+  get size(): number {
+    return this.thenedMap.size;
+  }
+
+  hasRacer(result: PromiseLike<T>): boolean {
+    return this.thenedMap.has(result);
+  }
+
+  addRacer(result: PromiseLike<T>): PromiseLike<unknown> {
+    const known = this.thenedMap.get(result);
+    if (known) return known.toPromise;
+    const arrive = (fulfilled: boolean) => (value: unknown) => {
+      this.thenedMap.delete(result);
+      this.arrive(fulfilled, value);
+    };
+    const [onfulfilled, onrejected] = [arrive(true), arrive(false)];
+    const { thened, toPromise } = hookThen(result, onfulfilled, onrejected);
+    if (thened.cbs) this.thenedMap.set(result, { onfulfilled, onrejected, toPromise });
+    return toPromise;
+  }
+
+  removeRacer(result: PromiseLike<T>): boolean {
+    const racer = this.thenedMap.get(result);
+    if (!racer) return false;
+    unhookThen(result, racer.onfulfilled, racer.onrejected);
+    this.thenedMap.delete(result);
+    this.checkEndOfRace();
+    return true;
+  }
+
+  resolve(value: T): void {
+    this.arrive(true, value);
+  }
+
+  reject(reason: unknown): void {
+    this.arrive(false, reason);
+  }
+
+  private arrive(fulfilled: boolean, value: unknown): void {
+    const race = this.quota;
+    this.quota = undefined;
+    if (!race) this.rankList.push({ fulfilled, value });
+    else if (fulfilled) race.resolve(value as T);
+    else race.reject(value);
+  }
+
+  /** An outcome that already waits is returned or thrown at once; the given deferred is then left alone. */
+  race(deferred?: PromiseOut<T>): T | Promise<T> {
+    const first = this.rankList.shift();
+    if (first?.fulfilled) return first.value as T;
+    if (first) throw first.value;
+    if (!deferred) {
+      this.checkEndOfRace();
+      return (this.quota ??= new PromiseOut<T>()).promise;
+    }
+    if (!this.quota) this.quota = deferred;
+    else if (this.quota !== deferred) this.quota.promise.then(deferred.resolve, deferred.reject);
+    return deferred.promise;
+  }
+
+  private checkEndOfRace(): void {
+    if (!this.options.throwWhenNoRacer) return;
+    queueMicrotask(() => {
+      if (!this.size && this.quota) this.reject(new RangeError('no racer to race'));
+    });
+  }
+
+  clear(reason?: unknown): void {
+    for (const [result, racer] of this.thenedMap) unhookThen(result, racer.onfulfilled, racer.onrejected);
+    this.thenedMap.clear();
+    this.rankList.length = 0;
+    if (this.quota) this.reject(reason);
+  }
+}
+
+/** Settles like the first value to settle, and takes its subscriptions on the others back. */
+export function safePromiseRace<T>(values: Iterable<T | PromiseLike<T>>): Promise<T> {
+  const winner = new PromiseOut<T>();
+  const racer = new PromiseRacer<T>();
+  const racers = [...values];
+  const settled = racers.findIndex((value) => !isPromiseLike(value));
+  if (settled >= 0) {
+    winner.resolve(racers[settled]);
+  } else if (racers.length === 0) {
+    console.warn('safePromiseRace got empty array');
+  } else {
+    winner.onFinished(() => racer.clear());
+    for (const value of racers) racer.addRacer(value as PromiseLike<T>);
+    void racer.race(winner);
+  }
+  return winner.promise;
+}
+
+/** Gathers the results of several steps; stays synchronous when none of them is pending. */
+export class PromiseTaskList<T = unknown> {
+  private readonly _task_list: (T | PromiseLike<T>)[] = [];
+
+  set next(task: T | PromiseLike<T>) {
+    this._task_list.push(task);
+  }
+
+  toPromise(): Promise<T[]> {
+    return Promise.all(this._task_list);
+  }
+
+  tryToPromise(): T[] | Promise<T[]> {
+    return this._task_list.some(isPromiseLike) ? this.toPromise() : ([...this._task_list] as T[]);
+  }
+}
+
+// Aborting, and starting late
+
+export class AbortError extends CustomError {
+  readonly ABORT_ERROR_FLAG = true;
+
+  constructor(
+    message?: string,
+    readonly silence?: boolean,
+  ) {
+    super(message);
+  }
+
+  override get name(): string {
+    return 'AbortError';
+  }
+}
+
+type AbortHandler<T> = (error: AbortError, aborted: AbortablePromiseOut<T>) => void;
+
+export class AbortablePromiseOut<T = void> extends PromiseOut<T> {
+  static fromPromise<T>(other: PromiseLike<T>): AbortablePromiseOut<T> {
+    const out = new AbortablePromiseOut<T>();
+    if (other instanceof DelayPromise) other.delayThen(out.resolve, out.reject);
+    else void out.follow(other);
+    return out;
+  }
+
+  abort_error?: AbortError;
+  private abortHandlers?: Set<AbortHandler<T>>;
+
+  get is_done(): boolean {
+    return this.is_finished;
+  }
+
+  onAbort(handler: AbortHandler<T>): void {
+    (this.abortHandlers ??= new Set()).add(handler);
+  }
+
+  abort(reason = 'Abort'): void {
+    if (this.is_done) return;
+    const error = new AbortError(reason);
+    this.abort_error = error;
+    this.reject(error);
+    this.abortHandlers?.forEach((handler) => handler(error, this));
+  }
+
+  follow(other: PromiseLike<T>): Promise<T> {
+    other.then(this.resolve, this.reject);
+    return this.promise;
+  }
+
+  finally(callback: () => void): Promise<T> {
+    return this.promise.finally(callback);
+  }
+}
+
+type Executor<T> = ConstructorParameters<typeof Promise<T>>[0];
+
+/** Starts its work when somebody first waits for it. */
+export class DelayPromise<T> extends Promise<T> {
+  /** What `then` and `catch` return is an ordinary promise. */
+  static override get [Symbol.species]() {
+    return Promise;
+  }
+
+  private start?: () => void;
+
+  constructor(executor: Executor<T>) {
+    let settle!: Parameters<Executor<T>>;
+    super((...functions) => (settle = functions));
+    this.start = () => executor(...settle);
+  }
+
+  get promise(): Promise<T> {
+    return this;
+  }
+
+  override then: Promise<T>['then'] = (onfulfilled, onrejected) => {
+    try {
+      this.start?.();
+      this.start = undefined;
+    } catch (error) {
+      return Promise.reject(error).then(onfulfilled, onrejected);
+    }
+    return super.then(onfulfilled, onrejected);
+  };
+
+  /** Subscribes without starting the work. */
+  delayThen: Promise<T>['then'] = (onfulfilled, onrejected) => super.then(onfulfilled, onrejected);
+  delayCatch: Promise<T>['catch'] = (onrejected) => super.then(undefined, onrejected);
+}

@@ -1,0 +1,447 @@
+import { EasyMap } from './collections';
+import { PromiseOut, isPromiseLike } from './deferred';
+import { captureCallerStack, hasDevFlag, renameFunction } from './platform';
+
+export interface HandlerOptions {
+  /** Names the registration in the trace. */
+  readonly taskname?: string;
+  readonly once?: boolean;
+}
+
+export interface ClearOptions {
+  readonly ignoreCustomErrorHanlder?: boolean;
+  readonly ignoreCommonErrorHanlder?: boolean;
+  readonly ignoreBeforeTask?: boolean;
+  readonly ignoreAfterTask?: boolean;
+}
+
+export type Listener<Args extends unknown[]> = (...args: Args) => unknown;
+
+/** `next` runs the following listener and gives its result. */
+export type ChainListener<Argument> = (argument: Argument, next: () => unknown) => unknown;
+
+/** Handlers that see every event get its name, and its argument list or single argument. */
+export type WildcardHandler<Args = unknown> = (emission: { eventname: string; args: Args }) => unknown;
+
+/** The argument list of each event. */
+type ArgumentLists<Events> = { [E in keyof Events]: unknown[] };
+
+type AnyHandler = (...args: never[]) => unknown;
+
+/** Emissions are written to the console when both flags are set at start. */
+const TRACING = hasDevFlag('eventemitter') && hasDevFlag('browser');
+
+/** Handlers in the order of their registration, each once. */
+class HandlerList<Handler extends AnyHandler> {
+  private readonly registrations = new Map<Handler, HandlerOptions>();
+
+  get size(): number {
+    return this.registrations.size;
+  }
+
+  has(handler: Handler): boolean {
+    return this.registrations.has(handler);
+  }
+
+  /** A handler that is there already keeps its place and takes the new options. */
+  add(handler: Handler, options: HandlerOptions, duplicateWarning: string): void {
+    if (this.registrations.has(handler)) console.warn(duplicateWarning);
+    this.registrations.set(handler, options);
+  }
+
+  /** Removes one handler, or all of them. */
+  remove(handler?: Handler): boolean {
+    if (handler) return this.registrations.delete(handler);
+    this.registrations.clear();
+    return true;
+  }
+
+  /**
+   * Walks the live list: what is removed before its turn is skipped, what is added is reached. A one-shot handler
+   * leaves before it runs, so that nothing it does can run it again; registered anew, it waits for the next walk.
+   */
+  *[Symbol.iterator](): Generator<[Handler, HandlerOptions], void> {
+    let fired: Set<Handler> | undefined;
+    for (const registration of this.registrations) {
+      const [handler, { once }] = registration;
+      if (fired?.has(handler)) continue;
+      if (once) {
+        this.registrations.delete(handler);
+        (fired ??= new Set()).add(handler);
+      }
+      yield registration;
+    }
+  }
+}
+
+/** What all emitters share: the handlers of each event, those of every event, and one road for failures. */
+abstract class Emitter<Handler extends AnyHandler, Context extends { readonly eventname: string }> {
+  protected readonly handlers = new Map<string, HandlerList<Handler>>();
+  protected wildcardHandlers?: HandlerList<WildcardHandler<never>>;
+  private errorHandlers?: HandlerList<(error: unknown, context: Context) => unknown>;
+
+  protected abstract readonly family: string;
+  protected abstract readonly traceStyle: string;
+
+  /** From the first error handler on, failures end here; before, they reach the caller of `emit`. */
+  onError(handler: (error: unknown, context: Context) => unknown, name?: string): void {
+    if (name) renameFunction(handler, name);
+    const warning = `hanlder '${handler.name}' already exits in custom error hanlder event set.`;
+    (this.errorHandlers ??= new HandlerList()).add(handler, {}, warning);
+  }
+
+  offError(handler?: (error: unknown, context: Context) => unknown): boolean {
+    return this.errorHandlers?.remove(handler) ?? false;
+  }
+
+  clear(options: ClearOptions = {}): void {
+    this.handlers.clear();
+    if (!options.ignoreCustomErrorHanlder) this.errorHandlers?.remove();
+    if (!options.ignoreCommonErrorHanlder) this.wildcardHandlers?.remove();
+  }
+
+  protected register(
+    event: string,
+    handler: Handler,
+    options: HandlerOptions,
+    duplicateWarning: string,
+  ): void {
+    let list = this.handlers.get(event);
+    if (!list) this.handlers.set(event, (list = new HandlerList()));
+    list.add(handler, named(options), duplicateWarning);
+  }
+
+  protected registerWildcard(handler: WildcardHandler<never>, options: HandlerOptions): void {
+    const warning = `hanlder '${handler.name}' already exits in common hanlder event set.`;
+    (this.wildcardHandlers ??= new HandlerList()).add(handler, named(options), warning);
+  }
+
+  /** Runs handlers that know nothing of each other: one that fails or takes its time does not hold up the next. */
+  protected runEach(list: HandlerList<AnyHandler>, args: unknown[], context: Context): void {
+    for (const [handler, { taskname }] of list) {
+      if (TRACING) this.trace('%s RUN [%s]', this, taskname ?? handler.name);
+      try {
+        const result = handler(...(args as never[]));
+        if (isPromiseLike(result)) result.then(undefined, (error) => this.fail(error, context));
+      } catch (error) {
+        this.fail(error, context);
+      }
+    }
+  }
+
+  protected fail(error: unknown, context: Context): void {
+    if (!this.errorHandlers) {
+      if (TRACING) {
+        console.error(`${this.family} '${this.constructor.name}' emit '${context.eventname}' fail:`, error);
+      }
+      throw error;
+    }
+    for (const [handler] of this.errorHandlers) handler(error, context);
+  }
+
+  protected trace(format: string, ...details: unknown[]): void {
+    const style = `color:${this.traceStyle};text-decoration: underline;font-weight: bold;`;
+    console.log(`%c${format}`, style, ...details);
+  }
+}
+
+/** The trace tells registrations without a name apart by the place they were made at. */
+function named(options: HandlerOptions): HandlerOptions {
+  return TRACING ? { taskname: captureCallerStack(named), ...options } : options;
+}
+
+/** Calls every handler of an event, in the order of registration, with the event's arguments. */
+export class EventEmitter<Events extends ArgumentLists<Events> = Record<string, unknown[]>> extends Emitter<
+  AnyHandler,
+  { readonly eventname: string; readonly args: unknown[] }
+> {
+  protected readonly family = 'EventEmitter';
+  protected readonly traceStyle = 'midnightblue';
+
+  on<E extends keyof Events & string>(
+    event: E,
+    handler: Listener<Events[E]>,
+    options: HandlerOptions = {},
+  ): void {
+    this.register(event, handler, options, `hanlder '${handler.name}' already exits in event set ${event}.`);
+  }
+
+  once<E extends keyof Events & string>(
+    event: E,
+    handler: Listener<Events[E]>,
+    options?: HandlerOptions,
+  ): void {
+    this.on(event, handler, { ...options, once: true });
+  }
+
+  /** Removes the handler, or all of the event; true when the event had any, this one or others. */
+  off<E extends keyof Events & string>(event: E, handler?: Listener<Events[E]>): boolean {
+    const list = this.handlers.get(event);
+    list?.remove(handler);
+    if (list?.size === 0) this.handlers.delete(event);
+    return !!list;
+  }
+
+  emit<E extends keyof Events & string>(event: E, ...args: Events[E]): void {
+    this._emit(event, args);
+  }
+
+  protected _emit(event: string, args: unknown[]): void {
+    const list = this.handlers.get(event);
+    if (TRACING) {
+      this.trace('%s EMIT [%s]', this, event);
+      this.trace('%s ARGS:', this, ...args);
+    }
+    if (list) this.runEach(list, args, { eventname: event, args });
+  }
+}
+
+type Moment = 'before' | 'after';
+
+/** Adds handlers that see every event, and waits for the next emission of one. */
+export class WildcardEventEmitter<
+  Events extends ArgumentLists<Events> = Record<string, unknown[]>,
+> extends EventEmitter<Events> {
+  private waiters?: Record<Moment, EasyMap<string, PromiseOut<unknown[]>>>;
+
+  onEmit(handler: WildcardHandler<unknown[]>, options: HandlerOptions = {}): void {
+    this.registerWildcard(handler, options);
+  }
+
+  offEmit(handler?: WildcardHandler<unknown[]>): boolean {
+    return this.wildcardHandlers?.remove(handler) ?? false;
+  }
+
+  /** The argument list of the event's next emission, before any handler runs; shared by all who wait. */
+  before<E extends keyof Events & string>(event: E): Promise<Events[E]> {
+    return this.wait('before', event) as Promise<Events[E]>;
+  }
+
+  /** The same once the handlers ran. */
+  after<E extends keyof Events & string>(event: E): Promise<Events[E]> {
+    return this.wait('after', event) as Promise<Events[E]>;
+  }
+
+  abortBefore(event: keyof Events & string, reason?: unknown): Promise<unknown> | undefined {
+    return this.abort('before', event, reason);
+  }
+
+  abortAfter(event: keyof Events & string, reason?: unknown): Promise<unknown> | undefined {
+    return this.abort('after', event, reason);
+  }
+
+  override clear(options: ClearOptions = {}): void {
+    super.clear(options);
+    const error = new Error('Remove all listeners');
+    if (!options.ignoreBeforeTask) this.waiters?.before.forEach((waiter) => waiter.reject(error));
+    if (!options.ignoreAfterTask) this.waiters?.after.forEach((waiter) => waiter.reject(error));
+  }
+
+  protected override _emit(event: string, args: unknown[]): void {
+    this.release('before', event, args);
+    if (this.wildcardHandlers?.size) {
+      if (TRACING) this.trace('%s EMIT WILDCARDS * [%s]', this, { eventname: event, args });
+      this.runEach(this.wildcardHandlers, [{ eventname: event, args }], { eventname: event, args });
+    }
+    super._emit(event, args);
+    this.release('after', event, args);
+  }
+
+  private wait(moment: Moment, event: string): Promise<unknown[]> {
+    const waiting = () => new EasyMap<string, PromiseOut<unknown[]>>(() => new PromiseOut());
+    this.waiters ??= { before: waiting(), after: waiting() };
+    return this.waiters[moment].forceGet(event).promise;
+  }
+
+  /** An aborted waiter stays until the next emission: who asks before that gets the same failure. */
+  private abort(moment: Moment, event: string, reason: unknown): Promise<unknown> | undefined {
+    const waiter = this.waiters?.[moment].get(event);
+    waiter?.reject(reason);
+    return waiter?.promise;
+  }
+
+  private release(moment: Moment, event: string, args: unknown[]): void {
+    const waiter = this.waiters?.[moment].get(event);
+    this.waiters?.[moment].delete(event);
+    waiter?.resolve(args);
+  }
+}
+
+/**
+ * Turns the handlers of an event into a chain: each receives the event's argument and `next`, which runs the
+ * following handler and gives its result. The first handler's result is that of the emission.
+ */
+export class QueneEventEmitter<Events extends object = Record<string, unknown>> extends Emitter<
+  AnyHandler,
+  { readonly eventname: string; readonly arg: unknown }
+> {
+  protected readonly family = 'QueneEventEmitter';
+  protected readonly traceStyle = 'darkviolet';
+
+  on<E extends keyof Events & string>(
+    event: E,
+    handler: ChainListener<Events[E]>,
+    options: HandlerOptions = {},
+  ): void {
+    this.register(event, handler, options, `重复监听[${options.taskname ?? event}]事件，可能存在异常`);
+  }
+
+  once<E extends keyof Events & string>(
+    event: E,
+    handler: ChainListener<Events[E]>,
+    options?: HandlerOptions,
+  ): void {
+    this.on(event, handler, { ...options, once: true });
+  }
+
+  has<E extends keyof Events & string>(event: E, handler?: ChainListener<Events[E]>): boolean {
+    const list = this.handlers.get(event);
+    return !!list && (handler ? list.has(handler) : list.size > 0);
+  }
+
+  off<E extends keyof Events & string>(event: E, handler: ChainListener<Events[E]>): boolean {
+    return this.handlers.get(event)?.remove(handler) ?? false;
+  }
+
+  emit<E extends keyof Events & string>(event: E, argument: Events[E]): unknown {
+    const cursor = this.start(event, argument);
+    const failed = (error: unknown) => this.fail(error, { eventname: event, arg: argument });
+    const next = (): unknown => {
+      const handler = cursor?.next().value?.[0];
+      if (!handler) return undefined;
+      if (TRACING) this.trace('RUN [%s]', handler.name);
+      try {
+        const result = finalValue(handler(argument as never, next as never));
+        return isPromiseLike(result) ? result.then(finalValue).then(undefined, failed) : result;
+      } catch (error) {
+        return failed(error);
+      }
+    };
+    return next();
+  }
+
+  /** The same chain step by step: the consumer gets one empty item before each handler runs, and may stop there. */
+  emitToAsyncGenerator<E extends keyof Events & string>(event: E, argument: Events[E]): AsyncGenerator {
+    const cursor = this.start(event, argument);
+    const failed = (error: unknown) => this.fail(error, { eventname: event, arg: argument });
+    const trace = (handler: AnyHandler) => TRACING && this.trace('RUN [%s]', handler.name);
+    async function* next(): AsyncGenerator {
+      const handler = cursor?.next().value?.[0];
+      if (!handler) return undefined;
+      try {
+        trace(handler);
+        yield undefined;
+        const result = await handler(argument as never, next as never);
+        return isSequence(result) ? yield* result : result;
+      } catch (error) {
+        return failed(error);
+      }
+    }
+    return next();
+  }
+
+  /** One cursor serves a whole emission: a handler that calls `next` twice runs the two that follow it. */
+  private start(event: string, argument: unknown): Generator<[AnyHandler, HandlerOptions], void> | undefined {
+    const list = this.handlers.get(event);
+    if (TRACING && list?.size) this.trace('%s QUENE EMIT [%s]', this, event, argument);
+    return list?.[Symbol.iterator]();
+  }
+}
+
+/** A handler may answer with a generator, whose items are dropped and whose return value counts. */
+function isSequence(value: unknown): value is Generator | AsyncGenerator {
+  const sequence = value as (Generator & AsyncGenerator) | null | undefined;
+  return (
+    typeof sequence?.next === 'function' &&
+    typeof sequence.return === 'function' &&
+    typeof sequence.throw === 'function' &&
+    (sequence[Symbol.iterator]?.() === sequence || sequence[Symbol.asyncIterator]?.() === sequence)
+  );
+}
+
+function finalValue(value: unknown): unknown {
+  if (!isSequence(value)) return value;
+  if (Symbol.asyncIterator in value) return finalAsyncValue(value);
+  let step = value.next();
+  while (!step.done) step = value.next();
+  return step.value;
+}
+
+async function finalAsyncValue(sequence: AsyncGenerator): Promise<unknown> {
+  let step = await sequence.next();
+  while (!step.done) step = await sequence.next();
+  return step.value;
+}
+
+/** Adds handlers that see every event before its own handlers do. */
+export class WildcardQueneEventEmitter<
+  Events extends object = Record<string, unknown>,
+> extends QueneEventEmitter<Events> {
+  onEmit(handler: WildcardHandler, options: HandlerOptions = {}): void {
+    this.registerWildcard(handler, options);
+  }
+
+  offEmit(handler?: WildcardHandler): boolean {
+    return this.wildcardHandlers?.remove(handler) ?? false;
+  }
+
+  override emit<E extends keyof Events & string>(event: E, argument: Events[E]): unknown {
+    if (this.wildcardHandlers?.size) {
+      if (TRACING) this.trace('%s QUENE EMIT WILDCARDS * [%s]', this, event, argument);
+      this.runEach(this.wildcardHandlers, [{ eventname: event, args: argument }], {
+        eventname: event,
+        arg: argument,
+      });
+    }
+    return super.emit(event, argument);
+  }
+}
+
+/** The registrations that one owner made on a shared emitter, so that it can undo exactly those. */
+export class BoundEventListeners<Events extends ArgumentLists<Events> = Record<string, unknown[]>> {
+  readonly BINDED_EVENTS_MAP = new EasyMap<keyof Events & string, Set<(...args: never[]) => unknown>>(
+    () => new Set(),
+  );
+
+  constructor(readonly eventEmitter: EventEmitter<Events>) {}
+
+  on<E extends keyof Events & string>(
+    event: E,
+    handler: Listener<Events[E]>,
+    options?: HandlerOptions,
+  ): this {
+    this.eventEmitter.on(event, handler, options);
+    this.BINDED_EVENTS_MAP.forceGet(event).add(handler);
+    return this;
+  }
+
+  once<E extends keyof Events & string>(
+    event: E,
+    handler: Listener<Events[E]>,
+    options?: HandlerOptions,
+  ): this {
+    const wrapper = (...args: Events[E]) => {
+      this.BINDED_EVENTS_MAP.get(event)?.delete(wrapper);
+      return handler(...args);
+    };
+    return this.on(event, wrapper, { ...options, once: true });
+  }
+
+  off<E extends keyof Events & string>(event: E, handler: Listener<Events[E]>): this {
+    if (this.BINDED_EVENTS_MAP.get(event)?.delete(handler)) this.eventEmitter.off(event, handler);
+    return this;
+  }
+
+  emit<E extends keyof Events & string>(event: E, ...args: Events[E]): this {
+    this.eventEmitter.emit(event, ...args);
+    return this;
+  }
+
+  removeAllListeners(): this {
+    for (const [event, handlers] of this.BINDED_EVENTS_MAP) {
+      for (const handler of handlers) this.eventEmitter.off(event, handler as Listener<Events[typeof event]>);
+    }
+    this.BINDED_EVENTS_MAP.clear();
+    return this;
+  }
+}
