@@ -1,0 +1,83 @@
+import { Directive, ElementRef, inject, type OnDestroy } from '@angular/core';
+
+/** Short motion inside a page. Durations are in milliseconds. */
+export const AnimationTiming = timing(
+  280,
+  'cubic-bezier(0.36,0.66,0.04,1)',
+  200,
+  'cubic-bezier(0.47,0,0.745,0.715)',
+);
+
+/** Motion of pages and of large parts of them. */
+export const PageTransitionTiming = timing(540, 'cubic-bezier(0.36,0.72,0,1)');
+
+function timing(enter: number, enterEasing: string, leave = enter, leaveEasing = enterEasing) {
+  return {
+    ENTER_DURATION: enter,
+    LEAVE_DURATION: leave,
+    ENTER_EASING: enterEasing,
+    LEAVE_EASING: leaveEasing,
+    ENTER: `${enter}ms ${enterEasing}`,
+    LEAVE: `${leave}ms ${leaveEasing}`,
+  } as const;
+}
+
+/** Where an element comes from as it fades in, by the attribute that asks for it. */
+const FADES = {
+  fadeInDown: 'translateY(-100%)',
+  fadeInUp: 'translateY(100%)',
+  fadeInLeft: 'translateX(-100%)',
+  fadeInRight: 'translateX(100%)',
+  listFadeInLeft: 'translateX(-50%)',
+  listFadeInRight: 'translateX(50%)',
+};
+const STAGGER = PageTransitionTiming.ENTER_DURATION / 10;
+
+function fadeIn(element: Element, from: string, delay = 0): void {
+  element.animate(
+    [
+      { transform: `${from} translateZ(0)`, opacity: 0 },
+      { transform: 'translateZ(0)', opacity: 1 },
+    ],
+    {
+      duration: PageTransitionTiming.ENTER_DURATION,
+      easing: PageTransitionTiming.ENTER_EASING,
+      delay,
+      fill: 'backwards',
+    },
+  );
+}
+
+function startOf(element: Element): string {
+  return Object.entries(FADES).find(([attribute]) => element.hasAttribute(attribute))![1];
+}
+
+/** Slides an element in when it appears: `<div fadeInUp>`. */
+@Directive({ selector: '[fadeInDown], [fadeInUp], [fadeInLeft], [fadeInRight]' })
+export class FadeInDirective {
+  constructor() {
+    const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+    fadeIn(element, startOf(element));
+  }
+}
+
+/** Slides the items of a list in as they appear, one after another: `<ul listFadeInRight>`. */
+@Directive({ selector: '[listFadeInLeft], [listFadeInRight]' })
+export class ListFadeInDirective implements OnDestroy {
+  private readonly observer: MutationObserver;
+
+  constructor() {
+    const list = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+    const from = startOf(list);
+    this.observer = new MutationObserver((changes) => {
+      const added = changes.flatMap(({ addedNodes }) => [...addedNodes]);
+      const items = added.filter((node) => node instanceof Element && node.parentNode === list) as Element[];
+      items.forEach((item, index) => fadeIn(item, from, index * STAGGER));
+    });
+    this.observer.observe(list, { childList: true });
+  }
+
+  ngOnDestroy(): void {
+    this.observer.disconnect();
+  }
+}

@@ -1,0 +1,364 @@
+import {
+  ChangeDetectorRef,
+  Directive,
+  ElementRef,
+  inject,
+  Injector,
+  Renderer2,
+  ViewChild,
+  ViewContainerRef,
+  type ProviderToken,
+  type SimpleChanges,
+} from '@angular/core';
+import { DomSanitizer } from '@angular/platform-browser';
+import { ActivatedRoute, Router, type Data, type Resolve } from '@angular/router';
+import {
+  BehaviorSubject,
+  endWith,
+  firstValueFrom,
+  ignoreElements,
+  isObservable,
+  takeUntil,
+  type Observable,
+} from 'rxjs';
+import { AppPlugin } from '#shell/device/app';
+import { cacheGetter } from '#toolkit/members';
+import { sleep } from '#toolkit/deferred';
+import { registerDevHandleLazy } from './dev-registry';
+import {
+  StandardDialogs,
+  type AlertInput,
+  type ConfirmInput,
+  type DialogOpenOptions,
+  type PromptInput,
+} from './dialogs';
+import { Environment, type AppEnvironment } from './environment';
+import {
+  addLifecycleHooks,
+  hookDecorator,
+  LIFECYCLE,
+  LifecycleSubject,
+  runLifecycleHooks,
+} from './lifecycle';
+import { LoggerService, type Logger, type LoggerInternalConfig } from './logger';
+import { NavController } from './navigation';
+import { whenIdle } from './pacing';
+import { PageBridgeDirective, type ReturningPage } from './page-results';
+import { State, States } from './state';
+import { ThemeStorageDirective, type PageTheme } from './theme-storage';
+
+export abstract class PipeBase {
+  protected readonly injector = inject(Injector);
+  __console_internal_config__?: LoggerInternalConfig;
+
+  @cacheGetter
+  get console(): Logger {
+    return this.injector.get(LoggerService).createLoggerFromPipe(this);
+  }
+}
+
+/**
+ * The capitalised members of the bases are decorators: `@PageBase.State()` for a field that the template shows,
+ * `@PageBase.OnInit()` for a method to run then. Hooks take an order, 1 by default; lower ones run earlier.
+ */
+@Directive()
+export abstract class DirectiveBase {
+  static readonly State = State;
+  static readonly States = States;
+  /** Runs before `OnInit`, once all fields have their values. */
+  static readonly OnConstructor = hookDecorator('ngOnConstructor');
+  static readonly OnChanges = hookDecorator('ngOnChanges');
+  static readonly OnInit = hookDecorator('ngOnInit');
+  static readonly OnDestroy = hookDecorator('ngOnDestroy');
+
+  /** `OnChanges` for some inputs alone: the method receives their changes, if there are any. */
+  static OnChangesBy(inputs: string | readonly string[], order = 1) {
+    return (prototype: object, method: string): void => {
+      addLifecycleHooks(
+        prototype,
+        'ngOnChanges',
+        function (changes: SimpleChanges) {
+          const named = Object.entries(changes).filter(([input]) => [inputs].flat().includes(input));
+          if (named.length > 0)
+            (this as Record<string, (changes: SimpleChanges) => void>)[method]!(Object.fromEntries(named));
+        },
+        order,
+      );
+    };
+  }
+
+  readonly lifecycle$ = new LifecycleSubject();
+  readonly injector = inject(Injector);
+  __console_internal_config__?: LoggerInternalConfig;
+
+  constructor() {
+    registerDevHandleLazy(() => [
+      `${this.devPrefix}_${this.hostElement.localName?.replaceAll('-', '_') ?? ''}`,
+      this,
+    ]);
+  }
+
+  protected get devPrefix(): string {
+    return `${this.console.getName().replace(/[-/]/g, '_')}$`;
+  }
+
+  @cacheGetter
+  get console(): Logger {
+    return this.injectorForceGet(LoggerService).createLoggerFromDirective(this);
+  }
+
+  @cacheGetter
+  get hostElement(): HTMLElement {
+    return this.injectorForceGet<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  }
+
+  get vcRef(): ViewContainerRef {
+    return this.injectorForceGet(ViewContainerRef);
+  }
+
+  get environment(): AppEnvironment {
+    return this.injectorForceGet(Environment);
+  }
+
+  @cacheGetter
+  get nav(): NavController {
+    return this.injectorForceGet(NavController);
+  }
+
+  /** The instance for the token; fails when nothing provides one. */
+  injectorForceGet<T>(token: ProviderToken<T>): T {
+    return this.injector.get(token);
+  }
+
+  get isDestroyed(): boolean {
+    return this.lifecycle$.value === LIFECYCLE.on_destroy;
+  }
+
+  /** The stream, ending with this object. */
+  takeUntilDestroy<T>(source: Observable<T>): Observable<T> {
+    return source.pipe(takeUntil(this.lifecycle$.pipe(ignoreElements(), endWith(true))));
+  }
+
+  ngOnConstructor(): void {
+    runLifecycleHooks(this, 'ngOnConstructor');
+  }
+
+  ngOnChanges(changes: SimpleChanges): void {
+    runLifecycleHooks(this, 'ngOnChanges', changes);
+  }
+
+  ngOnInit(): void {
+    this.ngOnConstructor();
+    this.lifecycle$.nextByName('on_init');
+    runLifecycleHooks(this, 'ngOnInit');
+  }
+
+  ngOnDestroy(): void {
+    this.lifecycle$.nextByName('on_destroy');
+    this.lifecycle$.complete();
+    runLifecycleHooks(this, 'ngOnDestroy');
+  }
+}
+
+@Directive()
+export abstract class ComponentBase extends DirectiveBase {
+  static readonly AfterContentInit = hookDecorator('ngAfterContentInit');
+  static readonly AfterViewInit = hookDecorator('ngAfterViewInit');
+
+  readonly cdRef = inject(ChangeDetectorRef);
+
+  protected override get devPrefix(): string {
+    return 'comp';
+  }
+
+  @cacheGetter
+  override get console(): Logger {
+    return this.injectorForceGet(LoggerService).createLoggerFromComp(this, this.__console_internal_config__);
+  }
+
+  get renderer2(): Renderer2 {
+    return this.injectorForceGet(Renderer2);
+  }
+
+  get domSanitizer(): DomSanitizer {
+    return this.injectorForceGet(DomSanitizer);
+  }
+
+  /** Redraws the view once after this step. Only needed for what is shown without being `State`. */
+  requestUpdate(): void {
+    if (!this.isDestroyed) this.cdRef.markForCheck();
+  }
+
+  /** Redraws the view now. */
+  performUpdate(): void {
+    if (!this.isDestroyed) this.cdRef.detectChanges();
+  }
+
+  alert(input: AlertInput, options?: DialogOpenOptions): Promise<void> {
+    return this.injectorForceGet(StandardDialogs).alert(input, options);
+  }
+
+  confirm(input: ConfirmInput, options?: DialogOpenOptions): Promise<boolean> {
+    return this.injectorForceGet(StandardDialogs).confirm(input, options);
+  }
+
+  prompt(input: PromptInput, options?: DialogOpenOptions): Promise<string | null> {
+    return this.injectorForceGet(StandardDialogs).prompt(input, options);
+  }
+
+  get activatedRoute(): ActivatedRoute {
+    return this.injectorForceGet(ActivatedRoute);
+  }
+
+  /** What the route's resolvers found, by their keys. */
+  get resolveData(): Data {
+    return this.activatedRoute.snapshot.data;
+  }
+
+  get resolveData$(): Observable<Data> {
+    return this.activatedRoute.data;
+  }
+
+  /** Runs a resolver anew, for the present address. */
+  async getResolver<T>(type: ProviderToken<Resolve<T>>): Promise<T> {
+    const { snapshot } = this.injectorForceGet(Router).routerState;
+    const result = await this.injectorForceGet(type).resolve(snapshot.root, snapshot);
+    return (isObservable(result) ? firstValueFrom(result) : result) as Promise<T>;
+  }
+
+  /** Runs resolvers one after another, each under its key. */
+  async getResolveData<T extends object>(types: {
+    [Key in keyof T]: ProviderToken<Resolve<T[Key]>>;
+  }): Promise<T> {
+    const results = {} as T;
+    for (const key of Object.keys(types) as (keyof T)[]) results[key] = await this.getResolver(types[key]);
+    return results;
+  }
+
+  ngAfterContentInit(): void {
+    this.lifecycle$.nextByName('after_content_init');
+    runLifecycleHooks(this, 'ngAfterContentInit');
+  }
+
+  ngAfterViewInit(): void {
+    this.lifecycle$.nextByName('after_view_init');
+    runLifecycleHooks(this, 'ngAfterViewInit');
+  }
+}
+
+export type PauseReason = 'app' | 'nav';
+
+/** A screen of the navigation stack, or one shown in a sheet or a dialog. */
+@Directive()
+export abstract class PageBase extends ComponentBase {
+  /** Once the page has been shown and the phone is idle. */
+  static readonly OnReady = hookDecorator('ngOnReady');
+  static readonly OnPause = hookDecorator('ngOnPause');
+  static readonly OnResume = hookDecorator('ngOnResume');
+
+  /** Field decorator: takes the query parameter of that name when the address has it, as a text. */
+  static QueryParam(name: string) {
+    return (prototype: object, field: string): void =>
+      fillFromQuery(prototype, (page, query) => {
+        if (name in query) page[field] = query[name];
+      });
+  }
+
+  /** Field decorator: all query parameters, over the members that the field starts with. */
+  static QueryParams() {
+    return (prototype: object, field: string): void =>
+      fillFromQuery(prototype, (page, query) => {
+        page[field] = { ...(page[field] as object | undefined), ...query };
+      });
+  }
+
+  /** Why the page is paused: the app is in the background, another page covers this one, or both. */
+  readonly pauseReasons$ = new BehaviorSubject(new Set<PauseReason>());
+  private readonly ownTheme = inject(ThemeStorageDirective, { self: true, optional: true });
+  @ViewChild(ThemeStorageDirective) private readonly frameTheme?: ThemeStorageDirective;
+
+  protected override get devPrefix(): string {
+    return 'page';
+  }
+
+  get isPaused(): boolean {
+    return this.pauseReasons$.value.size > 0;
+  }
+
+  /** Known once the page's view exists. */
+  get pageTheme$(): BehaviorSubject<PageTheme> | undefined {
+    const theme = this.frameTheme ?? this.ownTheme;
+    if (!theme)
+      this.console.warn('miss ThemeStorageDirective, are you missing <common-page> or [wThemeStorage]?');
+    return theme?.theme$;
+  }
+
+  override ngOnInit(): void {
+    super.ngOnInit();
+    this.injector.get(PageBridgeDirective, null)?.notify(this);
+    void this.followApp();
+  }
+
+  private async followApp(): Promise<void> {
+    const paused$ = await AppPlugin.getIsPaused$();
+    this.takeUntilDestroy(paused$).subscribe((paused) =>
+      paused ? this.ngOnPause('app') : this.ngOnResume('app'),
+    );
+  }
+
+  override ngAfterViewInit(): void {
+    super.ngAfterViewInit();
+    void this.becomeReady();
+  }
+
+  /** Heavy work waits until the page has slid in: a third of the transition, then an idle moment. */
+  private async becomeReady(): Promise<void> {
+    await sleep(180);
+    await whenIdle({ timeout: 360 });
+    if (!this.isDestroyed) this.ngOnReady();
+  }
+
+  ngOnReady(): void {
+    this.lifecycle$.nextByName('on_ready');
+    runLifecycleHooks(this, 'ngOnReady');
+  }
+
+  ngOnPause(reason: PauseReason): void {
+    if (this.isDestroyed) return;
+    const reasons = this.pauseReasons$.value;
+    const wasPaused = this.isPaused;
+    reasons.add(reason);
+    if (!wasPaused) runLifecycleHooks(this, 'ngOnPause', reasons);
+  }
+
+  ngOnResume(reason: PauseReason): void {
+    if (this.isDestroyed) return;
+    if (this.pauseReasons$.value.delete(reason) && !this.isPaused) runLifecycleHooks(this, 'ngOnResume');
+  }
+
+  override ngOnDestroy(): void {
+    super.ngOnDestroy();
+    (this as ReturningPage).returnValue$?.finally();
+  }
+}
+
+function fillFromQuery(
+  prototype: object,
+  fill: (page: Record<string, unknown>, query: Record<string, string | string[]>) => void,
+): void {
+  addLifecycleHooks(
+    prototype as PageBase,
+    'ngOnConstructor',
+    function () {
+      fill(this as unknown as Record<string, unknown>, this.nav.getQueryParams(this.activatedRoute.snapshot));
+    },
+    0,
+  );
+}
+
+export {
+  /** Components that navigate and open dialogs. */
+  ComponentBase as NavComponentBase,
+  /** Page-like parts of a screen, such as the cards of dialogs. */
+  PageBase as NavPageBase,
+};

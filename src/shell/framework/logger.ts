@@ -1,0 +1,222 @@
+import { inject, Injectable } from '@angular/core';
+import { Environment } from './environment';
+
+const LogLevel = { success: 1, error: 2, warn: 4, info: 8, log: 16, verbose: 32 };
+/** Each word stands for its level and all those before it. */
+const LogLevelPreset = {
+  disable: 0,
+  success: 1,
+  error: 3,
+  warn: 7,
+  info: 15,
+  log: 31,
+  verbose: 63,
+  enable: -1,
+};
+type Level = keyof typeof LogLevel;
+
+/** What an owner may say about its own logger, in its member `__console_internal_config__`. */
+export interface LoggerInternalConfig {
+  /** A strict logger heeds only the rules that give its exact name. */
+  matchMode?: 'strict' | 'loose';
+  /** Levels that are on before the rules are read. */
+  default?: string;
+  /** Levels applied after the rules. */
+  extends?: string;
+}
+
+interface ConfiguredOwner {
+  __console_internal_config__?: LoggerInternalConfig;
+}
+
+/** Which logger writes which levels, by the rules of the local setting "logger", read once at start. */
+@Injectable({ providedIn: 'root' })
+export class LoggerConfig {
+  readonly enable: boolean;
+  readonly rules: readonly LoggerRule[];
+
+  constructor() {
+    const { development } = inject(Environment);
+    const setting = globalThis.localStorage?.getItem('logger') ?? null;
+    if (development && setting === null) globalThis.localStorage?.setItem('logger', 'enable');
+    this.enable = development || setting !== null;
+    this.rules = parseLoggerRules(setting ?? '');
+  }
+
+  isEnable(name: string, level: Level, config?: LoggerInternalConfig): boolean {
+    if (!this.enable) return false;
+    let mask = applyLevels(0, config?.default);
+    for (const rule of this.rules) {
+      const applies = config?.matchMode === 'strict' ? rule.pattern === name : rule.matcher.test(name);
+      if (applies) mask = applyLevels(mask, rule.levels);
+    }
+    return (applyLevels(mask, config?.extends) & LogLevel[level]) !== 0;
+  }
+}
+
+interface LoggerRule {
+  readonly pattern: string;
+  readonly matcher: RegExp;
+  readonly levels: string;
+}
+
+/** "service/*=warn, nav=+log": a pattern and its levels; levels alone are for every logger. */
+export function parseLoggerRules(setting: string): LoggerRule[] {
+  const pieces = setting.split(',').map((piece) => piece.trim());
+  return pieces.filter(Boolean).map((piece) => {
+    const [, before, after] = /^([^=]*)=(.*)$/s.exec(piece) ?? [piece, '*', piece];
+    const pattern = before!.trim() || '*';
+    return { pattern, matcher: toMatcher(pattern), levels: after!.trim() || 'enable' };
+  });
+}
+
+function toMatcher(pattern: string): RegExp {
+  try {
+    return new RegExp(pattern.replace(/\*+/g, '.*'));
+  } catch {
+    return new RegExp(pattern.replace(/[^\w/]/g, '\\$&'));
+  }
+}
+
+/** "warn" adds a preset, "+log" adds one level, "-log" keeps that level alone. Unknown words change nothing. */
+export function applyLevels(mask: number, levels = ''): number {
+  for (const [, sign, word] of levels.matchAll(/([+-]?)([^\s,]+)/g)) {
+    const bits = lookUp(sign ? LogLevel : LogLevelPreset, word!);
+    if (bits === undefined) continue;
+    mask = sign === '-' ? mask & bits : mask | bits;
+  }
+  return mask;
+}
+
+function lookUp(table: Record<string, number>, word: string): number | undefined {
+  return Object.hasOwn(table, word) ? table[word] : undefined;
+}
+
+type Arguments = () => unknown[];
+const GREY = 'color:#9e9e9e';
+
+/** Each operation writes only when its level is on; the lazy ones make their arguments only then. */
+export class Logger {
+  /** Name, prefix and configuration are asked for at each use: they follow later changes of the owner. */
+  constructor(
+    private readonly config: LoggerConfig,
+    private readonly prefix: () => string,
+    readonly getName: () => string = prefix,
+    private readonly internalConfig: () => LoggerInternalConfig | undefined = () => undefined,
+  ) {}
+
+  isEnable(level: Level): boolean {
+    return this.config.isEnable(this.getName(), level, this.internalConfig());
+  }
+
+  verbose(...args: unknown[]): void {
+    this.lazyVerbose(() => args);
+  }
+  log(...args: unknown[]): void {
+    this.lazyLog(() => args);
+  }
+  debugger(...args: unknown[]): void {
+    this.lazyDebugger(() => args);
+  }
+  info(...args: unknown[]): void {
+    this.lazyInfo(() => args);
+  }
+  warn(...args: unknown[]): void {
+    this.lazyWarn(() => args);
+  }
+  error(...args: unknown[]): void {
+    this.lazyError(() => args);
+  }
+  success(...args: unknown[]): void {
+    this.lazySuccess(() => args);
+  }
+
+  lazyVerbose(args: Arguments): void {
+    if (!this.isEnable('verbose')) return;
+    console.debug(`%c ${this.prefix()} ${args().join(' ')}`, `${GREY};font-size:0.8em;`);
+  }
+  lazyLog(args: Arguments): void {
+    if (this.isEnable('log')) console.debug(`%c${this.prefix()}`, GREY, ...args());
+  }
+  lazyDebugger(args: Arguments): void {
+    if (this.isEnable('log')) console.trace(`%c${this.prefix()}`, GREY, ...args());
+  }
+  lazyInfo(args: Arguments): void {
+    if (this.isEnable('info')) console.info(`%c${this.prefix()}`, 'color:#00bcd4', ...args());
+  }
+  lazyWarn(args: Arguments): void {
+    if (this.isEnable('warn')) console.warn(this.prefix(), ...args());
+  }
+  lazyError(args: Arguments): void {
+    if (this.isEnable('error')) console.error(this.prefix(), ...args());
+  }
+  lazySuccess(args: Arguments): void {
+    if (this.isEnable('success')) console.log(`%c${this.prefix()}✔`, 'color:#4caf50', ...args());
+  }
+}
+
+/** Makes the named loggers: their names are what the rules of the setting "logger" match. */
+@Injectable({ providedIn: 'root' })
+export class LoggerService {
+  private readonly config = inject(LoggerConfig);
+
+  createLogger(name: string, owner?: object, config?: LoggerInternalConfig, kind = ''): Logger {
+    return new Logger(
+      this.config,
+      () => name,
+      () => kind + name,
+      () => (owner as ConfiguredOwner | undefined)?.__console_internal_config__ ?? config,
+    );
+  }
+
+  createLoggerForService(owner: object, name: string, config?: LoggerInternalConfig): Logger {
+    return this.createLogger(name, owner, config, 'service/');
+  }
+
+  createLoggerForGuard(owner: object, name: string, config?: LoggerInternalConfig): Logger {
+    return this.createLogger(name, owner, config, 'guard/');
+  }
+
+  createLoggerForResolver(name: string, config?: LoggerInternalConfig): Logger {
+    return this.createLogger(name, undefined, config, 'resolver/');
+  }
+
+  createLoggerFromPipe(pipe: object, config?: LoggerInternalConfig): Logger {
+    return this.createLogger(declarationOf(pipe).ɵpipe?.name ?? '', pipe, config, 'pipe/');
+  }
+
+  createLoggerFromDirective(directive: object, config?: LoggerInternalConfig): Logger {
+    const selectors = declarationOf(directive).ɵdir?.selectors ?? [];
+    return this.createLogger(selectors.flat().filter(Boolean).join(';'), directive, config, 'dire/');
+  }
+
+  /** Named by its element, whose attribute data-logger replaces what the config says to extend. */
+  createLoggerFromComp(component: ComponentOwner, config?: LoggerInternalConfig): Logger {
+    return this.createLoggerFromElement(component.hostElement, config, declarationOf(component).ɵcmp?.id);
+  }
+
+  createLoggerFromElement(element: HTMLElement, config?: LoggerInternalConfig, typeId?: string): Logger {
+    const name = element.tagName.toLowerCase();
+    return new Logger(
+      this.config,
+      () => `<${name}>` + (element.id ? `#${element.id}:` : typeId ? `~${typeId}:` : ''),
+      () => name,
+      () => ({ ...config, extends: element.dataset['logger'] }),
+    );
+  }
+}
+
+interface ComponentOwner {
+  readonly hostElement: HTMLElement;
+}
+
+interface Declaration {
+  readonly ɵcmp?: { readonly id: string };
+  readonly ɵdir?: { readonly selectors?: readonly (readonly (string | number)[])[] };
+  readonly ɵpipe?: { readonly name: string };
+}
+
+/** What Angular compiled from the class's decorator: the names there survive a build, class names do not. */
+function declarationOf(instance: object): Declaration {
+  return instance.constructor as Declaration;
+}

@@ -1,0 +1,434 @@
+import { OverlayContainer } from '@angular/cdk/overlay';
+import { Location } from '@angular/common';
+import {
+  Directive,
+  inject,
+  Injectable,
+  provideEnvironmentInitializer,
+  signal,
+  untracked,
+  type EnvironmentProviders,
+  type Provider,
+} from '@angular/core';
+import {
+  destroyDetachedRouteHandle,
+  EventType,
+  NavigationCancellationCode,
+  provideRouter,
+  Router,
+  RouterOutlet,
+  RouteReuseStrategy,
+  UrlTree,
+  withInMemoryScrolling,
+  withRouterConfig,
+  type ActivatedRouteSnapshot,
+  type DetachedRouteHandle,
+  type Event,
+  type Navigation,
+  type NavigationBehaviorOptions,
+  type Params,
+  type Routes,
+} from '@angular/router';
+import { BehaviorSubject, Subject } from 'rxjs';
+import { registerDevHandle } from './dev-registry';
+import { LoggerService } from './logger';
+import { OpenOverlays, RootOverlayContainer } from './overlays';
+
+export type NavDirection = 'bootstrap' | 'forward' | 'replace' | 'back';
+/** How the pages outlet changes the pages. */
+export type NavAnimationType = 'X-AXIS' | 'Y-AXIS' | 'none';
+
+/** Odd results mean that the press was not handled. */
+export enum NavBackResult {
+  wentBack = 2,
+  nothingToDo = 3,
+  closedSheet = 4,
+  sheetStays = 5,
+  closedDialog = 8,
+  dialogStays = 9,
+}
+
+export interface PageActiveEvent {
+  /** "activate" for a new page, "attachEvents" for one that was kept while others covered it. */
+  readonly type: 'activate' | 'attachEvents' | 'deactivate';
+  readonly target: object;
+}
+
+/** Query parameters as a page receives them: texts, or a list of texts for a parameter given several times. */
+export type QueryTexts = Record<string, string | string[]>;
+
+/** The one query parameter that stands in an address. */
+const NAV_ID = '__nav_id__';
+
+/** Travels with a navigation, its redirects included, and never reaches the browser. */
+interface NavigationInfo {
+  readonly animationType?: NavAnimationType;
+  /** The page becomes the only one in the history. */
+  readonly newRoot?: boolean;
+}
+
+interface Addressed {
+  readonly queryParams: Params;
+}
+
+const navIdOf = ({ queryParams }: Addressed): number => Number(queryParams[NAV_ID]);
+
+/**
+ * Numbers every navigation. The number stands in the address; the page's parameters, which may be secrets, stay in
+ * memory under it and never reach the address bar, the browser's history or a log.
+ */
+@Injectable()
+export class NavIdRouter extends Router {
+  private count = 0;
+  private readonly parameters = new Map<number, QueryTexts>();
+
+  override navigateByUrl(url: string | UrlTree, extras: NavigationBehaviorOptions = {}): Promise<boolean> {
+    const { root, queryParams, fragment } = typeof url === 'string' ? this.parseUrl(url) : url;
+    const id = ++this.count;
+    this.parameters.set(id, toTexts(queryParams));
+    const state = { ...extras.state, [NAV_ID]: id };
+    return super.navigateByUrl(new UrlTree(root, { [NAV_ID]: `${id}` }, fragment), { ...extras, state });
+  }
+
+  parametersOf(address: Addressed): QueryTexts {
+    return { ...this.parameters.get(navIdOf(address)) };
+  }
+
+  isNumberedLast(address: Addressed): boolean {
+    return navIdOf(address) === this.count;
+  }
+
+  keepOnly(ids: ReadonlySet<number>): void {
+    for (const id of this.parameters.keys()) if (!ids.has(id)) this.parameters.delete(id);
+  }
+}
+
+function toTexts(query: Params): QueryTexts {
+  const given = Object.entries(query).filter(([name, value]) => name !== NAV_ID && value != null);
+  return Object.fromEntries(
+    given.map(([name, value]) => [name, Array.isArray(value) ? value.map(String) : String(value)]),
+  );
+}
+
+export interface NavHistoryEntry {
+  readonly id: number;
+  /** The address as it stands in the browser. */
+  readonly url: string;
+  /** What the outlet and pages keep with the entry, in memory alone. */
+  readonly state: Record<string, unknown> & { animationType?: NavAnimationType };
+  /** The page object, while it exists. */
+  readonly instance?: object;
+}
+
+/** The stack of pages, in step with the browser's history; one can go forward to the entries after the current one. */
+export class NavHistory {
+  entries: readonly NavHistoryEntry[] = [];
+  pos = -1;
+
+  at(distance: number): NavHistoryEntry | undefined {
+    return this.entries[this.pos + distance];
+  }
+
+  /** The distance to the nearest entry that passes, looking back first. */
+  find(test: (entry: NavHistoryEntry) => boolean): number | undefined {
+    const back = this.entries.slice(0, this.pos + 1).findLastIndex(test);
+    const index = back < 0 ? this.entries.findIndex(test) : back;
+    return index < 0 ? undefined : index - this.pos;
+  }
+
+  /** Puts the entry `distance` after the current one, in place of all that stood there and later. */
+  put(distance: number, entry: NavHistoryEntry): void {
+    this.pos = Math.max(this.pos + distance, 0);
+    this.entries = [...this.entries.slice(0, this.pos), entry];
+  }
+
+  /** Makes another entry the current one. Pages after it are gone. */
+  go(distance: number, instance?: object): void {
+    this.pos += distance;
+    this.entries = this.entries.map((entry, index) => {
+      if (index < this.pos) return entry;
+      return { ...entry, instance: index === this.pos ? (instance ?? entry.instance) : undefined };
+    });
+  }
+}
+
+/** Keeps a page alive while others cover it, by the number of its navigation. */
+@Injectable({ providedIn: 'root' })
+export class NavRouteReuseStrategy implements RouteReuseStrategy {
+  /** Set for each navigation: whether the page that is being left will be wanted again. */
+  keepsPage = false;
+  private readonly pages = new Map<number, DetachedRouteHandle>();
+
+  constructor() {
+    registerDevHandle('rrs', this);
+  }
+
+  shouldDetach(): boolean {
+    return this.keepsPage;
+  }
+
+  store(route: ActivatedRouteSnapshot, page: DetachedRouteHandle | null): void {
+    if (page) this.pages.set(navIdOf(route), page);
+    else this.pages.delete(navIdOf(route));
+  }
+
+  shouldAttach(route: ActivatedRouteSnapshot): boolean {
+    return route.component !== null && this.pages.has(navIdOf(route));
+  }
+
+  retrieve(route: ActivatedRouteSnapshot): DetachedRouteHandle | null {
+    return this.pages.get(navIdOf(route)) ?? null;
+  }
+
+  /** Two navigations to one path are two pages; only the routes that hold them are shared. */
+  shouldReuseRoute(future: ActivatedRouteSnapshot, current: ActivatedRouteSnapshot): boolean {
+    const names = Object.keys(future.params);
+    return (
+      future.routeConfig === current.routeConfig &&
+      names.length === Object.keys(current.params).length &&
+      names.every((name) => future.params[name] === current.params[name]) &&
+      (!future.routeConfig || future.firstChild !== null || navIdOf(future) === navIdOf(current))
+    );
+  }
+
+  /** Destroys the other pages: nothing leads back to them any more. */
+  keepOnly(ids: ReadonlySet<number>): void {
+    for (const [id, page] of this.pages) {
+      if (ids.has(id)) continue;
+      this.pages.delete(id);
+      destroyDetachedRouteHandle(page);
+    }
+  }
+}
+
+/** One stack of pages: where the user is, how the pages change, and the ways to go. */
+@Injectable({ providedIn: 'root' })
+export class NavController {
+  /** Of the navigation in progress, or of the last one. */
+  direction: NavDirection = 'bootstrap';
+  animationType: NavAnimationType = 'X-AXIS';
+  readonly isNavigating$ = new BehaviorSubject(true);
+  private readonly resolving = signal(false);
+  readonly isResolving$ = this.resolving.asReadonly();
+  readonly pageActiveState$ = new Subject<PageActiveEvent>();
+
+  private readonly router = inject(NavIdRouter);
+  private readonly reuse = inject(NavRouteReuseStrategy);
+  private readonly overlays = inject(OpenOverlays);
+  private readonly location = inject(Location);
+  private readonly console = inject(LoggerService).createLoggerForService(this, 'nav', {
+    matchMode: 'strict',
+    default: 'warn',
+  });
+  private readonly history = new NavHistory();
+  /** How far the browser moved in the history, when it was the browser that started the navigation. */
+  private steps?: number;
+  private activated?: object;
+
+  constructor() {
+    registerDevHandle('nav', this);
+    this.router.events.subscribe((event) => this.follow(event));
+    this.pageActiveState$.subscribe(({ type, target }) => {
+      if (type !== 'deactivate') this.activated = target;
+      else if (this.activated === target) this.activated = undefined;
+    });
+  }
+
+  get url(): string | undefined {
+    return this.history.at(0)?.url;
+  }
+  get state(): NavHistoryEntry['state'] | undefined {
+    return this.history.at(0)?.state;
+  }
+  get instance(): object | undefined {
+    return this.history.at(0)?.instance;
+  }
+  get backUrl(): string | undefined {
+    return this.history.at(-1)?.url;
+  }
+  get backState(): NavHistoryEntry['state'] | undefined {
+    return this.history.at(-1)?.state;
+  }
+  get backInstance(): object | undefined {
+    return this.history.at(-1)?.instance;
+  }
+
+  /** Merges the values into what the current history entry keeps. */
+  storeState({ nav_id: _, ...values }: Record<string, unknown>): NavHistoryEntry['state'] | undefined {
+    return this.state && Object.assign(this.state, values);
+  }
+
+  /** Whether the navigation succeeded. The query reaches the page through memory alone: it may hold secrets. */
+  routeTo(
+    path: string,
+    query: Params = {},
+    replaceUrl = false,
+    animationType?: NavAnimationType,
+  ): Promise<boolean> {
+    return this.open(path, query, replaceUrl, { animationType });
+  }
+
+  /** Goes back to the page with that path where there is one, else opens it. */
+  async routeBack(path: string, query?: Params, replaceUrl?: boolean): Promise<boolean> {
+    const target = path.startsWith('/') ? path : `/${path}`;
+    const distance = this.history.find((entry) => pathOf(entry.url) === target);
+    if (distance === undefined || distance > 0) return this.routeTo(target, query, replaceUrl);
+    this.overlays.closeAll();
+    if (distance < 0) this.location.historyGo(distance);
+    return true;
+  }
+
+  /** The page becomes the only one: nothing leads back to those before it. */
+  setPageRoot(path: string): Promise<boolean> {
+    return this.open(path, {}, true, { newRoot: true, animationType: 'none' });
+  }
+
+  /** Closes what lies on top, else goes back one page. */
+  back(): NavBackResult {
+    const { top } = this.overlays;
+    if (top) {
+      if (!top.disableClose) top.close();
+      if (top.kind === 'dialog')
+        return top.disableClose ? NavBackResult.dialogStays : NavBackResult.closedDialog;
+      return top.disableClose ? NavBackResult.sheetStays : NavBackResult.closedSheet;
+    }
+    if (!this.history.at(-1)) return NavBackResult.nothingToDo;
+    this.location.back();
+    return NavBackResult.wentBack;
+  }
+
+  /** Open sheets do not count. */
+  get canGoBack(): boolean {
+    const { top } = this.overlays;
+    return top?.kind === 'dialog' ? !top.disableClose : this.history.at(-1) !== undefined;
+  }
+
+  get canGoForward(): boolean {
+    return this.history.at(1) !== undefined;
+  }
+
+  /** Those of the navigation in progress, where guards and resolvers need them, else of the current page. */
+  getQueryParams(of?: Addressed): QueryTexts {
+    const { routerState } = this.router;
+    return this.router.parametersOf(of ?? this.navigation?.extractedUrl ?? routerState.snapshot.root);
+  }
+
+  private get navigation(): Navigation | null {
+    return untracked(this.router.currentNavigation);
+  }
+
+  private open(path: string, query: Params, replaceUrl: boolean, info: NavigationInfo): Promise<boolean> {
+    const url = this.router.parseUrl(path);
+    url.queryParams = { ...url.queryParams, ...query };
+    return this.router.navigateByUrl(url, { replaceUrl, info });
+  }
+
+  private follow(event: Event): void {
+    if ('url' in event) this.console.lazyLog(() => ['RRR', EventType[event.type], pathOf(event.url)]);
+    switch (event.type) {
+      case EventType.NavigationStart:
+        return this.start(this.navigation!);
+      case EventType.RoutesRecognized:
+        return this.recognize(this.navigation!);
+      case EventType.ResolveStart:
+        return this.resolving.set(true);
+      case EventType.ResolveEnd:
+        return this.resolving.set(false);
+      case EventType.NavigationEnd:
+        this.end(this.navigation!, event.urlAfterRedirects);
+        return this.settle();
+      case EventType.NavigationCancel:
+        // A redirected or superseded navigation goes on as another one.
+        if (event.code === NavigationCancellationCode.Redirect) return;
+        if (event.code === NavigationCancellationCode.SupersededByNewNavigation) return;
+        return this.settle();
+      case EventType.NavigationError:
+      case EventType.NavigationSkipped:
+        return this.settle();
+    }
+  }
+
+  private start(navigation: Navigation): void {
+    const { initialUrl, extras, trigger } = navigation;
+    const address = this.router.serializeUrl(initialUrl);
+    const fromBrowser = trigger !== 'imperative';
+    this.steps = fromBrowser ? this.history.find((entry) => entry.url === address) : undefined;
+    if (fromBrowser ? this.steps === undefined : !this.router.isNumberedLast(initialUrl)) {
+      this.console.warn('should not happen: no found nav_id when NavigationStart, will replace urlTree');
+      // An address of an earlier run: what its page needs is gone, so the app starts at its first page.
+      const isLost = fromBrowser || (!this.history.at(0) && NAV_ID in initialUrl.queryParams);
+      if (isLost) void this.setPageRoot('/');
+      else void this.router.navigateByUrl(initialUrl, extras);
+      return;
+    }
+    this.overlays.closeAll();
+    this.activated = undefined;
+    const { newRoot, animationType } = infoOf(extras);
+    if (newRoot || !this.history.at(0)) this.direction = 'bootstrap';
+    else if (this.steps === undefined) this.direction = extras.replaceUrl ? 'replace' : 'forward';
+    else this.direction = this.steps < 0 ? 'back' : 'forward';
+    // Going back plays the transition with which the page came.
+    this.animationType = (this.direction === 'back' ? this.state?.animationType : animationType) ?? 'X-AXIS';
+    this.reuse.keepsPage = this.direction === 'forward';
+    this.isNavigating$.next(true);
+  }
+
+  /** An absolute redirect in the route table drops the number from the address. */
+  private recognize({ finalUrl, extras }: Navigation): void {
+    if (this.steps === undefined && !this.router.isNumberedLast(finalUrl!)) {
+      void this.router.navigateByUrl(finalUrl!, extras);
+    }
+  }
+
+  private end({ initialUrl, extras }: Navigation, url: string): void {
+    const instance = this.activated;
+    if (!instance) throw new Error('no found activated page, please check your [routerLink] config.');
+    if (this.steps !== undefined) return this.history.go(this.steps, instance);
+    const id = navIdOf(initialUrl);
+    const { animationType } = infoOf(extras);
+    const distance = { bootstrap: -Infinity, replace: 0, forward: 1, back: 0 }[this.direction];
+    this.history.put(distance, { id, url, state: { animationType, nav_id: id }, instance });
+  }
+
+  private settle(): void {
+    const { entries, pos } = this.history;
+    this.resolving.set(false);
+    this.isNavigating$.next(false);
+    this.router.keepOnly(new Set(entries.map(({ id }) => id)));
+    this.reuse.keepOnly(new Set(entries.slice(0, pos).map(({ id }) => id)));
+  }
+}
+
+const infoOf = ({ info }: NavigationBehaviorOptions): NavigationInfo => (info ?? {}) as NavigationInfo;
+const pathOf = (url: string): string => url.split(/[?#]/, 1)[0]!;
+
+/** Reports the pages of its outlet to the controller. */
+@Directive({ selector: 'router-outlet' })
+export class NavRouterOutletDirective {
+  constructor() {
+    const outlet = inject(RouterOutlet);
+    const { pageActiveState$ } = inject(NavController);
+    const report = (type: PageActiveEvent['type']) => (target: unknown) =>
+      pageActiveState$.next({ type, target: target as object });
+    outlet.activateEvents.subscribe(report('activate'));
+    outlet.attachEvents.subscribe(report('attachEvents'));
+    outlet.deactivateEvents.subscribe(report('deactivate'));
+  }
+}
+
+/** The router, numbered and with a memory for pages. The controller must exist before the first navigation. */
+export function provideNavigation(routes: Routes): (Provider | EnvironmentProviders)[] {
+  return [
+    provideRouter(
+      routes,
+      withInMemoryScrolling({ scrollPositionRestoration: 'enabled' }),
+      // A page that a guard keeps from being left keeps its place in the browser's history, too.
+      withRouterConfig({ canceledNavigationResolution: 'computed' }),
+    ),
+    NavIdRouter,
+    { provide: Router, useExisting: NavIdRouter },
+    { provide: RouteReuseStrategy, useExisting: NavRouteReuseStrategy },
+    { provide: OverlayContainer, useClass: RootOverlayContainer },
+    provideEnvironmentInitializer(() => void inject(NavController)),
+  ];
+}

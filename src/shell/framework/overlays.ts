@@ -1,0 +1,53 @@
+import { OverlayContainer } from '@angular/cdk/overlay';
+import { inject, Injectable, reflectComponentType } from '@angular/core';
+import { AppComponentToken } from './environment';
+
+export interface OpenOverlay {
+  readonly kind: 'dialog' | 'sheet';
+  /** When true, the back button does not close it; a navigation does all the same. */
+  readonly disableClose?: boolean;
+  close(): void;
+}
+
+/** Dialogs and sheets enter themselves here while they are open, so that navigation can close them. */
+@Injectable({ providedIn: 'root' })
+export class OpenOverlays {
+  private readonly open = new Set<OpenOverlay>();
+
+  /** Returns the removal, for when the overlay has closed. */
+  add(overlay: OpenOverlay): () => void {
+    this.open.add(overlay);
+    return () => this.open.delete(overlay);
+  }
+
+  /** The one that was opened last. */
+  get top(): OpenOverlay | undefined {
+    return [...this.open].at(-1);
+  }
+
+  closeAll(): void {
+    for (const overlay of [...this.open].reverse()) {
+      this.open.delete(overlay);
+      overlay.close();
+    }
+  }
+}
+
+/** Puts overlays inside the app's root element, where they inherit its styles. */
+@Injectable()
+export class RootOverlayContainer extends OverlayContainer {
+  private readonly root = findRootElement();
+
+  protected override _createContainer(): void {
+    super._createContainer();
+    this.root.append(this._containerElement!);
+  }
+}
+
+function findRootElement(): Element {
+  const selector = reflectComponentType(inject(AppComponentToken))?.selector;
+  const root = selector && document.querySelector(selector);
+  if (!root) throw new Error('no found appliaction root component selector');
+  root.classList.add('vorel-app', 'text-black', 'font-sans');
+  return root;
+}

@@ -1,0 +1,53 @@
+import { signal, untracked } from '@angular/core';
+import { Observable } from 'rxjs';
+
+/** The time of the next display frame. */
+export const nextFrame = (): Promise<number> => new Promise((resolve) => requestAnimationFrame(resolve));
+
+/** One value per display frame while subscribed. */
+export const animationFrame$ = new Observable<number>((frames) => {
+  let request = requestAnimationFrame(function next(time) {
+    request = requestAnimationFrame(next);
+    frames.next(time);
+  });
+  return () => cancelAnimationFrame(request);
+});
+
+/** Waits for an idle moment, at most `timeout` ms where one is given. */
+export async function whenIdle(options: IdleRequestOptions = {}): Promise<void> {
+  // Safari has no idle callbacks: three quick frames in a row do as well.
+  if (typeof requestIdleCallback !== 'function') return threeQuickFrames(options.timeout);
+  await new Promise((resolve) => requestIdleCallback(resolve, options));
+}
+
+async function threeQuickFrames(timeout = Infinity): Promise<void> {
+  const start = performance.now();
+  for (let quick = 0; quick < 3;) {
+    const before = performance.now();
+    const time = await nextFrame();
+    quick = time - before < 20 ? quick + 1 : 0;
+    if (time - start >= timeout) return;
+  }
+}
+
+export interface SingleFlight<This, Args extends unknown[], Result> {
+  (this: This, ...args: Args): Promise<Result>;
+  /** The run in progress. A template that reads it is drawn again when it changes. */
+  readonly running: Promise<Result> | undefined;
+}
+
+/** While the operation runs, further calls join that run, whatever their arguments. */
+export function singleFlight<This, Args extends unknown[], Result>(
+  operation: (this: This, ...args: Args) => Promise<Result> | Result,
+): SingleFlight<This, Args, Result> {
+  const running = signal<Promise<Result> | undefined>(undefined);
+  const set = (run?: Promise<Result>) => untracked(() => running.set(run));
+  function call(this: This, ...args: Args): Promise<Result> {
+    const current = untracked(running);
+    if (current) return current;
+    const run = (async () => operation.apply(this, args))().finally(() => set());
+    set(run);
+    return run;
+  }
+  return Object.defineProperty(call, 'running', { get: running }) as SingleFlight<This, Args, Result>;
+}

@@ -1,0 +1,153 @@
+import { signal, untracked } from '@angular/core';
+import { AbstractControl } from '@angular/forms';
+import { Subject, type Subscription } from 'rxjs';
+import { addLifecycleHooks, LAST } from './lifecycle';
+
+export interface StateOptions {
+  /** How many levels below the member a write still redraws. */
+  depth?: number;
+}
+
+/**
+ * Member decorator for what a template shows: a write redraws every view that has read the member, once per step.
+ * So does a value pushed into a subject that it holds, and a change of a form control.
+ */
+export function State({ depth = 0 }: StateOptions = {}): MemberDecorator {
+  return (_prototype, _member, declared) => {
+    const slots = new WeakMap<StateOwner, StateSlot>();
+    const slotOf = (owner: StateOwner): StateSlot => {
+      let slot = slots.get(owner);
+      if (!slot) slots.set(owner, (slot = new StateSlot(owner, depth)));
+      return slot;
+    };
+    return {
+      configurable: true,
+      get(this: StateOwner): unknown {
+        const slot = slotOf(this);
+        return slot.read(declared?.get ? declared.get.call(this) : slot.source);
+      },
+      set(this: StateOwner, value: unknown) {
+        declared?.set?.call(this, value);
+        slotOf(this).write(value);
+      },
+    };
+  };
+}
+
+/**
+ * `State` that sees writes inside plain records, arrays, maps and sets, too. They are read as views of the value;
+ * `valueOf()` gives the value itself, which a database or a worker needs.
+ */
+export const States = (depth = Infinity): MemberDecorator => State({ depth });
+
+/** Returns the member's new descriptor; typed as nothing, as the compiler asks of a field's decorator. */
+type MemberDecorator = (prototype: object, member: string, declared?: PropertyDescriptor) => void;
+
+interface StateOwner {
+  readonly isDestroyed: boolean;
+}
+
+class StateSlot {
+  source: unknown;
+  private readonly changes = signal(0);
+  private readonly followed = new Map<object, Subscription>();
+  private endsWithOwner?: () => void;
+  private shown?: { readonly source: unknown; readonly view: unknown };
+
+  constructor(
+    private readonly owner: StateOwner,
+    private readonly depth: number,
+  ) {}
+
+  read(source: unknown): unknown {
+    this.changes();
+    if (!this.shown || this.shown.source !== source) {
+      this.unfollow();
+      this.shown = { source, view: this.view(source, this.depth) };
+    }
+    return this.shown.view;
+  }
+
+  write(value: unknown): void {
+    const source = sourceOf(value);
+    if (Object.is(source, this.source)) return;
+    this.source = source;
+    this.changed();
+  }
+
+  private readonly changed = (): void => untracked(() => this.changes.update((count) => count + 1));
+
+  private readonly view = (value: unknown, depth: number): unknown => {
+    if (value instanceof Subject) this.follow(value, value);
+    else if (value instanceof AbstractControl) this.follow(value, value.events);
+    else if (depth > 0 && isWatchable(value)) return watch(value, depth, this.view, this.changed);
+    return value;
+  };
+
+  private follow(value: object, events: { subscribe(next: () => void): Subscription }): void {
+    if (this.followed.has(value) || this.owner.isDestroyed) return;
+    this.endsWithOwner ??= addLifecycleHooks(this.owner, 'ngOnDestroy', () => this.unfollow(), LAST);
+    let past = false; // a behaviour subject repeats the value that is being shown already
+    this.followed.set(
+      value,
+      events.subscribe(() => past && this.changed()),
+    );
+    past = true;
+  }
+
+  private unfollow(): void {
+    for (const subscription of this.followed.values()) subscription.unsubscribe();
+    this.followed.clear();
+  }
+}
+
+type Watchable = Record<PropertyKey, unknown> | unknown[] | Map<unknown, unknown> | Set<unknown>;
+
+/** Other objects may hold private fields, which a view cannot reach. */
+function isWatchable(value: unknown): value is Watchable {
+  if (typeof value !== 'object' || value === null || Object.isFrozen(value)) return false;
+  const prototype: unknown = Object.getPrototypeOf(value);
+  return [Object.prototype, Array.prototype, Map.prototype, Set.prototype, null].includes(prototype as null);
+}
+
+const sources = new WeakMap<object, object>();
+const sourceOf = (value: unknown): unknown => sources.get(value as object) ?? value;
+
+const collectionWrites: PropertyKey[] = ['set', 'add', 'delete', 'clear'];
+
+function watch(
+  target: Watchable,
+  depth: number,
+  viewOf: (value: unknown, depth: number) => unknown,
+  changed: () => void,
+): unknown {
+  const members = new WeakMap<object, unknown>();
+  const isCollection = target instanceof Map || target instanceof Set;
+  const view = new Proxy(target, {
+    get(_, key) {
+      if (key === 'valueOf') return () => target;
+      const value: unknown = Reflect.get(target, key);
+      if (isCollection && typeof value === 'function') {
+        return (...args: unknown[]): unknown => {
+          const result: unknown = value.apply(target, args.map(sourceOf));
+          if (collectionWrites.includes(key)) changed();
+          return result;
+        };
+      }
+      // Elements stay themselves, so that a list can be searched for one.
+      if (typeof value !== 'object' || value === null || Array.isArray(target)) return value;
+      if (!members.has(value)) members.set(value, viewOf(value, depth - 1));
+      return members.get(value);
+    },
+    set(_, key, value) {
+      changed();
+      return Reflect.set(target, key, sourceOf(value));
+    },
+    deleteProperty(_, key) {
+      changed();
+      return Reflect.deleteProperty(target, key);
+    },
+  });
+  sources.set(view, target);
+  return view;
+}
