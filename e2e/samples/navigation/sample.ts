@@ -1,9 +1,135 @@
 import { Component, provideZonelessChangeDetection } from '@angular/core';
 import { bootstrapApplication } from '@angular/platform-browser';
+import { RouterOutlet, type CanActivateFn, type Routes } from '@angular/router';
+import { inject } from '@angular/core';
+import { Router } from '@angular/router';
+import { PageBase } from '#shell/framework/bases';
+import { AppComponentToken } from '#shell/framework/environment';
+import { NavController, NavRouterOutletDirective, provideNavigation } from '#shell/framework/navigation';
+import { PageReturnController, ReturnValueSubject } from '#shell/framework/page-results';
+import { singleFlight } from '#shell/framework/pacing';
 
-@Component({ selector: 'ravelin-app', template: 'navigation' })
-class Sample {}
+/** Three pages that hand each other a phrase, and write down what happens to them. */
+const diary: string[] = [];
+
+abstract class SamplePage extends PageBase {
+  abstract readonly name: string;
+  @PageBase.QueryParam('phrase') phrase = '';
+
+  private note(what: string): void {
+    diary.push(`${this.name} ${what}`);
+  }
+  @PageBase.OnInit() protected noteInit(): void {
+    this.note(`init ${this.phrase}`.trim());
+  }
+  @PageBase.OnReady() protected noteReady(): void {
+    this.note('ready');
+  }
+  @PageBase.OnPause() protected notePause(): void {
+    this.note('pause');
+  }
+  @PageBase.OnResume() protected noteResume(): void {
+    this.note('resume');
+  }
+  @PageBase.OnDestroy() protected noteDestroy(): void {
+    this.note('destroy');
+  }
+}
+
+@Component({
+  selector: 'sample-word',
+  template: `
+    <h1>Word</h1>
+    <p>Phrase: {{ phrase }}</p>
+    <button (click)="answer()">Answer</button>
+    <button (click)="nav.routeTo('/end', { phrase }, true)">Replace</button>
+    <button (click)="nav.routeTo('/word', { phrase: phrase + ' again' })">Again</button>
+    <button (click)="nav.back()">Back</button>
+  `,
+})
+class WordPage extends SamplePage {
+  readonly name = 'word';
+  readonly returnValue$ = new ReturnValueSubject<string>();
+
+  protected answer(): void {
+    this.returnValue$.return(this.phrase.toUpperCase());
+    this.nav.back();
+  }
+}
+
+@Component({
+  selector: 'sample-start',
+  template: `
+    <h1>Start</h1>
+    <input aria-label="Note" />
+    <output>{{ answer }}</output>
+    <button (click)="nav.routeTo('/word', { phrase: 'legal winner thank year', times: 2, gone: undefined })">
+      Ask
+    </button>
+    <button (click)="count()">{{ count.running ? 'Counting' : counted }}</button>
+    <div style="height: 300px; overflow: auto" data-testid="list">
+      <div style="height: 3000px">A long list</div>
+    </div>
+  `,
+})
+class StartPage extends SamplePage {
+  readonly name = 'start';
+  @PageBase.State() answer = '';
+  @PageBase.State() counted = 0;
+  private readonly words = new PageReturnController(this, WordPage);
+
+  protected readonly count = singleFlight(async () => {
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    this.counted++;
+  });
+
+  @PageBase.OnInit() protected listen(): void {
+    this.takeUntilDestroy(this.words.pageReturn$).subscribe((word) => (this.answer = word));
+  }
+}
+
+@Component({
+  selector: 'sample-end',
+  template: `
+    <h1>End</h1>
+    <p>Phrase: {{ phrase }}</p>
+    <button (click)="nav.back()">Back</button>
+    <button (click)="nav.routeBack('start')">Start</button>
+    <button (click)="nav.setPageRoot('/start')">New root</button>
+  `,
+})
+class EndPage extends SamplePage {
+  readonly name = 'end';
+}
+
+const toEnd: CanActivateFn = () => inject(Router).createUrlTree(['/end'], { queryParams: { phrase: 'redirected' } });
+const withPhrase: CanActivateFn = () => 'phrase' in inject(NavController).getQueryParams();
+
+const routes: Routes = [
+  { path: '', pathMatch: 'full', redirectTo: '/start' },
+  { path: 'start', component: StartPage },
+  { path: 'word', component: WordPage, canActivate: [withPhrase] },
+  { path: 'end', component: EndPage },
+  { path: 'elsewhere', canActivate: [toEnd], component: WordPage },
+];
+
+@Component({
+  selector: 'ravelin-app',
+  imports: [RouterOutlet, NavRouterOutletDirective],
+  template: '<router-outlet />',
+})
+class Sample {
+  constructor() {
+    Object.assign(globalThis, { diary, nav: inject(NavController) });
+  }
+}
 
 export function start(): Promise<unknown> {
-  return bootstrapApplication(Sample, { providers: [provideZonelessChangeDetection()] });
+  return bootstrapApplication(Sample, {
+    providers: [
+      provideZonelessChangeDetection(),
+      provideNavigation(routes),
+      { provide: AppComponentToken, useValue: Sample },
+    ],
+  });
 }

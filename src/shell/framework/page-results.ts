@@ -1,5 +1,6 @@
-import { Directive } from '@angular/core';
+import { Directive, type Type } from '@angular/core';
 import { Subject } from 'rxjs';
+import type { ComponentBase } from './bases';
 
 /** What a page answers to whoever opened it. It ends at the latest when the page is destroyed. */
 export class ReturnValueSubject<Value = unknown> extends Subject<Value> {
@@ -14,11 +15,38 @@ export class ReturnValueSubject<Value = unknown> extends Subject<Value> {
   }
 }
 
-/** Two fields that a page class declares itself when it answers its opener. */
-export interface ReturningPage {
-  returnValue$?: ReturnValueSubject;
-  /** When not empty, only these pages receive the values. */
+/** The fields that a page class declares itself when it answers its opener. */
+export interface ReturningPage<Value = unknown> {
+  returnValue$?: ReturnValueSubject<Value>;
+  /** When not empty, these pages alone receive the values. */
   specificReturnPages?: Set<object>;
+}
+
+/** Hands a page the values of every page of one class that navigation opens while the first one lives. */
+export class PageReturnController<Value> {
+  readonly pageReturn$ = new Subject<Value>();
+
+  /** A specific opener enters itself among the receivers that the opened page names. */
+  constructor(
+    private readonly opener: ComponentBase,
+    pageClass: Type<ReturningPage<Value>>,
+    private readonly specific = false,
+  ) {
+    opener.takeUntilDestroy(opener.nav.pageActiveState$).subscribe(({ type, target }) => {
+      if (type === 'activate' && target instanceof pageClass) this.watch(target);
+    });
+  }
+
+  private watch({ returnValue$, specificReturnPages: receivers }: ReturningPage<Value>): void {
+    if (!returnValue$) return;
+    if (this.specific) receivers?.add(this.opener);
+    this.opener.takeUntilDestroy(returnValue$).subscribe({
+      next: (value) => {
+        if (!receivers?.size || receivers.has(this.opener)) this.pageReturn$.next(value);
+      },
+      complete: () => receivers?.delete(this.opener),
+    });
+  }
 }
 
 /** Tells a sheet or a dialog which pages were created inside it. */
