@@ -3,7 +3,11 @@ interface Environment {
   readonly navigator?: { readonly userAgent: string };
   readonly document?: object;
   readonly location?: { readonly search: string };
-  readonly localStorage?: { getItem(key: string): string | null };
+  readonly localStorage?: {
+    getItem(key: string): string | null;
+    setItem(key: string, value: string): void;
+    removeItem(key: string): void;
+  };
   readonly process?: { readonly env?: Readonly<Record<string, string | undefined>> };
   readonly Capacitor?: { isNativePlatform?(): boolean };
 }

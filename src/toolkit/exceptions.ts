@@ -1,0 +1,170 @@
+import { BrowserSdkLoggerFactory, LogLevel, type Printer } from './console-log';
+import { CustomError, platformInfo } from './platform';
+
+/** The named values from which a message was built. */
+export type ExceptionDetail = Readonly<Record<string, unknown>>;
+
+/** A coded message with placeholders: "params {param} lost". */
+export class ExceptionCode {
+  constructor(
+    readonly code: string,
+    public message: string,
+  ) {}
+
+  build(detail?: ExceptionDetail | null): string {
+    return fill(this.message, detail);
+  }
+}
+
+/** A placeholder without a value stays as it is, and a value is not searched for placeholders. */
+function fill(template: string, detail?: ExceptionDetail | null): string {
+  if (!detail) return template;
+  return template.replace(/\{([^\\]+?)\}/g, (run, name: string) => String(detail[name] ?? run));
+}
+
+/** A failure with a code, the values in its message, and the module that raised it. */
+export class Exception extends CustomError {
+  static readonly TYPE: string = '';
+  static readonly PLATFORM: string = '';
+  static readonly CHANNEL: string = '';
+  static readonly BUSINESS: string = '';
+  static readonly MODULE?: string;
+  static readonly FILE?: string;
+  static readonly ERROR_CODE_MAP?: ReadonlyMap<string, string>;
+
+  /** Every module has kinds of its own: they are told apart by the name of their type, not by their class. */
+  static is(value: unknown): boolean {
+    return (value as Partial<Exception> | null | undefined)?.type === this.TYPE;
+  }
+
+  readonly type: string;
+  readonly PLATFORM: string;
+  readonly CHANNEL: string;
+  readonly BUSINESS: string;
+  readonly MODULE?: string;
+  readonly FILE?: string;
+  readonly CODE: string;
+  readonly SEVERIFY: string;
+
+  constructor(
+    readonly sourceMessage: ExceptionCode | string = '',
+    readonly detail?: ExceptionDetail | null,
+    code?: string | null,
+    severity?: string | null,
+  ) {
+    super(typeof sourceMessage === 'string' ? fill(sourceMessage, detail) : sourceMessage.build(detail));
+    const kind = new.target;
+    const codes = kind.ERROR_CODE_MAP;
+    this.type = kind.TYPE;
+    this.PLATFORM = kind.PLATFORM;
+    this.CHANNEL = kind.CHANNEL;
+    this.BUSINESS = kind.BUSINESS;
+    this.MODULE = kind.MODULE;
+    this.FILE = kind.FILE;
+    this.CODE =
+      code ??
+      (typeof sourceMessage === 'string'
+        ? codes?.get(sourceMessage) || codes?.get('unknown error') || ''
+        : sourceMessage.code);
+    this.SEVERIFY = severity || 'major';
+  }
+
+  override get name(): string {
+    return (this.constructor as typeof Exception).TYPE;
+  }
+}
+
+/** None derives from another: a `NetworkIOException` is no `IOException`. */
+const KIND_NAMES = [
+  'OutOfRangeException',
+  'ArgumentException',
+  'ArgumentIllegalException',
+  'ArgumentFormatException',
+  'NoFoundException',
+  'ResponseException',
+  'IOException',
+  'NetworkIOException',
+  'BusyIOException',
+  'DatebaseIOException',
+  'InterruptedException',
+  'IllegalStateException',
+  'TimeOutException',
+  'BusyException',
+  'ConsensusException',
+  'AbortException',
+  'RefuseException',
+] as const;
+
+export type ExceptionKinds = Readonly<Record<'Exception' | (typeof KIND_NAMES)[number], typeof Exception>> & {
+  /** Binds a module's own kind to the module; a bound class cannot be changed, nor bound again. */
+  getException<Kind extends typeof Exception>(kind: Kind): Kind;
+};
+
+/** The exception kinds of one module. */
+export function exceptionFactory(
+  PLATFORM: string,
+  CHANNEL: string,
+  BUSINESS: string,
+  MODULE?: string,
+  FILE?: string,
+  ERROR_CODE_MAP?: ReadonlyMap<string, string>,
+): ExceptionKinds {
+  const context = { PLATFORM, CHANNEL, BUSINESS, MODULE, FILE, ERROR_CODE_MAP };
+  const getException = <Kind extends typeof Exception>(kind: Kind) =>
+    Object.freeze(Object.assign(kind, context));
+  return madeOnRead((name) => {
+    if (name === 'getException') return getException;
+    if (name === 'Exception') return getException(class extends Exception {});
+    if (!(KIND_NAMES as readonly string[]).includes(name)) return undefined;
+    return getException(
+      class extends Exception {
+        static override readonly TYPE = name;
+      },
+    );
+  });
+}
+
+/** A module takes two or three of the members offered to it: each is made when it is first read. */
+function madeOnRead<T extends object>(make: (name: string) => unknown): T {
+  const made = Object.create(null) as Record<string, unknown>;
+  return new Proxy(made, { get: (_, name) => (made[String(name)] ??= make(String(name))) }) as T;
+}
+
+export type ModuleExceptions = ExceptionKinds & Readonly<Record<keyof typeof LogLevel, Printer>>;
+
+export interface ExceptionGeneratorOptions {
+  readonly platformName?: string;
+  readonly channelName?: string;
+  readonly businessName?: string;
+  readonly errorCodeMap?: ReadonlyMap<string, string>;
+}
+
+export type ExceptionGenerator = (
+  moduleKind?: string,
+  fileName?: string,
+  options?: ExceptionGeneratorOptions,
+) => ModuleExceptions;
+
+const loggers = new BrowserSdkLoggerFactory();
+
+/** Gives each module its exception kinds and the printers of its log in one call. */
+export function createExceptionGenerator(
+  options: { readonly platform?: string; readonly channel?: string; readonly business?: string } = {},
+): ExceptionGenerator {
+  const platform = options.platform ?? platformInfo.getGlobalFlag('PLATFORM', platformInfo.platformName());
+  const channel = options.channel ?? platformInfo.getGlobalFlag('CHANNEL', platformInfo.getChannel());
+  const business = options.business ?? platformInfo.getGlobalFlag('BUSINESS', platformInfo.getBusiness());
+
+  return (moduleKind = '', fileName = '', { platformName, channelName, businessName, errorCodeMap } = {}) => {
+    const context = [platformName || platform, channelName || channel, businessName || business] as const;
+    const place = (moduleKind && `:${moduleKind}`) + (fileName && `/${fileName}`);
+    const namespace = `${context[1]}-${context[2]}`.toLowerCase() + place;
+    const logger = loggers.create(namespace);
+    const kinds = exceptionFactory(...context, moduleKind, fileName, errorCodeMap);
+    return madeOnRead((name) =>
+      name in LogLevel
+        ? logger.createPrinter(logger.color, LogLevel[name as keyof typeof LogLevel])
+        : kinds[name as keyof ExceptionKinds],
+    );
+  };
+}
