@@ -167,5 +167,12 @@ describe('key pairs of secrets', () => {
   it('derives the second key pair in three forms', () => {
     expect(createSecondKeypair('joined', 'main', 'pay')).toEqual(createKeypair('main-pay'));
     expect(createSecondKeypair('v2', 'main', 'pay')).toEqual(createKeypair('v2:main-pay'));
+    // Digests with broken characters, on which `TextDecoder` would give other keys.
+    expect(hex(createSecondKeypair('digest', 'main2', 'pay').publicKey)).toBe(
+      '0697dc80fbb03a6436b4128619a7ee6ae06ba75bf60836d273c58bd2c27b13e0',
+    );
+    expect(hex(createSecondKeypair('digest', 'main8', 'pay').publicKey)).toBe(
+      'b95d0cc39d61b63762065984f4dcaf3e9dc277240a770e7bc255516d5244e7d0',
+    );
   });
 });

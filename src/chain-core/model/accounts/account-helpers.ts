@@ -1,0 +1,121 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { Injectable } from '#toolkit/module-store';
+import type { ChainConfig } from '../config/chain-config';
+import type { PerGeneration } from '../generation';
+import {
+  addressOf,
+  asymmetricDecrypt,
+  asymmetricEncrypt,
+  binaryAddress,
+  createKeypair,
+  createSecondKeypair,
+  detachedSign,
+  detachedVerify,
+  isAddress,
+  type Keypair,
+  type SecondKeyForm,
+} from './account-keys';
+
+/**
+ * Keys and addresses of one chain. The rules stand in `account-keys`; this is the form in which a chain core hands
+ * them to its parts and to its host, who wait for every answer.
+ */
+@Injectable('accountBaseHelper', { dependencies: ['config'] })
+export class AccountBaseHelper {
+  constructor(private readonly config: Pick<ChainConfig, 'initials' | 'generation'>) {}
+
+  private readonly firstPaySecret = paySecretOperations(paySecretForms[this.config.generation.name].first);
+  readonly createSecondSecretKeypair = this.firstPaySecret.keypair;
+  readonly getPublicKeyFromSecondSecret = this.firstPaySecret.publicKey;
+  readonly getPublicKeyStringFromSecondSecret = this.firstPaySecret.publicKeyText;
+  readonly checkSecondSecret = this.firstPaySecret.check;
+
+  private readonly presentPaySecret = paySecretOperations(
+    paySecretForms[this.config.generation.name].present,
+  );
+  readonly createSecondSecretKeypairV2 = this.presentPaySecret.keypair;
+  readonly getPublicKeyFromSecondSecretV2 = this.presentPaySecret.publicKey;
+  readonly getPublicKeyStringFromSecondSecretV2 = this.presentPaySecret.publicKeyText;
+  readonly checkSecondSecretV2 = this.presentPaySecret.check;
+
+  /** For new secrets only: keys of older ones derive from whatever text they are. */
+  checkSecret(secret: string): true {
+    if (/^\s|\s$/.test(secret)) {
+      throw new SyntaxError('Main Secret cannot contain spaces at the beginning or end');
+    }
+    if ([...secret].some((character) => character >= '\u0001' && character <= '\u001a')) {
+      throw new SyntaxError('Main Secret cannot contain Special Characters');
+    }
+    return true;
+  }
+
+  async createSecretKeypair(secret: string): Promise<Keypair> {
+    return createKeypair(secret);
+  }
+
+  async getPublicKeyFromSecret(secret: string): Promise<Uint8Array> {
+    return createKeypair(secret).publicKey;
+  }
+
+  async getPublicKeyStringFromSecret(secret: string): Promise<string> {
+    return bytesToHex(createKeypair(secret).publicKey);
+  }
+
+  async getBinaryAddressFromPublicKey(publicKey: Uint8Array): Promise<Uint8Array> {
+    return binaryAddress(publicKey);
+  }
+
+  async getAddressFromPublicKey(publicKey: Uint8Array, prefix = this.config.initials): Promise<string> {
+    return addressOf(publicKey, prefix);
+  }
+
+  async getAddressFromPublicKeyString(publicKey: string, prefix = this.config.initials): Promise<string> {
+    return addressOf(publicKey, prefix);
+  }
+
+  async getAddressFromSecret(secret: string, prefix = this.config.initials): Promise<string> {
+    return addressOf(createKeypair(secret).publicKey, prefix);
+  }
+
+  async isAddress(value: unknown): Promise<boolean> {
+    return isAddress(value, this.config.initials);
+  }
+}
+
+/** The home chain never changed its form: whoever asks for the present one gets the right key there, too. */
+const paySecretForms: PerGeneration<Record<'first' | 'present', SecondKeyForm>> = {
+  general: { first: 'digest', present: 'v2' },
+  homeChain: { first: 'joined', present: 'joined' },
+  dunmore: { first: 'digest', present: 'v2' },
+};
+
+function paySecretOperations(form: SecondKeyForm) {
+  const keypair = async (mainSecret: string, paySecret: string) =>
+    createSecondKeypair(form, mainSecret, paySecret);
+  const publicKey = async (mainSecret: string, paySecret: string) =>
+    (await keypair(mainSecret, paySecret)).publicKey;
+  const publicKeyText = async (mainSecret: string, paySecret: string) =>
+    bytesToHex(await publicKey(mainSecret, paySecret));
+  /** Compares texts: a public key in upper case is not the same. */
+  const check = async (mainSecret: string, paySecret: string, expected: string) =>
+    (await publicKeyText(mainSecret, paySecret)) === expected;
+  return { keypair, publicKey, publicKeyText, check };
+}
+
+/** Signatures over the SHA-256 digest of a message, and messages sealed between two accounts. */
+export const asymmetricHelper = {
+  detachedSign: async (message: Uint8Array, secretKey: Uint8Array) => detachedSign(message, secretKey),
+  /** Spelt as its callers call it. */
+  detachedVeriy: async (message: Uint8Array, signature: Uint8Array, publicKey: Uint8Array) =>
+    detachedVerify(message, signature, publicKey),
+  signToString: async (message: Uint8Array, secretKey: Uint8Array) =>
+    bytesToHex(detachedSign(message, secretKey)),
+  asymmetricEncrypt: async (message: Uint8Array, publicKey: Uint8Array, secretKey: Uint8Array) =>
+    asymmetricEncrypt(message, publicKey, secretKey),
+  asymmetricDecrypt: async (
+    encryptedMessage: Uint8Array,
+    publicKey: Uint8Array,
+    secretKey: Uint8Array,
+    nonce: Uint8Array,
+  ) => asymmetricDecrypt(encryptedMessage, publicKey, secretKey, nonce),
+};

@@ -1,0 +1,248 @@
+import { Injectable } from '#toolkit/module-store';
+import type { ChainConfig } from '../config/chain-config';
+import { isAddress } from './account-keys';
+import { ipHelper } from './ip-addresses';
+
+type Check = (value: unknown) => boolean;
+type Fields = Readonly<Record<string, unknown>>;
+
+/**
+ * Tells whether fields are well-formed. Every check takes any value and answers true or false; the caller turns a
+ * false into its own coded error.
+ */
+@Injectable('baseHelper', { dependencies: ['config'] })
+export class BaseHelper {
+  /** An exclusive bound: the largest number of 32 bits is one less. */
+  readonly MAX_UINT_32_INTEGER = 2 ** 32;
+  readonly MAX_INT_32_INTEGER = 2 ** 31 - 1;
+  readonly MIN_INT_32_INTEGER = -(2 ** 31);
+
+  constructor(private readonly config: Pick<ChainConfig, 'chainName' | 'initials'>) {}
+
+  // Kinds of values
+
+  /** The value's type tag: "[object Object]" for a plain record. */
+  readonly getVariableType = (value: unknown): string => Object.prototype.toString.call(value);
+  readonly isString = (value: unknown): value is string => typeof value === 'string';
+  readonly isArray = (value: unknown): value is unknown[] => Array.isArray(value);
+  readonly isObject = (value: unknown): value is Fields => this.getVariableType(value) === '[object Object]';
+  readonly isEmptyObject: Check = (value) => this.isObject(value) && Object.keys(value).length === 0;
+
+  // Numbers
+
+  readonly isValidNumber = (value: unknown): value is number => Number.isFinite(value);
+  readonly isNaturalNumber = (value: unknown): value is number =>
+    Number.isSafeInteger(value) && (value as number) >= 0;
+  readonly isPositiveInteger: Check = (value) => this.isNaturalNumber(value) && value > 0;
+  readonly isUint32: Check = (value) => this.isNaturalNumber(value) && value < this.MAX_UINT_32_INTEGER;
+  readonly isPositiveFloatNotContainZero: Check = (value) => this.isValidNumber(value) && value > 0;
+
+  // Amounts: whole decimal texts, since they outgrow numbers
+
+  readonly isStringNumber = matches(/^[0-9]+$/);
+  readonly isPositiveStringNumber = matches(/^0*[1-9][0-9]*$/);
+  readonly isValidStringNumber = this.isStringNumber;
+  readonly isValidAssetNumber = this.isStringNumber;
+  readonly isValidAssetPrealnum = this.isStringNumber;
+  readonly isValidAccountEquity = this.isStringNumber;
+  readonly isValidBlockParticipation = this.isStringNumber;
+  readonly isValidEquityRate = this.isStringNumber;
+  readonly isFiniteBigInt: Check = (value) => (toWhole(value) ?? -1n) >= 0n;
+  /** Fractions {numerator, denominator} of whole numbers or their texts. */
+  readonly isPositiveBigFloatContainZero: Check = (value) => isFractionFrom(0n, value);
+  readonly isPositiveBigFloatNotContainZero: Check = (value) => isFractionFrom(1n, value);
+  readonly isValidRate = hasAll({
+    prevWeight: this.isPositiveStringNumber,
+    nextWeight: this.isPositiveStringNumber,
+  });
+  readonly isValidAssetExchangeWeightRatio = hasAll({
+    toExchangeAssetWeight: this.isPositiveStringNumber,
+    beExchangeAssetWeight: this.isPositiveStringNumber,
+  });
+
+  // Characters
+
+  readonly isUpperCaseLetter = matches(/^[A-Z]+$/);
+  readonly isUpperCaseLetterOrNumber = matches(/^[A-Z0-9]+$/);
+  readonly isLowerCaseLetter = matches(/^[a-z]+$/);
+  readonly isLowerCaseLetterOrNumber = matches(/^[a-z0-9]+$/);
+  readonly isLowerCaseLetterOrNumberOrUnderline = matches(/^[a-z0-9_]+$/);
+  readonly isStartWithOrEndWithPoint = matches(/^\.|\.$/);
+
+  // Keys, signatures and hashes in hex
+
+  readonly isValidPublicKey = matches(/^[0-9a-f]{64}$/i);
+  readonly isValidSecondPublicKey = this.isValidPublicKey;
+  readonly isValidSecretKey = matches(/^[0-9a-f]{128}$/i);
+  readonly isValidSignature = matches(/^[0-9a-f]{128}$/i);
+  readonly isValidTransactionSignature = this.isValidSignature;
+  readonly isValidBlockSignature = this.isValidSignature;
+  readonly isValidChainOnChainHash = matches(/^[0-9a-f]{64}$/i);
+  readonly isValidAccountSignature = hasAll({
+    publicKey: this.isValidPublicKey,
+    signature: this.isValidSignature,
+    secondPublicKey: orNone(this.isValidPublicKey),
+    signSignature: orNone(this.isValidSignature),
+  });
+  readonly isValidCipherPublicKeys: Check = (value) =>
+    this.isArray(value) && value.every((publicKey) => this.isValidPublicKey(publicKey));
+
+  // Names and ids
+
+  readonly isValidChainName = matches(/^[a-z0-9]{1,128}$/);
+  /** No parity check: some public chains have a magic whose last character is not its parity. */
+  readonly isValidChainMagic = matches(/^[A-Z0-9]{5}$/);
+  /** As free as the registration of a DApp, or an id could be registered and then never be used. */
+  readonly isValidDAppId = matches(/^[A-Z0-9]{8}$/);
+  readonly isValidAssetType = matches(/^[A-Z]{3,10}$/);
+  /** Main asset, chain name and type code: "CLQ-CALTRIS-AST-01". */
+  readonly isValidTransactionType = matches(/^[A-Z]{3,10}-[A-Z0-9]{1,128}-[A-Z]{3}-[0-9]{2}$/);
+  readonly isValidEntityFactoryId = matches(/^[a-z0-9]{3,15}$/);
+  readonly isValidEntityId = matches(/^[a-z0-9]{3,15}_[a-z0-9]{3,30}$/);
+  readonly isValidCertificateId = matches(/^[A-Za-z0-9_-]{1,128}$/);
+  readonly isValidStakeId = matches(/^[A-Za-z0-9_-]{1,128}$/);
+  /** The first and the last position of each range in turn: [0, 9, 20, 20]. */
+  readonly isValidTindexRanges: Check = (value) =>
+    this.isArray(value) &&
+    value.length > 0 &&
+    value.length % 2 === 0 &&
+    value.every(
+      (index, at) => this.isUint32(index) && (at % 2 === 0 || (index as number) >= (value[at - 1] as number)),
+    );
+  /** It stands for a value in the formulas of the macro's other inputs. */
+  readonly isValidMacroInputName = matches(/^[A-Za-z_][A-Za-z0-9_]{0,127}$/);
+
+  /** Labels joined by points: the chain's name last, a word of letters before it, any further ones in front. */
+  isValidLocationName(name: unknown, chainName = this.config.chainName): boolean {
+    if (!this.isString(name) || name.length > 512) return false;
+    const labels = name.split('.').reverse();
+    const [root, word, ...others] = labels;
+    return (
+      root === chainName &&
+      this.isLowerCaseLetter(word) &&
+      labels.every((label) => label.length <= 128) &&
+      others.every((label) =>
+        label.length <= 2
+          ? this.isLowerCaseLetterOrNumber(label)
+          : this.isLowerCaseLetterOrNumberOrUnderline(label),
+      )
+    );
+  }
+
+  // Values of location names
+
+  readonly isIp = ipHelper.isIp;
+  readonly isIpV4 = ipHelper.isIpV4;
+  readonly isIpV6 = ipHelper.isIpV6;
+  readonly isLongitude = isDegrees(180);
+  readonly isLatitude = isDegrees(90);
+  readonly isDNS = matches(new RegExp(`^(?=.{1,253}$)${DOMAIN}$`));
+  readonly isURL = matches(
+    new RegExp(`^https?://(?:${DOMAIN}|${ipHelper.v4})(?::[0-9]{1,5})?(?:[/?#]\\S*)?$`),
+  );
+  readonly isEmail = matches(new RegExp(`^[A-Za-z0-9.!#$%&'*+/=?^_{|}~\`-]{1,64}@${DOMAIN}$`));
+
+  async isValidLocationNameRecord(record: unknown): Promise<boolean> {
+    if (!this.isObject(record)) return false;
+    const { recordType, recordValue } = record;
+    const check = this.isNaturalNumber(recordType) ? this.recordValueChecks[recordType] : undefined;
+    return check !== undefined && this.isString(recordValue) && check(recordValue);
+  }
+
+  /** In the order of the record types, from 0. */
+  private readonly recordValueChecks: readonly Check[] = [
+    this.isString,
+    this.isIpV4,
+    this.isIpV6,
+    (value) => {
+      const [longitude, latitude, ...more] = String(value).split(',');
+      return this.isLongitude(longitude) && this.isLatitude(latitude) && more.length === 0;
+    },
+    (value) => isAddress(value, this.config.initials),
+    (value) => this.isValidLocationName(value),
+    this.isDNS,
+    this.isURL,
+    this.isEmail,
+  ];
+
+  // Transaction ranges
+
+  async isValidRange(rangeType: unknown, range: unknown): Promise<boolean> {
+    if (!this.isArray(range)) return false;
+    if (rangeType === 0) return range.length === 0;
+    const check = this.rangeChecks.get(rangeType);
+    return check !== undefined && range.length > 0 && range.every((element) => check(element));
+  }
+
+  private readonly rangeChecks = new Map<unknown, Check>([
+    [1, (value) => isAddress(value, this.config.initials)],
+    [2, this.isValidDAppId],
+    [4, (value) => this.isValidLocationName(value)],
+  ]);
+
+  // Rewards
+
+  /** The two fractions {numerator, denominator} must share the denominator and make up the whole together. */
+  isValidChainRewardPercent(rewardPercent: unknown): boolean {
+    if (!this.isObject(rewardPercent)) return false;
+    const { votePercent: vote, forgePercent: forge } = rewardPercent;
+    return (
+      this.isObject(vote) &&
+      this.isObject(forge) &&
+      this.isPositiveFloatNotContainZero(vote['denominator']) &&
+      vote['denominator'] === forge['denominator'] &&
+      this.isValidNumber(vote['numerator']) &&
+      this.isValidNumber(forge['numerator']) &&
+      vote['numerator'] + forge['numerator'] === vote['denominator']
+    );
+  }
+
+  isValidChainRewardMilestones(milestones: unknown): boolean {
+    if (!this.isObject(milestones)) return false;
+    const { heights, rewards } = milestones;
+    return (
+      this.isArray(heights) &&
+      this.isArray(rewards) &&
+      heights.length >= 1 &&
+      rewards.length === heights.length + 1 &&
+      rewards.at(-1) === '0' &&
+      heights.every(
+        (height, at) => this.isValidNumber(height) && (at === 0 || height > (heights[at - 1] as number)),
+      ) &&
+      rewards.every((reward) => this.isValidAssetNumber(reward))
+    );
+  }
+}
+
+const DOMAIN = '(?:[A-Za-z0-9](?:[A-Za-z0-9-]{0,61}[A-Za-z0-9])?\\.)+[A-Za-z][A-Za-z0-9-]{0,61}[A-Za-z0-9]';
+
+function matches(pattern: RegExp): Check {
+  return (value) => typeof value === 'string' && pattern.test(value);
+}
+
+function isDegrees(most: number): Check {
+  const isDecimal = matches(/^-?[0-9]{1,3}(\.[0-9]+)?$/);
+  return (value) => isDecimal(value) && Math.abs(Number(value)) <= most;
+}
+
+function hasAll(checks: Readonly<Record<string, Check>>): Check {
+  return (value) =>
+    typeof value === 'object' &&
+    value !== null &&
+    Object.entries(checks).every(([name, check]) => check((value as Fields)[name]));
+}
+
+function orNone(check: Check): Check {
+  return (value) => value === undefined || value === null || value === '' || check(value);
+}
+
+function isFractionFrom(least: bigint, value: unknown): boolean {
+  const { numerator, denominator } = (value ?? {}) as Fields;
+  return (toWhole(numerator) ?? -1n) >= least && (toWhole(denominator) ?? 0n) > 0n;
+}
+
+function toWhole(value: unknown): bigint | undefined {
+  if (typeof value === 'bigint') return value;
+  if (Number.isSafeInteger(value)) return BigInt(value as number);
+  return typeof value === 'string' && /^[0-9]+$/.test(value) ? BigInt(value) : undefined;
+}
