@@ -1,0 +1,348 @@
+import { EasyMap } from './collections';
+import { ProtoArrayDataPool } from './members';
+
+/** Any class, abstract ones included: it stands for its module name. */
+type AnyClass<T = unknown> = abstract new (...args: never[]) => T;
+type Class<T = unknown> = new (...args: never[]) => T;
+
+export type ModuleKey = string | symbol | AnyClass;
+export type GroupName = string | symbol;
+
+/** A constructor parameter: a class is built in the store when it is missing, a key is only looked up. */
+export type Dependency = Class | string | symbol | { readonly key: ModuleKey; readonly optional?: boolean };
+
+export interface InjectableOptions<Dependencies extends readonly Dependency[]> {
+  /** One instance for all stores. */
+  readonly singleton?: boolean;
+  /** The groups that instances join; true makes a group of the module's own name. */
+  readonly group?: boolean | GroupName | readonly GroupName[];
+  /** What the constructor takes, in order. A subclass without a list has the constructor of its parent. */
+  readonly dependencies?: Dependencies;
+}
+
+/** What `Resolve` calls on a new instance: at once, and in a job after the current one. */
+export interface ModuleHooks {
+  ovOnInit?(): unknown;
+  ovAfterInit?(): unknown;
+}
+
+/** When an injected property gets its value. */
+export enum InjectResolveMode {
+  /** Only read from the store, never built. */
+  NO_RESOLVE,
+  /** Built at the first read. */
+  ON_GETTER,
+  /** Built right after `ovOnInit`. */
+  ON_INIT,
+  /** Built in a job after `ovAfterInit`. */
+  AFTER_INIT,
+}
+
+export interface InjectOptions {
+  /** Reads as absent what the store lacks, instead of failing. */
+  readonly optional?: boolean;
+  /** Looks into the store at every read; otherwise the first value stays. */
+  readonly dynamics?: boolean;
+  readonly autoResolve?: boolean | InjectResolveMode;
+  readonly writable?: boolean;
+}
+
+const InjectionToken = Symbol('InjectionToken');
+const SingletonToken = Symbol('SingletonToken');
+
+interface Marks {
+  readonly [InjectionToken]?: string | symbol;
+  readonly [SingletonToken]?: { instance?: object };
+}
+
+/** What the decorators noted about each class, filed under its prototype. */
+const classNotes = new ProtoArrayDataPool<{
+  groups: GroupName;
+  constructors: readonly Dependency[];
+  propertiesOnInit: PropertyKey;
+  propertiesAfterInit: PropertyKey;
+}>('module-store');
+
+/**
+ * Marks a class that `Resolve` can build. The name is the key of its instances in a store; without one they have a
+ * key that nobody else can name.
+ */
+export function Injectable<const Dependencies extends readonly Dependency[] = never[]>(
+  name?: string | symbol,
+  options: InjectableOptions<Dependencies> = {},
+) {
+  return <C extends AnyClass & (abstract new (...args: Arguments<Dependencies>) => unknown)>(
+    target: C,
+  ): void => {
+    const key = name ?? Symbol(target.name);
+    const marks: Marks = { [InjectionToken]: key, [SingletonToken]: options.singleton ? {} : undefined };
+    Object.assign(target, marks);
+    const { group = false, dependencies } = options;
+    const groups = group === true ? [key] : group === false ? [] : [group].flat();
+    const prototype = target.prototype as object;
+    for (const name of groups) classNotes.add(prototype, 'groups', name as GroupName);
+    if (dependencies) classNotes.add(prototype, 'constructors', dependencies);
+  };
+}
+
+/** What the constructor receives: instances of the classes; a looked-up value may be of any type. */
+type Arguments<Dependencies extends readonly Dependency[]> = {
+  -readonly [I in keyof Dependencies]: Argument<Dependencies[I]>;
+};
+type Argument<D extends Dependency> = D extends Class<infer T> ? T : never;
+
+function moduleName(key: ModuleKey): string | symbol {
+  const name = typeof key === 'function' ? (key as Marks)[InjectionToken] : key;
+  if (name === undefined) throw new TypeError('module name is undefined');
+  return name;
+}
+
+const MODULE_MAP = Symbol('module-map');
+const MASK_LEVEL = Symbol('mask-level');
+const MASK_SELF = Symbol('mask-self');
+
+/** Modules by key. What a store lacks, its parent answers for. */
+@Injectable(MODULE_MAP)
+export class ModuleStroge {
+  private readonly _stroge: Map<string | symbol, unknown>;
+  private readonly _groupCollection = new EasyMap<GroupName, Set<object>>(() => new Set());
+  private readonly [MASK_LEVEL]: number = 0;
+  private readonly [MASK_SELF]: ModuleStroge = this;
+
+  constructor(
+    entries?: Iterable<readonly [string | symbol, unknown]>,
+    readonly parent?: ModuleStroge,
+  ) {
+    this._stroge = new Map(entries);
+    this.set(MODULE_MAP, this);
+  }
+
+  get<T>(key: AnyClass<T>): T | undefined;
+  get<T = unknown>(key: ModuleKey): T | undefined;
+  get(key: ModuleKey): unknown {
+    const name = moduleName(key);
+    return this._stroge.has(name) || !this.parent ? this._stroge.get(name) : this.parent.get(name);
+  }
+
+  has(key: ModuleKey): boolean {
+    return this._stroge.has(moduleName(key)) || !!this.parent?.has(key);
+  }
+
+  set(key: ModuleKey, value: unknown): this {
+    this._stroge.set(moduleName(key), value);
+    return this;
+  }
+
+  // The store's own entries alone
+
+  delete(key: ModuleKey): boolean {
+    return this._stroge.delete(moduleName(key));
+  }
+
+  clear(): void {
+    this._stroge.clear();
+  }
+
+  get size(): number {
+    return this._stroge.size;
+  }
+
+  forEach(callback: (value: unknown, key: string | symbol) => void): void {
+    this._stroge.forEach(callback);
+  }
+
+  entries() {
+    return this._stroge.entries();
+  }
+
+  keys() {
+    return this._stroge.keys();
+  }
+
+  values() {
+    return this._stroge.values();
+  }
+
+  [Symbol.iterator]() {
+    return this._stroge.entries();
+  }
+
+  get [Symbol.toStringTag]() {
+    return 'ModuleStroge';
+  }
+
+  // Masks
+
+  /** A view in which the overlay's entries hide those of this store. Whatever is written goes into this store. */
+  installMask(overlay: ModuleStroge): ModuleStroge {
+    const view: ModuleStroge = Object.create(this, {
+      get: {
+        value: (key: ModuleKey) =>
+          moduleName(key) === MODULE_MAP ? view : (overlay.has(key) ? overlay : this).get(key),
+      },
+      has: { value: (key: ModuleKey) => overlay.has(key) || this.has(key) },
+      [MASK_LEVEL]: { value: this[MASK_LEVEL] + 1 },
+      [MASK_SELF]: { value: this },
+    });
+    return view;
+  }
+
+  /** What lies beneath that many masks. */
+  uninstallMask(levels = 1): ModuleStroge {
+    return levels > 0 && this[MASK_LEVEL] > 0 ? this[MASK_SELF].uninstallMask(levels - 1) : this;
+  }
+
+  // Groups
+
+  groupInsert(group: GroupName, instance: object): void {
+    this._groupCollection.forceGet(group).add(instance);
+  }
+
+  groupDelete(group: GroupName, instance: object): void {
+    this._groupCollection.get(group)?.delete(instance);
+  }
+
+  /**
+   * The instances that any of the selectors selects. A list selects the members common to its groups, a class those
+   * of its own groups: the instances of the class and of its subclasses.
+   */
+  groupGet<T extends object>(...classes: AnyClass<T>[]): Set<T>;
+  groupGet(...selectors: (AnyClass | GroupName | readonly GroupName[])[]): Set<object>;
+  groupGet(...selectors: (AnyClass | GroupName | readonly GroupName[])[]): Set<object> {
+    const members = selectors.flatMap((selector) => {
+      if (typeof selector === 'function') return [...this.groupsGet_(groupsOf(selector))];
+      return [...this.groupsGet_(typeof selector === 'object' ? selector : [selector])];
+    });
+    return new Set(members);
+  }
+
+  groupsGet_(groups: readonly GroupName[]): Set<object> {
+    const [first = [], ...others] = groups.map((group) => this.groupGet_(group));
+    return new Set([...first].filter((instance) => others.every((members) => members.has(instance))));
+  }
+
+  groupGet_(group: GroupName): Set<object> {
+    return new Set([...(this._groupCollection.get(group) ?? []), ...(this.parent?.groupGet_(group) ?? [])]);
+  }
+}
+
+function groupsOf(target: AnyClass): GroupName[] {
+  return [...classNotes.get(target.prototype as object, 'groups')];
+}
+
+/** The store each instance was resolved in. */
+const stores = new WeakMap<object, ModuleStroge>();
+
+/** The stores of the constructors that run at this moment, the innermost last. */
+const constructing: ModuleStroge[] = [];
+
+/** The store's instance of the class, built with all it depends on when there is none yet. */
+export function Resolve<T>(target: Class<T>, store: ModuleStroge = new ModuleStroge()): T {
+  const singleton = (target as Marks)[SingletonToken];
+  if (!singleton?.instance) return store.get(target) ?? build(target, store);
+  store.set(target, singleton.instance);
+  return singleton.instance as T;
+}
+
+function build<T>(target: Class<T>, store: ModuleStroge): T {
+  const [dependencies = []] = classNotes.levels(target.prototype as object, 'constructors').flat();
+  const args = dependencies.map((dependency) => findDependency(dependency, target, store));
+  constructing.push(store);
+  let instance: object & ModuleHooks;
+  try {
+    instance = new target(...(args as never[])) as object;
+  } finally {
+    constructing.pop();
+  }
+  const singleton = (target as Marks)[SingletonToken];
+  if (singleton) singleton.instance = instance;
+  stores.set(instance, store);
+  store.set(target, instance);
+  groupsOf(target).forEach((group) => store.groupInsert(group, instance));
+  try {
+    instance.ovOnInit?.();
+    readProperties(instance, 'propertiesOnInit');
+  } catch (error) {
+    // Or the next call would be given a module that never got ready.
+    if (singleton) singleton.instance = undefined;
+    store.delete(target);
+    groupsOf(target).forEach((group) => store.groupDelete(group, instance));
+    throw error;
+  }
+  queueMicrotask(() => instance.ovAfterInit?.());
+  queueMicrotask(() => readProperties(instance, 'propertiesAfterInit'));
+  return instance as T;
+}
+
+function findDependency(dependency: Dependency, target: Class, store: ModuleStroge): unknown {
+  if (typeof dependency === 'function') return Resolve(dependency, store);
+  const { key, optional = false } = typeof dependency === 'object' ? dependency : { key: dependency };
+  if (optional || store.has(key)) return store.get(key);
+  throw new ReferenceError(
+    `Need Inject Module '${String(moduleName(key))}' in ${String(moduleName(target))}`,
+  );
+}
+
+/** An injected property is built when it is read. Those of the base class come first. */
+function readProperties(instance: object, moment: 'propertiesOnInit' | 'propertiesAfterInit'): void {
+  const levels = classNotes.levels(instance, moment);
+  for (const property of levels.reverse().flat()) Reflect.get(instance, property);
+}
+
+/**
+ * A property whose value comes from the store in which its object was resolved. Writing it changes the store, and so
+ * what others find there. Two classes may inject each other this way.
+ */
+export function Inject(
+  target: ModuleKey,
+  { optional, dynamics, autoResolve = true, writable = true }: InjectOptions = {},
+) {
+  // A circular import leaves the class undefined at this moment.
+  if (!target) throw new ReferenceError('inject_moudle should not be empty');
+  const key = moduleName(target);
+  const mode = Number(autoResolve);
+
+  function find(store: ModuleStroge): unknown {
+    if (store.has(key)) return store.get(key);
+    if (typeof target === 'function' && mode !== InjectResolveMode.NO_RESOLVE)
+      return Resolve(target as Class, store);
+    if (optional) return undefined;
+    throw new ReferenceError(`module of ${String(key)} must been Injected first.`);
+  }
+
+  return (prototype: object, property: PropertyKey): void => {
+    if (mode > InjectResolveMode.ON_GETTER) {
+      if (typeof target !== 'function') {
+        throw new TypeError(
+          `${String(prototype)} could not resolve prop '${String(property)}', inject_module not an function.`,
+        );
+      }
+      const moment = mode === InjectResolveMode.ON_INIT ? 'propertiesOnInit' : 'propertiesAfterInit';
+      classNotes.add(prototype, moment, property);
+    }
+    const slot = Symbol(String(property));
+    Object.defineProperty(prototype, property, {
+      configurable: true,
+      get(this: Record<symbol, unknown>) {
+        return this[slot] ?? keep(this, find(storeOf(this)));
+      },
+      set: writable
+        ? function (this: Record<symbol, unknown>, value: unknown) {
+            storeOf(this).set(key, value);
+            keep(this, value);
+          }
+        : undefined,
+    });
+    function keep(instance: Record<symbol, unknown>, value: unknown): unknown {
+      if (!dynamics) instance[slot] = value;
+      return value;
+    }
+  };
+}
+
+function storeOf(instance: object): ModuleStroge {
+  const store = stores.get(instance) ?? constructing.at(-1);
+  if (store) return store;
+  const name = instance.constructor.name;
+  throw new ReferenceError(`instance of ${name} is not an instance which is created by Resolve`);
+}
