@@ -1,5 +1,8 @@
 import { describe, expect, it } from 'vitest';
+import { ExceptionCode } from '#toolkit/exceptions';
+import { ModuleStroge } from '#toolkit/module-store';
 import { ErrorCodeTable, errorCodeLists, type ErrorKey } from './error-codes';
+import { ErrorCodeI18NService, ErrorCodeLanguage, errorTranslations } from './error-language';
 import { chineseErrorTemplates } from './error-templates-zh';
 import { TransactionErrorId } from './transaction-error-ids';
 
@@ -50,4 +53,39 @@ it('numbers the error ids without gaps in each generation', () => {
   expect([general, homeChain, dunmore].map((ids) => ids.TRANSACTION_ASSET_DEBT)).toEqual([12, 11, 12]);
   expect([general, homeChain, dunmore].map((ids) => ids.ACCOUNT_NOT_DAPPID_POSSESSOR)).toEqual([44, 35, 44]);
   expect([general.CERTIFICATE_NOT_EXIST, homeChain.CERTIFICATE_NOT_EXIST]).toEqual([48, 39]);
+});
+
+describe('the language of errors', () => {
+  const translations = { 'en_US.UTF-8': { a: 'one', b: 'two' }, 'zh_CN.UTF-8': { a: '一' } };
+  const table = () => ({ A: new ExceptionCode('a', 'one'), B: new ExceptionCode('b', 'two') });
+  const texts = (codes: Readonly<Record<string, ExceptionCode>>) =>
+    Object.values(codes).map(({ message }) => message);
+
+  it('changes the texts of every list, and back', () => {
+    const service = new ErrorCodeI18NService();
+    const codes = table();
+    service.addErrorCodeList('core', table(), translations);
+    service.addErrorCodeList('core', codes, translations);
+    expect(service.getErrorCodeList('core')).toBe(codes);
+    service.setLanguage(ErrorCodeLanguage.CHINESE);
+    expect(texts(codes)).toEqual(['一', 'two']);
+    expect(() => service.setLanguage('fr_FR.UTF-8')).toThrow('Invalid lang type fr_FR.UTF-8');
+    expect(texts(codes)).toEqual(['一', 'two']);
+    service.setLanguage(ErrorCodeLanguage.ENGLISH);
+    expect(texts(codes)).toEqual(['one', 'two']);
+    expect(() => service.getErrorCodeList('other')).toThrow('Failed to get error code list by other');
+  });
+
+  it('is that of the service which the module map has first', () => {
+    const map = new ModuleStroge();
+    const service = ErrorCodeI18NService.from(ErrorCodeLanguage.CHINESE, map);
+    expect(texts(service.formatErrorCodeList(table(), translations))).toEqual(['一', 'two']);
+    expect(ErrorCodeI18NService.from(ErrorCodeLanguage.ENGLISH, map)).toBe(service);
+  });
+
+  it('has the texts of each generation', () => {
+    const english = errorTranslations.homeChain['en_US.UTF-8'];
+    expect(english['001-00035']).toContain('generator');
+    expect(errorTranslations.general['en_US.UTF-8']['001-00035']).toContain('delegate');
+  });
 });
