@@ -1,0 +1,65 @@
+import { Pipe, type PipeTransform } from '@angular/core';
+import { ICON_CHAIN_LIST, NODE_CHAIN_NAME_TRANSFER } from '#chains/vocabulary/chain-names';
+
+export interface ChainIconOptions {
+  /** The app's name of a chain, or the operator's tag. */
+  chain?: string;
+  prefix?: string;
+  suffix?: string;
+}
+
+/** The icon name of an asset: USDT on Tron is "Tron-usdt"; with the prefix "bg" and no chain it is "bg-usdt". */
+@Pipe({ name: 'chainIcon' })
+export class ChainIconPipe implements PipeTransform {
+  transform(asset?: string | null, { chain, prefix, suffix }: ChainIconOptions = {}): string | undefined {
+    if (!asset || typeof asset !== 'string') return undefined;
+    const iconChain = chain && !ICON_CHAIN_LIST.includes(chain) ? NODE_CHAIN_NAME_TRANSFER[chain] : chain;
+    const parts = [prefix, iconChain || chain || undefined, asset.toLowerCase(), suffix];
+    return parts.filter((part) => part !== undefined && part !== null).join('-');
+  }
+}
+
+/** The assets that have an icon of their own, on the chains where they have it. */
+export const CHAIN_ASSET_ICON_KEYS: ReadonlySet<string> = new Set([
+  'Caltris-clqtest',
+  'Caltris-clq',
+  'Caltris-qrv',
+  'Caltris-ybd',
+  'Caltris-wux',
+  'Caltris-hjn',
+  'Caltris-zusk',
+  'OrvaneV2-ovt',
+  'OrvaneV2-zusk',
+  'Dunmore-dnm',
+  'Pellor Chain-pwz',
+  'Virelle-vrlx',
+  'Virelle-xtp',
+  'Ethereum-eth',
+  'Binance-bnb',
+  'Tron-trx',
+  'Pellor Chain-zusk',
+  'Pellor Chain-noxa',
+  'Binance-busd-bep20',
+  'Binance-usdc-bep20',
+  'Binance-usdt-bep20',
+  'Binance-link-bep20',
+  'Ethereum-usdt-erc20',
+  'Tron-usdc-trc20',
+  'Tron-usdt-trc20',
+  'Binance-usdc',
+  'Ethereum-usdc',
+  'Tron-usdc',
+  'Binance-usdt',
+  'Ethereum-usdt',
+  'Tron-usdt',
+  'Ethereum-dai',
+  'Ethereum-fil',
+  'Ethereum-hfil',
+  'Binance-fil',
+  'Binance-fil-bep20',
+  'Ravelin-zusk',
+  'Ravelin-rvln',
+  'Virelle-zusk',
+  'Bitcoin-btc',
+  'Bitcoin-usdt',
+]);

@@ -1,0 +1,139 @@
+import { Component, Directive, ElementRef, inject, Injectable, InjectionToken, Input } from '@angular/core';
+import glyphTable from '../../assets/icons/icon-glyph-table.json';
+
+/** A character of the icon font, or a blank with a picture behind it. */
+export interface IconGlyphLayer {
+  readonly char: string;
+  readonly style: Readonly<Record<string, string | number>>;
+}
+
+/**
+ * The layers of each icon, lowest first. Their colours, opacities and sizes go through style variables: an element
+ * that sets `--color-2` recolours the second layer of the icons inside it.
+ */
+export type IconGlyphTable = Readonly<Record<string, readonly IconGlyphLayer[]>>;
+
+export interface IconSetupConfig {
+  readonly name: string;
+  /** On every icon's element, in place of "icon-" and the set's name. */
+  readonly className?: string;
+  readonly fontFaceSrc: string;
+  readonly ICON_METADATAS: IconGlyphTable;
+}
+
+/** Drawn by `npx tsx tools/icons.ts`. */
+export const WALLET_ICON_SET: IconSetupConfig = {
+  name: 'ky',
+  fontFaceSrc: `url('./assets/fonts/wallet-base-font-icon.woff') format('woff')`,
+  ICON_METADATAS: glyphTable as unknown as IconGlyphTable,
+};
+
+export const IconSetup = new InjectionToken<IconSetupConfig>('icon-setup-config', {
+  providedIn: 'root',
+  factory: () => WALLET_ICON_SET,
+});
+
+/** Knows the icons by name, and brings their font and styles into the document. */
+@Injectable({ providedIn: 'root' })
+export class IconRegistry {
+  private readonly config = inject(IconSetup);
+  readonly fontFamily = `${this.config.name}-iconfont`;
+  readonly className = this.config.className ?? `icon-${this.config.name}`;
+
+  constructor() {
+    const style = document.createElement('style');
+    style.id = this.fontFamily;
+    // In a layer, so that the utility classes of a page win.
+    style.textContent = `
+      @font-face {
+        font: normal normal 1em ${this.fontFamily};
+        font-family: ${this.fontFamily};
+        src: ${this.config.fontFaceSrc};
+        font-display: block;
+      }
+      @layer components {
+        .${this.className} {
+          display: inline-grid;
+          grid-template: 'icon' 1fr / 1fr;
+          place-items: center;
+          width: fit-content;
+          height: fit-content;
+        }
+        .${this.className} .--icon {
+          grid-area: icon;
+          position: relative;
+          top: 1.5%;
+          font: normal 1em/1 ${this.fontFamily};
+          text-transform: none;
+          speak: never;
+          -webkit-font-smoothing: antialiased;
+          -moz-osx-font-smoothing: grayscale;
+        }
+      }`;
+    document.head.append(style);
+  }
+
+  getIconMetadata(name: string, defaultName?: string): readonly IconGlyphLayer[] {
+    const { ICON_METADATAS: icons } = this.config;
+    const known = [name, defaultName].find((key) => key !== undefined && Object.hasOwn(icons, key));
+    return known === undefined ? [] : icons[known]!;
+  }
+}
+
+/** Lends out the elements of layers: a list that draws other icons into its rows makes no new ones. */
+@Injectable({ providedIn: 'root' })
+export class IconDomCacheService {
+  private readonly pools = new Map<IconGlyphLayer, HTMLElement[]>();
+
+  alloc(layer: IconGlyphLayer): HTMLElement {
+    return this.pools.get(layer)?.pop() ?? createElement(layer);
+  }
+
+  free(layer: IconGlyphLayer, element: HTMLElement): void {
+    const pool = this.pools.get(layer);
+    if (pool) pool.push(element);
+    else this.pools.set(layer, [element]);
+  }
+}
+
+function createElement({ char, style }: IconGlyphLayer): HTMLElement {
+  const element = document.createElement('span');
+  element.className = '--icon';
+  element.ariaHidden = 'true';
+  Object.assign(element.style, style);
+  element.textContent = char;
+  return element;
+}
+
+/** Draws an icon into its element, as high as the text there. */
+@Directive({ selector: '[voIcon]', host: { '[class]': 'className' } })
+export class IconDirective {
+  private readonly registry = inject(IconRegistry);
+  private readonly elements = inject(IconDomCacheService);
+  private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  protected readonly className = this.registry.className;
+  private drawn: [IconGlyphLayer, HTMLElement][] = [];
+
+  /** Drawn in place of a name that stands for nothing. */
+  @Input() defaultName?: string;
+
+  /** Without a name the last icon stays. */
+  @Input() set name(name: string | null | undefined) {
+    if (name === null || name === undefined) return;
+    for (const [layer, element] of this.drawn) {
+      element.remove();
+      this.elements.free(layer, element);
+    }
+    const layers = this.registry.getIconMetadata(name, this.defaultName);
+    this.drawn = layers.map((layer) => [layer, this.elements.alloc(layer)]);
+    this.host.append(...this.drawn.map(([, element]) => element));
+  }
+}
+
+/** `<ky-icon name="copy" />` */
+@Component({
+  selector: 'ky-icon',
+  template: '',
+  hostDirectives: [{ directive: IconDirective, inputs: ['name'] }],
+})
+export class IconComponent {}
