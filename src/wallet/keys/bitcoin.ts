@@ -23,7 +23,7 @@ const payments: Record<number, (lib: BitcoinLib, publicKey: Uint8Array, network:
   86: ({ p2tr }, publicKey, network) => p2tr(publicKey.subarray(1), undefined, network),
 };
 
-type BitcoinLib = typeof import('@scure/btc-signer');
+type BitcoinLib = Awaited<ReturnType<typeof modules.getBitcoinLib>>;
 
 interface Payment {
   readonly type: string;

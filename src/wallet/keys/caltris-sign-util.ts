@@ -3,13 +3,23 @@ import * as accounts from '#chain-core/model/accounts/account-keys';
 import type { Keypair, SealedMessage, SecondKeyForm } from '#chain-core/model/accounts/account-keys';
 import { keypairHelper } from '#chain-core/model/accounts/keypairs';
 
-type SecondKeyOperations = ReturnType<typeof secondKeyOperations>;
-type WithSuffix<Suffix extends string> = {
-  [Name in keyof SecondKeyOperations as `${Name}${Suffix}`]: SecondKeyOperations[Name];
-};
+/** Second key pairs of one form, with their public keys as bytes and as hex texts. */
+function secondKeys(form: SecondKeyForm) {
+  const keypair = async (mainSecret: string, secondSecret: string): Promise<Keypair> =>
+    accounts.createSecondKeypair(form, mainSecret, secondSecret);
+  const publicKey = async (mainSecret: string, secondSecret: string): Promise<Uint8Array> =>
+    (await keypair(mainSecret, secondSecret)).publicKey;
+  const publicKeyText = async (mainSecret: string, secondSecret: string): Promise<string> =>
+    bytesToHex(await publicKey(mainSecret, secondSecret));
+  /** Compares texts: a public key in upper case is not the same. */
+  const check = async (mainSecret: string, secondSecret: string, expected: string): Promise<boolean> =>
+    (await publicKeyText(mainSecret, secondSecret)) === expected;
+  return { keypair, publicKey, publicKeyText, check };
+}
 
-/** The operations on second key pairs, once for each form: without suffix, with "V2" and with "Deprecated". */
-export interface CaltrisSignUtil extends WithSuffix<''>, WithSuffix<'V2'>, WithSuffix<'Deprecated'> {}
+const joined = secondKeys('joined');
+const v2 = secondKeys('v2');
+const digest = secondKeys('digest');
 
 /** Keys, addresses and signatures of an internal chain, without setting up its chain core. */
 export class CaltrisSignUtil {
@@ -78,32 +88,18 @@ export class CaltrisSignUtil {
   ): Uint8Array | false {
     return accounts.asymmetricDecrypt(encryptedMessage, publicKey, secretKey, nonce);
   }
-}
+  readonly createSecondKeypair = joined.keypair;
+  readonly getSecondPublicKeyFromSecretAndSecondSecret = joined.publicKey;
+  readonly getSecondPublicKeyStringFromSecretAndSecondSecret = joined.publicKeyText;
+  readonly checkSecondSecret = joined.check;
 
-function secondKeyOperations(form: SecondKeyForm) {
-  const keypair = (mainSecret: string, secondSecret: string): Keypair =>
-    accounts.createSecondKeypair(form, mainSecret, secondSecret);
-  const publicKeyText = (mainSecret: string, secondSecret: string): string =>
-    bytesToHex(keypair(mainSecret, secondSecret).publicKey);
-  return {
-    createSecondKeypair: async (mainSecret: string, secondSecret: string) =>
-      keypair(mainSecret, secondSecret),
-    getSecondPublicKeyFromSecretAndSecondSecret: async (mainSecret: string, secondSecret: string) =>
-      keypair(mainSecret, secondSecret).publicKey,
-    getSecondPublicKeyStringFromSecretAndSecondSecret: async (mainSecret: string, secondSecret: string) =>
-      publicKeyText(mainSecret, secondSecret),
-    /** Compares texts: a public key in upper case is not the same. */
-    checkSecondSecret: async (mainSecret: string, secondSecret: string, publicKey: string) =>
-      publicKeyText(mainSecret, secondSecret) === publicKey,
-  };
-}
+  readonly createSecondKeypairV2 = v2.keypair;
+  readonly getSecondPublicKeyFromSecretAndSecondSecretV2 = v2.publicKey;
+  readonly getSecondPublicKeyStringFromSecretAndSecondSecretV2 = v2.publicKeyText;
+  readonly checkSecondSecretV2 = v2.check;
 
-for (const [suffix, form] of [
-  ['', 'joined'],
-  ['V2', 'v2'],
-  ['Deprecated', 'digest'],
-] as const) {
-  for (const [name, operation] of Object.entries(secondKeyOperations(form))) {
-    Object.defineProperty(CaltrisSignUtil.prototype, name + suffix, { value: operation });
-  }
+  readonly createSecondKeypairDeprecated = digest.keypair;
+  readonly getSecondPublicKeyFromSecretAndSecondSecretDeprecated = digest.publicKey;
+  readonly getSecondPublicKeyStringFromSecretAndSecondSecretDeprecated = digest.publicKeyText;
+  readonly checkSecondSecretDeprecated = digest.check;
 }

@@ -1,10 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { describe, expect, it } from 'vitest';
-import {
-  getBitcoinAddressByPurpose,
-  getBitcoinAddressFromPrivateKey,
-  getBitcoinAddressType,
-} from './bitcoin';
+import { getBitcoinAddressFromPrivateKey } from './bitcoin';
 import { coins, getCoin } from './coin-table';
 import { MnemonicService } from './mnemonic-service';
 import { modules } from './wallet-modules';

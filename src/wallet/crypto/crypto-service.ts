@@ -1,0 +1,104 @@
+import { Injectable } from '@angular/core';
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { base64 } from '@scure/base';
+import { pbkdf2, randomBytes, sha, toBytes, type Bytes } from './digests';
+
+/** The stored form of a password. */
+export interface PasswordHash {
+  readonly salt: Uint8Array;
+  readonly iterations: number;
+  readonly hash: Uint8Array;
+}
+
+/** Texts encrypted with another count could not be read any more: this number can never change. */
+const ITERATIONS = 600_000;
+const BLOCK = 16;
+
+/** Digests, AES-256-CTR and passwords. Its cipher does not notice a wrong key: who stores secrets adds a tag. */
+@Injectable({ providedIn: 'root' })
+export class CryptoService {
+  /** Importing a key costs more than encrypting a secret; the wallet store uses one key for all of them. */
+  private lastKey?: { readonly digest: string; readonly key: Promise<CryptoKey> };
+
+  sha256Binary(bytes: Uint8Array): Promise<Uint8Array> {
+    return sha('SHA-256', bytes);
+  }
+
+  async sha256(text: string): Promise<string> {
+    return bytesToHex(await sha('SHA-256', text));
+  }
+
+  async toBase64(bytes: Uint8Array): Promise<string> {
+    return base64.encode(bytes);
+  }
+
+  async fromBase64(text: string): Promise<Uint8Array> {
+    return base64.decode(text);
+  }
+
+  /** @param counter must be fresh for each content that is encrypted under one key */
+  async encryptBinary(
+    keyMaterial: Uint8Array,
+    content: Uint8Array,
+    counter: Uint8Array = randomBytes(BLOCK),
+  ): Promise<{ encrypt: Uint8Array; counter: Uint8Array }> {
+    return { encrypt: await aesCtr(await this.keyOf(keyMaterial), counter, content), counter };
+  }
+
+  async decryptBinary(
+    keyMaterial: Uint8Array,
+    encrypted: Uint8Array,
+    counter: Uint8Array,
+  ): Promise<{ content: Uint8Array; counter: Uint8Array }> {
+    return { content: await aesCtr(await this.keyOf(keyMaterial), counter, encrypted), counter };
+  }
+
+  /** Base64 of salt, counter block and encrypted text. */
+  async encrypt(password: string, content: string): Promise<string> {
+    const salt = randomBytes(BLOCK);
+    const counter = randomBytes(BLOCK);
+    const encrypted = await aesCtr(await passwordKey(password, salt), counter, toBytes(content));
+    return base64.encode(Uint8Array.of(...salt, ...counter, ...encrypted));
+  }
+
+  async decrypt(password: string, encrypted: string): Promise<string> {
+    const bytes = base64.decode(encrypted);
+    if (bytes.length < 2 * BLOCK)
+      throw new Error(`An encrypted text has 32 bytes at least, not ${bytes.length}`);
+    const key = await passwordKey(password, bytes.subarray(0, BLOCK));
+    return toText(await aesCtr(key, bytes.subarray(BLOCK, 2 * BLOCK), bytes.subarray(2 * BLOCK)));
+  }
+
+  async hashPassword(password: string): Promise<PasswordHash> {
+    const salt = randomBytes(BLOCK);
+    return { salt, iterations: ITERATIONS, hash: await pbkdf2('SHA-256', password, salt, ITERATIONS, 32) };
+  }
+
+  async verifyPassword(password: string, { salt, iterations, hash }: PasswordHash): Promise<boolean> {
+    const typed = await pbkdf2('SHA-256', password, salt, iterations, 32);
+    // Every byte is compared, so that the time tells nothing about where they differ.
+    return typed.reduce((difference, byte, i) => difference | (byte ^ hash[i]), 0) === 0;
+  }
+
+  private async keyOf(keyMaterial: Uint8Array): Promise<CryptoKey> {
+    const bytes = await sha('SHA-256', keyMaterial);
+    const digest = bytesToHex(bytes);
+    if (this.lastKey?.digest !== digest) this.lastKey = { digest, key: aesKey(bytes) };
+    return this.lastKey.key;
+  }
+}
+
+export const toText = (bytes: Uint8Array): string =>
+  new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes);
+
+const passwordKey = async (password: string, salt: Uint8Array): Promise<CryptoKey> =>
+  aesKey(await pbkdf2('SHA-256', password, salt, ITERATIONS, 32));
+
+const aesKey = (bytes: Bytes): Promise<CryptoKey> =>
+  crypto.subtle.importKey('raw', bytes, 'AES-CTR', false, ['encrypt', 'decrypt']);
+
+/** Encrypts and decrypts alike. */
+async function aesCtr(key: CryptoKey, counter: Uint8Array, content: Uint8Array): Promise<Uint8Array> {
+  const cipher = { name: 'AES-CTR', counter: toBytes(counter), length: 8 * BLOCK };
+  return new Uint8Array(await crypto.subtle.encrypt(cipher, key, toBytes(content)));
+}

@@ -1,0 +1,70 @@
+import { Transaction } from '@scure/btc-signer';
+import { describe, expect, it } from 'vitest';
+import { createBitcoinPsbt, getBitcoinAddressByPurpose, getBitcoinAddressType } from './bitcoin';
+import { MnemonicService } from './mnemonic-service';
+
+const coinName = 'BTC - Bitcoin';
+const recipientId = 'bc1qar0srrr7xfkvy5l643lydnw9re59gtzzwf5mdq';
+const service = new MnemonicService();
+
+async function sender(purpose: number) {
+  const phrase = 'abandon '.repeat(11) + 'about';
+  const { address, privkey } = await service.recoveryChainAccountByMnemonic(phrase, coinName, 0, purpose);
+  /** A transaction that paid 60,000 satoshi to the sender. */
+  const paid = new Transaction({ allowUnknownOutputs: true });
+  paid.addInput({ txid: '11'.repeat(32), index: 0, finalScriptSig: new Uint8Array() });
+  paid.addOutputAddress(address, 60_000n);
+  const output = { txid: paid.id, vout: 0, value: '60000', txHex: paid.hex };
+  const transfer = {
+    coinName,
+    privateKey: privkey,
+    senderId: address,
+    recipientId,
+    amount: '25000',
+    feeRate: '7',
+  };
+  return { transfer, output };
+}
+
+describe('Bitcoin transfers', () => {
+  it.each([44, 49, 84, 86])(
+    'pays from an address of purpose %i, with the change going back',
+    async (purpose) => {
+      const { transfer, output } = await sender(purpose);
+      const { fee, txHex } = await createBitcoinPsbt({ ...transfer, utxos: [output] });
+      const signed = Transaction.fromRaw(Buffer.from(txHex, 'hex'));
+      const outputs = [0, 1].map((i) => [signed.getOutputAddress(i), signed.getOutput(i).amount]);
+      expect(outputs).toContainEqual([recipientId, 25_000n]);
+      expect(outputs).toContainEqual([transfer.senderId, 60_000n - 25_000n - BigInt(fee)]);
+      expect(Number(fee) / signed.vsize).toBeCloseTo(7, 0);
+    },
+  );
+
+  it('never signs away more than the transfer and its fee', async () => {
+    const { transfer, output } = await sender(44);
+    const refused: [what: string, changed: object, message: string][] = [
+      ['a value without proof', { utxos: [{ ...output, txHex: '' }] }, 'is needed to prove its output'],
+      ['the proof of another output', { utxos: [{ ...output, txid: '22'.repeat(32) }] }, 'wrong txid'],
+      ['a false fee rate', { feeRate: '5000' }, 'fee rate 5000 is above 1000'],
+      ['a foreign key', { senderId: recipientId }, 'does not belong to'],
+      ['more than there is', { amount: '59999' }, 'do not cover'],
+    ];
+    for (const [, changed, message] of refused) {
+      await expect(createBitcoinPsbt({ ...transfer, utxos: [output], ...changed })).rejects.toThrow(message);
+    }
+    const understated = await createBitcoinPsbt({ ...transfer, utxos: [{ ...output, value: '30000' }] });
+    expect(Number(understated.fee)).toBeLessThan(3_000);
+  });
+});
+
+it('tells the type of an address by its form', async () => {
+  expect(
+    ['bc1qar0', 'tb1pxyz', '2Mww8dCYPUpKHofjgcXcBCEGmniw9CoaiD2', '37VucYSaXLCAsxYyAPfbSi9eh4iEcbShgf'].map(
+      getBitcoinAddressType,
+    ),
+  ).toEqual(['Native Segwit P2WPKH', 'Taproot P2TR', 'Nested Segwit P2SH_P2PKH', 'Legacy P2PKH']);
+  const key = Uint8Array.of(2, ...new Uint8Array(31), 1);
+  expect(
+    await Promise.all([44, 0, 85].map((purpose) => getBitcoinAddressByPurpose(key, coinName, purpose))),
+  ).toEqual(['', '', '']);
+});

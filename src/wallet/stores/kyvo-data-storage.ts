@@ -1,0 +1,142 @@
+import type { CryptoService } from '#wallet/crypto/crypto-service';
+import { Database } from './database';
+import { RecordProtection, SecretsLostError } from './protected-records';
+import type { SecureKeyStore } from './secure-key-store';
+import type { VerifyTokenInfo } from './wallet-records';
+
+/** What the device keeps for the operator's services. */
+export class KyvoDataStorage {
+  private readonly database = new Database('kyvo-idb', 9, [
+    'authorized',
+    'withdrawTimes',
+    'icon',
+    'poolInfo',
+  ]);
+  private readonly authorized = this.database.table<VerifyTokenInfo>('authorized');
+  private readonly withdrawTimes = this.database.table<number>('withdrawTimes');
+  private readonly icons = this.database.table<string>('icon');
+  private readonly pools = this.database.table<object>('poolInfo');
+  private readonly protection: RecordProtection;
+  /** Writers of authorisations wait for it. */
+  private readonly upgraded: Promise<void>;
+
+  constructor(crypto: CryptoService, keyStore: SecureKeyStore, logger: { error(...args: unknown[]): void }) {
+    // A lost token is asked for again, so a lost key may be replaced.
+    this.protection = new RecordProtection(crypto, keyStore, 'kyvo-data', ['token'], async () => false);
+    this.upgraded = this.protection
+      .protectPlainRecords(this.authorized)
+      .catch((error) => logger.error(error));
+  }
+
+  async getAllAuthorized(): Promise<VerifyTokenInfo[]> {
+    return Promise.all((await this.authorized.values()).map((record) => this.revealToken(record)));
+  }
+
+  async getAuthorized(deviceId: string): Promise<VerifyTokenInfo | undefined> {
+    const record = await this.authorized.get(deviceId);
+    return record && this.revealToken(record);
+  }
+
+  async saveAuthorized(deviceId: string, record: VerifyTokenInfo): Promise<true> {
+    return this.authorized.put(deviceId, await this.protectToken(record));
+  }
+
+  updateAuthorized(deviceId: string, record: VerifyTokenInfo): Promise<true> {
+    return this.saveAuthorized(deviceId, record);
+  }
+
+  /** Adds the authorisations that the stored record lacks, and takes over whether the operator must see the list. */
+  async appendAuthorized(deviceId: string, record: VerifyTokenInfo): Promise<true> {
+    const added = await this.protectToken(record);
+    await this.authorized.update(deviceId, (stored) => {
+      if (!stored) return added;
+      const known = new Set(stored.authInfos.map((info) => JSON.stringify(info)));
+      const missing = record.authInfos.filter((info) => !known.has(JSON.stringify(info)));
+      return { ...stored, authInfos: [...stored.authInfos, ...missing], dirty: record.dirty };
+    });
+    return true;
+  }
+
+  deleteAuthorized(deviceId: string): Promise<true> {
+    return this.authorized.delete(deviceId);
+  }
+
+  deleteAllAuthorized(): Promise<void> {
+    return this.authorized.clear();
+  }
+
+  getAllWithdrawTimes(): Promise<number[]> {
+    return this.withdrawTimes.values();
+  }
+
+  /** Withdrawals made today. */
+  async getWithdrawTimes(inviteCode: string): Promise<number> {
+    return (await this.withdrawTimes.get(todayKey(inviteCode))) ?? 0;
+  }
+
+  saveWithdrawTimes(times: number, inviteCode: string): Promise<true> {
+    return this.withdrawTimes.put(todayKey(inviteCode), times);
+  }
+
+  updateWithdrawTimes(times: number, inviteCode: string): Promise<true> {
+    return this.saveWithdrawTimes(times, inviteCode);
+  }
+
+  /** @param key the invite code with its day, as it is stored */
+  deleteWithdrawTimes(key: string): Promise<true> {
+    return this.withdrawTimes.delete(key);
+  }
+
+  getAllIcon(): Promise<string[]> {
+    return this.icons.values();
+  }
+
+  async getIcon(name: string): Promise<string> {
+    return (await this.icons.get(name)) ?? '';
+  }
+
+  saveIcon(icon: string, name: string): Promise<true> {
+    return this.icons.put(name, icon);
+  }
+
+  deleteIcon(name: string): Promise<true> {
+    return this.icons.delete(name);
+  }
+
+  getPoolInfo<Pool extends object>(coinName: string): Promise<Pool | undefined> {
+    return this.pools.get(coinName.toLocaleUpperCase()) as Promise<Pool | undefined>;
+  }
+
+  getAllPoolInfo<Pool extends object>(): Promise<Pool[]> {
+    return this.pools.values() as Promise<Pool[]>;
+  }
+
+  savePoolInfo(coinName: string, pool: object): Promise<true> {
+    return this.pools.put(coinName.toLocaleUpperCase(), pool);
+  }
+
+  /** Signing out: the pools stay. */
+  clearAll(): Promise<void> {
+    return this.database.clear(this.authorized.name, this.withdrawTimes.name, this.icons.name);
+  }
+
+  private async protectToken(record: VerifyTokenInfo): Promise<VerifyTokenInfo> {
+    await this.upgraded;
+    return this.protection.protect(record);
+  }
+
+  private async revealToken(record: VerifyTokenInfo): Promise<VerifyTokenInfo> {
+    try {
+      return await this.protection.reveal(record);
+    } catch (error) {
+      if (!(error instanceof SecretsLostError)) throw error;
+      return { ...record, token: undefined, dirty: true };
+    }
+  }
+}
+
+/** By the device's own calendar. */
+function todayKey(inviteCode: string): string {
+  const today = new Date();
+  return `${inviteCode}:${today.getFullYear()}-${today.getMonth() + 1}-${today.getDate()}`;
+}

@@ -1,0 +1,141 @@
+import { toText, type CryptoService } from '#wallet/crypto/crypto-service';
+import { toBytes } from '#wallet/crypto/digests';
+import type { Table } from './database';
+import type { SecureKeyStore } from './secure-key-store';
+
+/** The stored form of a secret text: AES-256-CTR under the data key of its store, and a tag over both fields. */
+export interface ProtectedSecret {
+  readonly counter: Uint8Array;
+  readonly data: Uint8Array;
+  readonly tag: Uint8Array;
+}
+
+/** Stored secrets cannot be read any more: only the mnemonic brings the wallets back, after signing out. */
+export class SecretsLostError extends Error {
+  override readonly name = 'SecretsLostError';
+
+  constructor() {
+    super('The key of the stored wallets is lost. Sign out and restore the wallet from its mnemonic.');
+  }
+}
+
+/**
+ * Puts secrets into their stored form and back. Secret fields are known by their names, at any depth: records hold
+ * copies of other records.
+ */
+export class RecordProtection {
+  /**
+   * @param secrets names of the fields that hold secret texts; a `password` is always stored as its hash
+   * @param holdsSecrets tells whether anything is stored under an earlier data key, which is then never replaced
+   */
+  constructor(
+    private readonly crypto: CryptoService,
+    private readonly keyStore: SecureKeyStore,
+    private readonly alias: string,
+    private readonly secrets: readonly string[],
+    private readonly holdsSecrets: () => Promise<boolean>,
+  ) {}
+
+  /** A copy in stored form. What is in it already, as a hash that was taken over from another wallet, stays as it is. */
+  async protect<T>(record: T): Promise<T> {
+    const copy = structuredClone(record);
+    const passwords = fieldsOf(copy, ['password']).filter(isText);
+    const secrets = fieldsOf(copy, this.secrets)
+      .filter(isText)
+      .filter(({ value }) => value);
+    const key = secrets.length ? await this.keyForWriting() : undefined;
+    await Promise.all([
+      ...passwords.map(
+        async ({ owner, name, value }) => (owner[name] = await this.crypto.hashPassword(value)),
+      ),
+      ...secrets.map(async ({ owner, name, value }) => (owner[name] = await this.encrypt(value, key!))),
+    ]);
+    return copy;
+  }
+
+  /** Gives the record back, its secrets as texts. */
+  async reveal<T>(record: T): Promise<T> {
+    const secrets = fieldsOf(record, this.secrets).filter(isProtected);
+    if (!secrets.length) return record;
+    const key = await this.keyStore.read(this.alias);
+    if (!key) throw new SecretsLostError();
+    await Promise.all(
+      secrets.map(async ({ owner, name, value }) => (owner[name] = await this.decrypt(value, key))),
+    );
+    return record;
+  }
+
+  /** Converts what an earlier release wrote: its secrets and passwords are plain texts. */
+  async protectPlainRecords(table: Table<unknown>): Promise<void> {
+    for (const key of await table.keys()) {
+      const record = await table.get(key);
+      if (!this.isPlain(record)) continue;
+      const changed = await this.protect(record);
+      // Another tab may have done it meanwhile, and changed the record since.
+      await table.update(key, (stored) => (this.isPlain(stored) ? changed : undefined));
+    }
+  }
+
+  isProtected(record: unknown): boolean {
+    return fieldsOf(record, this.secrets).some(isProtected);
+  }
+
+  private isPlain(record: unknown): boolean {
+    return (
+      fieldsOf(record, ['password']).some(isText) ||
+      fieldsOf(record, this.secrets).some((field) => isText(field) && field.value !== '')
+    );
+  }
+
+  private async keyForWriting(): Promise<Uint8Array> {
+    const key = await this.keyStore.read(this.alias);
+    if (key) return key;
+    if (await this.holdsSecrets()) throw new SecretsLostError();
+    return this.keyStore.create(this.alias);
+  }
+
+  private async encrypt(text: string, key: Uint8Array): Promise<ProtectedSecret> {
+    const { encrypt: data, counter } = await this.crypto.encryptBinary(key, toBytes(text));
+    const tag = await crypto.subtle.sign('HMAC', await tagKey(key), tagged(counter, data));
+    return { counter, data, tag: new Uint8Array(tag) };
+  }
+
+  private async decrypt({ counter, data, tag }: ProtectedSecret, key: Uint8Array): Promise<string> {
+    const genuine = await crypto.subtle.verify(
+      'HMAC',
+      await tagKey(key),
+      toBytes(tag),
+      tagged(counter, data),
+    );
+    if (!genuine) throw new SecretsLostError();
+    return toText((await this.crypto.decryptBinary(key, data, counter)).content);
+  }
+}
+
+interface Field<Value = unknown> {
+  readonly owner: Record<string, unknown>;
+  readonly name: string;
+  readonly value: Value;
+}
+
+function fieldsOf(record: unknown, names: readonly string[]): Field[] {
+  if (typeof record !== 'object' || record === null || ArrayBuffer.isView(record)) return [];
+  const owner = record as Record<string, unknown>;
+  return Object.entries(owner).flatMap(([name, value]) =>
+    names.includes(name) ? [{ owner, name, value }] : fieldsOf(value, names),
+  );
+}
+
+const isText = (field: Field): field is Field<string> => typeof field.value === 'string';
+
+const isProtected = (field: Field): field is Field<ProtectedSecret> =>
+  typeof field.value === 'object' && field.value !== null && 'tag' in field.value;
+
+const tagged = (counter: Uint8Array, data: Uint8Array) => Uint8Array.of(...counter, ...data);
+
+/** The tag has a key of its own, made from the data key. */
+async function tagKey(dataKey: Uint8Array): Promise<CryptoKey> {
+  const base = await crypto.subtle.importKey('raw', toBytes(dataKey), 'HKDF', false, ['deriveKey']);
+  const rule = { name: 'HKDF', hash: 'SHA-256', salt: new Uint8Array(), info: toBytes('tag') };
+  return crypto.subtle.deriveKey(rule, base, { name: 'HMAC', hash: 'SHA-256' }, false, ['sign', 'verify']);
+}

@@ -1,0 +1,56 @@
+import { inject, Injectable, InjectionToken } from '@angular/core';
+import { LoggerService } from '#shell/framework/logger';
+import { CryptoService } from '#wallet/crypto/crypto-service';
+import { AddressBookStore } from './address-book';
+import { Database } from './database';
+import { KyvoDataStorage } from './kyvo-data-storage';
+import { SECURE_KEY_STORE } from './secure-key-store';
+import { TokenDetailStore } from './token-details';
+import { WalletDataStorage, type WalletDataStorageExpansionTools } from './wallet-data-storage';
+
+export const WALLET_DATA_STORAGE_EXPANSION_TOOLS = new InjectionToken<WalletDataStorageExpansionTools>(
+  'wallet-data-storage.service.expansion-tools',
+);
+
+@Injectable({ providedIn: 'root' })
+export class WalletDataStorageService extends WalletDataStorage {
+  constructor() {
+    super(
+      inject(CryptoService),
+      inject(SECURE_KEY_STORE),
+      inject(WALLET_DATA_STORAGE_EXPANSION_TOOLS, { optional: true }) ?? {},
+      inject(LoggerService).createLoggerForService(WalletDataStorageService, 'walletDataStorage'),
+    );
+  }
+}
+
+@Injectable({ providedIn: 'root' })
+export class KyvoDataStorageService extends KyvoDataStorage {
+  constructor() {
+    super(
+      inject(CryptoService),
+      inject(SECURE_KEY_STORE),
+      inject(LoggerService).createLoggerForService(KyvoDataStorageService, 'kyvoDataStorage'),
+    );
+  }
+}
+
+/** Token details of the second chain registry; they outlive a sign-out. */
+@Injectable({ providedIn: 'root' })
+export class ChainTokenDetailStoreService extends TokenDetailStore {
+  constructor() {
+    super(new Database('chainTokenDetail-idb', 1, ['chainTokenDetail']).table('chainTokenDetail'));
+  }
+}
+
+/** The address book of the second wallet store, which alone uses it. */
+@Injectable({ providedIn: 'root' })
+export class ChainAddressBookStorageService extends AddressBookStore {
+  constructor() {
+    super(new Database('chainAddressBook-idb', 1, ['chainAddressBook']).table('chainAddressBook'));
+  }
+
+  clearAll(): Promise<void> {
+    return this.table.clear();
+  }
+}

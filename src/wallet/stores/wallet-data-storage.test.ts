@@ -1,0 +1,184 @@
+import 'fake-indexeddb/auto';
+import { IDBFactory } from 'fake-indexeddb';
+import { openDB } from 'idb';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { CryptoService } from '#wallet/crypto/crypto-service';
+import { BrowserKeyStore } from './secure-key-store';
+import { WalletDataStorage, type WalletDataStorageExpansionTools } from './wallet-data-storage';
+import type { ChainAddressInfo, ChainWallet } from './wallet-records';
+
+const crypto = new CryptoService();
+const logger = { error: vi.fn() };
+const open = (tools: WalletDataStorageExpansionTools = {}) =>
+  new WalletDataStorage(crypto, new BrowserKeyStore(), tools, logger);
+
+beforeEach(() => {
+  globalThis.indexedDB = new IDBFactory();
+  logger.error.mockClear();
+});
+
+function chainWallet(chain: CHAIN_NAME, address = 'main'): ChainWallet {
+  const symbol = chain.slice(0, 3);
+  const notMainWalletKey = `${chain}-${symbol}`;
+  return { name: symbol, chain, symbol, address, addressKey: `${chain}-${address}`, notMainWalletKey };
+}
+
+const importedWallet = (chain: CHAIN_NAME, address: string) => ({
+  ...chainWallet(chain, address),
+  password: 'secret',
+  importType: 'privateKey' as const,
+  importPhrase: `key of ${address}`,
+  coinId: '',
+});
+
+const addressInfo = (fields: Partial<ChainAddressInfo> = {}): ChainAddressInfo => ({
+  ...{ addressKey: 'Tron-T1', address: 'T1', chain: CHAIN_NAME.Tron },
+  ...{ mnemonic: 'a b c', privateKey: 'first', publicKey: '', assets: [{ assetType: 'TRX', decimals: 6 }] },
+  ...fields,
+});
+
+describe('lists', () => {
+  it('come as Pellor, Caltris, then by name, before the hook reorders them', async () => {
+    const chains = [CHAIN_NAME.Tron, CHAIN_NAME.Ravelin, CHAIN_NAME.Caltris, CHAIN_NAME.Pellor];
+    const store = open();
+    for (const chain of chains) {
+      await store.saveChainWallet(chain, chainWallet(chain));
+      await store.updateNotMainWallet(chainWallet(chain).notMainWalletKey, importedWallet(chain, 'x'));
+    }
+    await store.saveNotMainWallet('Binance-BNB', []);
+    const ordered = ['Pellor Chain', 'Caltris', 'Ravelin', 'Tron'];
+    expect((await store.getAllChainMainWallet()).map(({ chain }) => chain)).toEqual(ordered);
+    expect((await store.getAllNotMainWalletList()).map(([first]) => first?.chain)).toEqual([
+      ...ordered,
+      undefined,
+    ]);
+
+    const reversed = open({ sortMainWalletList: async (list) => list.reverse() });
+    expect((await reversed.getAllChainMainWallet()).map(({ chain }) => chain)).toEqual(ordered.toReversed());
+  });
+
+  it('of one chain hold its main wallet and the imported ones, each with its own password', async () => {
+    const store = open();
+    const main = chainWallet(CHAIN_NAME.Tron);
+    expect(await store.getChainAllWalletInfoByChain('Tron')).toEqual([]);
+    await expect(store.deleteNotMainWalletByChain('Tron', 'x')).rejects.toThrow(
+      'chain:Tron wallet not found',
+    );
+    await store.saveChainWallet('Tron', main);
+    await expect(store.getChainAllWalletInfoByChain('Tron')).rejects.toThrow('walleter not found');
+
+    const walleter = {
+      name: 'me',
+      mnemonic: 'a b c',
+      password: 'main',
+      passwordTips: '',
+      lastWalletActivate: main,
+    };
+    await store.saveWalleterInfo(walleter);
+    await store.updateNotMainWallet(main.notMainWalletKey, importedWallet(CHAIN_NAME.Tron, 'x'));
+    const entries = await store.getChainAllWalletInfoByChain('Tron');
+    expect(entries.map(({ address }) => address)).toEqual(['main', 'x']);
+    const checks = entries.flatMap((entry) =>
+      ['main', 'secret'].map((typed) => store.verifyWalletPassword(entry, typed)),
+    );
+    expect(await Promise.all(checks)).toEqual([true, false, false, true]);
+    await expect(store.getChainWalletInfoByChainAndAddress('Tron', 'y')).rejects.toThrow(
+      'address:y wallet info not found',
+    );
+  });
+});
+
+describe('changes', () => {
+  it('that overlap lose nothing', async () => {
+    const [store, otherTab] = [open(), open()];
+    const addresses = Array.from({ length: 8 }, (_, i) => `x${i}`);
+    await store.saveChainAddressInfo('Tron-T1', addressInfo());
+    await Promise.all(
+      addresses.flatMap((address, i) => {
+        const writer = i % 2 ? store : otherTab;
+        return [
+          writer.updateNotMainWallet('Tron-TRX', importedWallet(CHAIN_NAME.Tron, address)),
+          writer.updateChainAddressAssetsInfo('Tron-T1', [{ assetType: address, decimals: 6 }]),
+        ];
+      }),
+    );
+    const stored = await store.getNotMainWalletListById('Tron-TRX');
+    expect(stored.map(({ address }) => address).sort()).toEqual(addresses);
+    expect(stored.every(({ address, importPhrase }) => importPhrase === `key of ${address}`)).toBe(true);
+    expect((await store.getChainAddressInfo('Tron-T1')).assets).toHaveLength(9);
+  });
+
+  it('of an address merge its assets and keep its private key', async () => {
+    const store = open();
+    await store.saveChainAddressInfo('Tron-T1', addressInfo());
+    await store.saveChainAddressInfo('Tron-T1', addressInfo({ privateKey: 'second', mnemonic: '' }));
+    await store.updateChainAddressInfo('Tron-T1', { isFreezed: true });
+    const usdt = { assetType: 'USDT', decimals: 6, amount: '1' };
+    await store.updateChainAddressAssetsInfo('Tron-T1', [usdt, { assetType: 'OLD', decimals: 6 }], {
+      isCustomAssets: true,
+    });
+    await store.updateChainAddressAssetsInfo('Tron-T1', [{ ...usdt, decimals: 99, amount: '2' }], {
+      delAssets: [{ assetType: 'OLD' }],
+      isCustomAssets: false,
+    });
+    expect(await store.getChainAddressInfo('Tron-T1')).toEqual(
+      addressInfo({
+        mnemonic: '',
+        isFreezed: true,
+        isCustomAssets: true,
+        assets: [
+          { assetType: 'TRX', decimals: 6 },
+          { ...usdt, amount: '2' },
+        ],
+      }),
+    );
+    const missing = 'addressKey:Tron-T2 is not fond.';
+    await expect(store.getChainAddressInfo('Tron-T2')).rejects.toThrow(missing);
+    await expect(store.updateChainAddressAssetsInfo('Tron-T2', [])).rejects.toThrow(missing);
+  });
+
+  it('delete an imported wallet with its address record, and no other', async () => {
+    const store = open();
+    await store.updateNotMainWallet('Tron-TRX', importedWallet(CHAIN_NAME.Tron, 'T1'));
+    await store.saveChainAddressInfo('Tron-T1', addressInfo());
+    expect(await store.deleteNotMainWallet('Tron-TRX', 'main')).toBeUndefined();
+    expect((await store.deleteNotMainWallet('Tron-TRX', 'T1'))?.importPhrase).toBe('key of T1');
+    expect(await store.getNotMainWalletListById('Tron-TRX')).toEqual([]);
+    expect(await store.getAllChainAddressInfoList()).toEqual([]);
+  });
+});
+
+it('runs an upgrade again that failed at an earlier start', async () => {
+  const old = await openDB('wallet-idb', 5, {
+    upgrade: (database) =>
+      ['chainWallet', 'chainAddress'].forEach((table) => database.createObjectStore(table)),
+  });
+  const orvane = { ...chainWallet(CHAIN_NAME.Tron), chain: 'Orvane' };
+  await old.put('chainWallet', orvane, 'Orvane-0');
+  await old.put('chainWallet', chainWallet(CHAIN_NAME.Tron), 'Tron-0');
+  await old.put('chainAddress', { ...addressInfo(), assets: undefined }, 'Tron-T1');
+  old.close();
+
+  expect(await open().getAllChainMainWalletKey()).toContain('Orvane-0');
+  expect(logger.error).toHaveBeenCalledOnce();
+  const repaired = await openDB('wallet-idb');
+  await repaired.put('chainAddress', addressInfo(), 'Tron-T1');
+  repaired.close();
+  expect(await open().getAllChainMainWalletKey()).toEqual(['Tron-0']);
+});
+
+it('keeps token details when the user signs out', async () => {
+  const store = open();
+  await store.saveChainTokenDetail({ chain: 'Tron', assetType: 'USDT', applyAddress: '', decimals: 6 });
+  await store.saveChainTokenDetail({ chain: 'Tron', assetType: 'USDT', applyAddress: 'T9', decimals: 8 });
+  expect(await store.getChainTokenLogoUrl('Tron', 'USDT')).toEqual({ queried: false, logoUrl: '' });
+  await store.saveChainTokenLogoUrl('Tron', 'USDT');
+  await store.saveChainAddressInfo('Tron-T1', addressInfo());
+  await store.clearAll();
+  expect(await store.getAllChainAddressInfoList()).toEqual([]);
+  expect((await store.getChainTokenDetail('Tron', 'USDT')).decimals).toBe(6);
+  expect((await store.getChainTokenDetail('Tron', 'USDT', 'T9')).decimals).toBe(8);
+  expect(await store.getChainTokenDetail('Tron', 'USDT', 'T8')).toEqual({});
+  expect(await store.getChainTokenLogoUrl('Tron', 'USDT')).toEqual({ queried: true, logoUrl: '' });
+});

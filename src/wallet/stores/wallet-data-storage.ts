@@ -1,0 +1,373 @@
+import { CHAIN_NAME, RETIRED_CHAIN } from '#chains/vocabulary/chain-names';
+import type { CryptoService, PasswordHash } from '#wallet/crypto/crypto-service';
+import { AddressBookStore } from './address-book';
+import { Database, type Table } from './database';
+import { RecordProtection } from './protected-records';
+import type { SecureKeyStore } from './secure-key-store';
+import { TokenDetailStore } from './token-details';
+import type {
+  AddressKey,
+  ChainAddressAsset,
+  ChainAddressBook,
+  ChainAddressInfo,
+  ChainWallet,
+  ChainWalletInfo,
+  NotMainWallet,
+  Walleter,
+  WithTypedPassword,
+} from './wallet-records';
+
+/** Reorders lists after the store ordered them. */
+export interface WalletDataStorageExpansionTools {
+  sortMainWalletList?(list: ChainWallet[]): Promise<ChainWallet[]>;
+  sortNotMainWalletList?(lists: NotMainWallet[][]): Promise<NotMainWallet[][]>;
+  sortChainList?<T extends { chain: string; symbol: string }>(list: T[]): T[];
+}
+
+const MAIN_WALLETER = 'main-Walleter';
+/** Stands beside the walleter while records of an older version, the value, wait for their upgrade. */
+const PENDING_UPGRADE = 'pending-upgrade';
+
+/**
+ * The identity wallet, the wallets of every chain and their addresses. Callers hand in secrets and get them back as
+ * texts; on the device they lie encrypted, and passwords as hashes.
+ */
+export class WalletDataStorage {
+  private readonly database = new Database(
+    'wallet-idb',
+    15,
+    ['walleter', 'chainWallet', 'notMainWallet', 'chainAddress', 'chainTokenDetail', 'chainAddressBook'],
+    (oldVersion, transaction) => void transaction.objectStore('walleter').put(oldVersion, PENDING_UPGRADE),
+  );
+  private readonly walleters = this.database.table<Walleter>('walleter');
+  private readonly chainWallets = this.database.table<ChainWallet>('chainWallet');
+  private readonly notMainWallets = this.database.table<NotMainWallet[]>('notMainWallet');
+  private readonly addresses = this.database.table<ChainAddressInfo>('chainAddress');
+  private readonly addressBook = this.database.table<ChainAddressBook>('chainAddressBook');
+
+  private readonly protection: RecordProtection;
+  /** Everything that touches wallet records waits for it. */
+  private readonly upgraded: Promise<void>;
+
+  constructor(
+    private readonly crypto: CryptoService,
+    keyStore: SecureKeyStore,
+    readonly expansionTools: WalletDataStorageExpansionTools,
+    private readonly logger: { error(...args: unknown[]): void },
+  ) {
+    this.protection = new RecordProtection(
+      crypto,
+      keyStore,
+      'wallet-data',
+      ['mnemonic', 'privateKey', 'importPhrase'],
+      async () =>
+        (await Promise.all(this.secretTables.map((table) => table.values()))).some((records) =>
+          this.protection.isProtected(records),
+        ),
+    );
+    this.upgraded = this.upgrade();
+  }
+
+  async saveWalleterInfo(walleter: WithTypedPassword<Walleter>): Promise<true> {
+    // The mnemonic has no other home: the browser must not clear it away when space runs out.
+    navigator.storage?.persist?.().catch(() => false);
+    return this.walleters.put(MAIN_WALLETER, await this.protect(walleter as Walleter));
+  }
+
+  async getWalleterInfo(): Promise<Walleter | undefined> {
+    return this.reveal(() => this.walleters.get(MAIN_WALLETER));
+  }
+
+  /** Whether the typed text is the password of the identity wallet or of a wallet of a chain. */
+  verifyWalletPassword(wallet: { readonly password: PasswordHash }, typed: string): Promise<boolean> {
+    return this.crypto.verifyPassword(typed, wallet.password);
+  }
+
+  saveChainWallet(chain: string, wallet: ChainWallet, index = 0): Promise<true> {
+    return this.chainWallets.put(`${chain}-${index}`, wallet);
+  }
+
+  getChainWallet(chain: string, index = 0): Promise<ChainWallet | undefined> {
+    return this.getChainWalletByKey(`${chain}-${index}`);
+  }
+
+  getChainWalletByKey(key: string): Promise<ChainWallet | undefined> {
+    return this.reveal(() => this.chainWallets.get(key));
+  }
+
+  getAllChainMainWalletKey(): Promise<string[]> {
+    return this.reveal(() => this.chainWallets.keys());
+  }
+
+  async getAllChainMainWallet(): Promise<ChainWallet[]> {
+    await this.upgraded;
+    return this.orderedMainWallets();
+  }
+
+  /** The chain's main wallet, then its imported ones; none when the identity wallet has none on that chain. */
+  async getChainAllWalletInfoByChain(chain: string): Promise<ChainWalletInfo[]> {
+    const main = (await this.getAllChainMainWallet()).find((wallet) => wallet.chain === chain);
+    if (!main) return [];
+    const [imported, walleter] = await Promise.all([
+      this.getNotMainWalletListById(main.notMainWalletKey),
+      this.getWalleterInfo(),
+    ]);
+    if (!walleter) throw new Error('walleter not found');
+    const { name, address, addressKey } = main;
+    const { password, passwordTips } = walleter;
+    return [
+      { name, address, addressKey, password, passwordTips, importType: 'mnemonic' },
+      ...imported.map(
+        ({ name, address, addressKey, password, passwordTips, notMainWalletKey, importType }) => ({
+          name,
+          address,
+          addressKey,
+          password,
+          passwordTips,
+          notMainWalletKey,
+          importType,
+        }),
+      ),
+    ];
+  }
+
+  async getChainWalletInfoByChainAndAddress(chain: string, address: string): Promise<ChainWalletInfo> {
+    const wallet = (await this.getChainAllWalletInfoByChain(chain)).find(
+      (entry) => entry.address === address,
+    );
+    if (!wallet) throw new Error(`address:${address} wallet info not found`);
+    return wallet;
+  }
+
+  async saveNotMainWallet(listKey: string, list: readonly WithTypedPassword<NotMainWallet>[]): Promise<true> {
+    return this.notMainWallets.put(listKey, await this.protect(list as NotMainWallet[]));
+  }
+
+  deleteAllNotMainWallet(listKey: string): Promise<true> {
+    return this.notMainWallets.delete(listKey);
+  }
+
+  /** Replaces the entry with the same address, or appends it. */
+  async updateNotMainWallet(listKey: string, entry: WithTypedPassword<NotMainWallet>): Promise<true> {
+    const changed = await this.protect(entry as NotMainWallet);
+    await this.notMainWallets.update(listKey, (list = []) =>
+      list.some(({ address }) => address === entry.address)
+        ? list.map((wallet) => (wallet.address === entry.address ? changed : wallet))
+        : [...list, changed],
+    );
+    return true;
+  }
+
+  /** Deletes a wallet with its address record, and gives it back; nothing when the list has no such address. */
+  async deleteNotMainWallet(listKey: string, address: string): Promise<NotMainWallet | undefined> {
+    return this.reveal(() =>
+      this.database.write([this.notMainWallets.name, this.addresses.name], async (transaction) => {
+        const lists = transaction.objectStore(this.notMainWallets.name);
+        const list = ((await lists.get(listKey)) ?? []) as NotMainWallet[];
+        const removed = list.find((wallet) => wallet.address === address);
+        if (removed) {
+          await lists.put(
+            list.filter((wallet) => wallet !== removed),
+            listKey,
+          );
+          await transaction.objectStore(this.addresses.name).delete(removed.addressKey);
+        }
+        return removed;
+      }),
+    );
+  }
+
+  async deleteNotMainWalletByChain(chain: string, address: string): Promise<NotMainWallet | undefined> {
+    const main = (await this.getAllChainMainWallet()).find((wallet) => wallet.chain === chain);
+    if (!main) throw new Error(`chain:${chain} wallet not found`);
+    return this.deleteNotMainWallet(main.notMainWalletKey, address);
+  }
+
+  async getNotMainWalletListById(listKey: string): Promise<NotMainWallet[]> {
+    return (await this.reveal(() => this.notMainWallets.get(listKey))) ?? [];
+  }
+
+  async getAllNotMainWalletList(): Promise<NotMainWallet[][]> {
+    const lists = await this.reveal(() => this.notMainWallets.values());
+    lists.sort(([a], [b]) => byChain(a, b));
+    return this.expansionTools.sortNotMainWalletList?.(lists) ?? lists;
+  }
+
+  async getNotMainWallet(listKey: string, address: string): Promise<NotMainWallet | undefined> {
+    return (await this.getNotMainWalletListById(listKey)).find((wallet) => wallet.address === address);
+  }
+
+  /** A stored private key is never overwritten. */
+  async saveChainAddressInfo(addressKey: AddressKey, info: ChainAddressInfo): Promise<true> {
+    const record = await this.protect(info);
+    await this.addresses.update(addressKey, (stored) => ({
+      ...record,
+      privateKey: stored?.privateKey || record.privateKey,
+    }));
+    return true;
+  }
+
+  /** Changes these fields alone, whatever else happens to the record meanwhile. */
+  async updateChainAddressInfo(addressKey: AddressKey, fields: Partial<ChainAddressInfo>): Promise<true> {
+    const changed = await this.protect(fields);
+    return this.changeAddress(addressKey, (stored) => ({
+      ...stored,
+      ...changed,
+      privateKey: stored.privateKey || (changed.privateKey ?? ''),
+    }));
+  }
+
+  /** Merges assets by their type: a known one takes the given amount and logo, a new one is appended. */
+  updateChainAddressAssetsInfo(
+    addressKey: AddressKey,
+    assets: readonly ChainAddressAsset[],
+    options: { delAssets?: readonly Pick<ChainAddressAsset, 'assetType'>[]; isCustomAssets?: boolean } = {},
+  ): Promise<true> {
+    const { delAssets = [], isCustomAssets } = options;
+    return this.changeAddress(addressKey, (stored) => {
+      const merged = new Map(stored.assets.map((asset) => [asset.assetType, asset]));
+      for (const asset of assets) {
+        const { amount, logoUrl } = asset;
+        const known = merged.get(asset.assetType);
+        merged.set(asset.assetType, known ? { ...known, amount, logoUrl } : asset);
+      }
+      for (const { assetType } of delAssets) merged.delete(assetType);
+      return {
+        ...stored,
+        assets: [...merged.values()],
+        isCustomAssets: isCustomAssets || stored.isCustomAssets,
+      };
+    });
+  }
+
+  deleteChainAddressInfo(addressKey: AddressKey): Promise<true> {
+    return this.addresses.delete(addressKey);
+  }
+
+  async getChainAddressInfo(addressKey: AddressKey): Promise<ChainAddressInfo> {
+    const info = await this.reveal(() => this.addresses.get(addressKey));
+    if (!info) throw new Error(`addressKey:${addressKey} is not fond.`);
+    return info;
+  }
+
+  getAllChainAddressInfoList(): Promise<ChainAddressInfo[]> {
+    return this.reveal(() => this.addresses.values());
+  }
+
+  private readonly tokens = new TokenDetailStore(this.database.table('chainTokenDetail'));
+  readonly getChainTokenDetail = this.tokens.getChainTokenDetail;
+  readonly saveChainTokenDetail = this.tokens.saveChainTokenDetail;
+  readonly updateChainTokenDetail = this.tokens.updateChainTokenDetail;
+  readonly getChainTokenLogoUrl = this.tokens.getChainTokenLogoUrl;
+  readonly saveChainTokenLogoUrl = this.tokens.saveChainTokenLogoUrl;
+  readonly getContractAddressTokenInfo = this.tokens.getContractAddressTokenInfo;
+  readonly saveContractAddressTokenInfo = this.tokens.saveContractAddressTokenInfo;
+
+  private readonly contacts = new AddressBookStore(this.addressBook);
+  readonly getAllChainAddressBook = this.contacts.getAllChainAddressBook;
+  readonly getChainAddressBook = this.contacts.getChainAddressBook;
+  readonly saveChainAddressBook = this.contacts.saveChainAddressBook;
+  readonly updateChainAddressBook = this.contacts.updateChainAddressBook;
+  readonly deleteChainAddressBook = this.contacts.deleteChainAddressBook;
+
+  /** Signing out: token details, logos and contract information stay. */
+  clearAll(): Promise<void> {
+    const { walleters, chainWallets, notMainWallets, addresses, addressBook } = this;
+    const tables = [walleters, chainWallets, notMainWallets, addresses, addressBook];
+    return this.database.clear(...tables.map((table) => table.name));
+  }
+
+  private async protect<T>(record: T): Promise<T> {
+    await this.upgraded;
+    return this.protection.protect(record);
+  }
+
+  private async reveal<T>(read: () => Promise<T>): Promise<T> {
+    await this.upgraded;
+    return this.protection.reveal(await read());
+  }
+
+  private async changeAddress(
+    addressKey: AddressKey,
+    change: (stored: ChainAddressInfo) => ChainAddressInfo,
+  ): Promise<true> {
+    await this.upgraded;
+    await this.addresses.update(addressKey, (stored) => {
+      if (!stored) throw new Error(`addressKey:${addressKey} is not fond.`);
+      return change(stored);
+    });
+    return true;
+  }
+
+  private async orderedMainWallets(): Promise<ChainWallet[]> {
+    const wallets = (await this.chainWallets.values()).sort(byChain);
+    return this.expansionTools.sortMainWalletList?.(wallets) ?? wallets;
+  }
+
+  /** Every step can be repeated: what fails or is interrupted runs again at the next start. */
+  private async upgrade(): Promise<void> {
+    try {
+      const pending = this.database.table<number>(this.walleters.name);
+      const oldVersion = await pending.get(PENDING_UPGRADE);
+      if (oldVersion !== undefined) {
+        if (oldVersion < 6) await this.dropUnchosenAssets();
+        await this.removeRetiredChains();
+        await pending.delete(PENDING_UPGRADE);
+      }
+    } catch (error) {
+      this.logger.error(error);
+    }
+    try {
+      for (const table of this.secretTables) await this.protection.protectPlainRecords(table);
+    } catch (error) {
+      this.logger.error(error);
+    }
+  }
+
+  private async dropUnchosenAssets(): Promise<void> {
+    for (const key of await this.addresses.keys()) {
+      await this.addresses.update(
+        key,
+        (stored) =>
+          stored && (stored.isCustomAssets ? stored : { ...stored, assets: stored.assets.slice(0, 1) }),
+      );
+    }
+  }
+
+  private async removeRetiredChains(): Promise<void> {
+    const tables: readonly Table<{ chain: string } | { chain: string }[]>[] = [
+      this.chainWallets,
+      this.notMainWallets,
+      this.addresses,
+      this.addressBook,
+    ];
+    for (const table of tables) {
+      for (const key of await table.keys()) {
+        const record = await table.get(key);
+        if (isRetired(Array.isArray(record) ? record[0] : record)) await table.delete(key);
+      }
+    }
+    const [first] = await this.orderedMainWallets();
+    await this.walleters.update(MAIN_WALLETER, (stored) =>
+      stored && first && isRetired(stored.lastWalletActivate)
+        ? { ...stored, lastWalletActivate: first }
+        : stored,
+    );
+  }
+
+  private get secretTables(): readonly Table<unknown>[] {
+    return [this.walleters, this.notMainWallets, this.addresses];
+  }
+}
+
+const isRetired = (record: { chain: string } | undefined): boolean =>
+  record !== undefined && Object.values<string>(RETIRED_CHAIN).includes(record.chain);
+
+const FIRST_CHAINS: readonly string[] = [CHAIN_NAME.Caltris, CHAIN_NAME.Pellor];
+
+/** Pellor, Caltris, then the others by name; a list without entries comes last. */
+function byChain(a: { chain: string } | undefined, b: { chain: string } | undefined): number {
+  if (!a || !b) return Number(!a) - Number(!b);
+  const rank = FIRST_CHAINS.indexOf(b.chain) - FIRST_CHAINS.indexOf(a.chain);
+  return rank || (a.chain < b.chain ? -1 : Number(a.chain > b.chain));
+}
