@@ -1,0 +1,21 @@
+import { Injectable } from '@angular/core';
+import type { QRCodeDecodeResult, QRCodeDecoderWorker } from './qr-decoder';
+import { transferHandlers, wrap } from './remote-calls';
+
+transferHandlers.set('ImageData', {
+  canHandle: (value) => value instanceof ImageData,
+  serialize: ({ data, width, height }: ImageData) => [{ data, width, height }, [data.buffer]],
+});
+
+/** Reads QR codes from pictures, beside the thread that draws. The worker starts with the service and stays. */
+@Injectable({ providedIn: 'root' })
+export class QRCodeDecoderService {
+  private readonly decoder = wrap<QRCodeDecoderWorker>(
+    new Worker(new URL('./qr-decoder.worker', import.meta.url), { type: 'module' }),
+  );
+
+  /** The pixels move to the worker: the image is empty afterwards. */
+  decodeImageData(imageData: ImageData): Promise<QRCodeDecodeResult> {
+    return this.decoder.decode(imageData);
+  }
+}

@@ -1,0 +1,30 @@
+import decodeQR, { type FinderPoint, type FinderPoints, type Image } from 'qr/decode.js';
+
+export interface QRCodeDecodeResult {
+  /** Empty when the picture holds no code that can be read. */
+  text: string;
+  format?: 'qr_code';
+  /** The middles of the patterns that the reader found, with the size of a module there, in pixels. */
+  resultPoints: { x: number; y: number; size: number }[];
+}
+
+/** A photo may take its time: it is read once, and not on the thread that draws. */
+const TIME_LIMIT_MS = 1500;
+
+/** Runs in the worker. */
+export class QRCodeDecoderWorker {
+  decode(image: Image): QRCodeDecodeResult {
+    try {
+      let points: FinderPoints | undefined;
+      const text = decodeQR(image, { timeLimit: TIME_LIMIT_MS, pointsOnDetect: (found) => (points = found) });
+      return { text, format: 'qr_code', resultPoints: points ? toResultPoints(points) : [] };
+    } catch (error) {
+      console.warn('QRCodeDecoderWorker decode fail:', error);
+      return { text: '', resultPoints: [] };
+    }
+  }
+}
+
+function toResultPoints({ bl, tl, tr, aligners }: FinderPoints): QRCodeDecodeResult['resultPoints'] {
+  return [bl, tl, tr, ...aligners].map(({ x, y, moduleSize }: FinderPoint) => ({ x, y, size: moduleSize }));
+}

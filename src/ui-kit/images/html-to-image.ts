@@ -1,0 +1,63 @@
+import { getFontEmbedCSS, toPng } from 'html-to-image';
+import { sleep } from '#toolkit/deferred';
+
+export interface ImageFont {
+  readonly fontFamily: string;
+  readonly weight: string | number;
+  readonly url: string;
+}
+
+export interface HtmlToImageOptions {
+  /** In CSS pixels, which are the picture's own pixels, too. Without them the picture is as large as the element. */
+  width?: number;
+  height?: number;
+  /** Font files that the document itself does not use. */
+  fonts?: readonly ImageFont[];
+}
+
+/** A font that takes longer is left out of the picture; later pictures have it. */
+const FONT_TIME_LIMIT_MS = 10_000;
+
+/** Makes pictures of elements, for the share posters. */
+export class HtmlToImage {
+  /** The rules of all fonts that were loaded, by address. */
+  protected readonly _fontMaps = new Map<string, string>();
+
+  /** The element as it is on the screen, in a PNG's data address. Fails when a picture in it cannot be loaded. */
+  async htmlToImage(element: HTMLElement, options: HtmlToImageOptions = {}): Promise<string> {
+    if (options.fonts?.length)
+      await Promise.race([this._loadFonts(options.fonts), sleep(FONT_TIME_LIMIT_MS)]);
+    await Promise.all(Array.from(element.querySelectorAll('img'), (image) => image.decode()));
+    const fontEmbedCSS = [await getFontEmbedCSS(element), ...this._fontMaps.values()].join('\n');
+    return toPng(element, {
+      width: options.width || element.scrollWidth,
+      height: options.height || element.scrollHeight,
+      pixelRatio: 1,
+      fontEmbedCSS,
+    });
+  }
+
+  /** Downloads each font once and answers the rules of all that were asked for. */
+  async _loadFonts(fonts: readonly ImageFont[]): Promise<string> {
+    const rules = fonts.map(async ({ fontFamily, weight, url }) => {
+      const known = this._fontMaps.get(url);
+      if (known) return known;
+      const response = await fetch(url);
+      if (!response.ok) throw new Error(`the font ${url} cannot be loaded: ${response.status}`);
+      const rule = `@font-face { font-family: ${fontFamily}; font-weight: ${weight}; src: url('${await toDataUrl(response)}'); }`;
+      this._fontMaps.set(url, rule);
+      return rule;
+    });
+    return (await Promise.all(rules)).join('\n');
+  }
+}
+
+async function toDataUrl(response: Response): Promise<string> {
+  const file = await response.blob();
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(reader.result as string);
+    reader.onerror = () => reject(new Error('svg blob load error!'));
+    reader.readAsDataURL(file);
+  });
+}
