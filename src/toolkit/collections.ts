@@ -1,72 +1,70 @@
-/** What an `EasyMap` and an `EasyWeakMap` add to a plain map, whose own operations take stored keys as they are. */
-interface OnDemand<K, V, Key> {
+import { bind } from './members';
+
+export type Creater<K, V, Key = K> = (key: Key, storedKey: K) => V;
+
+export interface EasySetOptions<Entry, K, Key = K> {
+  entries?: Iterable<Entry> | null;
+  /** From the caller's key to the stored one, for `forceGet` and the operations that begin with "try". */
+  transformKey?: (key: Key) => K;
+  /** Called with the stored key after `delete` removed it; `clear` calls nothing. */
+  afterDelete?: (storedKey: K) => void;
+}
+
+export interface EasyMapOptions<K, V, Key = K> extends EasySetOptions<readonly [K, V], K, Key> {
+  /** Makes the value of a missing key. */
   creater?: Creater<K, V, Key>;
+}
+
+type SetArguments<Entry, K, Key> = [
+  entries?: Iterable<Entry> | null,
+  transformKey?: (key: Key) => K,
+  afterDelete?: (storedKey: K) => void,
+];
+type MapArguments<K, V, Key> = [creater?: Creater<K, V, Key>, ...SetArguments<readonly [K, V], K, Key>];
+
+/** The plain operations of a map or set take stored keys as they are; these take the caller's. */
+interface CallerKeys<K, Key> {
   transformKey: (key: Key) => K;
   _afterDelete?: (storedKey: K) => void;
-
-  /** The value under the key, made and stored by the creator when it is missing. */
-  forceGet(key: Key, creater?: Creater<K, V, Key>): V;
-  tryGet(key: Key): V | undefined;
-  trySet(key: Key, value: V): this;
   tryHas(key: Key): boolean;
   tryDelete(key: Key): boolean;
 }
 
-export type Creater<K, V, Key = K> = (key: Key, storedKey: K) => V;
-
-export interface EasyMapOptions<K, V, Key = K> {
+interface OnDemand<K, V, Key> extends CallerKeys<K, Key> {
   creater?: Creater<K, V, Key>;
-  entries?: Iterable<readonly [K, V]> | null;
-  /** From the caller's key to the stored one, for `forceGet` and the operations that begin with "try". */
-  transformKey?: (key: Key) => K;
-  /** Called with the stored key after `delete` removed an entry; `clear` calls nothing. */
-  afterDelete?: (storedKey: K) => void;
+  /** The value under the key, made and stored by the creator when it is missing. */
+  forceGet(key: Key, creater?: Creater<K, V, Key>): V;
+  tryGet(key: Key): V | undefined;
+  trySet(key: Key, value: V): this;
 }
 
-type EasyMapArguments<K, V, Key> = [
-  creater?: EasyMapOptions<K, V, Key>['creater'],
-  entries?: EasyMapOptions<K, V, Key>['entries'],
-  transformKey?: EasyMapOptions<K, V, Key>['transformKey'],
-  afterDelete?: EasyMapOptions<K, V, Key>['afterDelete'],
-];
+export interface EasyMap<K, V, Key = K> extends Map<K, V>, OnDemand<K, V, Key> {}
 
-function easyMap(Base: MapConstructor, typeTag: string) {
-  return class extends Base<unknown, unknown> implements OnDemand<unknown, unknown, unknown> {
-    creater?: Creater<unknown, unknown>;
-    transformKey: (key: unknown) => unknown;
-    _afterDelete?: (storedKey: unknown) => void;
+/** Holds its keys weakly: an entry goes away with its key. */
+export interface EasyWeakMap<K extends WeakKey, V, Key = K> extends WeakMap<K, V>, OnDemand<K, V, Key> {}
 
+export interface EasySet<T, Value = T> extends Set<T>, CallerKeys<T, Value> {
+  tryAdd(value: Value): this;
+}
+
+export interface EasyWeakSet<T extends WeakKey, Value = T> extends WeakSet<T>, CallerKeys<T, Value> {
+  tryAdd(value: Value): this;
+}
+
+// One class serves all four: at run time they differ only in the collection beneath.
+
+function withCallerKeys(Base: MapConstructor, typeTag: string) {
+  return class extends Base<unknown, unknown> implements CallerKeys<unknown, unknown> {
     constructor(
-      ...[creater, entries, transformKey, afterDelete]: EasyMapArguments<unknown, unknown, unknown>
+      entries?: EasyMapOptions<unknown, unknown>['entries'],
+      public transformKey: (key: unknown) => unknown = (key) => key,
+      public _afterDelete?: (storedKey: unknown) => void,
     ) {
       super(entries);
-      this.creater = creater;
-      this.transformKey = transformKey ?? same;
-      this._afterDelete = afterDelete;
-    }
-
-    static from({ creater, entries, transformKey, afterDelete }: EasyMapOptions<unknown, unknown>) {
-      return new this(creater, entries, transformKey, afterDelete);
     }
 
     override get [Symbol.toStringTag]() {
       return typeTag;
-    }
-
-    forceGet(key: unknown, creater = this.creater!): unknown {
-      const storedKey = this.transformKey(key);
-      if (this.has(storedKey)) return this.get(storedKey);
-      const value = creater(key, storedKey);
-      this.set(storedKey, value);
-      return value;
-    }
-
-    tryGet(key: unknown): unknown {
-      return this.get(this.transformKey(key));
-    }
-
-    trySet(key: unknown, value: unknown): this {
-      return this.set(this.transformKey(key), value);
     }
 
     tryHas(key: unknown): boolean {
@@ -85,21 +83,163 @@ function easyMap(Base: MapConstructor, typeTag: string) {
   };
 }
 
-function same<T>(key: T): T {
-  return key;
+function easyMap(Base: unknown, typeTag: string) {
+  return class
+    extends withCallerKeys(Base as MapConstructor, typeTag)
+    implements OnDemand<unknown, unknown, unknown>
+  {
+    constructor(
+      public creater?: Creater<unknown, unknown>,
+      ...[entries, transformKey, afterDelete]: ConstructorParameters<ReturnType<typeof withCallerKeys>>
+    ) {
+      super(entries, transformKey, afterDelete);
+    }
+
+    static from({ creater, entries, transformKey, afterDelete }: EasyMapOptions<unknown, unknown>) {
+      return new this(creater, entries, transformKey, afterDelete);
+    }
+
+    forceGet(key: unknown, creater = this.creater!): unknown {
+      const storedKey = this.transformKey(key);
+      if (this.has(storedKey)) return this.get(storedKey);
+      const value = creater(key, storedKey);
+      this.set(storedKey, value);
+      return value;
+    }
+
+    tryGet(key: unknown): unknown {
+      return this.get(this.transformKey(key));
+    }
+
+    trySet(key: unknown, value: unknown): this {
+      return this.set(this.transformKey(key), value);
+    }
+  };
 }
 
-export interface EasyMap<K, V, Key = K> extends Map<K, V>, OnDemand<K, V, Key> {}
+function easySet(Base: unknown, typeTag: string) {
+  return class extends withCallerKeys(Base as MapConstructor, typeTag) {
+    static from({ entries, transformKey, afterDelete }: EasyMapOptions<unknown, unknown>) {
+      return new this(entries, transformKey, afterDelete);
+    }
+
+    tryAdd(value: unknown): unknown {
+      return (this as unknown as Set<unknown>).add(this.transformKey(value));
+    }
+  };
+}
 
 export const EasyMap = easyMap(Map, 'EasyMap') as unknown as {
-  new <K, V, Key = K>(...args: EasyMapArguments<K, V, Key>): EasyMap<K, V, Key>;
+  new <K, V, Key = K>(...args: MapArguments<K, V, Key>): EasyMap<K, V, Key>;
   from<K, V, Key = K>(options: EasyMapOptions<K, V, Key>): EasyMap<K, V, Key>;
 };
 
-/** Holds its keys weakly: an entry goes away with its key. */
-export interface EasyWeakMap<K extends WeakKey, V, Key = K> extends WeakMap<K, V>, OnDemand<K, V, Key> {}
-
-export const EasyWeakMap = easyMap(WeakMap as unknown as MapConstructor, 'EasyWeakMap') as unknown as {
-  new <K extends WeakKey, V, Key = K>(...args: EasyMapArguments<K, V, Key>): EasyWeakMap<K, V, Key>;
+export const EasyWeakMap = easyMap(WeakMap, 'EasyWeakMap') as unknown as {
+  new <K extends WeakKey, V, Key = K>(...args: MapArguments<K, V, Key>): EasyWeakMap<K, V, Key>;
   from<K extends WeakKey, V, Key = K>(options: EasyMapOptions<K, V, Key>): EasyWeakMap<K, V, Key>;
 };
+
+export const EasySet = easySet(Set, 'EasySet') as unknown as {
+  new <T, Value = T>(...args: SetArguments<T, T, Value>): EasySet<T, Value>;
+  from<T, Value = T>(options: EasySetOptions<T, T, Value>): EasySet<T, Value>;
+};
+
+export const EasyWeakSet = easySet(WeakSet, 'EasyWeakSet') as unknown as {
+  new <T extends WeakKey, Value = T>(...args: SetArguments<T, T, Value>): EasyWeakSet<T, Value>;
+  from<T extends WeakKey, Value = T>(options: EasySetOptions<T, T, Value>): EasyWeakSet<T, Value>;
+};
+
+/** How a `TypedMap` keeps its values in the record. */
+export interface ValueCode<Stored, Value> {
+  decode(stored: Stored, key: string): Value;
+  encode(value: Value, key: string): Stored;
+}
+
+const AS_STORED: ValueCode<unknown, unknown> = { decode: (value) => value, encode: (value) => value };
+
+/**
+ * A map over a plain record: it shows the values decoded and writes every change back, encoded. The record is read
+ * once, when the map is made. Keys may come from outside: "__proto__" is one like any other.
+ */
+export class TypedMap<Stored, Value = Stored> {
+  private readonly _m: Map<string, Value>;
+
+  constructor(
+    protected readonly _raw: Record<string, Stored>,
+    private readonly valueCode = AS_STORED as ValueCode<Stored, Value>,
+  ) {
+    this._m = new Map(Object.entries(_raw).map(([key, stored]) => [key, valueCode.decode(stored, key)]));
+  }
+
+  get size(): number {
+    return this._m.size;
+  }
+
+  get [Symbol.toStringTag]() {
+    return 'TypedMap';
+  }
+
+  set(key: string, value: Value): this {
+    this._m.set(key, value);
+    setEntry(this._raw, key, this.valueCode.encode(value, key));
+    return this;
+  }
+
+  /** A key that the record's owner added later is unknown here, and stays in the record. */
+  delete(key: string): boolean {
+    return this._m.delete(key) && Reflect.deleteProperty(this._raw, key);
+  }
+
+  clear(): void {
+    for (const key of Object.keys(this._raw)) Reflect.deleteProperty(this._raw, key);
+    this._m.clear();
+  }
+
+  @bind has(key: string): boolean {
+    return this._m.has(key);
+  }
+
+  @bind get(key: string): Value | undefined {
+    return this._m.get(key);
+  }
+
+  @bind forEach(callback: (value: Value, key: string) => void): void {
+    this._m.forEach(callback);
+  }
+
+  @bind entries() {
+    return this._m.entries();
+  }
+
+  @bind keys() {
+    return this._m.keys();
+  }
+
+  @bind values() {
+    return this._m.values();
+  }
+
+  [Symbol.iterator]() {
+    return this._m.entries();
+  }
+
+  toObject(): Record<string, Value> {
+    return Object.fromEntries(this._m);
+  }
+
+  /** The values in their own JSON form, where they have one. */
+  toJSON(): Record<string, unknown> {
+    return Object.fromEntries(
+      Array.from(this._m, ([key, value]) => [key, hasJson(value) ? value.toJSON() : value]),
+    );
+  }
+}
+
+function hasJson(value: unknown): value is { toJSON(): unknown } {
+  return typeof (value as { toJSON?: unknown } | null | undefined)?.toJSON === 'function';
+}
+
+/** Writes an entry of a record whose keys are data: assigning "__proto__" would change the record's prototype. */
+export function setEntry(record: object, key: string, value: unknown): void {
+  Object.defineProperty(record, key, { value, writable: true, enumerable: true, configurable: true });
+}

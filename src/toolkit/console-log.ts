@@ -328,3 +328,6 @@ const BROWSER_COLORS = (
 )
   .split(' ')
   .map((color) => `#${color}`);
+
+/** The loggers of the whole process. */
+export const sdkLoggers = new BrowserSdkLoggerFactory();

@@ -1,4 +1,4 @@
-import { BrowserSdkLoggerFactory, LogLevel, type Printer } from './console-log';
+import { LogLevel, sdkLoggers, type Printer } from './console-log';
 import { CustomError, platformInfo } from './platform';
 
 /** The named values from which a message was built. */
@@ -145,8 +145,6 @@ export type ExceptionGenerator = (
   options?: ExceptionGeneratorOptions,
 ) => ModuleExceptions;
 
-const loggers = new BrowserSdkLoggerFactory();
-
 /** Gives each module its exception kinds and the printers of its log in one call. */
 export function createExceptionGenerator(
   options: { readonly platform?: string; readonly channel?: string; readonly business?: string } = {},
@@ -159,7 +157,7 @@ export function createExceptionGenerator(
     const context = [platformName || platform, channelName || channel, businessName || business] as const;
     const place = (moduleKind && `:${moduleKind}`) + (fileName && `/${fileName}`);
     const namespace = `${context[1]}-${context[2]}`.toLowerCase() + place;
-    const logger = loggers.create(namespace);
+    const logger = sdkLoggers.create(namespace);
     const kinds = exceptionFactory(...context, moduleKind, fileName, errorCodeMap);
     return madeOnRead((name) =>
       name in LogLevel

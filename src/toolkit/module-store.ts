@@ -3,7 +3,7 @@ import { ProtoArrayDataPool } from './members';
 
 /** Any class, abstract ones included: it stands for its module name. */
 type AnyClass<T = unknown> = abstract new (...args: never[]) => T;
-type Class<T = unknown> = new (...args: never[]) => T;
+export type Class<T = unknown> = new (...args: never[]) => T;
 
 export type ModuleKey = string | symbol | AnyClass;
 export type GroupName = string | symbol;

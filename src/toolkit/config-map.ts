@@ -1,0 +1,50 @@
+import { EasyMap, setEntry } from './collections';
+
+/** The chain configurations of all cores that share a module store, by the chain's magic. */
+export class ConfigMap<K, V> extends EasyMap<K, V> {}
+
+/** Only plain records merge: lists, bytes and instances of classes are values. */
+function isRecord(value: unknown): value is object {
+  if (typeof value !== 'object' || value === null) return false;
+  const prototype: unknown = Object.getPrototypeOf(value);
+  return prototype === Object.prototype || prototype === null;
+}
+
+/**
+ * Merges records into the first one, nested records likewise; later values win. The others are copied from, never
+ * changed or shared.
+ */
+export function deepMerge<T extends object>(
+  first: T | null | undefined,
+  ...others: (object | null | undefined)[]
+): T {
+  const merged: object = first ?? {};
+  for (const [key, value] of others.flatMap((other) => Object.entries(other ?? {}) as [string, unknown][])) {
+    const known: unknown = Object.getOwnPropertyDescriptor(merged, key)?.value;
+    setEntry(merged, key, isRecord(value) ? deepMerge(isRecord(known) ? known : null, value) : value);
+  }
+  return merged as T;
+}
+
+/**
+ * Shows records as one for reading, without copying: nested records merge, and a record wins over a plain value
+ * wherever it stands. Whatever is written goes into the first record.
+ */
+export function mergeProxy<T extends object>(records: readonly T[]): T {
+  if (records.length === 1) return records[0];
+  const holders = (key: PropertyKey) => records.filter((record) => key in record);
+  const read = (key: PropertyKey): unknown => {
+    const values = holders(key).map((record): unknown => Reflect.get(record, key));
+    const nested = values.length > 1 ? values.filter(isRecord) : [];
+    return nested.length ? mergeProxy(nested) : values.at(-1);
+  };
+  return new Proxy(records[0], {
+    get: (_, key) => read(key),
+    ownKeys: () => [...new Set(records.flatMap((record) => Reflect.ownKeys(record)))],
+    getOwnPropertyDescriptor: (_, key) => {
+      const holder = holders(key).at(-1);
+      const descriptor = holder && Reflect.getOwnPropertyDescriptor(holder, key);
+      return descriptor && { ...descriptor, value: read(key) };
+    },
+  });
+}

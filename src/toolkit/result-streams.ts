@@ -1,0 +1,321 @@
+import { EasyMap } from './collections';
+import { PromiseOut, PromiseRacer, ignorePromise } from './deferred';
+import { QueneEventEmitter } from './emitters';
+
+type Calculation<T> = () => T | PromiseLike<T>;
+
+export interface OrderedResultEvents<T> {
+  push: { readonly item: T; readonly index: number };
+  pushCalc: { readonly calc: () => Promise<T>; readonly index: number };
+  /** A consumer waits for this position. */
+  requestItem: number;
+  /** Somebody waits for the whole list. */
+  requestAll: undefined;
+  done: undefined;
+  error: unknown;
+}
+
+/**
+ * A list that a producer fills by position and any number of consumers read in order, each at its own pace; what they
+ * wait for reaches the producer as events. Awaiting the list, as returning it from an async function does, waits for
+ * all of it.
+ */
+export class OrderedResultList<T>
+  extends QueneEventEmitter<OrderedResultEvents<T>>
+  implements PromiseLike<T[]>
+{
+  readonly list: T[] = [];
+  /** The first position without an item. */
+  min_next_index = 0;
+  private readonly calcs = new Map<number, () => Promise<T>>();
+  private _is_resolved = false;
+  private _is_rejected = false;
+  private _reason?: unknown;
+  private _requestProcess = 0;
+  private task?: PromiseOut<T[]>;
+  /** Those who wait for a position, the end or a failure. */
+  private readonly waiting = new EasyMap<number, PromiseOut>(() => new PromiseOut());
+
+  get is_done(): boolean {
+    return this._is_resolved || this._is_rejected;
+  }
+
+  /** The position last asked for; infinite once somebody waits for the whole list. */
+  get requestProcess(): number {
+    return this._requestProcess;
+  }
+
+  canPush(index: number): boolean {
+    return !this.is_done && index >= this.min_next_index && !(index in this.list);
+  }
+
+  push(item: T, index = this.min_next_index): unknown {
+    this.checkFree(index);
+    return this.store(item, index);
+  }
+
+  /** The item will be calculated when a consumer gets there. */
+  pushCalc(calculation: Calculation<T>, index = this.min_next_index): unknown {
+    this.checkFree(index);
+    const calc = async () => {
+      this.calcs.delete(index);
+      const item = await calculation();
+      await this.store(item, index);
+      return item;
+    };
+    this.calcs.set(index, calc);
+    this.wake(index);
+    return this.emit('pushCalc', { calc, index });
+  }
+
+  private checkFree(index: number): void {
+    if (index < this.min_next_index) {
+      throw new RangeError(`push into wrong index:${index}, should be ${this.min_next_index}`);
+    }
+    if (index in this.list || this.calcs.has(index)) throw new TypeError(`index:${index} already have value`);
+  }
+
+  private store(item: T, index: number): unknown {
+    this.list[index] = item; // fails once the list has ended
+    while (this.min_next_index in this.list) this.min_next_index++;
+    this.wake(index);
+    return this.emit('push', { item, index });
+  }
+
+  /** Ends the list, after the calculations that are still to come. */
+  async done(): Promise<unknown> {
+    if (this.is_done) return undefined;
+    this._is_resolved = true;
+    this.task?.resolve(this.list);
+    const stored = [...this.calcs.keys()].map((index) => this.waiting.forceGet(index).promise);
+    if (stored.length) await Promise.all(stored);
+    this.seal();
+    return this.emit('done', undefined);
+  }
+
+  reject(reason: unknown): unknown {
+    if (this.is_done) return undefined;
+    this._is_rejected = true;
+    this._reason = reason;
+    this.task?.reject(reason);
+    this.seal();
+    return this.emit('error', reason);
+  }
+
+  private seal(): void {
+    Object.freeze(this.list);
+    for (const index of this.waiting.keys()) this.wake(index);
+  }
+
+  private wake(index: number): void {
+    this.waiting.get(index)?.resolve();
+    this.waiting.delete(index);
+  }
+
+  then<A = T[], B = never>(
+    onfulfilled?: ((list: T[]) => A | PromiseLike<A>) | null,
+    onrejected?: ((reason: unknown) => B | PromiseLike<B>) | null,
+  ): Promise<A | B> {
+    if (!this.task) {
+      this.task = new PromiseOut();
+      if (this._is_rejected) this.task.reject(this._reason);
+      else if (this._is_resolved) this.task.resolve(this.list);
+      else {
+        this._requestProcess = Infinity;
+        this.emit('requestAll', undefined);
+      }
+    }
+    return this.task.promise.then(onfulfilled, onrejected);
+  }
+
+  catch<B = never>(onrejected?: ((reason: unknown) => B | PromiseLike<B>) | null): Promise<T[] | B> {
+    return this.then(undefined, onrejected);
+  }
+
+  /** The items in order. A consumer that stops early ends the list for all. */
+  async *[Symbol.asyncIterator](): AsyncGenerator<T, void> {
+    let left = false;
+    try {
+      for (let index = 0; ; index++) {
+        while (!(index in this.list)) {
+          if (this._is_rejected) throw this._reason;
+          if (this._is_resolved && !this.calcs.has(index)) return;
+          const change = this.waiting.forceGet(index).promise;
+          void this.request(index);
+          await change;
+        }
+        left = true;
+        yield this.list[index];
+        left = false;
+      }
+    } finally {
+      if (left) void this.done();
+    }
+  }
+
+  /** When asking fails, all who wait at this moment see it; the list itself goes on. */
+  private async request(index: number): Promise<void> {
+    try {
+      const calc = this.calcs.get(index);
+      if (!calc && this._requestProcess !== Infinity) this._requestProcess = index;
+      await (calc ? calc() : this.emit('requestItem', index));
+    } catch (error) {
+      for (const [index, change] of this.waiting) {
+        this.waiting.delete(index);
+        change.reject(error);
+      }
+      await this.emit('error', error);
+    }
+  }
+}
+
+export type Mapped<T> =
+  | { readonly filter: false }
+  | { readonly filter: boolean; readonly multi?: false; readonly map: T }
+  | { readonly filter: boolean; readonly multi: true; readonly maps: readonly T[] };
+
+/**
+ * Feeds the target with what the mapping lets through of the source, one kept item for each that is asked of the
+ * target, or all at once when the whole target is awaited. Each list ends and fails with the other.
+ */
+export function mapOrderedResultList<S, T>(
+  source: OrderedResultList<S>,
+  target: OrderedResultList<T>,
+  mapping: (item: S) => Mapped<T> | { readonly async: true; readonly value: PromiseLike<Mapped<T>> },
+): void {
+  let request = new PromiseOut();
+  let unlimited = target.requestProcess === Infinity;
+
+  async function pump(): Promise<void> {
+    if (!unlimited) await request.promise;
+    for await (const item of source) {
+      // Caught in here: leaving the loop would end the source as if all were well.
+      await pass(item).catch(fail);
+      if (target.is_done) return;
+    }
+    await target.done();
+  }
+
+  async function pass(item: S): Promise<void> {
+    const answer = mapping(item);
+    const mapped = 'async' in answer ? await answer.value : answer;
+    if (!mapped.filter) return;
+    for (const result of mapped.multi ? mapped.maps : [mapped.map]) target.push(result);
+    if (!unlimited) await request.promise;
+  }
+
+  const fail = (error: unknown): void => void target.reject(error);
+
+  target.on('requestItem', (_, next) => {
+    request.resolve();
+    request = new PromiseOut();
+    return next();
+  });
+  target.on('requestAll', (_, next) => {
+    unlimited = true;
+    request.resolve();
+    return next();
+  });
+  target.on('done', (_, next) => {
+    void source.done();
+    return next();
+  });
+  target.on('error', (reason, next) => {
+    source.reject(reason);
+    return next();
+  });
+  pump().catch(fail);
+}
+
+export interface ParallelPoolOptions {
+  readonly onError?: (error: unknown) => void;
+  /** Goes on after a failure, which otherwise ends the run. */
+  readonly ignoreError?: boolean;
+}
+
+interface PoolTask<R> {
+  readonly executor: () => R | PromiseLike<R>;
+  readonly result: PromiseOut<R>;
+}
+
+/** Runs queued tasks, a limited number at once, and delivers their results as they complete. */
+export class ParallelPool<R> {
+  private readonly _waitingQuene: PoolTask<R>[] = [];
+  /** Tasks whose outcome was not delivered yet. */
+  private running = 0;
+  private readonly outcomes = new PromiseRacer<{ readonly run: symbol; readonly task: PromiseOut<R> }>();
+  private run?: AsyncGenerator<R, void>;
+
+  constructor(readonly maxParallelNum = 2) {}
+
+  get isDone(): boolean {
+    return !this.hasTask;
+  }
+
+  get hasTask(): boolean {
+    return this.running + this._waitingQuene.length > 0;
+  }
+
+  get isFull(): boolean {
+    return this.running + this._waitingQuene.length >= this.maxParallelNum;
+  }
+
+  /** Queues a task; it starts in a run. */
+  addTaskExecutor(executor: PoolTask<R>['executor']): Promise<R> {
+    const result = new PromiseOut<R>();
+    result.promise.catch(ignorePromise); // the run reports failures, too
+    this._waitingQuene.push({ executor, result });
+    return result.promise;
+  }
+
+  /** The run in progress, whatever its options, or a new one. While nobody asks for a result, no task starts. */
+  yieldResults(options: ParallelPoolOptions = {}): AsyncGenerator<R, void> {
+    return (this.run ??= this.start(options));
+  }
+
+  async doAll(options?: ParallelPoolOptions): Promise<R[]> {
+    const results: R[] = [];
+    for await (const result of this.yieldResults(options)) results.push(result);
+    return results;
+  }
+
+  /** The first result; tasks that did not start stay queued. */
+  async doRace(options?: ParallelPoolOptions): Promise<R | undefined> {
+    for await (const result of this.yieldResults(options)) return result;
+    return undefined;
+  }
+
+  private async *start({ onError, ignoreError }: ParallelPoolOptions): AsyncGenerator<R, void> {
+    const run = Symbol();
+    try {
+      for (;;) {
+        while (this.running < this.maxParallelNum && this._waitingQuene.length) {
+          void this.execute(this._waitingQuene.shift()!, run);
+        }
+        if (!this.running) return;
+        const outcome = await this.outcomes.race();
+        this.running--;
+        if (outcome.run !== run) continue; // begun in a run that was left
+        const { is_resolved, value, reason } = outcome.task;
+        if (is_resolved) {
+          yield value as R;
+        } else {
+          onError?.(reason);
+          if (!ignoreError) throw reason;
+        }
+      }
+    } finally {
+      this.run = undefined;
+    }
+  }
+
+  private async execute({ executor, result }: PoolTask<R>, run: symbol): Promise<void> {
+    this.running++;
+    try {
+      result.resolve(await executor());
+    } catch (error) {
+      result.reject(error);
+    }
+    this.outcomes.resolve({ run, task: result });
+  }
+}
