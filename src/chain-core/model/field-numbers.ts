@@ -1,0 +1,85 @@
+/**
+ * Where a model's field numbers are ours to choose, they are chosen here: a field's number is its place in the
+ * list. Blocks are stored, signed and exchanged in this numbering, so names are only ever added at the end, and a
+ * field that goes away leaves its name behind.
+ */
+function numbered<const Names extends readonly string[]>(...names: Names) {
+  return Object.fromEntries(names.map((name, index) => [name, index + 1])) as Readonly<
+    Record<Names[number], number>
+  >;
+}
+
+/** Peers read the height from a block's first bytes; the size of a block counts on signatures below number 16. */
+export const BLOCK = numbered(
+  'version',
+  'height',
+  'blockSize',
+  'timestamp',
+  'signatureBuffer',
+  'signSignatureBuffer',
+  'generatorPublicKeyBuffer',
+  'generatorSecondPublicKeyBuffer',
+  'generatorEquity',
+  'previousBlockSignature',
+  'reward',
+  'magic',
+  'blockParticipation',
+  'remark',
+  'asset',
+  'transactionInfo',
+  'roundOfflineGeneratersHashMap',
+  'numberOfTransactions',
+  'payloadHashBuffer',
+  'payloadLength',
+  'statisticInfo',
+  'transactionBufferList',
+);
+
+export const GENESIS = numbered(
+  'nextRoundDelegates',
+  'newDelegates',
+  'maxBeginBalance',
+  'maxTxCount',
+  'nextRoundGenerators',
+  'assetChangeBuffer',
+  'chainName',
+  'assetType',
+  'magic',
+  'bnid',
+  'beginEpochTimeLong',
+  'genesisLocationName',
+  'genesisAmount',
+  'maxSupply',
+  'minTransactionFeePerByte',
+  'maxTransactionSize',
+  'maxTransactionBlobSizeLong',
+  'maxBlobSizePerTransaction',
+  'maxBlockSize',
+  'maxBlockBlobSizeLong',
+  'maxTPSPerBlock',
+  'consessusBeforeSyncBlockDiff',
+  'maxDelegateTxsPerRound',
+  'maxGrabTimesOfGiftAsset',
+  'issueAssetMinChainAsset',
+  'registerChainMinChainAsset',
+  'maxApplyAndConfirmedBlockHeightDiff',
+  'blockPerRound',
+  'delegates',
+  'whetherToAllowDelegateContinusElections',
+  'whetherToAllowGeneratorContinusElections',
+  'forgeInterval',
+  'basicRewards',
+  'rewardPercent',
+  'ports',
+  'rewardPerBlock',
+  'accountParticipationWeightRatio',
+  'blockParticipationWeightRatio',
+  'averageComputingPower',
+  'tpowOfWorkExemptionBlocks',
+  'transactionPowOfWorkConfig',
+  'maxMultipleOfAssetAndMainAsset',
+  'issueEntityFactoryMinChainAsset',
+  'maxMultipleOfEntityAndMainAsset',
+  'maxVotesPerBlock',
+  'voteMinChainAsset',
+);

@@ -1,0 +1,175 @@
+import { GENESIS } from './field-numbers';
+import { GENERATIONS, type Generation, type PerGeneration } from './generation';
+import { Fraction, FractionBigIntModel } from './transactions/shared-models';
+import {
+  bool,
+  computed,
+  hex,
+  list,
+  message,
+  optional,
+  text,
+  uint32,
+  uint64,
+  type Fields,
+} from './wire/fields';
+import { defineModel, type JsonOf, type ModelOf } from './wire/message-model';
+
+export class RewardPercentModel extends defineModel('RewardPercentModel', {
+  votePercent: message(1, Fraction),
+  forgePercent: message(2, Fraction),
+}) {}
+
+export class PortsModel extends defineModel('PortsModel', {
+  port: uint32(1),
+  /** The home chain has none. */
+  scan_peer_port: optional(uint32(2)),
+}) {}
+
+/** A reward holds up to and including its height; the last one, which has no height, from there on. */
+export class RewardPerBlockModel extends defineModel('RewardPerBlockModel', {
+  heights: list(uint32(1)),
+  rewards: list(text(2)),
+}) {}
+
+export class ParticipationWeightRatioModel extends defineModel('ParticipationWeightRatioModel', {
+  balanceWeight: uint32(1),
+  numberOfTransactionsWeight: uint32(2),
+}) {}
+
+export class TransactionPowOfWorkConfigModel extends defineModel('TransactionPowOfWorkConfigModel', {
+  growthFactor: message(1, FractionBigIntModel),
+  participationRatio: message(2, Fraction),
+}) {}
+
+export class NextRoundDelegateModel extends defineModel('NextRoundDelegateModel', {
+  address: text(1),
+  equity: text(2),
+}) {}
+
+export class NextRoundGeneratorModel extends defineModel('NextRoundGeneratorModel', {
+  address: text(1),
+  numberOfForgeEntities: uint32(2),
+}) {}
+
+/** What the last block of a round, and the genesis block before the first one, say about the next round. */
+export function roundFields({ delegates }: Generation) {
+  const forDelegates = {
+    newDelegates: list(text(GENESIS.newDelegates)),
+    maxBeginBalance: text(GENESIS.maxBeginBalance),
+    maxTxCount: uint32(GENESIS.maxTxCount),
+    nextRoundDelegates: list(message(GENESIS.nextRoundDelegates, NextRoundDelegateModel)),
+    rate: computed<string>(),
+  };
+  const forGenerators = {
+    nextRoundGenerators: list(message(GENESIS.nextRoundGenerators, NextRoundGeneratorModel)),
+  };
+  return (delegates ? forDelegates : forGenerators) as typeof forDelegates & typeof forGenerators;
+}
+
+/** The parameters of a chain in the order of its genesis document. The type has those of all generations. */
+export function genesisFields(generation: Generation) {
+  const withDelegates = <F extends object>(fields: F) => (generation.delegates ? fields : ({} as F));
+  const withGenerators = <F extends object>(fields: F) => (generation.delegates ? ({} as F) : fields);
+  const ratios = {
+    maxMultipleOfAssetAndMainAsset: optional(
+      message(GENESIS.maxMultipleOfAssetAndMainAsset, FractionBigIntModel),
+    ),
+    issueEntityFactoryMinChainAsset: optional(text(GENESIS.issueEntityFactoryMinChainAsset)),
+    maxMultipleOfEntityAndMainAsset: optional(
+      message(GENESIS.maxMultipleOfEntityAndMainAsset, FractionBigIntModel),
+    ),
+  };
+  const maxBlobSize = {
+    maxBlobSizePerTransaction: optional(uint32(GENESIS.maxBlobSizePerTransaction)),
+  };
+  return {
+    chainName: text(GENESIS.chainName),
+    assetType: text(GENESIS.assetType),
+    magic: text(GENESIS.magic),
+    bnid: text(GENESIS.bnid),
+    beginEpochTimeLong: uint64(GENESIS.beginEpochTimeLong, 'beginEpochTime'),
+    genesisLocationName: text(GENESIS.genesisLocationName),
+    genesisAmount: text(GENESIS.genesisAmount),
+    ...withGenerators({ maxSupply: text(GENESIS.maxSupply) }),
+    minTransactionFeePerByte: message(GENESIS.minTransactionFeePerByte, Fraction),
+    maxTransactionSize: uint32(GENESIS.maxTransactionSize),
+    ...withGenerators({
+      maxTransactionBlobSizeLong: uint64(GENESIS.maxTransactionBlobSizeLong, 'maxTransactionBlobSize'),
+    }),
+    maxBlockSize: uint32(GENESIS.maxBlockSize),
+    ...withGenerators({ maxBlockBlobSizeLong: uint64(GENESIS.maxBlockBlobSizeLong, 'maxBlockBlobSize') }),
+    maxTPSPerBlock: uint32(GENESIS.maxTPSPerBlock),
+    consessusBeforeSyncBlockDiff: uint32(GENESIS.consessusBeforeSyncBlockDiff),
+    ...withDelegates({ maxDelegateTxsPerRound: uint32(GENESIS.maxDelegateTxsPerRound) }),
+    maxGrabTimesOfGiftAsset: uint32(GENESIS.maxGrabTimesOfGiftAsset),
+    issueAssetMinChainAsset: text(GENESIS.issueAssetMinChainAsset),
+    ...withGenerators(ratios),
+    registerChainMinChainAsset: text(GENESIS.registerChainMinChainAsset),
+    maxApplyAndConfirmedBlockHeightDiff: uint32(GENESIS.maxApplyAndConfirmedBlockHeightDiff),
+    blockPerRound: uint32(GENESIS.blockPerRound),
+    ...withDelegates({
+      delegates: uint32(GENESIS.delegates),
+      whetherToAllowDelegateContinusElections: bool(GENESIS.whetherToAllowDelegateContinusElections),
+    }),
+    ...withGenerators({
+      whetherToAllowGeneratorContinusElections: bool(GENESIS.whetherToAllowGeneratorContinusElections),
+    }),
+    forgeInterval: uint32(GENESIS.forgeInterval),
+    ...withDelegates({ rewardPercent: message(GENESIS.rewardPercent, RewardPercentModel) }),
+    ...withGenerators({ basicRewards: text(GENESIS.basicRewards) }),
+    ports: message(GENESIS.ports, PortsModel),
+    ...withDelegates({
+      rewardPerBlock: message(GENESIS.rewardPerBlock, RewardPerBlockModel),
+      accountParticipationWeightRatio: message(
+        GENESIS.accountParticipationWeightRatio,
+        ParticipationWeightRatioModel,
+      ),
+      blockParticipationWeightRatio: message(
+        GENESIS.blockParticipationWeightRatio,
+        ParticipationWeightRatioModel,
+      ),
+      averageComputingPower: uint32(GENESIS.averageComputingPower),
+      tpowOfWorkExemptionBlocks: uint32(GENESIS.tpowOfWorkExemptionBlocks),
+      transactionPowOfWorkConfig: message(
+        GENESIS.transactionPowOfWorkConfig,
+        TransactionPowOfWorkConfigModel,
+      ),
+    }),
+    ...roundFields(generation),
+    ...withGenerators({ assetChangeBuffer: optional(hex(GENESIS.assetChangeBuffer, 'assetChangeHash')) }),
+    ...withDelegates({
+      ...ratios,
+      maxVotesPerBlock: optional(uint32(GENESIS.maxVotesPerBlock), 'set'),
+      voteMinChainAsset: optional(text(GENESIS.voteMinChainAsset)),
+    }),
+    ...(generation.name === 'general' ? maxBlobSize : ({} as typeof maxBlobSize)),
+  };
+}
+
+/** The values of a genesis document under their names. */
+export type GenesisParameters = Readonly<
+  Required<JsonOf<InstanceType<ModelOf<ReturnType<typeof genesisFields>>>>>
+>;
+
+function keysOf(fields: Fields): (keyof GenesisParameters)[] {
+  return Object.entries(fields).map(([name, { view }]) => (view?.name ?? name) as keyof GenesisParameters);
+}
+
+/** All that a genesis document can hold. */
+export const allKeys = [
+  ...new Set(Object.values(GENERATIONS).flatMap((generation) => keysOf(genesisFields(generation)))),
+];
+
+/** The parameters alone, without what the document says of the first round and of its own block. */
+function parameterKeys(generation: Generation) {
+  const others = [...keysOf(roundFields(generation)), 'assetChangeHash'];
+  return keysOf(genesisFields(generation)).filter((key) => !others.includes(key));
+}
+
+export const genesisKeys: PerGeneration<readonly (keyof GenesisParameters)[]> = {
+  general: parameterKeys(GENERATIONS.general),
+  homeChain: parameterKeys(GENERATIONS.homeChain),
+  // Dunmore has the same parameters, also the one that its documents lack.
+  dunmore: parameterKeys(GENERATIONS.general),
+};

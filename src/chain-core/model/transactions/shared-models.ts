@@ -1,0 +1,45 @@
+import { hex, int32, map, optional, text, uint32 } from '../wire/fields';
+import { defineModel } from '../wire/message-model';
+
+/** Small models that several others hold. */
+
+export class Fraction extends defineModel('Fraction', {
+  numerator: int32(1),
+  denominator: int32(2),
+}) {}
+
+/** A fraction of whole numbers of any size, as decimal texts. */
+export class FractionBigIntModel extends defineModel('FractionBigIntModel', {
+  numerator: text(1),
+  denominator: text(2),
+}) {}
+
+export class Range extends defineModel('Range', {
+  start: uint32(1),
+  end: uint32(2),
+}) {}
+
+/** So many units offered for so many wanted. */
+export class RateModel extends defineModel('RateModel', {
+  prevWeight: text(1),
+  nextWeight: text(2),
+}) {}
+
+export class TaxInformationModel extends defineModel('TaxInformationModel', {
+  taxCollector: text(1),
+  taxAssetPrealnum: text(2),
+}) {}
+
+/** A signature that proves an account: the second pair belongs to its pay secret, if it has one. */
+export class AccountSignatureModel extends defineModel('AccountSignatureModel', {
+  publicKeyBuffer: hex(1, 'publicKey'),
+  signatureBuffer: hex(2, 'signature'),
+  secondPublicKeyBuffer: optional(hex(3, 'secondPublicKey')),
+  signSignatureBuffer: optional(hex(4, 'signSignature')),
+}) {}
+
+/** The entry under which a transaction can be looked up. */
+export class TransactionBaseStorageModel extends defineModel('TransactionBaseStorageModel', {
+  key: text(1),
+  value: text(2),
+}) {}

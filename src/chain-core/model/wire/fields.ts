@@ -1,0 +1,267 @@
+import { decodeHexToBinary, encodeBinaryToHex } from '#toolkit/bytes';
+import type { JsonOf, MessageModel, ModelClass } from './message-model';
+import type { WireReader, WireWriter } from './wire-format';
+
+/**
+ * One row of a model's field table. The rows stand in the order of the JSON keys; on the wire, the numbers order
+ * the fields.
+ */
+export interface Field<T extends FieldTypes = FieldTypes> {
+  readonly number: number;
+  readonly kind: Kind;
+  /**
+   * A plain field is left out at its default; a message has no default, so it must be there. An optional one is
+   * written whenever it is set, a list or a map entry by entry.
+   */
+  readonly rule: 'plain' | 'optional' | 'list' | 'map' | 'computed';
+  readonly view?: View;
+  /** When JSON has the key: always, when the value is neither empty nor 0, when it is set, or never. */
+  readonly shown: 'always' | 'filled' | 'set' | 'never';
+  /** Exists for the type checker alone. */
+  readonly types?: T;
+}
+
+export type Fields = Readonly<Record<string, Field>>;
+
+/** How one value is written, read, and made from JSON. */
+export interface Kind<V = unknown> {
+  /** What nearly all of a transaction consists of is read and written without a detour through this record. */
+  readonly common?: 'text' | 'bytes' | 'uint32';
+  readonly wireType: 0 | 2 | 5;
+  readonly fallback?: V;
+  write(writer: WireWriter, value: V): void;
+  read(reader: WireReader): V;
+  parse(json: unknown): V;
+}
+
+/** A further property that shows the stored value in another form; JSON has it in place of the field. */
+export interface View<Stored = unknown, Seen = unknown> {
+  readonly name: string;
+  read(stored: Stored): Seen;
+  write(seen: Seen): Stored;
+  /** The seen value from its JSON form. */
+  parse(json: unknown): Seen;
+}
+
+/** What the type checker knows of a field: its stored value, its JSON value, and its view's name and value. */
+export interface FieldTypes {
+  readonly stored: unknown;
+  readonly json: unknown;
+  readonly view: string | undefined;
+  readonly seen: unknown;
+  /** JSON may lack the key. */
+  readonly conditional: boolean;
+}
+
+interface Typed<V, J = V, N extends string | undefined = undefined, S = undefined> extends FieldTypes {
+  stored: V;
+  json: J;
+  view: N;
+  seen: S;
+  conditional: false;
+}
+
+function plain<V, J = V>(number: number, kind: Kind<V>): Field<Typed<V, J>> {
+  return { number, kind: kind as Kind, rule: 'plain', shown: 'always' };
+}
+
+const scalar =
+  <V>(kind: Kind<V>) =>
+  (number: number) =>
+    plain(number, kind);
+
+export const text = scalar<string>({
+  common: 'text',
+  wireType: 2,
+  fallback: '',
+  write: (writer, value) => writer.text(value),
+  read: (reader) => reader.text(),
+  parse(json) {
+    if (typeof json === 'object') throw new TypeError(`A text is expected, not ${JSON.stringify(json)}`);
+    return String(json);
+  },
+});
+
+export const bytes = scalar<Uint8Array>({
+  common: 'bytes',
+  wireType: 2,
+  fallback: new Uint8Array(0),
+  write: (writer, value) => writer.bytes(value),
+  read: (reader) => reader.bytes(),
+  parse(json) {
+    if (!(json instanceof Uint8Array)) throw new TypeError(`Bytes are expected, not ${typeof json}`);
+    return json;
+  },
+});
+
+export const uint32 = scalar<number>({
+  common: 'uint32',
+  wireType: 0,
+  fallback: 0,
+  write: (writer, value) => writer.uint32(value),
+  read: (reader) => reader.uint32(),
+  parse: wholeNumber,
+});
+
+export const int32 = scalar<number>({
+  wireType: 0,
+  fallback: 0,
+  write: (writer, value) => writer.int32(value),
+  read: (reader) => reader.uint32() | 0,
+  parse: wholeNumber,
+});
+
+export const fixed32 = scalar<number>({
+  wireType: 5,
+  fallback: 0,
+  write: (writer, value) => writer.fixed32(value),
+  read: (reader) => reader.fixed32(),
+  parse: wholeNumber,
+});
+
+export const bool = scalar<boolean>({
+  wireType: 0,
+  fallback: false,
+  write: (writer, value) => writer.uint32(value ? 1 : 0),
+  read: (reader) => reader.uint32() !== 0,
+  parse: Boolean,
+});
+
+function wholeNumber(json: unknown): number {
+  const number = Number(json);
+  if (!Number.isInteger(number)) throw new TypeError(`A whole number is expected, not ${String(json)}`);
+  return number;
+}
+
+/** JSON may name the members in place of their numbers. The default is the member that is declared first. */
+export function enumeration<E extends number>(number: number, members: Readonly<Record<string, E | string>>) {
+  const first = Object.keys(members).find((key) => Number.isNaN(Number(key)))!;
+  return plain<E>(number, {
+    wireType: 0,
+    fallback: members[first] as E,
+    write: (writer, value) => writer.int32(value),
+    read: (reader) => (reader.uint32() | 0) as E,
+    parse(json) {
+      const named = members[String(json)];
+      return typeof named === 'number' ? named : (wholeNumber(json) as E);
+    },
+  });
+}
+
+export function message<M extends MessageModel>(number: number, model: ModelClass<M>) {
+  return plain<M, JsonOf<M>>(number, {
+    wireType: 2,
+    write(writer, value) {
+      const mark = writer.open();
+      value.write(writer);
+      writer.close(mark);
+    },
+    read: (reader) => model.read(reader, reader.end()),
+    parse: (json) => model.fromObject(json as object),
+  });
+}
+
+/** Bytes that show, and stand in JSON, as hex text. */
+export function hex<N extends string>(number: number, view: N) {
+  return seenAs<Uint8Array, N, string>(bytes(number), {
+    name: view,
+    read: encodeBinaryToHex,
+    write: decodeHexToBinary,
+    parse: String,
+  });
+}
+
+/** A 64-bit number that shows as a plain one. */
+export function uint64<N extends string>(number: number, view: N) {
+  const exact = plain<bigint>(number, {
+    wireType: 0,
+    fallback: 0n,
+    write: (writer, value) => writer.uint64(value),
+    read: (reader) => reader.uint64(),
+    parse: (json) => BigInt(json as bigint),
+  });
+  return seenAs<bigint, N, number>(exact, { name: view, read: Number, write: BigInt, parse: wholeNumber });
+}
+
+export function seenAs<V, N extends string, S, J = S>(
+  field: Field<Typed<V>>,
+  view: View<V, S> & { readonly name: N },
+): Field<Typed<V, J, N, S>> {
+  return { ...field, view: view as unknown as View } as Field<Typed<V, J, N, S>>;
+}
+
+interface Optional<T extends FieldTypes> extends FieldTypes {
+  stored: T['stored'] | undefined;
+  json: T['json'];
+  view: T['view'];
+  seen: T['seen'] | undefined;
+  conditional: true;
+}
+
+/** Absent and empty bytes show as nothing. */
+export function optional<T extends FieldTypes>(field: Field<T>, shown: 'filled' | 'set' = 'filled') {
+  const { view } = field;
+  return {
+    ...field,
+    rule: 'optional',
+    shown,
+    view: view && {
+      ...view,
+      read: (stored) => ((stored as Uint8Array | undefined)?.length ? view.read(stored) : undefined),
+      write: (seen) => (seen === undefined ? undefined : view.write(seen)),
+    },
+  } as Field<Optional<T>>;
+}
+
+interface List<T extends FieldTypes> extends FieldTypes {
+  stored: T['stored'][];
+  json: T['json'][];
+  view: T['view'];
+  seen: T['seen'][];
+  conditional: false;
+}
+
+export function list<T extends FieldTypes>(field: Field<T>) {
+  const { view } = field;
+  return {
+    ...field,
+    rule: 'list',
+    view: view && {
+      name: view.name,
+      read: (stored) => (stored as unknown[]).map(view.read),
+      write: (seen) => (seen as unknown[]).map(view.write),
+      parse: (json) => (json as unknown[]).map(view.parse),
+    },
+  } as Field<List<T>>;
+}
+
+/** From texts to values, in the order of the keys. */
+export function map<T extends FieldTypes>(field: Field<T>) {
+  return { ...field, rule: 'map' } as Field<Typed<Record<string, T['stored']>, Record<string, T['json']>>>;
+}
+
+interface Hidden<T extends FieldTypes> extends FieldTypes {
+  stored: T['stored'];
+  json: never;
+  view: T['view'];
+  seen: T['seen'];
+  conditional: true;
+}
+
+interface Computed<J> extends FieldTypes {
+  stored: never;
+  json: J;
+  view: undefined;
+  seen: undefined;
+  conditional: false;
+}
+
+/** Does not travel: JSON has the value of the class's own getter of this name. */
+export function computed<J>() {
+  return { ...text(0), rule: 'computed' } as unknown as Field<Computed<J>>;
+}
+
+/** Travels in the bytes but has no JSON key. */
+export function hidden<T extends FieldTypes>(field: Field<T>) {
+  return { ...field, shown: 'never' } as Field<Hidden<T>>;
+}

@@ -1,0 +1,225 @@
+/**
+ * The protobuf wire format, written by hand: a fee is found by encoding the transaction again and again, and the
+ * libraries spend more time on a new buffer for each message than on its content.
+ */
+
+const BLOCK_SIZE = 16 * 1024;
+const utf8Encoder = new TextEncoder();
+const utf8Decoder = new TextDecoder('utf-8', { ignoreBOM: true });
+
+/** Writes messages one behind the other into shared blocks of memory; each finished one is a view of its part. */
+export class WireWriter {
+  private block = new Uint8Array(BLOCK_SIZE);
+  private start = 0;
+  private position = 0;
+
+  begin(): void {
+    this.start = this.position;
+  }
+
+  finish(): Uint8Array {
+    return this.block.subarray(this.start, this.position);
+  }
+
+  uint32(value: number): void {
+    if (value >>> 0 !== value) throw new RangeError(`${value} is not an unsigned 32-bit number`);
+    this.reserve(5);
+    const { block } = this;
+    let { position } = this;
+    while (value > 0x7f) {
+      block[position++] = (value & 0x7f) | 0x80;
+      value >>>= 7;
+    }
+    block[position++] = value;
+    this.position = position;
+  }
+
+  /** A negative number takes ten bytes, as a 64-bit number would. */
+  int32(value: number): void {
+    if ((value | 0) !== value) throw new RangeError(`${value} is not a 32-bit number`);
+    if (value >= 0) this.uint32(value);
+    else this.uint64(BigInt.asUintN(64, BigInt(value)));
+  }
+
+  uint64(value: bigint): void {
+    if (BigInt.asUintN(64, value) !== value)
+      throw new RangeError(`${value} is not an unsigned 64-bit number`);
+    this.reserve(10);
+    for (; value > 0x7fn; value >>= 7n) this.block[this.position++] = Number(value & 0x7fn) | 0x80;
+    this.block[this.position++] = Number(value);
+  }
+
+  fixed32(value: number): void {
+    if (value >>> 0 !== value) throw new RangeError(`${value} is not an unsigned 32-bit number`);
+    this.reserve(4);
+    for (let shift = 0; shift < 32; shift += 8) this.block[this.position++] = value >>> shift;
+  }
+
+  bytes(value: Uint8Array): void {
+    this.uint32(value.length);
+    this.reserve(value.length);
+    this.block.set(value, this.position);
+    this.position += value.length;
+  }
+
+  text(value: string): void {
+    const { length } = value;
+    this.reserve(3 * length + 1);
+    if (length < 0x80 && this.ascii(value)) return;
+    const mark = this.open();
+    this.position += utf8Encoder.encodeInto(value, this.block.subarray(this.position)).written;
+    this.close(mark);
+  }
+
+  /** Addresses, amounts and names are short and plain: a loop is faster here than the encoder. */
+  private ascii(value: string): boolean {
+    const { block } = this;
+    let { position } = this;
+    block[position++] = value.length;
+    for (let i = 0; i < value.length; i++) {
+      const code = value.charCodeAt(i);
+      if (code > 0x7f) return false;
+      block[position++] = code;
+    }
+    this.position = position;
+    return true;
+  }
+
+  /** Opens a part whose length stands before it; `close` takes the result and fills the length in. */
+  open(): number {
+    this.reserve(1);
+    return ++this.position - this.start;
+  }
+
+  close(mark: number): void {
+    const length = this.position - this.start - mark;
+    const more =
+      length < 0x80 ? 0 : length < 0x4000 ? 1 : length < 0x200000 ? 2 : length < 0x10000000 ? 3 : 4;
+    // One byte was kept free; a longer length moves the part up.
+    this.reserve(more);
+    const begin = this.start + mark;
+    if (more > 0) this.block.copyWithin(begin + more, begin, begin + length);
+    this.position = begin - 1;
+    this.uint32(length);
+    this.position += length;
+  }
+
+  private reserve(size: number): void {
+    if (this.position + size <= this.block.length) return;
+    const written = this.block.subarray(this.start, this.position);
+    this.block = new Uint8Array(Math.max(BLOCK_SIZE, 2 * (written.length + size)));
+    this.block.set(written);
+    this.start = 0;
+    this.position = written.length;
+  }
+}
+
+/** Chain names, magics and types recur in every transaction: the last text in each slot is used again. */
+const recentTexts = new Array<string>(256).fill('');
+
+export class WireReader {
+  position = 0;
+
+  constructor(private readonly source: Uint8Array) {}
+
+  uint32(): number {
+    const { source } = this;
+    let byte = source[this.position++];
+    if (byte < 0x80) return byte;
+    let value = byte & 0x7f;
+    for (let shift = 7; shift < 70; shift += 7) {
+      byte = source[this.position++];
+      // Beyond 32 bits stands only the sign of a negative number.
+      if (shift < 32) value |= (byte & 0x7f) << shift;
+      if (byte < 0x80) return value >>> 0;
+    }
+    throw malformed('a number does not end', this.position);
+  }
+
+  uint64(): bigint {
+    let value = 0n;
+    for (let shift = 0n; shift < 70n; shift += 7n) {
+      const byte = this.source[this.position++];
+      value |= BigInt(byte & 0x7f) << shift;
+      if (byte < 0x80) return BigInt.asUintN(64, value);
+    }
+    throw malformed('a number does not end', this.position);
+  }
+
+  fixed32(): number {
+    const { source } = this;
+    let value = 0;
+    for (let shift = 0; shift < 32; shift += 8) value |= source[this.position++] << shift;
+    return value >>> 0;
+  }
+
+  /** Reads the length of a part and answers where it ends. */
+  end(): number {
+    const length = this.uint32();
+    const end = this.position + length;
+    if (end > this.source.length) throw malformed(`${length} more bytes are announced than there are`, end);
+    return end;
+  }
+
+  /** A copy: the message must not change when its buffer is used again. */
+  bytes(): Uint8Array {
+    const end = this.end();
+    const value = this.source.slice(this.position, end);
+    this.position = end;
+    return value;
+  }
+
+  text(): string {
+    const end = this.end();
+    const { source, position } = this;
+    this.position = end;
+    const length = end - position;
+    if (length === 0) return '';
+    if (length > 64) return utf8Decoder.decode(source.subarray(position, end));
+    if (length > 20) return decodeShort(source, position, end);
+
+    const slot = (8 * length + 5 * source[position] + 3 * source[end - 1]) & 0xff;
+    const recent = recentTexts[slot];
+    if (recent.length === length) {
+      let i = 0;
+      while (i < length && recent.charCodeAt(i) === source[position + i]) i++;
+      if (i === length) return recent;
+    }
+    return (recentTexts[slot] = decodeShort(source, position, end));
+  }
+
+  /** Passes over a field that the model does not know. */
+  skip(tag: number): void {
+    const wireType = tag & 7;
+    if (wireType === 0) this.uint64();
+    else if (wireType === 1) this.position += 8;
+    else if (wireType === 2) this.position = this.end();
+    else if (wireType === 5) this.position += 4;
+    else throw malformed(`no field begins with ${tag}`, this.position);
+  }
+}
+
+/** For short texts, a call of the decoder costs more than the text. */
+function decodeShort(source: Uint8Array, position: number, end: number): string {
+  let text = '';
+  // Eight at once: each call and each joined text costs more than a byte.
+  for (; position + 8 <= end; position += 8) {
+    const a = source[position];
+    const b = source[position + 1];
+    const c = source[position + 2];
+    const d = source[position + 3];
+    const e = source[position + 4];
+    const f = source[position + 5];
+    const g = source[position + 6];
+    const h = source[position + 7];
+    if ((a | b | c | d | e | f | g | h) > 0x7f) break;
+    text += String.fromCharCode(a, b, c, d, e, f, g, h);
+  }
+  for (; position < end && source[position] <= 0x7f; position++)
+    text += String.fromCharCode(source[position]);
+  return position === end ? text : text + utf8Decoder.decode(source.subarray(position, end));
+}
+
+export function malformed(reason: string, position: number): Error {
+  return new RangeError(`Malformed message: ${reason} (byte ${position})`);
+}
