@@ -1,16 +1,17 @@
-import { Component, provideZonelessChangeDetection } from '@angular/core';
+import { Component, inject, provideZonelessChangeDetection } from '@angular/core';
 import { bootstrapApplication } from '@angular/platform-browser';
-import { RouterOutlet, type CanActivateFn, type Routes } from '@angular/router';
-import { inject } from '@angular/core';
-import { Router } from '@angular/router';
+import { Router, type CanActivateFn, type Routes } from '@angular/router';
 import { PageBase } from '#shell/framework/bases';
 import { AppComponentToken } from '#shell/framework/environment';
-import { NavController, NavRouterOutletDirective, provideNavigation } from '#shell/framework/navigation';
+import { NavController, provideNavigation } from '#shell/framework/navigation';
 import { PageReturnController, ReturnValueSubject } from '#shell/framework/page-results';
 import { singleFlight } from '#shell/framework/pacing';
+import { CommonPagesOutlet } from '#ui-kit/page/pages-outlet';
 
 /** Three pages that hand each other a phrase, and write down what happens to them. */
 const diary: string[] = [];
+/** Every page ever made, without keeping it. */
+const pages: WeakRef<object>[] = [];
 
 abstract class SamplePage extends PageBase {
   abstract readonly name: string;
@@ -20,6 +21,7 @@ abstract class SamplePage extends PageBase {
     diary.push(`${this.name} ${what}`);
   }
   @PageBase.OnInit() protected noteInit(): void {
+    pages.push(new WeakRef(this));
     this.note(`init ${this.phrase}`.trim());
   }
   @PageBase.OnReady() protected noteReady(): void {
@@ -102,7 +104,8 @@ class EndPage extends SamplePage {
   readonly name = 'end';
 }
 
-const toEnd: CanActivateFn = () => inject(Router).createUrlTree(['/end'], { queryParams: { phrase: 'redirected' } });
+const toEnd: CanActivateFn = () =>
+  inject(Router).createUrlTree(['/end'], { queryParams: { phrase: 'redirected' } });
 const withPhrase: CanActivateFn = () => 'phrase' in inject(NavController).getQueryParams();
 
 const routes: Routes = [
@@ -115,12 +118,12 @@ const routes: Routes = [
 
 @Component({
   selector: 'ravelin-app',
-  imports: [RouterOutlet, NavRouterOutletDirective],
-  template: '<router-outlet />',
+  imports: [CommonPagesOutlet],
+  template: '<common-pages-outlet />',
 })
 class Sample {
   constructor() {
-    Object.assign(globalThis, { diary, nav: inject(NavController) });
+    Object.assign(globalThis, { sample: { diary, pages, nav: inject(NavController) } });
   }
 }
 

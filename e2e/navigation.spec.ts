@@ -1,0 +1,148 @@
+import { expect, test, type Page } from '@playwright/test';
+import type { NavController } from '#shell/framework/navigation';
+import { SAMPLES_PORT } from '../playwright.config';
+
+test.use({ baseURL: `http://localhost:${SAMPLES_PORT}` });
+
+const SECRET = 'legal winner thank year';
+
+/** The only page on the screen: the transition is over. */
+const expectPage = (page: Page, name: string) => expect(page.getByRole('heading')).toHaveText([name]);
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
+
+declare const sample: {
+  /** What the pages wrote down. */
+  diary: string[];
+  pages: WeakRef<object>[];
+  nav: NavController;
+};
+
+const clearDiary = (page: Page) => page.evaluate(() => void sample.diary.splice(0));
+
+/** What happened since, but for "ready", which comes when the phone has time for it. */
+const expectDiary = (page: Page, ...entries: string[]) =>
+  expect
+    .poll(() => page.evaluate(() => sample.diary.filter((entry) => !entry.endsWith('ready'))))
+    .toEqual(entries);
+
+async function open(page: Page, path = '/'): Promise<void> {
+  await page.goto(`${path}?sample=navigation`);
+  await expectPage(page, 'Start');
+}
+
+test('a page keeps its text and place while another covers it, and hears its answer', async ({ page }) => {
+  const printed: string[] = [];
+  page.on('console', (message) => printed.push(message.text()));
+  await open(page);
+  await page.getByLabel('Note').fill('half a thought');
+  await page.getByTestId('list').evaluate((list) => (list.scrollTop = 1234));
+  await expect.poll(() => page.evaluate(() => sample.diary)).toEqual(['start init', 'start ready']);
+  await clearDiary(page);
+
+  await press(page, 'Ask');
+  await expect(page.getByText(`Phrase: ${SECRET}`)).toBeVisible();
+  await expectDiary(page, `word init ${SECRET}`, 'start pause');
+  await clearDiary(page);
+  const traces = await page.evaluate(() =>
+    JSON.stringify([
+      location.href,
+      history.state,
+      { ...localStorage },
+      { ...sessionStorage },
+      document.title,
+    ]),
+  );
+  expect(traces).toContain('__nav_id__');
+  expect(traces).not.toContain('legal');
+
+  await press(page, 'Answer');
+  await expect(page.getByText(SECRET.toUpperCase())).toBeVisible();
+  await expect(page.getByLabel('Note')).toHaveValue('half a thought');
+  expect(await page.getByTestId('list').evaluate((list) => list.scrollTop)).toBe(1234);
+  await expectDiary(page, 'word destroy', 'start resume');
+  expect(printed.join('\n')).not.toContain('legal');
+});
+
+test('the stack of pages follows every way to go', async ({ page }) => {
+  await open(page);
+  await press(page, 'Ask');
+  await expectPage(page, 'Word');
+  await press(page, 'Again'); // a second page at the same path
+  await expectPage(page, 'Word');
+  await expect(page.getByText('Phrase')).toHaveText(`Phrase: ${SECRET} again`);
+  await press(page, 'Replace');
+  await expectPage(page, 'End');
+  await press(page, 'Back');
+  await expectPage(page, 'Word');
+  await expect(page.getByText('Phrase')).toHaveText(`Phrase: ${SECRET}`);
+
+  // The browser's own buttons: a page that was left is made anew, with its parameters.
+  await page.goForward();
+  await expectPage(page, 'End');
+  await expect(page.getByText('Phrase')).toHaveText(`Phrase: ${SECRET} again`);
+  await clearDiary(page);
+
+  // Two pages back at once: the one between is gone, too.
+  await press(page, 'Start');
+  await expectPage(page, 'Start');
+  await expectDiary(page, 'end destroy', 'start resume', 'word destroy');
+});
+
+test('a new root leaves nothing to go back to', async ({ page }) => {
+  await open(page);
+  await press(page, 'Ask');
+  await expectPage(page, 'Word');
+  await press(page, 'Replace');
+  await expectPage(page, 'End');
+  await clearDiary(page);
+  await press(page, 'New root');
+  await expectPage(page, 'Start');
+  await expectDiary(page, 'end destroy', 'start destroy', 'start init');
+  expect(await page.evaluate(() => sample.nav.back())).toBe(3);
+});
+
+test('what a guard refuses or redirects leaves the stack in order', async ({ page }) => {
+  await open(page);
+  const goTo = (path: string) => page.evaluate((to) => sample.nav.routeTo(to), path);
+  expect(await goTo('word')).toBe(false);
+  await expectPage(page, 'Start');
+  await goTo('elsewhere');
+  await expect(page.getByText('Phrase: redirected')).toBeVisible();
+  await press(page, 'Back');
+  await expectPage(page, 'Start');
+});
+
+test('a reload at an inner page starts at the first one', async ({ page }) => {
+  await open(page);
+  await press(page, 'Ask');
+  await expectPage(page, 'Word');
+  await page.reload();
+  await expectPage(page, 'Start');
+  await page.goBack(); // to an address of the run before
+  await expectPage(page, 'Start');
+});
+
+test('sixty transitions leave no page, listener or subscription behind', async ({ page }) => {
+  await open(page);
+  const devTools = await page.context().newCDPSession(page);
+  await devTools.send('Performance.enable');
+  await devTools.send('Animation.enable');
+  await devTools.send('Animation.setPlaybackRate', { playbackRate: 20 });
+  const goThere = async (times: number) => {
+    for (let time = 0; time < times; time++) {
+      await press(page, 'Ask');
+      await expectPage(page, 'Word');
+      await press(page, 'Back');
+      await expectPage(page, 'Start');
+    }
+    await page.waitForTimeout(1000);
+    await devTools.send('HeapProfiler.collectGarbage');
+    const { metrics } = await devTools.send('Performance.getMetrics');
+    const metric = (name: string) => metrics.find((entry) => entry.name === name)!.value;
+    const pages = await page.evaluate(() => sample.pages.filter((kept) => kept.deref()).length);
+    return { pages, nodes: metric('Nodes'), listeners: metric('JSEventListeners') };
+  };
+  const before = await goThere(5);
+  expect(await goThere(30)).toEqual(before);
+  expect(before.pages).toBe(1);
+});
