@@ -1,0 +1,91 @@
+import { Directive, Output } from '@angular/core';
+import {
+  animationFrames,
+  EMPTY,
+  filter,
+  fromEvent,
+  merge,
+  skip,
+  switchMap,
+  take,
+  type Observable,
+} from 'rxjs';
+import { KeyboardPlugin, KeyboardStatus, type KeyboardInfo } from '#shell/device/keyboard';
+import { DirectiveBase } from '#shell/framework/bases';
+
+const COVER_HEIGHT = '--virtual-keyboard-cover-height';
+
+/** Tells the layout how much the on-screen keyboard covers, and keeps the field in use above it. */
+@Directive({ selector: '[wEnvKeyboard]' })
+export class EnvKeyboardDirective extends DirectiveBase {
+  @DirectiveBase.OnInit()
+  protected followKeyboard(): void {
+    this.takeUntilDestroy(KeyboardPlugin.getKeyboardInfo$()).subscribe((info) => this.makeRoom(info));
+  }
+
+  @DirectiveBase.OnDestroy()
+  protected giveBackRoom(): void {
+    this.hostElement.style.removeProperty(COVER_HEIGHT);
+  }
+
+  private makeRoom({ status, height }: KeyboardInfo): void {
+    const setHeight = () => this.hostElement.style.setProperty(COVER_HEIGHT, `${height}px`);
+    if (status === KeyboardStatus.WILL_HIDE) setHeight();
+    const field = document.activeElement;
+    if (status !== KeyboardStatus.WILL_SHOW || !field || !this.hostElement.contains(field)) return;
+    setHeight();
+    field.scrollIntoView({ behavior: 'smooth', block: 'end' });
+  }
+}
+
+/**
+ * Remembers how far its element and everything inside is scrolled. Elements that leave the document forget it, also
+ * when they come back at once.
+ */
+@Directive({ selector: '[voRestoreScrollPosition]', exportAs: 'voRestoreScrollPosition' })
+export class RestoreScrollPositionDirective extends DirectiveBase {
+  private readonly positions = new WeakMap<Element, { left: number; top: number }>();
+
+  @DirectiveBase.OnInit()
+  protected remember(): void {
+    // Scrolling does not bubble, but the way down to the element passes here.
+    const scrolls$ = fromEvent(this.hostElement, 'scroll', { capture: true, passive: true });
+    this.takeUntilDestroy(scrolls$).subscribe(({ target }) => {
+      const { scrollLeft: left, scrollTop: top } = target as Element;
+      this.positions.set(target as Element, { left, top });
+    });
+  }
+
+  restore(within: Element): void {
+    for (const element of [within, ...within.querySelectorAll('*')]) {
+      const position = this.positions.get(element);
+      if (position) element.scrollTo({ ...position, behavior: 'instant' });
+    }
+  }
+}
+
+/** "scrollend" events, also in web views that have none: Safari learnt them late. */
+@Directive({ selector: '[wScrollEnd]', exportAs: 'scrollEnd' })
+export class ScrollEndDirective extends DirectiveBase {
+  @Output() readonly scrollend$: Observable<Event> = fromEvent(this.hostElement, 'scrollend');
+
+  @DirectiveBase.OnInit()
+  protected emulate(): void {
+    if ('onscrollend' in document) return;
+    const signs = ['touchstart', 'touchend', 'touchcancel', 'scroll'];
+    const signs$ = merge(...signs.map((sign) => fromEvent(this.hostElement, sign, { passive: true })));
+    let held = false;
+    this.takeUntilDestroy(signs$)
+      .pipe(
+        filter(({ type }) => {
+          if (type !== 'scroll') held = type === 'touchstart';
+          return true;
+        }),
+        switchMap(() => (held ? EMPTY : animationFrames().pipe(skip(QUIET_FRAMES - 1), take(1)))),
+      )
+      .subscribe(() => this.hostElement.dispatchEvent(new Event('scrollend')));
+  }
+}
+
+/** So many frames without a scroll event mean that the element has come to rest. */
+const QUIET_FRAMES = 4;

@@ -1,0 +1,165 @@
+import { booleanAttribute, Component, computed, effect, inject, InjectionToken, input } from '@angular/core';
+import { Router } from '@angular/router';
+import { DevicePlugin } from '#shell/device/app';
+import type { StatusBarStyle } from '#shell/device/bars';
+import { ComponentBase } from '#shell/framework/bases';
+import type { NavBackResult } from '#shell/framework/navigation';
+import { ThemeStorageDirective } from '#shell/framework/theme-storage';
+import { ObSizeDirective, type ObservedSize } from '#ui-kit/directives/observed-size';
+import { RippleButtonDirective } from '#ui-kit/directives/ripple-button';
+import { ColorPipe, ColorService } from '#ui-kit/theme/colors';
+import { CommonPageHeightCache } from './height-cache';
+import { titlesOf } from './router-titles';
+
+/** A bottom sheet provides `true`: pages inside it show a cross in place of the way back. */
+export const IN_BOTTOM_SHEET = new InjectionToken('in-bottom-sheet', {
+  providedIn: 'root',
+  factory: () => false,
+});
+
+const onIos = DevicePlugin.platform() === 'ios';
+
+/** The frame around every page: a header with the way back, the scrolling content, a footer. */
+@Component({
+  selector: 'common-page',
+  exportAs: 'page',
+  imports: [ColorPipe, ObSizeDirective, RippleButtonDirective],
+  hostDirectives: [ThemeStorageDirective],
+  templateUrl: './page-frame.html',
+  styleUrl: './page-frame.css',
+  host: { '[style.background]': 'colors.transform(pageBackground() ?? "white")' },
+})
+export class CommonPageComponent extends ComponentBase {
+  readonly hideHeader = input(false, { transform: booleanAttribute });
+  /** Leaves the header to the page's own "[header]" content. */
+  readonly customHeader = input(false, { transform: booleanAttribute });
+  readonly headerClass = input('');
+  readonly headerBackground = input('white');
+  readonly headerOpacity = input<number>();
+  readonly headerTranslucent = input(onIos, { transform: booleanAttribute });
+  readonly hideHeaderLoading = input(false, { transform: booleanAttribute });
+  readonly hideHeaderRightNav = input(false, { transform: booleanAttribute });
+
+  /** Without one, the router's title is shown; an empty text is a title, too. */
+  readonly headerTitle = input<string>();
+  readonly hideHeaderTitle = input(false, { transform: booleanAttribute });
+  readonly titleClass = input('');
+  readonly titleColor = input('title');
+  readonly titleTheme = input<'center-aligned' | 'small' | 'medium' | 'large'>('center-aligned');
+
+  readonly hideBackButton = input(false, { transform: booleanAttribute });
+  /** When given, it alone decides whether one can go back. */
+  readonly backButtonDisable = input<boolean>();
+  readonly backButtonHref = input<string>();
+  readonly closeable = input(inject(IN_BOTTOM_SHEET), { transform: booleanAttribute });
+  /** "dark", "light", or any other word for the primary colour. */
+  readonly headerButtonColor = input('dark');
+
+  readonly contentClass = input('');
+  readonly contentBackground = input('white');
+  readonly contentSafeArea = input(false, { transform: booleanAttribute });
+  /** Whether the content begins under the header, and ends under the footer. */
+  readonly contentHeaderArea = input(true, { transform: booleanAttribute });
+  readonly contentFooterArea = input(true, { transform: booleanAttribute });
+  readonly noScroll = input(false, { transform: booleanAttribute });
+
+  readonly footerClass = input('');
+  readonly footerBackground = input<string>();
+  readonly footerOpacity = input<number>();
+  readonly footerTranslucent = input(onIos, { transform: booleanAttribute });
+  readonly footerSafeArea = input(true, { transform: booleanAttribute });
+  readonly footerSpacerTheme = input<'loose' | 'strict'>('loose');
+
+  /** Behind header, content and footer. */
+  readonly pageBackground = input<string>();
+
+  private readonly heights = inject(CommonPageHeightCache);
+  private readonly pageName = this.hostElement.parentElement?.localName ?? '*';
+  /** As measured last time, so that a page's first picture already has the right offsets. */
+  @ComponentBase.State() headerHeight = this.heights.getCacheHeight(`${this.pageName}::header`);
+  @ComponentBase.State() footerHeight = this.heights.getCacheHeight(`${this.pageName}::footer`);
+
+  @ComponentBase.State() routerTitle = '';
+  @ComponentBase.State() private previousUrl = '/';
+  @ComponentBase.State() private hasPrevious = false;
+
+  protected readonly colors = inject(ColorService);
+
+  readonly isLoading$ = computed(() => this.nav.isResolving$() && this.nav.direction !== 'back');
+
+  protected readonly headerPaint = computed(() =>
+    this.colors.transform(
+      this.headerBackground(),
+      '--header-background-opacity',
+      this.headerOpacity() ?? (this.headerTranslucent() ? 0.8 : undefined),
+    ),
+  );
+  protected readonly footerPaint = computed(() =>
+    this.colors.transform(
+      this.footerBackground() ?? this.contentBackground(),
+      '--footer-background-opacity',
+      this.footerOpacity() ?? (this.footerTranslucent() ? 0 : undefined),
+    ),
+  );
+  protected readonly buttonColor = computed(() => {
+    const color = this.headerButtonColor();
+    return this.colors.transform({ dark: 'title', light: 'white' }[color] ?? 'primary');
+  });
+
+  constructor() {
+    super();
+    const theme = inject(ThemeStorageDirective);
+    effect(() => {
+      theme.background = this.pageBackground() ?? this.gradient();
+      theme.statusbar = this.statusBarStyle();
+    });
+  }
+
+  get canGoBack(): boolean {
+    const disabled = this.backButtonDisable();
+    return disabled === undefined ? this.hasPrevious || this.closeable() : !disabled;
+  }
+
+  get backHref(): string {
+    return this.backButtonHref() ?? this.previousUrl;
+  }
+
+  goBack(): NavBackResult {
+    return this.nav.back();
+  }
+
+  @ComponentBase.OnInit()
+  protected readRouterTitle(): void {
+    const [parent, own] = titlesOf(this.injectorForceGet(Router).routerState.snapshot.root);
+    this.routerTitle = parent ?? own ?? '';
+  }
+
+  @ComponentBase.OnInit()
+  protected readHistory(): void {
+    this.previousUrl = this.nav.backUrl ?? '/';
+    this.hasPrevious = this.nav.canGoBack || this.previousUrl !== '/';
+  }
+
+  protected keepHeight(part: 'header' | 'footer', { borderHeight }: ObservedSize): void {
+    if (this.hostElement.offsetHeight === 0) return; // the whole page is hidden, which tells nothing of its parts
+    const height = `${borderHeight}px`;
+    this[`${part}Height`] = height;
+    this.heights.setCacheHeight(`${this.pageName}::${part}`, height);
+  }
+
+  private gradient(): string {
+    const header = this.headerBackground();
+    const content = this.contentBackground();
+    const colors = [header, content, this.footerBackground() ?? content].map((name) =>
+      this.colors.transform(name),
+    );
+    return `linear-gradient(to bottom, ${colors.join(', ')})`;
+  }
+
+  /** A bar's style names its background: dark buttons stand on a light one. The Tessel platform names the text. */
+  private statusBarStyle(): StatusBarStyle {
+    const color = this.headerButtonColor();
+    if (color !== 'dark' && color !== 'light') return 'Default';
+    return (color === 'dark') === this.environment.TESSEL_APP ? 'Dark' : 'Light';
+  }
+}

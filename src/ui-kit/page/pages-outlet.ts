@@ -1,0 +1,131 @@
+import { afterNextRender, Component, inject, input, ViewEncapsulation } from '@angular/core';
+import { RouterOutlet } from '@angular/router';
+import { PageTransitionTiming } from '#shell/framework/animations';
+import { ComponentBase, type PageBase } from '#shell/framework/bases';
+import { addLifecycleHooks } from '#shell/framework/lifecycle';
+import {
+  NavRouterOutletDirective,
+  type NavAnimationType,
+  type NavDirection,
+} from '#shell/framework/navigation';
+import { ObSizeDirective } from '#ui-kit/directives/observed-size';
+import { EnvKeyboardDirective, RestoreScrollPositionDirective } from '#ui-kit/directives/scrolling';
+import { ColorService } from '#ui-kit/theme/colors';
+import { StatusBarStyleStack } from './status-bar-styles';
+
+/** Shows the pages of the router, one sliding over the other. A covered page is paused until it is uncovered. */
+@Component({
+  selector: 'common-pages-outlet',
+  imports: [RouterOutlet, NavRouterOutletDirective],
+  hostDirectives: [EnvKeyboardDirective, ObSizeDirective, RestoreScrollPositionDirective],
+  encapsulation: ViewEncapsulation.None,
+  styleUrl: './pages-outlet.css',
+  template: `
+    <router-outlet
+      (deactivate)="leave($event)"
+      (detach)="leave($event)"
+      (activate)="enter($event)"
+      (attach)="enter($event)"
+    />
+  `,
+})
+export class CommonPagesOutlet extends ComponentBase {
+  readonly effectStatusBar = input(true);
+
+  private readonly scrolling = inject(RestoreScrollPositionDirective);
+  private readonly statusBar = inject(StatusBarStyleStack);
+  private readonly colors = inject(ColorService);
+  /** The page that was left, until its transition begins. */
+  private left?: PageBase;
+  /** Ends the transition that is running. */
+  private finish?: () => void;
+
+  protected leave(page: unknown): void {
+    this.finish?.();
+    this.left = page as PageBase;
+  }
+
+  protected enter(page: unknown): void {
+    this.finish?.();
+    this.scrolling.restore((page as PageBase).hostElement);
+    // By then the navigation has ended and the page is drawn, while the screen still shows the old one.
+    afterNextRender(() => this.change(page as PageBase), { injector: this.injector });
+  }
+
+  private change(entering: PageBase): void {
+    const { direction, animationType, state, backState } = this.nav;
+    const leaving = this.left;
+    this.left = undefined;
+
+    entering.ngOnResume('nav');
+    if (direction !== 'back' && this.effectStatusBar()) this.followTheme(entering);
+
+    const motion = motionOf(direction, animationType);
+    if (!motion) return leaving?.ngOnPause('nav');
+    // Behind the pages lies the colour of the lower one.
+    const theme = (direction === 'back' || direction === 'bootstrap' ? state : backState)?.['theme'];
+    this.hostElement.style.background = this.colors.transform(theme ?? 'transparent');
+
+    const animations = [entering.hostElement.animate(motion.enter, motion.timing)];
+    if (leaving && motion.leave) {
+      // The router has taken the element away already: it comes back to be seen going.
+      entering.hostElement.insertAdjacentElement(
+        direction === 'back' ? 'afterend' : 'beforebegin',
+        leaving.hostElement,
+      );
+      leaving.hostElement.inert = true;
+      this.scrolling.restore(leaving.hostElement);
+      animations.push(leaving.hostElement.animate(motion.leave, motion.timing));
+    }
+    this.finish = animations[0].onfinish = () => {
+      this.finish = undefined;
+      this.hostElement.style.background = '';
+      for (const animation of animations) animation.cancel();
+      if (!leaving) return;
+      leaving.hostElement.inert = false;
+      leaving.hostElement.remove();
+      leaving.ngOnPause('nav');
+    };
+  }
+
+  private followTheme(page: PageBase): void {
+    const theme$ = page.pageTheme$;
+    if (!theme$) return;
+    this.nav.storeState({ theme: theme$.value.background });
+    if (!this.statusBar.push(page, theme$.value.statusbar)) return;
+    theme$.subscribe(({ statusbar }) => this.statusBar.update(page, statusbar));
+    addLifecycleHooks(page, 'ngOnDestroy', () => this.statusBar.pop(page));
+  }
+
+  @ComponentBase.OnDestroy()
+  protected stop(): void {
+    this.finish?.();
+  }
+}
+
+interface Motion {
+  readonly enter: Keyframe[];
+  readonly leave?: Keyframe[];
+  readonly timing: KeyframeAnimationOptions;
+}
+
+const { ENTER_DURATION: duration, ENTER_EASING: easing } = PageTransitionTiming;
+
+/** Nothing where the pages change at once. The lower page moves a little, too, which gives the picture depth. */
+function motionOf(direction: NavDirection, type: NavAnimationType): Motion | undefined {
+  if (type === 'none' && direction !== 'replace') return undefined;
+  if (matchMedia('(prefers-reduced-motion)').matches) return undefined;
+  if (direction === 'bootstrap') {
+    const enter = [
+      { opacity: 0.01, transform: 'scale(0.9) translateZ(0)' },
+      { opacity: 1, transform: 'translateZ(0)' },
+    ];
+    return { enter, timing: { duration: 2 * duration, easing } };
+  }
+  const axis = direction === 'replace' || type === 'Y-AXIS' ? 'Y' : 'X';
+  const slide = (...shifts: number[]) =>
+    shifts.map((shift) => ({ transform: `translate${axis}(${shift}%) translateZ(0)` }));
+  const timing = { duration, easing };
+  if (direction === 'back') return { enter: slide(-2.5, 0), leave: slide(0, 100), timing };
+  return { enter: slide(100, 0), leave: slide(0, direction === 'replace' ? 2.5 : -2.5), timing };
+}

@@ -1,0 +1,19 @@
+import { inject, Injectable } from '@angular/core';
+import { Title } from '@angular/platform-browser';
+import { TitleStrategy, type ActivatedRouteSnapshot, type RouterStateSnapshot } from '@angular/router';
+
+/** The resolved titles of the deepest route and of its parent, which has the first word. */
+export function titlesOf(root: ActivatedRouteSnapshot): [parent?: string, own?: string] {
+  let deepest = root;
+  while (deepest.firstChild) deepest = deepest.firstChild;
+  return [deepest.parent?.title, deepest.title];
+}
+
+@Injectable({ providedIn: 'root' })
+export class NavTitleStrategy extends TitleStrategy {
+  private readonly title = inject(Title);
+
+  override updateTitle({ root }: RouterStateSnapshot): void {
+    this.title.setTitle(titlesOf(root).find(Boolean) ?? '');
+  }
+}

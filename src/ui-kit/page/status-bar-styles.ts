@@ -1,0 +1,43 @@
+import { inject, Injectable } from '@angular/core';
+import { StatusBarPlugin, type StatusBarStyle } from '#shell/device/bars';
+import { DEFAULT_STATUSBAR_STYLE } from '#shell/framework/theme-storage';
+
+/** Pages, dialogs and sheets each want a style of the phone's status bar: the newest of them has its way. */
+@Injectable({ providedIn: 'root' })
+export class StatusBarStyleStack {
+  readonly defaultStyle = inject(DEFAULT_STATUSBAR_STYLE, { optional: true }) ?? 'Light';
+  /** In the order in which the owners came. */
+  private readonly styles = new Map<object, StatusBarStyle>();
+
+  constructor() {
+    this.apply();
+  }
+
+  /** True for a new owner. One that is known keeps its place. */
+  push(owner: object, style: StatusBarStyle, replace = true): boolean {
+    const isNew = !this.styles.has(owner);
+    if (isNew || replace) this.set(owner, style);
+    return isNew;
+  }
+
+  update(owner: object, style: StatusBarStyle): boolean {
+    const isKnown = this.styles.has(owner);
+    if (isKnown) this.set(owner, style);
+    return isKnown;
+  }
+
+  pop(owner: object): boolean {
+    const wasKnown = this.styles.delete(owner);
+    if (wasKnown) this.apply();
+    return wasKnown;
+  }
+
+  private set(owner: object, style: StatusBarStyle): void {
+    this.styles.set(owner, style);
+    if ([...this.styles.keys()].at(-1) === owner) this.apply();
+  }
+
+  private apply(): void {
+    void StatusBarPlugin.setStyle([...this.styles.values()].at(-1) ?? this.defaultStyle);
+  }
+}

@@ -1,0 +1,45 @@
+import { inject, Injectable, InjectionToken, Pipe, type PipeTransform } from '@angular/core';
+import { servers } from '#shell/framework/build-settings';
+import { PipeBase } from '#shell/framework/bases';
+import { NAMED_COLORS } from './named-colors';
+
+export const NamedColors = new InjectionToken<Readonly<Record<string, string>>>('named_color', {
+  providedIn: 'root',
+  factory: () => NAMED_COLORS,
+});
+
+/** Where share posters fetch their Chinese fonts; paths such as "/ping-fang/sc-regular.woff2" follow. */
+export const FONT_CDN_BASE_URL = servers.fontCdn;
+
+/** Colours by their names in the theme. Any other text passes through: it is a colour of its own. */
+@Injectable({ providedIn: 'root' })
+export class ColorService {
+  readonly NAMED_COLORS = inject(NamedColors);
+
+  /** A named colour may be given an opacity, which the style variable of that name then overrules. */
+  transform(name?: unknown, cssVariable?: string, opacity?: number): string {
+    if (name === undefined || name === null) return 'unset';
+    if (typeof name !== 'string' || !Object.hasOwn(this.NAMED_COLORS, name)) return String(name);
+    const value = this.NAMED_COLORS[name]!;
+    return opacity === undefined ? value : this.$toRGB(value, cssVariable, opacity);
+  }
+
+  /** The opacity takes the place of an alpha pair that the value may have. */
+  $toRGB(value: string, cssVariable?: string, opacity = 1): string {
+    const pairs = value
+      .match(/\w\w/g)
+      ?.slice(0, 3)
+      .map((pair) => parseInt(pair, 16));
+    if (!pairs) return value;
+    return `rgba(${pairs.join()}, ${cssVariable ? `var(${cssVariable}, ${opacity})` : opacity})`;
+  }
+}
+
+@Pipe({ name: 'color' })
+export class ColorPipe extends PipeBase implements PipeTransform {
+  private readonly colors = inject(ColorService);
+
+  transform(name?: unknown, cssVariable?: string, opacity?: number): string {
+    return this.colors.transform(name, cssVariable, opacity);
+  }
+}
