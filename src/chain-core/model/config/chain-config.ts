@@ -1,0 +1,166 @@
+import { EventEmitter } from '#toolkit/emitters';
+import { GENERATIONS, type Generation, type GenerationName, type PerGeneration } from '../generation';
+import { allKeys, genesisKeys, type GenesisParameters } from '../genesis-fields';
+
+export enum NetType {
+  MAINNET = 'b',
+  TESTNET = 'c',
+}
+
+/** A chain's first block in its JSON form, as far as the configuration reads it. */
+export interface GenesisBlock {
+  readonly version: number;
+  readonly generatorPublicKey: string;
+  readonly signature: string;
+  readonly asset: { readonly genesisAsset: GenesisParameters };
+}
+
+/** What a consensus version changes about the genesis block: any of its fields, at any depth. */
+export type PartialGenesisBlock = DeepPartial<GenesisBlock>;
+
+type DeepPartial<T> = T extends object ? { readonly [Name in keyof T]?: DeepPartial<T[Name]> } : T;
+
+/** Every genesis field under its own name. */
+export interface ChainConfig extends GenesisParameters {}
+
+/** The parameters of one chain: its genesis block, with the changes of later consensus versions laid over it. */
+export class ChainConfig {
+  readonly generation: Generation;
+  /** The smallest amount of any asset. */
+  readonly miniUnit = '1';
+  readonly events = new EventEmitter<{ hookGenesisBlockApply: [config: object] }>();
+  /** The merged block, from which everything is read. */
+  hookedGenesisBlock: GenesisBlock;
+  private readonly _hookBlockMap: Map<number, PartialGenesisBlock>;
+
+  constructor(
+    readonly genesisBlock: GenesisBlock,
+    readonly business: string,
+    generation: GenerationName,
+  ) {
+    this.generation = GENERATIONS[generation];
+    this.hookedGenesisBlock = genesisBlock;
+    this._hookBlockMap = new Map([[genesisBlock.version, genesisBlock]]);
+  }
+
+  /** Replaces what was set for the version: to add to it, merge with `getHookGenesisBlock` first. */
+  setHookGenesisBlock(version: number, partialBlock: PartialGenesisBlock): void {
+    this._hookBlockMap.set(version, partialBlock);
+    this._applyHookGenesisBlock();
+  }
+
+  getHookGenesisBlock(version: number): PartialGenesisBlock | undefined {
+    return this._hookBlockMap.get(version);
+  }
+
+  rollBackHookGenesisBlock(version: number): void {
+    if (this._hookBlockMap.delete(version)) this._applyHookGenesisBlock();
+  }
+
+  private _applyHookGenesisBlock(): void {
+    const hooks = [...this._hookBlockMap].sort(([a], [b]) => a - b);
+    const layers = hooks.map(([version, block]) => ({ ...block, version }));
+    this.hookedGenesisBlock = mergeLayers([this.genesisBlock, ...layers]) as GenesisBlock;
+    this.events.emit('hookGenesisBlockApply', this.toJSON());
+  }
+
+  /** The consensus version, which new transactions carry. */
+  get version(): number {
+    return this.hookedGenesisBlock.version;
+  }
+
+  get signature(): string {
+    return this.hookedGenesisBlock.signature;
+  }
+
+  get generatorPublicKey(): string {
+    return this.hookedGenesisBlock.generatorPublicKey;
+  }
+
+  get genesisAccountPublicKey(): string {
+    return this.generatorPublicKey;
+  }
+
+  /** The first character of the chain's addresses. */
+  get initials(): string {
+    return this.bnid;
+  }
+
+  get netType(): NetType {
+    return this.initials === 'b' ? NetType.MAINNET : NetType.TESTNET;
+  }
+
+  get milestones() {
+    return this.rewardPerBlock;
+  }
+
+  get maxBlobSizePerBlock(): number {
+    return this.maxBlobSizePerTransaction * 100;
+  }
+
+  get blobFeeMultipleRatio() {
+    return { numerator: BigInt(this.genesisAmount), denominator: 3_145_600_000_000_000n };
+  }
+
+  /** All that will ever exist: what the last reward pays after the last milestone counts for nothing. */
+  get totalMainAssets(): bigint {
+    const { heights, rewards } = this.milestones;
+    return heights.reduce(
+      (total, height, i) => total + BigInt(height - (heights[i - 1] ?? 0)) * BigInt(rewards[i]),
+      BigInt(this.genesisAmount),
+    );
+  }
+
+  toJSON(): object {
+    const keys = ['version', 'miniUnit', ...genesisKeys[this.generation.name]] as const;
+    return Object.fromEntries(keys.map((key) => [key, this[key]]));
+  }
+}
+
+type Reading = {
+  readonly [Key in keyof GenesisParameters]?: (genesis: GenesisParameters) => GenesisParameters[Key];
+};
+
+const voteMinChainAsset = (genesis: GenesisParameters) => genesis.voteMinChainAsset || '0';
+
+/** Where the parameter is not just the genesis field of its name. */
+const readings: PerGeneration<Reading> = {
+  general: { voteMinChainAsset },
+  homeChain: {},
+  dunmore: {
+    voteMinChainAsset,
+    maxVotesPerBlock: (genesis) => genesis.maxVotesPerBlock ?? genesis.maxTPSPerBlock * genesis.forgeInterval,
+    maxBlobSizePerTransaction: () => 10 * 1024 * 1024,
+    issueEntityFactoryMinChainAsset: (genesis) => genesis.issueEntityFactoryMinChainAsset || '10000000000000',
+    maxMultipleOfAssetAndMainAsset: ({ maxMultipleOfAssetAndMainAsset: ratio }) =>
+      isFilled(ratio) ? ratio : { numerator: '19999600008175832963412690', denominator: '1' },
+    maxMultipleOfEntityAndMainAsset: ({ maxMultipleOfEntityAndMainAsset: ratio }) =>
+      isFilled(ratio) ? ratio : { numerator: '100000', denominator: '1' },
+  },
+};
+
+for (const key of allKeys) {
+  Object.defineProperty(ChainConfig.prototype, key, {
+    get(this: ChainConfig) {
+      const genesis = this.hookedGenesisBlock.asset.genesisAsset;
+      return readings[this.generation.name][key]?.(genesis) ?? genesis[key];
+    },
+  });
+}
+
+function isFilled(ratio?: { numerator: unknown; denominator: unknown }): boolean {
+  return !!ratio?.numerator && !!ratio.denominator;
+}
+
+/** Records are merged field by field; of anything else the last one counts. */
+function mergeLayers(layers: readonly unknown[]): unknown {
+  const present = layers.filter((layer) => layer !== undefined);
+  const last = present.at(-1);
+  if (present.every((layer) => layer === last) || !present.every(isRecord)) return last;
+  const keys = new Set(present.flatMap((layer) => Object.keys(layer)));
+  return Object.fromEntries([...keys].map((key) => [key, mergeLayers(present.map((layer) => layer[key]))]));
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
