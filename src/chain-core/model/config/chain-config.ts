@@ -20,11 +20,11 @@ export type PartialGenesisBlock = DeepPartial<GenesisBlock>;
 
 type DeepPartial<T> = T extends object ? { readonly [Name in keyof T]?: DeepPartial<T[Name]> } : T;
 
-/** Every genesis field under its own name. */
-export interface ChainConfig extends GenesisParameters {}
+/** Gets a property for each genesis field, at the end of this file. */
+const GenesisReader = class {} as abstract new () => GenesisParameters;
 
 /** The parameters of one chain: its genesis block, with the changes of later consensus versions laid over it. */
-export class ChainConfig {
+export class ChainConfig extends GenesisReader {
   readonly generation: Generation;
   /** The smallest amount of any asset. */
   readonly miniUnit = '1';
@@ -38,6 +38,7 @@ export class ChainConfig {
     readonly business: string,
     generation: GenerationName,
   ) {
+    super();
     this.generation = GENERATIONS[generation];
     this.hookedGenesisBlock = genesisBlock;
     this._hookBlockMap = new Map([[genesisBlock.version, genesisBlock]]);
@@ -140,7 +141,7 @@ const readings: PerGeneration<Reading> = {
 };
 
 for (const key of allKeys) {
-  Object.defineProperty(ChainConfig.prototype, key, {
+  Object.defineProperty(GenesisReader.prototype, key, {
     get(this: ChainConfig) {
       const genesis = this.hookedGenesisBlock.asset.genesisAsset;
       return readings[this.generation.name][key]?.(genesis) ?? genesis[key];

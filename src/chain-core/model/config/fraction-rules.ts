@@ -12,42 +12,47 @@ import {
   toFractionTexts,
   type FractionLike,
   type IntegerLike,
+  type Rounding,
 } from '#toolkit/exact-numbers';
+
+const whole = (rounding: Rounding) => (fraction: FractionLike) => roundFraction(fraction, rounding);
+const product = (rounding: Rounding) => (a: FractionLike, b: FractionLike) =>
+  roundFraction(multiplyFractions(a, b), rounding);
+const quotient = (rounding: Rounding) => (a: FractionLike, b: FractionLike) =>
+  roundFraction(divideFractions(a, b), rounding);
+const times = (rounding: Rounding) => (value: IntegerLike, by: FractionLike) =>
+  multiplyByFraction(value, by, rounding);
+/** A rate counts with the exact binary value of its number: 0.7 is a little less than 7/10. */
+const timesRate = (rounding: Rounding) => (value: IntegerLike, rate: number) =>
+  multiplyByFraction(value, numberToFraction(rate), rounding);
 
 /**
  * The chain core's arithmetic of amounts and fractions, under the names that its parts call it by. Amounts are never
  * negative here, so "floor" rounds down and "ceil" up.
  */
 export const jsbiHelper = {
-  floorFraction: (fraction: FractionLike) => roundFraction(fraction, 'floor'),
-  ceilFraction: (fraction: FractionLike) => roundFraction(fraction, 'ceil'),
-  multiplyFraction: multiplyFractions,
-  multiplyFractionAndFloor: (a: FractionLike, b: FractionLike) =>
-    roundFraction(multiplyFractions(a, b), 'floor'),
-  multiplyFractionAndCeil: (a: FractionLike, b: FractionLike) =>
-    roundFraction(multiplyFractions(a, b), 'ceil'),
-  divisionFraction: divideFractions,
-  divisionFractionAndFloor: (a: FractionLike, b: FractionLike) =>
-    roundFraction(divideFractions(a, b), 'floor'),
-  divisionFractionAndCeil: (a: FractionLike, b: FractionLike) => roundFraction(divideFractions(a, b), 'ceil'),
+  floorFraction: whole('floor'),
+  ceilFraction: whole('ceil'),
   compareFraction: compareFractions,
+  multiplyFraction: multiplyFractions,
+  multiplyFractionAndFloor: product('floor'),
+  multiplyFractionAndCeil: product('ceil'),
+  divisionFraction: divideFractions,
+  divisionFractionAndFloor: quotient('floor'),
+  divisionFractionAndCeil: quotient('ceil'),
 
-  multiplyFloorFraction: (value: IntegerLike, by: FractionLike) => multiplyByFraction(value, by, 'floor'),
-  /** The text in its name is what it takes: the result is a big integer like the others'. */
-  multiplyFloorFractionString: (value: string, by: FractionLike) => multiplyByFraction(value, by, 'floor'),
-  multiplyCeilFraction: (value: IntegerLike, by: FractionLike) => multiplyByFraction(value, by, 'ceil'),
-  multiplyRoundFraction: (value: IntegerLike, by: FractionLike) => multiplyByFraction(value, by, 'round'),
+  multiplyFloorFraction: times('floor'),
+  /** Takes a text, but gives a big integer like the others. */
+  multiplyFloorFractionString: times('floor'),
+  multiplyCeilFraction: times('ceil'),
+  multiplyRoundFraction: times('round'),
   divisionCeilFraction: (value: IntegerLike, { numerator, denominator }: FractionLike) =>
     multiplyByFraction(value, { numerator: denominator, denominator: numerator }, 'ceil'),
 
-  // A rate counts with the exact binary value of its number: 0.7 is a little less than 7/10.
   numberToFraction,
-  multiplyFloor: (value: IntegerLike, rate: number) =>
-    multiplyByFraction(value, numberToFraction(rate), 'floor'),
-  multiplyCeil: (value: IntegerLike, rate: number) =>
-    multiplyByFraction(value, numberToFraction(rate), 'ceil'),
-  multiplyRound: (value: IntegerLike, rate: number) =>
-    multiplyByFraction(value, numberToFraction(rate), 'round'),
+  multiplyFloor: timesRate('floor'),
+  multiplyCeil: timesRate('ceil'),
+  multiplyRound: timesRate('round'),
 
   greatestCommonDivisor,
   toFraction: (text: string) =>
