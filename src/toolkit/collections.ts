@@ -162,6 +162,7 @@ const AS_STORED: ValueCode<unknown, unknown> = { decode: (value) => value, encod
  * once, when the map is made. Keys may come from outside: "__proto__" is one like any other.
  */
 export class TypedMap<Stored, Value = Stored> {
+  readonly [Symbol.toStringTag] = 'TypedMap';
   private readonly _m: Map<string, Value>;
 
   constructor(
@@ -173,10 +174,6 @@ export class TypedMap<Stored, Value = Stored> {
 
   get size(): number {
     return this._m.size;
-  }
-
-  get [Symbol.toStringTag]() {
-    return 'TypedMap';
   }
 
   set(key: string, value: Value): this {

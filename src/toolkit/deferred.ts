@@ -16,7 +16,7 @@ export class PromiseOut<T = void> {
   readonly promise: Promise<T>;
 
   private settlePromise!: [resolve: (value: T) => void, reject: (reason: unknown) => void];
-  private callbacks?: { [occasion: string]: Callback<never>[] };
+  private callbacks?: Record<string, Callback<never>[] | undefined>;
   /** What the callbacks of an occasion receive, in the order in which the occasions come. */
   private answers?: Map<string, unknown>;
 

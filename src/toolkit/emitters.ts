@@ -31,6 +31,9 @@ type AnyHandler = (...args: never[]) => unknown;
 /** Emissions are written to the console when both flags are set at start. */
 const TRACING = hasDevFlag('eventemitter') && hasDevFlag('browser');
 
+/** Gives the next handler at each call, and nothing at the end. */
+type Cursor<Handler> = () => [Handler, HandlerOptions] | undefined;
+
 /** Handlers in the order of their registration, each once. */
 class HandlerList<Handler extends AnyHandler> {
   private readonly registrations = new Map<Handler, HandlerOptions>();
@@ -60,17 +63,22 @@ class HandlerList<Handler extends AnyHandler> {
    * Walks the live list: what is removed before its turn is skipped, what is added is reached. A one-shot handler
    * leaves before it runs, so that nothing it does can run it again; registered anew, it waits for the next walk.
    */
-  *[Symbol.iterator](): Generator<[Handler, HandlerOptions], void> {
+  walk(): Cursor<Handler> {
+    const registrations = this.registrations.entries();
     let fired: Set<Handler> | undefined;
-    for (const registration of this.registrations) {
-      const [handler, { once }] = registration;
-      if (fired?.has(handler)) continue;
-      if (once) {
-        this.registrations.delete(handler);
-        (fired ??= new Set()).add(handler);
+    return () => {
+      for (;;) {
+        const registration = registrations.next().value;
+        if (!registration) return undefined;
+        const [handler, { once }] = registration;
+        if (fired?.has(handler)) continue;
+        if (once) {
+          this.registrations.delete(handler);
+          (fired ??= new Set()).add(handler);
+        }
+        return registration;
       }
-      yield registration;
-    }
+    };
   }
 }
 
@@ -118,7 +126,9 @@ abstract class Emitter<Handler extends AnyHandler, Context extends { readonly ev
 
   /** Runs handlers that know nothing of each other: one that fails or takes its time does not hold up the next. */
   protected runEach(list: HandlerList<AnyHandler>, args: unknown[], context: Context): void {
-    for (const [handler, { taskname }] of list) {
+    const cursor = list.walk();
+    for (let step = cursor(); step; step = cursor()) {
+      const [handler, { taskname }] = step;
       if (TRACING) this.trace('%s RUN [%s]', this, taskname ?? handler.name);
       try {
         const result = handler(...(args as never[]));
@@ -136,7 +146,8 @@ abstract class Emitter<Handler extends AnyHandler, Context extends { readonly ev
       }
       throw error;
     }
-    for (const [handler] of this.errorHandlers) handler(error, context);
+    const cursor = this.errorHandlers.walk();
+    for (let step = cursor(); step; step = cursor()) step[0](error, context);
   }
 
   protected trace(format: string, ...details: unknown[]): void {
@@ -307,7 +318,7 @@ export class QueneEventEmitter<Events extends object = Record<string, unknown>> 
     const cursor = this.start(event, argument);
     const failed = (error: unknown) => this.fail(error, { eventname: event, arg: argument });
     const next = (): unknown => {
-      const handler = cursor?.next().value?.[0];
+      const handler = cursor?.()?.[0];
       if (!handler) return undefined;
       if (TRACING) this.trace('RUN [%s]', handler.name);
       try {
@@ -326,7 +337,7 @@ export class QueneEventEmitter<Events extends object = Record<string, unknown>> 
     const failed = (error: unknown) => this.fail(error, { eventname: event, arg: argument });
     const trace = (handler: AnyHandler) => TRACING && this.trace('RUN [%s]', handler.name);
     async function* next(): AsyncGenerator {
-      const handler = cursor?.next().value?.[0];
+      const handler = cursor?.()?.[0];
       if (!handler) return undefined;
       try {
         trace(handler);
@@ -341,10 +352,10 @@ export class QueneEventEmitter<Events extends object = Record<string, unknown>> 
   }
 
   /** One cursor serves a whole emission: a handler that calls `next` twice runs the two that follow it. */
-  private start(event: string, argument: unknown): Generator<[AnyHandler, HandlerOptions], void> | undefined {
+  private start(event: string, argument: unknown): Cursor<AnyHandler> | undefined {
     const list = this.handlers.get(event);
     if (TRACING && list?.size) this.trace('%s QUENE EMIT [%s]', this, event, argument);
-    return list?.[Symbol.iterator]();
+    return list?.walk();
   }
 }
 

@@ -1,4 +1,5 @@
 import { LogLevel, sdkLoggers, type Printer } from './console-log';
+import { Injectable, ModuleStroge } from './module-store';
 import { CustomError, platformInfo } from './platform';
 
 /** The named values from which a message was built. */
@@ -165,4 +166,12 @@ export function createExceptionGenerator(
         : kinds[name as keyof ExceptionKinds],
     );
   };
+}
+
+/** The generator as a module of a chain core, its names taken from the flags and the platform. */
+@Injectable('ExceptionGeneratorModule', { dependencies: [ModuleStroge] })
+export class ExceptionGeneratorModule {
+  readonly exceptionGeneratorDefiner = createExceptionGenerator();
+
+  constructor(readonly moduleMap: ModuleStroge) {}
 }

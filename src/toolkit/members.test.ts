@@ -96,7 +96,7 @@ describe('cacheGetter', () => {
         return ++Counter.runs;
       }
       @cacheGetter get five() {
-        return 5;
+        return Number('5');
       }
     }
     expect(Object.freeze(new Counter()).five).toBe(5);

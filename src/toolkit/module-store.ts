@@ -104,6 +104,7 @@ const MASK_SELF = Symbol('mask-self');
 /** Modules by key. What a store lacks, its parent answers for. */
 @Injectable(MODULE_MAP)
 export class ModuleStroge {
+  readonly [Symbol.toStringTag] = 'ModuleStroge';
   private readonly _stroge: Map<string | symbol, unknown>;
   private readonly _groupCollection = new EasyMap<GroupName, Set<object>>(() => new Set());
   private readonly [MASK_LEVEL]: number = 0;
@@ -165,10 +166,6 @@ export class ModuleStroge {
 
   [Symbol.iterator]() {
     return this._stroge.entries();
-  }
-
-  get [Symbol.toStringTag]() {
-    return 'ModuleStroge';
   }
 
   // Masks
