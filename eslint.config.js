@@ -17,7 +17,8 @@ export default tseslint.config(
       // The element prefixes say who owns a component: w- wallet, ky- operator services, vo- and common- the kit.
       '@angular-eslint/component-selector': 'off',
       '@angular-eslint/directive-selector': 'off',
-      // Hook names of our own bases are decorators, not Angular's interfaces.
+      // The hooks of our bases are decorators, which come from no interface.
+      '@angular-eslint/use-lifecycle-interface': 'off',
       '@angular-eslint/no-input-rename': 'off',
       '@angular-eslint/no-output-rename': 'off',
     },
@@ -34,6 +35,8 @@ export default tseslint.config(
   {
     files: ['src/toolkit/**/*.ts', 'src/chain-core/**/*.ts'],
     rules: {
+      // These classes are wired by our own module store, not by Angular.
+      '@angular-eslint/prefer-inject': 'off',
       'no-restricted-imports': ['error', { patterns: ['@angular/*', 'rxjs', 'rxjs/*', '@capacitor/*'] }],
       'no-restricted-globals': ['error', 'document', 'window', 'localStorage', 'sessionStorage'],
     },

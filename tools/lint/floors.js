@@ -3,7 +3,7 @@ import { dirname, join, relative, sep } from 'node:path';
 
 /** Lowest floor first. A file imports from its own floor and from those below it. */
 const FLOORS = [
-  ['src/toolkit/'],
+  ['src/toolkit/', 'src/assets/'],
   ['src/chain-core/'],
   ['src/chains/vocabulary/'],
   ['src/shell/framework/', 'src/shell/device/', 'src/shell/request-router/', 'src/shell/qr-worker/'],
