@@ -15,6 +15,7 @@ declare const sample: {
   diary: string[];
   pages: WeakRef<object>[];
   nav: NavController;
+  release: () => void;
 };
 
 const clearDiary = (page: Page) => page.evaluate(() => void sample.diary.splice(0));
@@ -56,6 +57,7 @@ test('a page keeps its text and place while another covers it, and hears its ans
   expect(traces).not.toContain('legal');
 
   await press(page, 'Answer');
+  await expectPage(page, 'Start');
   await expect(page.getByText(SECRET.toUpperCase())).toBeVisible();
   await expect(page.getByLabel('Note')).toHaveValue('half a thought');
   expect(await page.getByTestId('list').evaluate((list) => list.scrollTop)).toBe(1234);
@@ -85,7 +87,7 @@ test('the stack of pages follows every way to go', async ({ page }) => {
   // Two pages back at once: the one between is gone, too.
   await press(page, 'Start');
   await expectPage(page, 'Start');
-  await expectDiary(page, 'end destroy', 'start resume', 'word destroy');
+  await expectDiary(page, 'end destroy', 'word destroy', 'start resume');
 });
 
 test('a new root leaves nothing to go back to', async ({ page }) => {
@@ -109,6 +111,19 @@ test('what a guard refuses or redirects leaves the stack in order', async ({ pag
   await goTo('elsewhere');
   await expect(page.getByText('Phrase: redirected')).toBeVisible();
   await press(page, 'Back');
+  await expectPage(page, 'Start');
+});
+
+test('a page that holds the user cannot be left by the browser either', async ({ page }) => {
+  await open(page);
+  await press(page, 'Ask');
+  await expectPage(page, 'Word');
+  await page.evaluate(() => void (sample.release = sample.nav.hold()));
+  await page.goBack();
+  await page.waitForTimeout(300);
+  await expectPage(page, 'Word');
+  await page.evaluate(() => sample.release());
+  await page.goBack();
   await expectPage(page, 'Start');
 });
 

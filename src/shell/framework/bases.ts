@@ -27,10 +27,10 @@ import { sleep } from '#toolkit/deferred';
 import { registerDevHandleLazy } from './dev-registry';
 import {
   StandardDialogs,
-  type AlertInput,
-  type ConfirmInput,
+  type TipDialogInput,
+  type ConfirmDialogInput,
   type DialogOpenOptions,
-  type PromptInput,
+  type PromptDialogInput,
 } from './dialogs';
 import { Environment, type AppEnvironment } from './environment';
 import {
@@ -194,15 +194,15 @@ export abstract class ComponentBase extends DirectiveBase {
     if (!this.isDestroyed) this.cdRef.detectChanges();
   }
 
-  alert(input: AlertInput, options?: DialogOpenOptions): Promise<void> {
+  alert(input: TipDialogInput, options?: DialogOpenOptions): Promise<void> {
     return this.injectorForceGet(StandardDialogs).alert(input, options);
   }
 
-  confirm(input: ConfirmInput, options?: DialogOpenOptions): Promise<boolean> {
+  confirm(input: ConfirmDialogInput, options?: DialogOpenOptions): Promise<boolean> {
     return this.injectorForceGet(StandardDialogs).confirm(input, options);
   }
 
-  prompt(input: PromptInput, options?: DialogOpenOptions): Promise<string | null> {
+  prompt(input: PromptDialogInput, options?: DialogOpenOptions): Promise<string | null> {
     return this.injectorForceGet(StandardDialogs).prompt(input, options);
   }
 

@@ -1,7 +1,7 @@
 import { inject, Injectable, Injector } from '@angular/core';
 
-export interface DialogOpenOptions<Input = unknown> {
-  input?: Input;
+export interface DialogOpenOptions {
+  input?: unknown;
   panelClass?: string;
   autoFocus?: boolean | string;
   restoreFocus?: boolean;
@@ -12,10 +12,11 @@ export interface DialogOpenOptions<Input = unknown> {
 
 /** Named dialogs live in the kit, a floor higher: its service is provided under this class when the app starts. */
 export abstract class NamedDialogs {
+  /** Answers what the dialog answered, and nothing when it was dismissed. */
   abstract openDialogByName(name: string, options?: DialogOpenOptions): Promise<unknown>;
 }
 
-export interface AlertInput {
+export interface TipDialogInput {
   headerTitle?: string;
   bodyMessage?: string;
   bodyTheme?: string;
@@ -23,40 +24,43 @@ export interface AlertInput {
   footerTheme?: string;
   buttonText?: string;
 }
-export interface ConfirmInput extends Omit<AlertInput, 'buttonText'> {
-  confirmText?: string;
+
+export interface ConfirmDialogInput extends Omit<TipDialogInput, 'buttonText'> {
   cancelText?: string;
+  confirmText?: string;
 }
-export interface PromptInput extends Pick<
-  ConfirmInput,
-  'headerTitle' | 'footerTheme' | 'confirmText' | 'cancelText'
-> {
+
+export interface PromptDialogInput {
+  headerTitle?: string;
   placeholder?: string;
   type?: string;
   value?: string;
+  view_password?: boolean;
+  footerTheme?: string;
+  cancelText?: string;
+  confirmText?: string;
 }
 
-const filledAndOutlined = {
-  confirmBtnClass: 'bg-title text-white',
-  cancelBtnClass: '!border-title text-title',
-};
+const OUTLINED = { confirmBtnClass: '!border-title border-tiny text-title' };
+const FILLED = { confirmBtnClass: 'bg-title text-white', cancelBtnClass: '!border-title text-title' };
 
 /** The three questions that every page and service may put to the user. */
 @Injectable({ providedIn: 'root' })
 export class StandardDialogs {
   private readonly injector = inject(Injector);
 
-  async alert(input: AlertInput, options?: DialogOpenOptions): Promise<void> {
-    await this.open('tip', { ...input, confirmBtnClass: '!border-title border-tiny text-title' }, options);
+  async alert(input: TipDialogInput, options?: DialogOpenOptions): Promise<void> {
+    await this.open('tip', { ...input, ...OUTLINED }, options);
   }
 
-  confirm(input: ConfirmInput, options?: DialogOpenOptions): Promise<boolean> {
-    return this.open('confirm', { ...input, ...filledAndOutlined }, options) as Promise<boolean>;
+  async confirm(input: ConfirmDialogInput, options?: DialogOpenOptions): Promise<boolean> {
+    return (await this.open('confirm', { ...input, ...FILLED }, options)) === true;
   }
 
   /** Null when the user cancelled. */
-  prompt(input: PromptInput, options?: DialogOpenOptions): Promise<string | null> {
-    return this.open('input', { ...input, ...filledAndOutlined }, options) as Promise<string | null>;
+  async prompt(input: PromptDialogInput, options?: DialogOpenOptions): Promise<string | null> {
+    const answer = await this.open('input', { ...input, ...FILLED }, options);
+    return typeof answer === 'string' ? answer : null;
   }
 
   private open(name: string, input: object, options?: DialogOpenOptions): Promise<unknown> {

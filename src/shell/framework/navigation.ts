@@ -224,6 +224,7 @@ export class NavController {
   /** How far the browser moved in the history, when it was the browser that started the navigation. */
   private steps?: number;
   private activated?: object;
+  private readonly holders = new Set<object>();
 
   constructor() {
     registerDevHandle('nav', this);
@@ -303,6 +304,17 @@ export class NavController {
     return top?.kind === 'dialog' ? !top.disableClose : this.history.at(-1) !== undefined;
   }
 
+  /** Keeps the user from going back until the returned release. Several may hold at once. */
+  hold(): () => void {
+    const holder = {};
+    this.holders.add(holder);
+    return () => this.holders.delete(holder);
+  }
+
+  get isHeld(): boolean {
+    return this.holders.size > 0;
+  }
+
   get canGoForward(): boolean {
     return this.history.at(1) !== undefined;
   }
@@ -352,6 +364,7 @@ export class NavController {
     const { initialUrl, extras, trigger } = navigation;
     const address = this.router.serializeUrl(initialUrl);
     const fromBrowser = trigger !== 'imperative';
+    if (fromBrowser && this.isHeld) return navigation.abort();
     this.steps = fromBrowser ? this.history.find((entry) => entry.url === address) : undefined;
     if (fromBrowser ? this.steps === undefined : !this.router.isNumberedLast(initialUrl)) {
       this.console.warn('should not happen: no found nav_id when NavigationStart, will replace urlTree');

@@ -1,0 +1,45 @@
+import { inject, Injectable } from '@angular/core';
+import type { Subscription } from 'rxjs';
+import { AppPlugin } from '#shell/device/app';
+import type { DirectiveBase } from './bases';
+import { addLifecycleHooks } from './lifecycle';
+import { NavController } from './navigation';
+
+export interface BackButtonOptions {
+  /** How long a second press that finds nothing to do closes the app. */
+  exitDebounceMs?: number;
+  /** Warns the user after the first one. */
+  onWillExit?: () => unknown;
+}
+
+/** The phone's back button: it closes what lies on top, else goes back a page, else leaves the app at the second press. */
+@Injectable({ providedIn: 'root' })
+export class BackButtonService {
+  private readonly nav = inject(NavController);
+  private exitUntil = -Infinity;
+
+  /** Called once for the whole app: each registration handles every press. */
+  registry(options: BackButtonOptions = {}): Subscription {
+    return AppPlugin.getBackButton$().subscribe(() => void this.press(options));
+  }
+
+  registryInComp(component: DirectiveBase, options?: BackButtonOptions): void {
+    const presses = this.registry(options);
+    addLifecycleHooks(component, 'ngOnDestroy', () => presses.unsubscribe());
+  }
+
+  /** While the component exists, nobody goes back, by the phone's button or the browser's. */
+  registryInCompPrevent(component: DirectiveBase): void {
+    addLifecycleHooks(component, 'ngOnDestroy', this.nav.hold());
+  }
+
+  private async press({ exitDebounceMs = 3000, onWillExit }: BackButtonOptions): Promise<void> {
+    const isExit = performance.now() < this.exitUntil;
+    this.exitUntil = -Infinity;
+    const isHandled = this.nav.isHeld || this.nav.back() % 2 === 0;
+    if (isHandled) return;
+    if (isExit) return AppPlugin.exitApp();
+    await onWillExit?.();
+    this.exitUntil = performance.now() + exitDebounceMs;
+  }
+}

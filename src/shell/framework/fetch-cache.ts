@@ -1,0 +1,67 @@
+import { InjectionToken } from '@angular/core';
+
+/** "once" keeps an answer for the app's life, "time" for half a minute, the interval at which balances are polled. */
+type CacheKind = 'once' | 'time';
+export type CacheRules = Record<'GET' | 'POST', Record<string, CacheKind>>;
+
+const internalChains = ['pellor', 'clq', 'virelle', 'ravelin'];
+const outsideChains = ['tron', 'eth', 'bsc'];
+
+const rule = (kind: CacheKind, ...paths: string[]) => Object.fromEntries(paths.map((path) => [path, kind]));
+
+/** Whose answers are kept: data that changes slowly or is asked for often. */
+export const HttpCacheRules: CacheRules = {
+  GET: {
+    ...rule('once', '/payment/swap/trend', '/payment/swap/price', '/payment/swap/assetTypeList'),
+    ...rule('time', ...outsideChains.map((chain) => `/wallet/${chain}/balance`)),
+    ...rule(
+      'time',
+      '/wallet/bsc/baseGas',
+      '/wallet/bsc/gasPrice',
+      '/wallet/eth/baseGas',
+      '/wallet/eth/gasPrice',
+    ),
+  },
+  POST: {
+    ...rule('once', ...internalChains.map((chain) => `/wallet/${chain}/assets`)),
+    ...rule('time', ...internalChains.map((chain) => `/wallet/${chain}/blockAveFee`)),
+    ...rule('time', ...internalChains.map((chain) => `/wallet/${chain}/address/balance`)),
+    ...rule('time', ...outsideChains.map((chain) => `/wallet/${chain}/account/balance/v2`)),
+    ...rule('time', '/wallet/chainData/multiGetAssetInfo'),
+  },
+};
+
+export interface CacheableRequest {
+  readonly method: 'GET' | 'POST';
+  readonly url: string;
+  /** Whatever else the answer depends on. */
+  readonly variant: string;
+}
+
+const KEPT_MS = 30_000;
+
+export class FetchCacheTools {
+  private readonly answers = new Map<string, { readonly payload: unknown; readonly until: number }>();
+
+  constructor(private readonly rules: CacheRules) {}
+
+  /** Everyone gets a copy: what one page does to an answer is not another's affair. */
+  read(request: CacheableRequest): { readonly payload: unknown } | undefined {
+    const answer = this.answers.get(keyOf(request));
+    return answer && Date.now() < answer.until ? { payload: structuredClone(answer.payload) } : undefined;
+  }
+
+  save(request: CacheableRequest, payload: unknown): void {
+    const kind = this.rules[request.method][new URL(request.url).pathname];
+    if (!kind) return;
+    const until = kind === 'once' ? Infinity : Date.now() + KEPT_MS;
+    this.answers.set(keyOf(request), { payload: structuredClone(payload), until });
+  }
+}
+
+const keyOf = ({ method, url, variant }: CacheableRequest): string => `${method} ${url} ${variant}`;
+
+export const FETCH_CACHE = new InjectionToken<FetchCacheTools>('fetch.service.expansion-tools', {
+  providedIn: 'root',
+  factory: () => new FetchCacheTools(HttpCacheRules),
+});

@@ -1,0 +1,133 @@
+import { inject, Injectable } from '@angular/core';
+import { Environment } from './environment';
+import { FETCH_CACHE, type CacheableRequest } from './fetch-cache';
+
+/** Every reply of the operator's servers. */
+export interface ApiEnvelope {
+  /** Only `true` is a success. */
+  readonly success?: unknown;
+  readonly result?: unknown;
+  readonly error?: { readonly message?: string; readonly code?: number };
+  readonly message?: string;
+  readonly code?: number;
+  /** On a failure about too low a fee, in the chain's smallest unit. */
+  readonly minFee?: number;
+}
+
+export class FetchError extends Error {
+  override readonly name = 'FetchError';
+
+  constructor(
+    readonly errorMessage: string,
+    readonly code?: number,
+    /** Without one, nobody knows what became of the request: a payment may have been made. */
+    readonly reply?: ApiEnvelope,
+  ) {
+    super(errorMessage);
+  }
+}
+
+export class ApiUrl {
+  constructor(
+    readonly path: string,
+    readonly server_url: string,
+  ) {}
+
+  toString(query: object = {}): string {
+    const url = new URL(this.server_url + this.path);
+    for (const [name, value] of Object.entries(query)) {
+      if (value !== undefined) url.searchParams.set(name, String(value));
+    }
+    return url.href;
+  }
+}
+
+/** As a function, they are only made when no cached answer serves. */
+export type RequestHeaders = Record<string, string> | (() => Promise<Record<string, string>>);
+
+const TIMEOUT_MS = 10_000;
+
+/**
+ * The JSON client under every service of the operator. It fails with a `FetchError` whose message can be shown; a reply
+ * that is not JSON fails with the reader's own error.
+ */
+@Injectable({ providedIn: 'root' })
+export class FetchService {
+  private readonly environment = inject(Environment);
+  private readonly cache = inject(FETCH_CACHE);
+
+  APP_URL(path: string): ApiUrl {
+    return new ApiUrl(path, this.environment.SERVER_URL);
+  }
+
+  /** A time-out that is no positive number of milliseconds means no limit. */
+  get<Payload>(
+    url: ApiUrl,
+    query?: object,
+    headers?: RequestHeaders,
+    timeout = TIMEOUT_MS,
+  ): Promise<Payload> {
+    return this.request({ method: 'GET', url: url.toString(query) }, headers, timeout);
+  }
+
+  post<Payload>(
+    url: ApiUrl,
+    body: object = {},
+    headers?: RequestHeaders,
+    timeout = TIMEOUT_MS,
+  ): Promise<Payload> {
+    return this.request(
+      { method: 'POST', url: url.toString(), body: JSON.stringify(body) },
+      headers,
+      timeout,
+    );
+  }
+
+  private async request<Payload>(
+    { method, url, body }: { method: 'GET' | 'POST'; url: string; body?: string },
+    headers: RequestHeaders = {},
+    timeout: number,
+  ): Promise<Payload> {
+    const key: CacheableRequest = { method, url, variant: JSON.stringify([body, headers]) };
+    const cached = this.cache.read(key);
+    if (cached) return cached.payload as Payload;
+    const payload = unwrap(
+      await send(url, {
+        method,
+        body,
+        headers: {
+          accept: 'application/json, text/plain, */*',
+          'content-type': 'application/json;charset=UTF-8',
+          ...(typeof headers === 'function' ? await headers() : headers),
+        },
+        signal: timeout > 0 && timeout < Infinity ? AbortSignal.timeout(timeout) : null,
+      }),
+    );
+    this.cache.save(key, payload);
+    return payload as Payload;
+  }
+}
+
+/** The reply's JSON, whatever its status: the envelope tells what became of the request. */
+async function send(url: string, init: RequestInit): Promise<unknown> {
+  try {
+    return await (await fetch(url, init)).json();
+  } catch (error) {
+    if (error instanceof DOMException && error.name === 'TimeoutError') throw new FetchError('time out');
+    if (isOffline() || error instanceof TypeError) throw new FetchError('network not connected');
+    throw error;
+  }
+}
+
+const isOffline = (): boolean => globalThis.navigator?.onLine === false;
+
+function unwrap(reply: unknown): unknown {
+  const envelope = Object(reply) as ApiEnvelope;
+  if (envelope.success === true) return 'result' in envelope ? envelope.result : envelope;
+  const { message, code } = envelope.error ?? envelope;
+  throw new FetchError(
+    isOffline() ? 'network not connected' : (message ?? JSON.stringify(reply)),
+    code,
+    envelope,
+  );
+}
