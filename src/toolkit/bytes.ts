@@ -7,6 +7,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 const hexTexts = new WeakMap<Uint8Array, string>();
 
 const NO_BYTES = new Uint8Array(0);
+const utf8 = new TextEncoder();
 
 /** Lower-case hex; an array that came from `decodeHexToBinary` gives back the very text it was read from. */
 export function encodeBinaryToHex(bytes: Uint8Array | null | undefined): string {
@@ -37,11 +38,11 @@ function hexDigit(code: number): number {
 
 /** UTF-8, except that a lone surrogate is written as three bytes of its own where `TextEncoder` replaces it. */
 export function encodeStringToUTF8(text: string): Uint8Array {
-  if (!/\p{Surrogate}/u.test(text)) return new TextEncoder().encode(text);
+  if (!/\p{Surrogate}/u.test(text)) return utf8.encode(text);
   const bytes: number[] = [];
   for (const character of text) {
     const code = character.codePointAt(0)!;
-    if (code < 0xd800 || code > 0xdfff) bytes.push(...new TextEncoder().encode(character));
+    if (code < 0xd800 || code > 0xdfff) bytes.push(...utf8.encode(character));
     else bytes.push(0xe0 | (code >> 12), 0x80 | ((code >> 6) & 0x3f), 0x80 | (code & 0x3f));
   }
   return Uint8Array.from(bytes);

@@ -32,28 +32,28 @@ type AnyHandler = (...args: never[]) => unknown;
 const TRACING = hasDevFlag('eventemitter') && hasDevFlag('browser');
 
 /** Gives the next handler at each call, and nothing at the end. */
-type Cursor<Handler> = () => [Handler, HandlerOptions] | undefined;
+type Cursor = () => [AnyHandler, HandlerOptions] | undefined;
 
 /** Handlers in the order of their registration, each once. */
-class HandlerList<Handler extends AnyHandler> {
-  private readonly registrations = new Map<Handler, HandlerOptions>();
+class HandlerList {
+  private readonly registrations = new Map<AnyHandler, HandlerOptions>();
 
   get size(): number {
     return this.registrations.size;
   }
 
-  has(handler: Handler): boolean {
+  has(handler: AnyHandler): boolean {
     return this.registrations.has(handler);
   }
 
   /** A handler that is there already keeps its place and takes the new options. */
-  add(handler: Handler, options: HandlerOptions, duplicateWarning: string): void {
+  add(handler: AnyHandler, options: HandlerOptions, duplicateWarning: string): void {
     if (this.registrations.has(handler)) console.warn(duplicateWarning);
     this.registrations.set(handler, options);
   }
 
   /** Removes one handler, or all of them. */
-  remove(handler?: Handler): boolean {
+  remove(handler?: AnyHandler): boolean {
     if (handler) return this.registrations.delete(handler);
     this.registrations.clear();
     return true;
@@ -63,9 +63,9 @@ class HandlerList<Handler extends AnyHandler> {
    * Walks the live list: what is removed before its turn is skipped, what is added is reached. A one-shot handler
    * leaves before it runs, so that nothing it does can run it again; registered anew, it waits for the next walk.
    */
-  walk(): Cursor<Handler> {
+  walk(): Cursor {
     const registrations = this.registrations.entries();
-    let fired: Set<Handler> | undefined;
+    let fired: Set<AnyHandler> | undefined;
     return () => {
       for (;;) {
         const registration = registrations.next().value;
@@ -83,10 +83,10 @@ class HandlerList<Handler extends AnyHandler> {
 }
 
 /** What all emitters share: the handlers of each event, those of every event, and one road for failures. */
-abstract class Emitter<Handler extends AnyHandler, Context extends { readonly eventname: string }> {
-  protected readonly handlers = new Map<string, HandlerList<Handler>>();
-  protected wildcardHandlers?: HandlerList<WildcardHandler<never>>;
-  private errorHandlers?: HandlerList<(error: unknown, context: Context) => unknown>;
+abstract class Emitter<Context extends { readonly eventname: string }> {
+  protected readonly handlers = new Map<string, HandlerList>();
+  protected wildcardHandlers?: HandlerList;
+  private errorHandlers?: HandlerList;
 
   protected abstract readonly family: string;
   protected abstract readonly traceStyle: string;
@@ -110,7 +110,7 @@ abstract class Emitter<Handler extends AnyHandler, Context extends { readonly ev
 
   protected register(
     event: string,
-    handler: Handler,
+    handler: AnyHandler,
     options: HandlerOptions,
     duplicateWarning: string,
   ): void {
@@ -119,17 +119,17 @@ abstract class Emitter<Handler extends AnyHandler, Context extends { readonly ev
     list.add(handler, named(options), duplicateWarning);
   }
 
-  protected registerWildcard(handler: WildcardHandler<never>, options: HandlerOptions): void {
+  protected registerWildcard(handler: AnyHandler, options: HandlerOptions): void {
     const warning = `hanlder '${handler.name}' already exits in common hanlder event set.`;
     (this.wildcardHandlers ??= new HandlerList()).add(handler, named(options), warning);
   }
 
   /** Runs handlers that know nothing of each other: one that fails or takes its time does not hold up the next. */
-  protected runEach(list: HandlerList<AnyHandler>, args: unknown[], context: Context): void {
+  protected runEach(list: HandlerList, args: unknown[], context: Context): void {
     const cursor = list.walk();
     for (let step = cursor(); step; step = cursor()) {
       const [handler, { taskname }] = step;
-      if (TRACING) this.trace('%s RUN [%s]', this, taskname ?? handler.name);
+      if (TRACING) console.log(...this.traceLine('%s RUN [%s]', this, taskname ?? handler.name));
       try {
         const result = handler(...(args as never[]));
         if (isPromiseLike(result)) result.then(undefined, (error) => this.fail(error, context));
@@ -147,12 +147,12 @@ abstract class Emitter<Handler extends AnyHandler, Context extends { readonly ev
       throw error;
     }
     const cursor = this.errorHandlers.walk();
-    for (let step = cursor(); step; step = cursor()) step[0](error, context);
+    for (let step = cursor(); step; step = cursor()) step[0](error as never, context as never);
   }
 
-  protected trace(format: string, ...details: unknown[]): void {
+  protected traceLine(format: string, ...details: unknown[]): unknown[] {
     const style = `color:${this.traceStyle};text-decoration: underline;font-weight: bold;`;
-    console.log(`%c${format}`, style, ...details);
+    return [`%c${format}`, style, ...details];
   }
 }
 
@@ -162,10 +162,10 @@ function named(options: HandlerOptions): HandlerOptions {
 }
 
 /** Calls every handler of an event, in the order of registration, with the event's arguments. */
-export class EventEmitter<Events extends ArgumentLists<Events> = Record<string, unknown[]>> extends Emitter<
-  AnyHandler,
-  { readonly eventname: string; readonly args: unknown[] }
-> {
+export class EventEmitter<Events extends ArgumentLists<Events> = Record<string, unknown[]>> extends Emitter<{
+  readonly eventname: string;
+  readonly args: unknown[];
+}> {
   protected readonly family = 'EventEmitter';
   protected readonly traceStyle = 'midnightblue';
 
@@ -200,10 +200,14 @@ export class EventEmitter<Events extends ArgumentLists<Events> = Record<string, 
   protected _emit(event: string, args: unknown[]): void {
     const list = this.handlers.get(event);
     if (TRACING) {
-      this.trace('%s EMIT [%s]', this, event);
-      this.trace('%s ARGS:', this, ...args);
+      console.group(...this.traceLine('%s EMIT [%s]', this, event));
+      console.log(...this.traceLine('%s ARGS:', this, ...args));
     }
-    if (list) this.runEach(list, args, { eventname: event, args });
+    try {
+      if (list) this.runEach(list, args, { eventname: event, args });
+    } finally {
+      if (TRACING) console.groupEnd();
+    }
   }
 }
 
@@ -251,7 +255,8 @@ export class WildcardEventEmitter<
   protected override _emit(event: string, args: unknown[]): void {
     this.release('before', event, args);
     if (this.wildcardHandlers?.size) {
-      if (TRACING) this.trace('%s EMIT WILDCARDS * [%s]', this, { eventname: event, args });
+      if (TRACING)
+        console.log(...this.traceLine('%s EMIT WILDCARDS * [%s]', this, { eventname: event, args }));
       this.runEach(this.wildcardHandlers, [{ eventname: event, args }], { eventname: event, args });
     }
     super._emit(event, args);
@@ -282,10 +287,10 @@ export class WildcardEventEmitter<
  * Turns the handlers of an event into a chain: each receives the event's argument and `next`, which runs the
  * following handler and gives its result. The first handler's result is that of the emission.
  */
-export class QueneEventEmitter<Events extends object = Record<string, unknown>> extends Emitter<
-  AnyHandler,
-  { readonly eventname: string; readonly arg: unknown }
-> {
+export class QueneEventEmitter<Events extends object = Record<string, unknown>> extends Emitter<{
+  readonly eventname: string;
+  readonly arg: unknown;
+}> {
   protected readonly family = 'QueneEventEmitter';
   protected readonly traceStyle = 'darkviolet';
 
@@ -320,7 +325,7 @@ export class QueneEventEmitter<Events extends object = Record<string, unknown>> 
     const next = (): unknown => {
       const handler = cursor?.()?.[0];
       if (!handler) return undefined;
-      if (TRACING) this.trace('RUN [%s]', handler.name);
+      if (TRACING) console.log(...this.traceLine('RUN [%s]', handler.name));
       try {
         const result = finalValue(handler(argument as never, next as never));
         return isPromiseLike(result) ? result.then(finalValue).then(undefined, failed) : result;
@@ -335,7 +340,8 @@ export class QueneEventEmitter<Events extends object = Record<string, unknown>> 
   emitToAsyncGenerator<E extends keyof Events & string>(event: E, argument: Events[E]): AsyncGenerator {
     const cursor = this.start(event, argument);
     const failed = (error: unknown) => this.fail(error, { eventname: event, arg: argument });
-    const trace = (handler: AnyHandler) => TRACING && this.trace('RUN [%s]', handler.name);
+    const trace = (handler: AnyHandler) =>
+      TRACING && console.log(...this.traceLine('RUN [%s]', handler.name));
     async function* next(): AsyncGenerator {
       const handler = cursor?.()?.[0];
       if (!handler) return undefined;
@@ -352,9 +358,9 @@ export class QueneEventEmitter<Events extends object = Record<string, unknown>> 
   }
 
   /** One cursor serves a whole emission: a handler that calls `next` twice runs the two that follow it. */
-  private start(event: string, argument: unknown): Cursor<AnyHandler> | undefined {
+  private start(event: string, argument: unknown): Cursor | undefined {
     const list = this.handlers.get(event);
-    if (TRACING && list?.size) this.trace('%s QUENE EMIT [%s]', this, event, argument);
+    if (TRACING && list?.size) console.log(...this.traceLine('%s QUENE EMIT [%s]', this, event, argument));
     return list?.walk();
   }
 }
@@ -398,7 +404,7 @@ export class WildcardQueneEventEmitter<
 
   override emit<E extends keyof Events & string>(event: E, argument: Events[E]): unknown {
     if (this.wildcardHandlers?.size) {
-      if (TRACING) this.trace('%s QUENE EMIT WILDCARDS * [%s]', this, event, argument);
+      if (TRACING) console.log(...this.traceLine('%s QUENE EMIT WILDCARDS * [%s]', this, event, argument));
       this.runEach(this.wildcardHandlers, [{ eventname: event, args: argument }], {
         eventname: event,
         arg: argument,

@@ -77,11 +77,11 @@ export function Injectable<const Dependencies extends readonly Dependency[] = ne
     const key = name ?? Symbol(target.name);
     const marks: Marks = { [InjectionToken]: key, [SingletonToken]: options.singleton ? {} : undefined };
     Object.assign(target, marks);
-    const { group = false, dependencies } = options;
-    const groups = group === true ? [key] : group === false ? [] : [group].flat();
     const prototype = target.prototype as object;
-    for (const name of groups) classNotes.add(prototype, 'groups', name as GroupName);
-    if (dependencies) classNotes.add(prototype, 'constructors', dependencies);
+    const groups = options.group === true ? key : options.group || [];
+    for (const group of typeof groups === 'object' ? groups : [groups])
+      classNotes.add(prototype, 'groups', group);
+    if (options.dependencies) classNotes.add(prototype, 'constructors', options.dependencies);
   };
 }
 
@@ -252,10 +252,11 @@ function build<T>(target: Class<T>, store: ModuleStroge): T {
     constructing.pop();
   }
   const singleton = (target as Marks)[SingletonToken];
+  const groups = groupsOf(target);
   if (singleton) singleton.instance = instance;
   stores.set(instance, store);
   store.set(target, instance);
-  groupsOf(target).forEach((group) => store.groupInsert(group, instance));
+  for (const group of groups) store.groupInsert(group, instance);
   try {
     instance.ovOnInit?.();
     readProperties(instance, 'propertiesOnInit');
@@ -263,7 +264,7 @@ function build<T>(target: Class<T>, store: ModuleStroge): T {
     // Or the next call would be given a module that never got ready.
     if (singleton) singleton.instance = undefined;
     store.delete(target);
-    groupsOf(target).forEach((group) => store.groupDelete(group, instance));
+    for (const group of groups) store.groupDelete(group, instance);
     throw error;
   }
   queueMicrotask(() => instance.ovAfterInit?.());

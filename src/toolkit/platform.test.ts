@@ -46,7 +46,8 @@ it.each([
 
 it('traces emissions when the development flags say so', async () => {
   vi.stubGlobal('dev-flag', 'eventemitter, browser');
-  const log = vi.spyOn(console, 'log').mockReturnValue();
+  const log = vi.fn<(...args: unknown[]) => void>();
+  vi.stubGlobal('console', { log, group: log, groupEnd: () => {} });
   const { EventEmitter } = await import('./emitters');
   const emitter = new EventEmitter<{ x: [number] }>();
   emitter.on('x', () => {}, { taskname: 'task' });
@@ -57,5 +58,4 @@ it('traces emissions when the development flags say so', async () => {
     ['%c%s ARGS:', 7],
     ['%c%s RUN [%s]', 'task'],
   ]);
-  log.mockRestore();
 });
