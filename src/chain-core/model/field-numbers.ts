@@ -83,3 +83,20 @@ export const GENESIS = numbered(
   'maxVotesPerBlock',
   'voteMinChainAsset',
 );
+
+export const INCREASE_ASSET = numbered(
+  'sourceChainName',
+  'sourceChainMagic',
+  'assetType',
+  'increasedAssetPrealnum',
+  'frozenMainAssetPrealnum',
+);
+
+export const STAKE_ASSET = numbered(
+  'stakeId',
+  'sourceChainName',
+  'sourceChainMagic',
+  'assetType',
+  'assetPrealnum',
+  'beginUnstakeHeight',
+);

@@ -191,7 +191,7 @@ export function seenAs<V, N extends string, S, J = S>(
 }
 
 interface Optional<T extends FieldTypes> extends FieldTypes {
-  stored: T['stored'] | undefined;
+  stored: [T['stored']] extends [never] ? never : T['stored'] | undefined;
   json: T['json'];
   view: T['view'];
   seen: T['seen'] | undefined;
@@ -203,7 +203,7 @@ export function optional<T extends FieldTypes>(field: Field<T>, shown: 'filled' 
   const { view } = field;
   return {
     ...field,
-    rule: 'optional',
+    rule: field.rule === 'computed' ? 'computed' : 'optional',
     shown,
     view: view && {
       ...view,
@@ -217,7 +217,7 @@ interface List<T extends FieldTypes> extends FieldTypes {
   stored: T['stored'][];
   json: T['json'][];
   view: T['view'];
-  seen: T['seen'][];
+  seen: readonly T['seen'][];
   conditional: false;
 }
 
@@ -228,7 +228,8 @@ export function list<T extends FieldTypes>(field: Field<T>) {
     rule: 'list',
     view: view && {
       name: view.name,
-      read: (stored) => (stored as unknown[]).map(view.read),
+      // A list to look at: what is added to it would never reach the field.
+      read: (stored) => Object.freeze((stored as unknown[]).map(view.read)),
       write: (seen) => (seen as unknown[]).map(view.write),
       parse: (json) => (json as unknown[]).map(view.parse),
     },
@@ -256,12 +257,20 @@ interface Computed<J> extends FieldTypes {
   conditional: false;
 }
 
-/** Does not travel: JSON has the value of the class's own getter of this name. */
+/** Does not travel: JSON has the value of the class's own property of this name. */
 export function computed<J>() {
   return { ...text(0), rule: 'computed' } as unknown as Field<Computed<J>>;
 }
 
-/** Travels in the bytes but has no JSON key. */
+interface Hidden<T extends FieldTypes> extends FieldTypes {
+  stored: T['stored'];
+  json: never;
+  view: T['view'];
+  seen: T['seen'];
+  conditional: true;
+}
+
+/** Travels, but has no JSON key. */
 export function hidden<T extends FieldTypes>(field: Field<T>) {
   return { ...field, shown: 'never' } as Field<Hidden<T>>;
 }

@@ -71,7 +71,14 @@ export class MessageModel {
     return model;
   }
 
-  getBytes(): Uint8Array {
+  /** What a signature covers is the message without the signatures that do not exist yet. */
+  getBytes(skipSignature = false, skipSignSignature = false): Uint8Array {
+    if (skipSignature || skipSignSignature) {
+      const absent: Record<string, undefined> = {};
+      if (skipSignature) absent['signatureBuffer'] = undefined;
+      if (skipSignSignature) absent['signSignatureBuffer'] = undefined;
+      return this.with(absent as Partial<this>).getBytes();
+    }
     writer.begin();
     this.write(writer);
     return writer.finish();
@@ -169,8 +176,17 @@ export function defineModel<F extends Fields, B extends MessageModel = MessageMo
     static override readonly fields = fields;
   }
   const table = tableOf(modelName, fields);
-  Object.defineProperty(Model.prototype, 'table', { value: table });
-  for (const column of table.columns) defineProperties(Model.prototype, column);
+  const { prototype } = Model;
+  const inherited = prototype.table?.columns ?? [];
+  Object.defineProperty(prototype, 'table', { value: table });
+  for (const { name, key } of inherited) {
+    // A property of the base that has no field here must not reach into another one's value.
+    if (!(name in fields))
+      for (const lost of [name, key]) Object.defineProperty(prototype, lost, { value: undefined });
+  }
+  for (const column of table.columns) {
+    if (inherited[column.index]?.name !== column.name) defineProperties(prototype, column);
+  }
   return Model as unknown as ModelOf<F, B>;
 }
 

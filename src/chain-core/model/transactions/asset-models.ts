@@ -1,0 +1,76 @@
+import { enumeration, message, optional, text, uint32 } from '../wire/fields';
+import { defineModel } from '../wire/message-model';
+import { INCREASE_ASSET, STAKE_ASSET } from '../field-numbers';
+import { TaxInformationModel } from './shared-models';
+
+/** What an "any" transaction moves. For all but `ASSETS` the amount is "1" and `assetType` names the item. */
+export enum PARENT_ASSET_TYPE {
+  DAPP = 1,
+  LOCATION_NAME = 2,
+  ENTITY = 3,
+  ASSETS = 5,
+  CERTIFICATE = 6,
+}
+
+const assetOfChain = {
+  sourceChainName: text(1),
+  sourceChainMagic: text(2),
+  assetType: text(3),
+};
+
+export class IssueAssetModel extends defineModel('IssueAssetModel', {
+  ...assetOfChain,
+  expectedIssuedAssets: text(4),
+}) {}
+
+export class TransferAssetModel extends defineModel('TransferAssetModel', {
+  ...assetOfChain,
+  amount: text(4),
+}) {}
+
+export class DestroyAssetModel extends defineModel('DestroyAssetModel', {
+  ...assetOfChain,
+  amount: text(4),
+}) {}
+
+export class TransferAnyModel extends defineModel('TransferAnyModel', {
+  sourceChainName: text(1),
+  sourceChainMagic: text(2),
+  parentAssetType: enumeration<PARENT_ASSET_TYPE>(3, PARENT_ASSET_TYPE),
+  assetType: text(4),
+  amount: text(5),
+  taxInformation: optional(message(6, TaxInformationModel)),
+}) {}
+
+export class EmigrateAssetModel extends defineModel('EmigrateAssetModel', {
+  migrateCertificate: text(1),
+}) {}
+
+export class ImmigrateAssetModel extends defineModel('ImmigrateAssetModel', {
+  migrateCertificate: text(1),
+}) {}
+
+/** What only the home chain has: more of an issued asset, and assets laid down for a time. */
+
+export class IncreaseAssetModel extends defineModel('IncreaseAssetModel', {
+  sourceChainName: text(INCREASE_ASSET.sourceChainName),
+  sourceChainMagic: text(INCREASE_ASSET.sourceChainMagic),
+  assetType: text(INCREASE_ASSET.assetType),
+  increasedAssetPrealnum: text(INCREASE_ASSET.increasedAssetPrealnum),
+  frozenMainAssetPrealnum: text(INCREASE_ASSET.frozenMainAssetPrealnum),
+}) {}
+
+const stake = {
+  stakeId: text(STAKE_ASSET.stakeId),
+  sourceChainName: text(STAKE_ASSET.sourceChainName),
+  sourceChainMagic: text(STAKE_ASSET.sourceChainMagic),
+  assetType: text(STAKE_ASSET.assetType),
+  assetPrealnum: text(STAKE_ASSET.assetPrealnum),
+};
+
+export class StakeAssetModel extends defineModel('StakeAssetModel', {
+  ...stake,
+  beginUnstakeHeight: uint32(STAKE_ASSET.beginUnstakeHeight),
+}) {}
+
+export class UnstakeAssetModel extends defineModel('UnstakeAssetModel', stake) {}

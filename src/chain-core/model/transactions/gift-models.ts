@@ -1,0 +1,79 @@
+import { embedded } from '../wire/embedded';
+import { enumeration, hex, list, message, optional, text, uint32 } from '../wire/fields';
+import { defineModel } from '../wire/message-model';
+import { PARENT_ASSET_TYPE } from './asset-models';
+import { AccountSignatureModel, TaxInformationModel } from './shared-models';
+
+/** Gifts, which others grab, and trusts, which others sign for. */
+
+export enum GIFT_DISTRIBUTION_RULE {
+  AVERAGE = 0,
+  RANDOM = 1,
+  /** Random shares for the recipients of an address range. */
+  RANDOM_IN_RANGE = 2,
+}
+
+export class GiftAssetModel extends defineModel('GiftAssetModel', {
+  /** Who has the secret of one of these keys may grab; without keys, anyone may. */
+  cipherPublicKeysBuffer: list(hex(1, 'cipherPublicKeys')),
+  sourceChainMagic: text(2),
+  sourceChainName: text(3),
+  assetType: text(4),
+  amount: text(5),
+  totalGrabableTimes: uint32(6),
+  giftDistributionRule: uint32(8),
+  beginUnfrozenBlockHeight: optional(uint32(7)),
+}) {}
+
+export class GiftAnyModel extends defineModel('GiftAnyModel', {
+  cipherPublicKeysBuffer: list(hex(1, 'cipherPublicKeys')),
+  sourceChainMagic: text(2),
+  sourceChainName: text(3),
+  parentAssetType: enumeration<PARENT_ASSET_TYPE>(4, PARENT_ASSET_TYPE),
+  assetType: text(5),
+  amount: text(6),
+  totalGrabableTimes: uint32(7),
+  giftDistributionRule: optional(uint32(9), 'set'),
+  beginUnfrozenBlockHeight: optional(uint32(8)),
+  taxInformation: optional(message(10, TaxInformationModel)),
+}) {}
+
+/** The gift's block and transaction, by their signatures, and the share taken. */
+const grabbed = {
+  blockSignatureBuffer: hex(1, 'blockSignature'),
+  transactionSignatureBuffer: hex(2, 'transactionSignature'),
+  amount: text(3),
+};
+
+/** Proves one of the cipher keys. */
+const ciphertextSignature = (number: number) => ({
+  ciphertextSignatureBuffer: optional(embedded(number, 'ciphertextSignature', AccountSignatureModel)),
+});
+
+export class GrabAssetModel extends defineModel('GrabAssetModel', {
+  ...grabbed,
+  giftAsset: message(5, GiftAssetModel),
+  ...ciphertextSignature(4),
+}) {}
+
+export class GrabAnyModel extends defineModel('GrabAnyModel', {
+  ...grabbed,
+  giftAny: message(5, GiftAnyModel),
+  ...ciphertextSignature(4),
+}) {}
+
+export class TrustAssetModel extends defineModel('TrustAssetModel', {
+  trustees: list(text(1)),
+  numberOfSignFor: uint32(2),
+  sourceChainName: text(3),
+  sourceChainMagic: text(4),
+  assetType: text(5),
+  amount: text(6),
+}) {}
+
+export class SignForAssetModel extends defineModel('SignForAssetModel', {
+  transactionSignatureBuffer: hex(1, 'transactionSignature'),
+  trustSenderId: text(2),
+  trustRecipientId: text(3),
+  trustAsset: message(4, TrustAssetModel),
+}) {}

@@ -1,0 +1,129 @@
+import { decodeHexToBinary } from '#toolkit/bytes';
+import { TypedMap } from '#toolkit/collections';
+import { cacheGetter } from '#toolkit/members';
+import { GENERATIONS, type Generation } from '../generation';
+import {
+  computed,
+  fixed32,
+  hex,
+  hidden,
+  list,
+  map,
+  message,
+  optional,
+  text,
+  uint32,
+  type Field,
+} from '../wire/fields';
+import { defineModel, MessageModel, type JsonOf } from '../wire/message-model';
+import { TransactionBaseStorageModel } from './shared-models';
+
+/** The fields of every transaction, around the asset of its type. */
+export function transactionFields<Asset extends Field>({ delegates }: Generation, asset: Asset) {
+  // Without a nonce, the home chain numbers what follows it one lower.
+  const next = delegates ? 19 : 18;
+  return {
+    version: uint32(1),
+    type: text(2),
+    senderId: text(3),
+    senderPublicKeyBuffer: hex(4, 'senderPublicKey'),
+    rangeType: uint32(7),
+    range: list(text(8)),
+    fee: text(9),
+    timestamp: uint32(10),
+    fromMagic: text(14),
+    toMagic: text(15),
+    applyBlockHeight: uint32(16),
+    effectiveBlockHeight: uint32(17),
+    signatureBuffer: hex(next, 'signature'),
+    remark: map(text(next + 3)),
+    asset,
+    ...(delegates ? { nonce: fixed32(18) } : {}),
+    recipientId: optional(text(6)),
+    dappid: optional(text(11)),
+    lns: optional(text(12)),
+    sourceIP: optional(text(13)),
+    senderSecondPublicKeyBuffer: optional(hex(5, 'senderSecondPublicKey')),
+    signSignatureBuffer: optional(hex(next + 2, 'signSignature')),
+    storage: hidden(optional(message(next + 1, TransactionBaseStorageModel))),
+    storageKey: optional(computed<string>()),
+    storageValue: optional(computed<string>()),
+  };
+}
+
+/**
+ * A transaction as it is signed, sent and stored in blocks. This class reads any type's, but knows only what they
+ * have in common; those of `transactionModels` have their `asset` and a JSON form as well.
+ */
+export class Transaction extends defineModel(
+  'Transaction',
+  transactionFields(GENERATIONS.general, computed<object>()),
+) {
+  /** The code of the type that a typed class stands for. */
+  static readonly baseType: string = '';
+  declare asset: MessageModel;
+
+  get storageKey(): string | undefined {
+    return this.storage?.key;
+  }
+
+  get storageValue(): string | undefined {
+    return this.storage?.value;
+  }
+
+  /** Changes through this view reach `remark` and void the signatures. */
+  @cacheGetter
+  get remarkMap(): TypedMap<string> {
+    return new TypedMap(this.remark);
+  }
+
+  /** The blobs that the remark refers to, as they were when first asked for. */
+  @cacheGetter
+  get blobMap(): TypedMap<BlobEntry> {
+    const blobs = new TypedMap<BlobEntry>({});
+    for (const [key, value] of Object.entries(this.remark)) {
+      const [, hash, size] = BLOB_REFERENCE.exec(value) ?? [];
+      if (hash) blobs.set(key, ['SHA256', hash, decodeHexToBinary(hash), Number(size)]);
+    }
+    return blobs;
+  }
+
+  get blobSize(): number {
+    return this.getBlobSize();
+  }
+
+  /** Types that carry other transactions count their blobs too, unless asked for their own only. */
+  getBlobSize(_ownOnly = false): number {
+    let total = 0;
+    for (const [, , , size] of this.blobMap.values()) total += size;
+    return total;
+  }
+
+  /** This transaction, or one that it carries, if it is of the class's type and has the signature. */
+  as<T extends Transaction>(
+    model: { new (): T; readonly baseType: string },
+    signature?: string,
+  ): T | undefined {
+    const matches = baseTypeOf(this.type) === model.baseType && (!signature || signature === this.signature);
+    return matches ? (this as unknown as T) : undefined;
+  }
+
+  override assign(record: Readonly<Record<string, unknown>>): void {
+    super.assign(record);
+    const { storageKey: key, storageValue: value } = record;
+    if (!this.storage && typeof key === 'string' && typeof value === 'string') {
+      this.storage = new TransactionBaseStorageModel({ key, value });
+    }
+  }
+}
+
+export type TransactionJson = JsonOf<Transaction>;
+
+export type BlobEntry = readonly [algorithm: 'SHA256', hash: string, hashBytes: Uint8Array, size: number];
+
+const BLOB_REFERENCE = /^blob\+sha256\+hex:\/\/([\da-fA-F]{64})\?size=(\d*)$/;
+
+/** The code at the end of a full type: "AST-02" of "RVLN-RAVELIN-AST-02". */
+export function baseTypeOf(type: string): string {
+  return type.replace(/^[^-]*-([^-]*-)?/, '');
+}
