@@ -1,5 +1,4 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
-import { base58Check } from '#chain-core/model/accounts/base58-check';
 import { getBitcoinAddress } from './bitcoin';
 import { modules } from './wallet-modules';
 
@@ -29,32 +28,21 @@ export async function calcForDerivationPath(
   const child = HDKey.fromMasterSeed(hexToBytes(seedHex), network.bip32).derive(`${path}/${index}`);
   const privateKey = child.privateKey!;
   const publicKey = child.publicKey!;
-  const privateHex = bytesToHex(privateKey);
-  const publicHex = bytesToHex(publicKey);
+  const privkey = bytesToHex(privateKey);
+  const pubkey = bytesToHex(publicKey);
 
   if (etc.isEthereum(coinKey) || rsk.isRsk(coinKey) || tron.isTron(coinKey)) {
     const ethereum = await modules.getEthereumUtil();
     const hash = ethereum.publicToAddress(ethereum.importPublic(publicKey));
-    if (tron.isTron(coinKey)) {
-      return {
-        privkey: privateHex,
-        pubkey: publicHex,
-        address: base58Check.encode(Uint8Array.of(0x41, ...hash)),
-      };
-    }
-    const address = ethereum.bufferToHex(hash);
-    return {
-      privkey: '0x' + privateHex,
-      pubkey: '0x' + publicHex,
-      address: rsk.isRsk(coinKey)
-        ? ethereum.toRskChecksumAddress(address, coinKey === 'R-BTC - RSK' ? 30 : 31)
-        : ethereum.toChecksumAddress(address),
-    };
+    if (tron.isTron(coinKey)) return { privkey, pubkey, address: ethereum.toTronAddress(hash) };
+    const plain = ethereum.bufferToHex(hash);
+    const address = rsk.isRsk(coinKey)
+      ? ethereum.toRskChecksumAddress(plain, coinKey === 'R-BTC - RSK' ? 30 : 31)
+      : ethereum.toChecksumAddress(plain);
+    return { privkey: '0x' + privkey, pubkey: '0x' + pubkey, address };
   }
-  return {
-    privkey: base58Check.encode(Uint8Array.of(network.wif, ...privateKey, 1)),
-    pubkey: publicHex,
-    // No other coin is derived by the wallet, so no other has an address form here.
-    address: btc.isBitcoin(coinKey) ? await getBitcoinAddress(publicKey, coinKey, purpose) : '',
-  };
+  const { WIF } = await modules.getBitcoinLib();
+  // The wallet derives no other coin: only Bitcoin has an address form here.
+  const address = btc.isBitcoin(coinKey) ? await getBitcoinAddress(publicKey, coinKey, purpose) : '';
+  return { privkey: WIF(network).encode(privateKey), pubkey, address };
 }

@@ -45,7 +45,9 @@ export const networks: Readonly<Record<string, CoinNetwork>> = table({
   dummyNetwork: { bech32: '', bip32: { public: 0, private: 0 }, pubKeyHash: 0, scriptHash: 0, wif: 0 },
 });
 
-/** Coins by family, with network and coin type. A family has one form of keys and addresses. */
+type CoinRow = readonly [network: string, hdCoin: number];
+
+/** A family has one form of keys and addresses. */
 const families = {
   btc: {
     'BTC - Bitcoin': ['bitcoin', 0],
@@ -77,25 +79,23 @@ const families = {
   tron: {
     'TRX - Tron': ['bitcoin', 195],
   },
-} as const satisfies Record<string, Record<string, readonly [network: string, hdCoin: number]>>;
+} satisfies Record<string, Record<string, CoinRow>>;
 
-/** From a coin key ("TRX - Tron") to its record. */
+const rows: Record<string, CoinRow> = {
+  ...(published.coins as unknown as Record<string, CoinRow>),
+  ...families.btc,
+  ...families.etc,
+  ...families.rsk,
+  ...families.tron,
+};
+
+/** From a coin key, as "TRX - Tron", to its record. */
 export const coins: Readonly<Record<string, CoinRecord>> = table(
   Object.fromEntries(
-    [
-      ...Object.entries(published.coins).map(([key, { network, hdCoin }]) => [key, network, hdCoin] as const),
-      ...Object.values(families).flatMap((family) =>
-        Object.entries(family).map(([key, [network, hdCoin]]) => [key, network, hdCoin] as const),
-      ),
-    ].map(([key, network, hdCoin]) => [
-      key,
-      {
-        symbol: key.split('-')[0].trim(),
-        network: networks[network],
-        hdCoin,
-        derivationPath: `m/44'/${hdCoin}'/0'/0`,
-      },
-    ]),
+    Object.entries(rows).map(([key, [network, hdCoin]]) => {
+      const derivationPath = `m/44'/${hdCoin}'/0'/0`;
+      return [key, { symbol: key.split('-')[0].trim(), network: networks[network], hdCoin, derivationPath }];
+    }),
   ),
 );
 

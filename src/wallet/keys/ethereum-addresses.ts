@@ -1,6 +1,7 @@
 import { secp256k1 } from '@noble/curves/secp256k1.js';
 import { keccak_224, keccak_256, keccak_384, keccak_512 } from '@noble/hashes/sha3.js';
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { base58Check } from '#chain-core/model/accounts/base58-check';
 import { toBytes } from '#wallet/crypto/digests';
 
 const keccaks = { 224: keccak_224, 256: keccak_256, 384: keccak_384, 512: keccak_512 };
@@ -37,6 +38,9 @@ export function toRskChecksumAddress(address: unknown, chainId: number): string 
   if (!/^[0-9a-f]{40}$/.test(digits)) throw new Error(`Given address is not a valid RSK address: ${address}`);
   return withChecksum(digits, `${chainId}0x${digits}`);
 }
+
+/** Tron shares the address bytes with Ethereum and writes them in another way. */
+export const toTronAddress = (hash: Uint8Array): string => base58Check.encode(Uint8Array.of(0x41, ...hash));
 
 function withChecksum(digits: string, checked: string): string {
   const digest = keccakHex(checked, 256);

@@ -14,6 +14,9 @@ export enum MnemonicLanguage {
 /** Makes and checks phrases, and restores accounts of the outside chains from them. */
 @Injectable({ providedIn: 'root' })
 export class MnemonicService {
+  /** Weak: a secret stays no longer than memory is not needed. */
+  private lastSeed?: WeakRef<{ readonly mnemonic: string; readonly seed: Promise<string> }>;
+
   async createMnemonic(
     words?: number,
     language?: string,
@@ -43,9 +46,7 @@ export class MnemonicService {
     index = 0,
     purpose = 44,
   ): Promise<ChainAccount> {
-    await this.checkMnemonic(mnemonic);
-    const { bip39 } = await modules.getBip39();
-    return this.getChainAccount(coinKey, bytesToHex(await bip39.mnemonicToSeed(mnemonic)), index, purpose);
+    return this.getChainAccount(coinKey, await this.seedOf(mnemonic), index, purpose);
   }
 
   async getMnemonicArray(phrase: string): Promise<string[]> {
@@ -54,5 +55,22 @@ export class MnemonicService {
 
   getMnemonicStr(words: readonly string[]): Promise<string> {
     return mnemonics.wordArrayToPhrase(words);
+  }
+
+  /** A wallet asks for the accounts of one phrase in a row, and the seed costs as much as half of them. */
+  private seedOf(mnemonic: string): Promise<string> {
+    let last = this.lastSeed?.deref();
+    if (last?.mnemonic !== mnemonic) {
+      last = { mnemonic, seed: this.computeSeed(mnemonic) };
+      last.seed.catch(() => (this.lastSeed = undefined));
+      this.lastSeed = new WeakRef(last);
+    }
+    return last.seed;
+  }
+
+  private async computeSeed(mnemonic: string): Promise<string> {
+    await this.checkMnemonic(mnemonic);
+    const { bip39 } = await modules.getBip39();
+    return bytesToHex(await bip39.mnemonicToSeed(mnemonic));
   }
 }

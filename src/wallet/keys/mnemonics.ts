@@ -29,7 +29,7 @@ export async function findPhraseErrors(phrase: string, language?: string): Promi
   if (!words.length) return 'Blank mnemonic';
   const { bip39, wordlists } = await modules.getBip39();
   const given = language ?? wordlists.getDefaultWordlist()?.language;
-  const languages = given ? [given] : await languagesOfKnownWords(words);
+  const languages = given ? [given] : await languagesOf(words);
   if (!languages.length) return 'Cannot be matched to any language';
 
   const lists = await Promise.all(languages.map(wordlists.getWordList));
@@ -66,25 +66,35 @@ export async function getLanguageFromPhrase(phrase: string): Promise<string[] | 
 
 /** The first language whose list holds every word. */
 export async function getLanguageFromWords(words: readonly string[]): Promise<string | undefined> {
-  return words.length ? commonLanguages(await Promise.all(words.map(getLanguagesFromWord)))[0] : undefined;
+  if (!words.length) return undefined;
+  return (await allLists()).find(({ list }) => words.every((word) => list.includes(word)))?.language;
 }
 
 export async function getLanguagesFromWord(word: string | undefined): Promise<string[] | undefined> {
   if (!word) return undefined;
+  return (await allLists()).filter(({ list }) => list.includes(word)).map(({ language }) => language);
+}
+
+/** The languages that a phrase can be in; a word that no list holds is misspelled and says nothing about it. */
+async function languagesOf(words: readonly string[]): Promise<string[]> {
+  const lists = await allLists();
+  let possible = lists;
+  for (const word of words) {
+    const holding = possible.filter(({ list }) => list.includes(word));
+    if (holding.length) possible = holding;
+    else if (lists.some(({ list }) => list.includes(word))) return [];
+  }
+  return possible === lists ? [] : possible.map(({ language }) => language);
+}
+
+async function allLists(): Promise<{ language: string; list: readonly string[] }[]> {
   const { wordlists } = await modules.getBip39();
-  const lists = await Promise.all(wordlists.ALL_LANGUAGE.map(wordlists.getWordList));
-  return wordlists.ALL_LANGUAGE.filter((_, i) => lists[i].includes(word));
-}
-
-/** A word that no list holds is misspelled and says nothing about the language. */
-async function languagesOfKnownWords(words: readonly string[]): Promise<string[]> {
-  const languages = await Promise.all(words.map(getLanguagesFromWord));
-  const known = languages.filter((found) => found?.length);
-  return known.length ? commonLanguages(known) : [];
-}
-
-function commonLanguages([first, ...others]: readonly (string[] | undefined)[]): string[] {
-  return (first ?? []).filter((language) => others.every((found) => found?.includes(language)));
+  return Promise.all(
+    wordlists.ALL_LANGUAGE.map(async (language) => ({
+      language,
+      list: await wordlists.getWordList(language),
+    })),
+  );
 }
 
 /** Levenshtein: insertions, deletions and substitutions cost 1 each. */

@@ -28,7 +28,7 @@ export const wordlists = {
 
   async getWordList(language: string): Promise<WordList> {
     if (!Object.hasOwn(loaders, language)) throw new Error(`unsupport language: ${language}`);
-    const { wordlist } = await loaders[language as Language]();
+    const wordlist = loaded.get(language) ?? (await loaders[language as Language]()).wordlist;
     loaded.set(language, wordlist);
     return wordlist;
   },

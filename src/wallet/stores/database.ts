@@ -80,7 +80,9 @@ export class Table<T> {
   }
 
   async put(key: string, value: T): Promise<true> {
-    await this.update(key, () => value);
+    await this.database.write([this.name], (transaction) =>
+      transaction.objectStore(this.name).put(value, key),
+    );
     return true;
   }
 

@@ -36,19 +36,15 @@ export class RecordProtection {
     private readonly holdsSecrets: () => Promise<boolean>,
   ) {}
 
-  /** A copy in stored form. What is in it already, as a hash that was taken over from another wallet, stays as it is. */
+  /** A copy in stored form. What is in it already, as a hash taken over from another wallet, stays as it is. */
   async protect<T>(record: T): Promise<T> {
     const copy = structuredClone(record);
     const passwords = fieldsOf(copy, ['password']).filter(isText);
-    const secrets = fieldsOf(copy, this.secrets)
-      .filter(isText)
-      .filter(({ value }) => value);
-    const key = secrets.length ? await this.keyForWriting() : undefined;
+    const secrets = fieldsOf(copy, this.secrets).filter(isSecretText);
+    const keys = secrets.length ? await keysOf(await this.keyForWriting()) : undefined;
     await Promise.all([
-      ...passwords.map(
-        async ({ owner, name, value }) => (owner[name] = await this.crypto.hashPassword(value)),
-      ),
-      ...secrets.map(async ({ owner, name, value }) => (owner[name] = await this.encrypt(value, key!))),
+      ...passwords.map(async (field) => field.replace(await this.crypto.hashPassword(field.value))),
+      ...secrets.map(async (field) => field.replace(await this.encrypt(field.value, keys!))),
     ]);
     return copy;
   }
@@ -59,9 +55,8 @@ export class RecordProtection {
     if (!secrets.length) return record;
     const key = await this.keyStore.read(this.alias);
     if (!key) throw new SecretsLostError();
-    await Promise.all(
-      secrets.map(async ({ owner, name, value }) => (owner[name] = await this.decrypt(value, key))),
-    );
+    const keys = await keysOf(key);
+    await Promise.all(secrets.map(async (field) => field.replace(await this.decrypt(field.value, keys))));
     return record;
   }
 
@@ -81,61 +76,64 @@ export class RecordProtection {
   }
 
   private isPlain(record: unknown): boolean {
-    return (
-      fieldsOf(record, ['password']).some(isText) ||
-      fieldsOf(record, this.secrets).some((field) => isText(field) && field.value !== '')
-    );
+    return fieldsOf(record, ['password']).some(isText) || fieldsOf(record, this.secrets).some(isSecretText);
   }
 
   private async keyForWriting(): Promise<Uint8Array> {
     const key = await this.keyStore.read(this.alias);
     if (key) return key;
-    if (await this.holdsSecrets()) throw new SecretsLostError();
+    const keyIsLost = await this.holdsSecrets();
+    // Unless another writer made the key meanwhile, and stored the secrets under it.
+    if (keyIsLost && !(await this.keyStore.read(this.alias))) throw new SecretsLostError();
     return this.keyStore.create(this.alias);
   }
 
-  private async encrypt(text: string, key: Uint8Array): Promise<ProtectedSecret> {
-    const { encrypt: data, counter } = await this.crypto.encryptBinary(key, toBytes(text));
-    const tag = await crypto.subtle.sign('HMAC', await tagKey(key), tagged(counter, data));
+  private async encrypt(text: string, keys: Keys): Promise<ProtectedSecret> {
+    const { encrypt: data, counter } = await this.crypto.encryptBinary(keys.data, toBytes(text));
+    const tag = await crypto.subtle.sign('HMAC', keys.tag, tagged(counter, data));
     return { counter, data, tag: new Uint8Array(tag) };
   }
 
-  private async decrypt({ counter, data, tag }: ProtectedSecret, key: Uint8Array): Promise<string> {
-    const genuine = await crypto.subtle.verify(
-      'HMAC',
-      await tagKey(key),
-      toBytes(tag),
-      tagged(counter, data),
-    );
+  private async decrypt({ counter, data, tag }: ProtectedSecret, keys: Keys): Promise<string> {
+    const genuine = await crypto.subtle.verify('HMAC', keys.tag, toBytes(tag), tagged(counter, data));
     if (!genuine) throw new SecretsLostError();
-    return toText((await this.crypto.decryptBinary(key, data, counter)).content);
+    return toText((await this.crypto.decryptBinary(keys.data, data, counter)).content);
   }
 }
 
+interface Keys {
+  readonly data: Uint8Array;
+  readonly tag: CryptoKey;
+}
+
+/** The tags have a key of their own, made from the data key. */
+async function keysOf(data: Uint8Array): Promise<Keys> {
+  const base = await crypto.subtle.importKey('raw', toBytes(data), 'HKDF', false, ['deriveKey']);
+  const rule = { name: 'HKDF', hash: 'SHA-256', salt: new Uint8Array(), info: toBytes('tag') };
+  const hmac = { name: 'HMAC', hash: 'SHA-256' };
+  return { data, tag: await crypto.subtle.deriveKey(rule, base, hmac, false, ['sign', 'verify']) };
+}
+
+const tagged = (counter: Uint8Array, data: Uint8Array) => Uint8Array.of(...counter, ...data);
+
 interface Field<Value = unknown> {
-  readonly owner: Record<string, unknown>;
-  readonly name: string;
   readonly value: Value;
+  replace(value: unknown): void;
 }
 
 function fieldsOf(record: unknown, names: readonly string[]): Field[] {
   if (typeof record !== 'object' || record === null || ArrayBuffer.isView(record)) return [];
-  const owner = record as Record<string, unknown>;
-  return Object.entries(owner).flatMap(([name, value]) =>
-    names.includes(name) ? [{ owner, name, value }] : fieldsOf(value, names),
+  return Object.entries(record).flatMap(([name, value]) =>
+    names.includes(name)
+      ? [{ value, replace: (next) => void Object.assign(record, { [name]: next }) }]
+      : fieldsOf(value, names),
   );
 }
 
 const isText = (field: Field): field is Field<string> => typeof field.value === 'string';
 
+/** An empty text keeps no secret and is stored as it is. */
+const isSecretText = (field: Field): field is Field<string> => isText(field) && field.value !== '';
+
 const isProtected = (field: Field): field is Field<ProtectedSecret> =>
   typeof field.value === 'object' && field.value !== null && 'tag' in field.value;
-
-const tagged = (counter: Uint8Array, data: Uint8Array) => Uint8Array.of(...counter, ...data);
-
-/** The tag has a key of its own, made from the data key. */
-async function tagKey(dataKey: Uint8Array): Promise<CryptoKey> {
-  const base = await crypto.subtle.importKey('raw', toBytes(dataKey), 'HKDF', false, ['deriveKey']);
-  const rule = { name: 'HKDF', hash: 'SHA-256', salt: new Uint8Array(), info: toBytes('tag') };
-  return crypto.subtle.deriveKey(rule, base, { name: 'HMAC', hash: 'SHA-256' }, false, ['sign', 'verify']);
-}

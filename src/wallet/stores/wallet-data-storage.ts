@@ -117,17 +117,7 @@ export class WalletDataStorage {
     const { password, passwordTips } = walleter;
     return [
       { name, address, addressKey, password, passwordTips, importType: 'mnemonic' },
-      ...imported.map(
-        ({ name, address, addressKey, password, passwordTips, notMainWalletKey, importType }) => ({
-          name,
-          address,
-          addressKey,
-          password,
-          passwordTips,
-          notMainWalletKey,
-          importType,
-        }),
-      ),
+      ...imported.map(({ importPhrase: _secret, ...wallet }) => wallet),
     ];
   }
 
@@ -326,10 +316,8 @@ export class WalletDataStorage {
 
   private async dropUnchosenAssets(): Promise<void> {
     for (const key of await this.addresses.keys()) {
-      await this.addresses.update(
-        key,
-        (stored) =>
-          stored && (stored.isCustomAssets ? stored : { ...stored, assets: stored.assets.slice(0, 1) }),
+      await this.addresses.update(key, (stored) =>
+        stored && !stored.isCustomAssets ? { ...stored, assets: stored.assets.slice(0, 1) } : undefined,
       );
     }
   }
