@@ -18,10 +18,13 @@ export const buildKind: BuildKind = typeof BUILD_KIND === 'string' ? BUILD_KIND 
 const pageOrigin = (globalThis as { location?: { origin?: string } }).location?.origin;
 const local = pageOrigin && pageOrigin !== 'null' ? pageOrigin : 'http://localhost:4600';
 
+/** The local operator answers on the page's own origin, under a path that the request router leaves alone. */
+const operator = `${local}/operator`;
+
 const ownOrigin: ServerSettings = {
-  api: local,
-  swapPool: local,
-  digitalProperty: local,
+  api: operator,
+  swapPool: operator,
+  digitalProperty: operator,
   webSite: local,
   fontCdn: `${local}/assets/fonts`,
 };
