@@ -152,27 +152,26 @@ test('a lost data key is told, and never replaced while wallets depend on it', a
     await start().wallets.saveChainAddressInfo('Tron-T1', importedWallet('T1').info);
     await deleteDB('secure-keys');
   });
-  await page.reload();
-  await page.waitForFunction(() => 'stores' in window);
   const before = await readRaw(page);
-  const outcomes = await page.evaluate(async () => {
+
+  await open(page);
+  const attempts = await page.evaluate(async () => {
     const { wallets } = window.stores.start();
     const { info } = window.stores.importedWallet('T2');
-    const attempts = [
-      () => wallets.getChainAddressInfo('Tron-T1'),
-      () => wallets.saveChainAddressInfo('Tron-T2', info),
-      () => wallets.clearAll(),
-      () => wallets.saveChainAddressInfo('Tron-T2', info),
-      async () => (await wallets.getChainAddressInfo('Tron-T2')).privateKey,
+    const errorOf = (attempt: Promise<unknown>) => attempt.then(String, (error: Error) => error.name);
+    return [
+      await errorOf(wallets.getChainAddressInfo('Tron-T1')),
+      await errorOf(wallets.saveChainAddressInfo('Tron-T2', info)),
     ];
-    const outcomes: unknown[] = [];
-    for (const attempt of attempts) {
-      outcomes.push(await attempt().catch((error: Error) => error.name));
-      if (outcomes.length === 2) outcomes.push(await window.stores.readRaw('wallet-idb'));
-    }
-    return outcomes;
   });
-  const [read, write, untouched, , , restored] = outcomes;
-  expect([read, write, restored]).toEqual(['SecretsLostError', 'SecretsLostError', 'key of T2']);
-  expect(before).toContain(untouched);
+  expect(attempts).toEqual(['SecretsLostError', 'SecretsLostError']);
+  expect(await readRaw(page)).toBe(before);
+
+  const restored = await page.evaluate(async () => {
+    const { wallets } = window.stores.start();
+    await wallets.clearAll();
+    await wallets.saveChainAddressInfo('Tron-T2', window.stores.importedWallet('T2').info);
+    return (await wallets.getChainAddressInfo('Tron-T2')).privateKey;
+  });
+  expect(restored).toBe('key of T2');
 });

@@ -4,6 +4,7 @@ import { openDB } from 'idb';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { CryptoService } from '#wallet/crypto/crypto-service';
+import { SecretsLostError } from './protected-records';
 import { BrowserKeyStore } from './secure-key-store';
 import { WalletDataStorage, type WalletDataStorageExpansionTools } from './wallet-data-storage';
 import type { ChainAddressInfo, ChainWallet } from './wallet-records';
@@ -147,6 +148,16 @@ describe('changes', () => {
     expect(await store.getNotMainWalletListById('Tron-TRX')).toEqual([]);
     expect(await store.getAllChainAddressInfoList()).toEqual([]);
   });
+});
+
+it('tells a secret that was changed on the disk from a genuine one', async () => {
+  await open().saveChainAddressInfo('Tron-T1', addressInfo());
+  const database = await openDB('wallet-idb');
+  const stored = await database.get('chainAddress', 'Tron-T1');
+  stored.privateKey.data[0] ^= 1;
+  await database.put('chainAddress', stored, 'Tron-T1');
+  database.close();
+  await expect(open().getChainAddressInfo('Tron-T1')).rejects.toThrow(SecretsLostError);
 });
 
 it('runs an upgrade again that failed at an earlier start', async () => {
