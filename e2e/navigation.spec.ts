@@ -34,6 +34,8 @@ async function open(page: Page, path = '/'): Promise<void> {
 test('a page keeps its text and place while another covers it, and hears its answer', async ({ page }) => {
   const printed: string[] = [];
   page.on('console', (message) => printed.push(message.text()));
+  // The navigation's own log, too, tells paths alone.
+  await page.addInitScript(() => localStorage.setItem('logger', 'enable, service/nav=enable'));
   await open(page);
   await page.getByLabel('Note').fill('half a thought');
   await page.getByTestId('list').evaluate((list) => (list.scrollTop = 1234));
@@ -62,7 +64,24 @@ test('a page keeps its text and place while another covers it, and hears its ans
   await expect(page.getByLabel('Note')).toHaveValue('half a thought');
   expect(await page.getByTestId('list').evaluate((list) => list.scrollTop)).toBe(1234);
   await expectDiary(page, 'word destroy', 'start resume');
+  expect(printed.join('\n')).toContain('NavigationEnd /word');
   expect(printed.join('\n')).not.toContain('legal');
+});
+
+test('a tip drops from the top while a field is wrong, and a button tells that it is busy', async ({
+  page,
+}) => {
+  await open(page);
+  await page.getByLabel('Word').fill('two words');
+  const tip = page.locator('ravelin-app').getByRole('alert'); // inside the app, where its styles reach
+  await expect(tip).toHaveText('One word, please');
+  expect((await tip.boundingBox())?.width).toBe(390);
+  await page.getByLabel('Word').fill('word');
+  await expect(tip).toBeHidden();
+
+  await press(page, '0');
+  await expect(page.getByRole('button', { name: 'Counting' })).toBeVisible();
+  await expect(page.getByRole('button', { name: '1', exact: true })).toBeVisible();
 });
 
 test('the stack of pages follows every way to go', async ({ page }) => {

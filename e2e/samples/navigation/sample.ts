@@ -1,11 +1,14 @@
 import { Component, inject, provideZonelessChangeDetection } from '@angular/core';
+import { FormControl, ReactiveFormsModule } from '@angular/forms';
 import { bootstrapApplication } from '@angular/platform-browser';
 import { Router, type CanActivateFn, type Routes } from '@angular/router';
 import { PageBase } from '#shell/framework/bases';
 import { AppComponentToken } from '#shell/framework/environment';
+import { FormValidator } from '#shell/framework/form-validators';
 import { NavController, provideNavigation } from '#shell/framework/navigation';
 import { PageReturnController, ReturnValueSubject } from '#shell/framework/page-results';
 import { singleFlight } from '#shell/framework/pacing';
+import { FormValidationTopTipsComponent } from '#shell/framework/validation-top-tips';
 import { CommonPagesOutlet } from '#ui-kit/page/pages-outlet';
 
 /** Three pages that hand each other a phrase, and write down what happens to them. */
@@ -61,9 +64,12 @@ class WordPage extends SamplePage {
 
 @Component({
   selector: 'sample-start',
+  imports: [FormValidationTopTipsComponent, ReactiveFormsModule],
   template: `
     <h1>Start</h1>
+    <w-form-validation-top-tips tips="One word, please" [tipControl]="word" />
     <input aria-label="Note" />
+    <input aria-label="Word" [formControl]="word" />
     <output>{{ answer }}</output>
     <button (click)="nav.routeTo('/word', { phrase: 'legal winner thank year', times: 2, gone: undefined })">
       Ask
@@ -77,6 +83,7 @@ class WordPage extends SamplePage {
 class StartPage extends SamplePage {
   readonly name = 'start';
   @PageBase.State() answer = '';
+  protected readonly word = new FormControl('', new FormValidator(this).whitespace);
   @PageBase.State() counted = 0;
   private readonly words = new PageReturnController(this, WordPage);
 

@@ -113,7 +113,7 @@ async function send(url: string, init: RequestInit): Promise<unknown> {
   try {
     return await (await fetch(url, init)).json();
   } catch (error) {
-    if (error instanceof DOMException && error.name === 'TimeoutError') throw new FetchError('time out');
+    if (init.signal?.aborted) throw new FetchError('time out');
     if (isOffline() || error instanceof TypeError) throw new FetchError('network not connected');
     throw error;
   }

@@ -1,13 +1,10 @@
-import { inject, Injectable, InjectionToken } from '@angular/core';
+import { Injectable } from '@angular/core';
 
-export interface GpuTier {
-  readonly isMobile: boolean;
-}
-
-/** What start-up found out about the device's graphics. */
-export const GPU_TIER = new InjectionToken<GpuTier>('gpu-tier');
-
+/**
+ * How much the device's graphics can be asked for. Nothing but `isMobile` is ever read, and the pointer tells that without
+ * a benchmark at every start.
+ */
 @Injectable({ providedIn: 'root' })
 export class GpuTierService {
-  readonly tier = inject(GPU_TIER, { optional: true }) ?? { isMobile: true };
+  readonly tier = { isMobile: matchMedia('(pointer: coarse)').matches };
 }

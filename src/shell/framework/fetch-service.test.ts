@@ -1,0 +1,110 @@
+import '@angular/compiler';
+import { Injector } from '@angular/core';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { Environment } from './environment';
+import { FETCH_CACHE, FetchCacheTools } from './fetch-cache';
+import { ApiUrl, FetchService } from './fetch-service';
+
+let server: Server;
+let origin: string;
+/** What the server says next; every request's method, address, body and authorisation as it arrives. */
+let reply: { status?: number; text: string; delay?: number };
+let requests: string[] = [];
+
+beforeAll(async () => {
+  server = createServer((request, response) => {
+    let body = '';
+    request.on('data', (chunk) => (body += chunk));
+    request.on('end', () => {
+      requests.push(
+        [request.method, request.url, body, request.headers.authorization].filter(Boolean).join(' '),
+      );
+      const { status = 200, text, delay = 0 } = reply;
+      setTimeout(() => response.writeHead(status).end(text), delay);
+    });
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+});
+afterAll(() => server.close());
+beforeEach(() => (requests = []));
+afterEach(() => void vi.useRealTimers());
+
+function client(): FetchService {
+  const rules = { GET: { '/trend': 'once', '/gas': 'time' }, POST: { '/balance': 'time' } } as const;
+  return Injector.create({
+    providers: [
+      { provide: Environment, useValue: { SERVER_URL: origin } },
+      { provide: FETCH_CACHE, useValue: new FetchCacheTools(rules) },
+      { provide: FetchService, useClass: FetchService, deps: [] },
+    ],
+  }).get(FetchService);
+}
+
+test.each<[text: string, outcome: unknown]>([
+  ['{"success":true,"result":{"a":1}}', { a: 1 }],
+  ['{"success":true,"result":null}', null],
+  ['{"success":true,"height":7}', { success: true, height: 7 }],
+  ['{"success":"true","message":"odd"}', { message: 'odd' }],
+  [
+    '{"success":false,"error":{"message":"invite code is error","code":10200}}',
+    { message: 'invite code is error', code: 10200 },
+  ],
+  ['{"success":false,"message":"busy","code":5}', { message: 'busy', code: 5 }],
+  ['[1]', { message: '[1]' }],
+  ['null', { message: 'null' }],
+  ['<html>', { name: 'SyntaxError' }],
+])('the reply %s, whatever its status', async (text, outcome) => {
+  reply = { status: 500, text };
+  const fetching = client();
+  const answer = await fetching.get(fetching.APP_URL('/x')).catch((error: Error) => error);
+  if (answer instanceof Error) expect(answer).toMatchObject(outcome as object);
+  else expect(answer).toEqual(outcome);
+});
+
+test('no answer in time, and no server', async () => {
+  reply = { text: '{"success":true}', delay: 200 };
+  const fetching = client();
+  const url = fetching.APP_URL('/slow');
+  await expect(fetching.post(url, {}, {}, 50)).rejects.toMatchObject({
+    errorMessage: 'time out',
+    reply: undefined,
+  });
+  await expect(fetching.post(url, {}, {}, 0)).resolves.toBeTruthy();
+  await expect(fetching.get(new ApiUrl('/x', 'http://127.0.0.1:1'))).rejects.toThrow('network not connected');
+});
+
+test('answers are kept as the rules say, for the same question alone', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const fetching = client();
+  const ask = async (...calls: (() => Promise<unknown>)[]) => {
+    requests = [];
+    for (const call of calls) await call();
+    return requests.length;
+  };
+  const trend = (query?: object) => () => fetching.get<{ n: number }>(fetching.APP_URL('/trend'), query);
+  const balance = (body: object) => () => fetching.post(fetching.APP_URL('/balance'), body);
+
+  reply = { text: '{"success":false,"message":"later"}' };
+  await expect(trend()()).rejects.toThrow('later');
+  reply = { text: '{"success":true,"result":{"n":1}}' };
+  expect(await ask(trend(), trend(), trend({ page: 2 }), trend({ page: 2 }))).toBe(2);
+  expect(await ask(balance({ address: 'a' }), balance({ address: 'a' }), balance({ address: 'b' }))).toBe(2);
+  (await trend()()).n = 99; // a page's own business
+  expect(await trend()()).toEqual({ n: 1 });
+  vi.advanceTimersByTime(30_000);
+  expect(await ask(trend(), balance({ address: 'a' }))).toBe(1);
+});
+
+test('headers are made for a real request only', async () => {
+  reply = { text: '{"success":true,"result":1}' };
+  const fetching = client();
+  const token = vi.fn(async () => ({ Authorization: 'Bearer t' }));
+  const url = fetching.APP_URL('/gas');
+  await fetching.get(url, { a: 'b c', none: undefined }, token);
+  await fetching.get(url, { a: 'b c', none: undefined }, token);
+  expect(requests).toEqual(['GET /gas?a=b+c Bearer t']);
+  expect(token).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,31 @@
+import '@angular/compiler';
+import { FormControl } from '@angular/forms';
+import { expect, test } from 'vitest';
+import type { DirectiveBase } from './bases';
+import { FormValidator } from './form-validators';
+
+const validators = new FormValidator({ takeUntilDestroy: (stream: unknown) => stream } as DirectiveBase);
+
+test('a repeated field follows the first one', () => {
+  const password = new FormControl('abc');
+  const again = new FormControl('abc', validators.equals(password));
+  expect(again.errors).toBeNull();
+  password.setValue('abd');
+  expect(again.errors).toEqual({ equals: true });
+  again.setValue('abd');
+  expect(again.valid).toBe(true);
+});
+
+test.each([
+  ['a b', true, false],
+  ['a\tb', true, false],
+  ['ab', false, false],
+  ['  ', true, true],
+  ['', false, true],
+  [null, false, true],
+  [0, false, false],
+])('%j has white space: %s; is empty: %s', (value, whitespace, trimRequired) => {
+  const control = new FormControl(value);
+  expect(validators.whitespace(control)).toEqual(whitespace ? { whitespace } : null);
+  expect(validators.trimRequired(control)).toEqual(trimRequired ? { trimRequired } : null);
+});
