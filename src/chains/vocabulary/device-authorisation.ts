@@ -1,0 +1,27 @@
+/** How the operator calls the chains in the authorisations that a device signs; internal chains share one name. */
+export enum AUTH_CHAIN_ID {
+  LARKSPIRE_CHAIN = 'LSK',
+  ETHEREUM_CHAIN = 'ETH',
+  BINANCE_CHAIN = 'BSC',
+  TRON_CHAIN = 'TRON',
+  BITCOIN_CHAIN = 'BITCOIN',
+}
+
+export interface AuthorisedAddress {
+  readonly chainId: string;
+  readonly address: string;
+  readonly publicKey?: string;
+}
+
+/** The text that authorises an address for a device; the operator makes the same one to check the signature. */
+export function paymentAuthInfoEncoder(deviceId: string, authorised: AuthorisedAddress): string {
+  const { chainId, address, publicKey } = authorised;
+  return `${deviceId}:${chainId}-${address}${publicKey ? `-${publicKey}` : ''}`;
+}
+
+const AUTHORISATION = new RegExp(`:(${Object.values(AUTH_CHAIN_ID).join('|')})-\\S+$`);
+
+/** Whether a signature of the text could authorise an address, on whatever device. */
+export function isAuthorisationText(text: string): boolean {
+  return AUTHORISATION.test(text);
+}
