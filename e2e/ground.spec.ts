@@ -63,16 +63,26 @@ test('a chosen language lasts, also over a restart of the browser', async ({ bas
   }
 });
 
-test('the first page weighs at most 250 kB over the wire', async ({ page }) => {
+test('the first page weighs at most 250 kB over the wire', async ({ page, request }) => {
   await page.goto('/');
   await expectLocale(page, 'en-US');
   await page.waitForLoadState('networkidle');
-  const bytes = await page.evaluate(() =>
+  const paths = await page.evaluate(() =>
     performance
-      .getEntries()
-      .filter((entry) => entry instanceof PerformanceResourceTiming)
-      .reduce((sum, entry) => sum + entry.encodedBodySize, 0),
+      .getEntriesByType('resource')
+      .map(({ name }) => new URL(name))
+      .filter(({ origin }) => origin === location.origin)
+      .map(({ pathname }) => pathname),
   );
-  expect(bytes).toBeGreaterThan(10_000);
+  expect(paths.length).toBeGreaterThan(2);
+  // The request router unpacks what it hands on, so the server is asked what it sent.
+  const sizes = ['/index.html', ...paths].map(async (path) => {
+    const reply = await request.get(path.startsWith('/assets') ? path : `/locales/en-US${path}`, {
+      headers: { 'accept-encoding': 'br' },
+    });
+    expect(reply.ok(), path).toBe(true);
+    return Number(reply.headers()['content-length'] ?? (await reply.body()).length);
+  });
+  const bytes = (await Promise.all(sizes)).reduce((sum, size) => sum + size);
   expect(bytes).toBeLessThan(250_000);
 });

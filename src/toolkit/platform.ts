@@ -79,7 +79,9 @@ export class CustomError extends Error {
 /** The call stack at this point, from the caller of the given function on; for debugging output only. */
 export function captureCallerStack(below: (...args: never[]) => unknown): string {
   const record = { stack: '' };
-  Error.captureStackTrace?.(record, below);
+  // Not every engine has it.
+  const { captureStackTrace } = Error as { captureStackTrace?(record: object, below: unknown): void };
+  captureStackTrace?.(record, below);
   return record.stack;
 }
 

@@ -1,0 +1,72 @@
+import {
+  LOCALE_ID,
+  provideBrowserGlobalErrorListeners,
+  provideZonelessChangeDetection,
+  type ApplicationRef,
+  type EnvironmentProviders,
+  type Provider,
+  type Type,
+} from '@angular/core';
+import { bootstrapApplication } from '@angular/platform-browser';
+import type { Routes } from '@angular/router';
+import {
+  NavigationBarColor,
+  NavigationBarPlugin,
+  setupSafeAreaStyles,
+  StatusBarPlugin,
+  type StatusBarStyle,
+} from '#shell/device/bars';
+import { AppPlugin } from '#shell/device/app';
+import { StatusBarStyleStack } from '#ui-kit/page/status-bar-styles';
+import { AppComponentToken, type AppEnvironment } from './framework/environment';
+import { provideNavigation } from './framework/navigation';
+import { DEFAULT_STATUSBAR_STYLE } from './framework/theme-storage';
+
+export interface BootstrapConfig {
+  readonly environment: AppEnvironment;
+  readonly AppComponent: Type<unknown>;
+  readonly appRoutes: Routes;
+  readonly defaultStatusBarStyle?: StatusBarStyle;
+  readonly defaultNavigationBarColor?: string;
+  readonly localeId?: string;
+}
+
+/** Prepares the phone's bars and starts the app. Nothing here keeps the first page waiting. */
+export async function bootstrapWalletApp(
+  config: BootstrapConfig,
+  providers: readonly (Provider | EnvironmentProviders)[] = [],
+): Promise<ApplicationRef> {
+  void StatusBarPlugin.setOverlaysWebView(true);
+  void keepBarsClear(config);
+  setupSafeAreaStyles();
+
+  const app = await bootstrapApplication(config.AppComponent, {
+    providers: [
+      provideZonelessChangeDetection(),
+      provideBrowserGlobalErrorListeners(),
+      provideNavigation(config.appRoutes),
+      { provide: DEFAULT_STATUSBAR_STYLE, useValue: config.defaultStatusBarStyle },
+      { provide: AppComponentToken, useValue: config.AppComponent },
+      config.localeId ? { provide: LOCALE_ID, useValue: config.localeId } : [],
+      ...providers,
+    ],
+  });
+  app.injector.get(StatusBarStyleStack);
+  return app;
+}
+
+/** The system may take the bars back while the app is away: at every return the app draws under them again. */
+async function keepBarsClear({ environment, defaultNavigationBarColor }: BootstrapConfig): Promise<void> {
+  const { TRANSPARENT, WHITE } = NavigationBarColor;
+  const isWhite = defaultNavigationBarColor !== undefined || environment.TESSEL_APP;
+  await NavigationBarPlugin.setNavigationBarColor(isWhite ? WHITE : TRANSPARENT);
+  (await AppPlugin.getIsPaused$()).subscribe(async (paused) => {
+    if (paused) return;
+    if (!(await StatusBarPlugin.isOverlays())) await StatusBarPlugin.setOverlaysWebView(true);
+    if (environment.TESSEL_APP) return;
+    const color = await NavigationBarPlugin.getNavigationBarColor();
+    if (color !== defaultNavigationBarColor && color !== TRANSPARENT) {
+      await NavigationBarPlugin.setNavigationBarColor(TRANSPARENT);
+    }
+  });
+}
