@@ -1,4 +1,4 @@
-import { NAMED_COLORS } from '#ui-kit/theme/named-colors';
+import type { NAMED_COLORS } from '#ui-kit/theme/named-colors';
 import {
   arc,
   box,

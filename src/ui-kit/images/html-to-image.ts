@@ -33,6 +33,8 @@ export class HtmlToImage {
       width: options.width || element.scrollWidth,
       height: options.height || element.scrollHeight,
       pixelRatio: 1,
+      // Wherever the element stands on its page, it fills the picture.
+      style: { margin: '0', position: 'relative', inset: 'auto', transform: 'none' },
       fontEmbedCSS,
     });
   }

@@ -1,0 +1,135 @@
+import { expect, type Page, test } from '@playwright/test';
+import { SAMPLES_PORT } from '../playwright.config';
+
+test.use({ baseURL: `http://localhost:${SAMPLES_PORT}` });
+
+async function open(page: Page, name: string): Promise<void> {
+  await page.goto(`/${name}?sample=gallery`);
+  await expect(page.getByRole('heading', { level: 1 })).toBeVisible();
+}
+
+test('every icon of the table draws something', async ({ page }) => {
+  await open(page, 'icons');
+  await page.waitForLoadState('networkidle');
+  const screen = `data:image/png;base64,${(await page.screenshot()).toString('base64')}`;
+  const icons = await page.evaluate(async (source) => {
+    const picture = new Image();
+    picture.src = source;
+    await picture.decode();
+    const canvas = new OffscreenCanvas(picture.width, picture.height).getContext('2d')!;
+    canvas.drawImage(picture, 0, 0);
+    return Array.from(document.querySelectorAll('ky-icon'), (icon) => {
+      const { x, y, width, height } = icon.getBoundingClientRect();
+      const area = [x + 3, y + 3, width - 6, height - 6].map((length) => length * devicePixelRatio);
+      const pixels = new Uint32Array(
+        canvas.getImageData(...(area as [number, number, number, number])).data.buffer,
+      );
+      return { name: icon.getAttribute('title'), colors: new Set(pixels).size };
+    });
+  }, screen);
+  expect(icons).toHaveLength(221);
+  expect(icons.filter(({ colors }) => colors < 3)).toEqual([]);
+});
+
+test('an icon that changes its name leaves nothing of the old one', async ({ page }) => {
+  await open(page, 'components');
+  const lock = page.getByRole('button', { name: 'Password lock' });
+  const layers = lock.locator('.--icon');
+  for (const count of [3, 1, 3]) {
+    await expect(layers).toHaveCount(count);
+    await lock.click();
+  }
+});
+
+test('an amount is typed in whole units and kept in base units', async ({ page }) => {
+  await open(page, 'amounts');
+  const shown = (symbol: string) => page.locator(`[data-symbol=${symbol}] .text-right`);
+  await expect(shown('ZUSK')).toHaveText('999.99999999 999.99');
+  await expect(shown('ETH')).toHaveText('1.99999999 1.99');
+  const field = page.getByRole('textbox');
+  await field.fill('0.');
+  await field.pressSequentially('50');
+  await expect(field).toHaveValue('0.50');
+  await expect(page.getByText('50000000 base units')).toBeVisible();
+  await expect(page.getByText('At least 1.00000000 RVLN')).toBeVisible();
+  await field.fill('2');
+  await expect(page.getByText('At least')).toBeHidden();
+});
+
+declare const lists: { loads: number };
+
+test('a list loads on until the screen is full, and after a failure only when it is scrolled', async ({
+  page,
+}) => {
+  await open(page, 'lists');
+  const entries = page.getByRole('listitem');
+  const list = page.locator('[wInfiniteScroll]');
+  const toEnd = () => list.evaluate((element) => element.scrollTo(0, element.scrollHeight));
+  await expect(entries).toHaveCount(15);
+  await toEnd();
+  await expect(page.getByText('Loading')).toBeVisible();
+  await expect(page.getByText('Loading')).toBeHidden();
+  await page.waitForTimeout(700);
+  expect(await page.evaluate(() => lists.loads)).toBe(2);
+  await expect(entries).toHaveCount(15);
+  await list.evaluate((element) => element.scrollBy(0, -1));
+  await expect(entries).toHaveCount(30);
+  await toEnd();
+  await expect(entries).toHaveCount(45);
+  await toEnd();
+  await page.waitForTimeout(200);
+  expect(await page.evaluate(() => lists.loads)).toBe(4);
+});
+
+test('pulling the list down refreshes it', async ({ page }) => {
+  await open(page, 'lists');
+  await expect(page.getByText('Transfer 0.0')).toBeVisible();
+  const touch = await page.context().newCDPSession(page);
+  const finger = (type: 'touchStart' | 'touchMove' | 'touchEnd', y?: number) =>
+    touch.send('Input.dispatchTouchEvent', { type, touchPoints: y === undefined ? [] : [{ x: 200, y }] });
+  const spinner = page.locator('vo-pull-to-refresh-spinner');
+  const height = () => spinner.evaluate((element: HTMLElement) => element.offsetHeight);
+
+  await finger('touchStart', 200);
+  await finger('touchMove', 240);
+  await expect.poll(height).toBeGreaterThan(20);
+  await finger('touchEnd');
+  await expect.poll(height).toBe(0);
+  await expect(page.getByText('Transfer 0.0')).toBeVisible();
+
+  await finger('touchStart', 200);
+  for (const y of [240, 270, 300]) await finger('touchMove', y);
+  await finger('touchEnd');
+  await expect(spinner).toHaveClass(/loading/);
+  await expect(page.getByText('Transfer 0.1')).toBeVisible();
+  await expect.poll(height).toBe(0);
+});
+
+test('a poster becomes a picture whose QR code can be read', async ({ page }) => {
+  await open(page, 'poster');
+  await page.getByRole('button', { name: 'Make a picture' }).click();
+  await expect(page.getByRole('status').last()).toContainText(
+    /^\{"protocal":"address".*"Ravelin"\} \(\d points, 0 bytes left\)$/,
+  );
+  const { width, height } = (await page.getByTestId('poster').boundingBox())!;
+  const picture = await page.getByAltText('The poster as a picture').evaluate((image: HTMLImageElement) => {
+    const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight).getContext('2d')!;
+    canvas.drawImage(image, 0, 0);
+    const colorAt = (x: number) => [...canvas.getImageData(x, 30, 1, 1).data];
+    return {
+      size: [image.naturalWidth, image.naturalHeight],
+      edges: [colorAt(1), colorAt(image.naturalWidth - 2)],
+    };
+  });
+  const header = [34, 34, 34, 255];
+  expect(picture).toEqual({ size: [Math.round(width), Math.round(height)], edges: [header, header] });
+});
+
+test('a button shows that it is busy, for as long as its task runs', async ({ page }) => {
+  await open(page, 'components');
+  const [first] = await page.getByRole('button', { name: 'Pay' }).all();
+  await first!.click();
+  await expect(first!.getByRole('status')).toBeVisible();
+  await expect(first!.getByRole('status')).toBeHidden();
+  await expect(first!).toHaveText('Pay');
+});

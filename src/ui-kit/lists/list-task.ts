@@ -1,0 +1,13 @@
+import { isObservable, lastValueFrom } from 'rxjs';
+import type { Logger } from '#shell/framework/logger';
+
+/** Waits for a page's load, given as a promise or a stream. A failure is logged and answers false. */
+export async function succeeds(task: unknown, console: Logger): Promise<boolean> {
+  try {
+    await (isObservable(task) ? lastValueFrom(task) : task);
+    return true;
+  } catch (error) {
+    console.error(error);
+    return false;
+  }
+}
