@@ -35,6 +35,22 @@ export const BLOCK = numbered(
   'transactionBufferList',
 );
 
+export const TYPED_BLOCK_HOLDER = numbered('type', 'bytes');
+
+export const BLOCK_ASSET = numbered('genesisAsset', 'roundLastAsset', 'commonAsset');
+
+export const BLOCK_TRANSACTION_INFO = numbered(
+  'startTindex',
+  'offset',
+  'numberOfTransactions',
+  'payloadHashBuffer',
+  'payloadLength',
+  'blobSizeLong',
+  'statisticInfo',
+  'transactionInBlockBufferList',
+);
+
+/** The assets of round-end blocks and of the genesis block share the part that both have. */
 export const GENESIS = numbered(
   'nextRoundDelegates',
   'newDelegates',
@@ -42,6 +58,7 @@ export const GENESIS = numbered(
   'maxTxCount',
   'nextRoundGenerators',
   'assetChangeBuffer',
+  'hashBuffer',
   'chainName',
   'assetType',
   'magic',
@@ -100,3 +117,30 @@ export const STAKE_ASSET = numbered(
   'assetPrealnum',
   'beginUnstakeHeight',
 );
+
+/** The first five are as peers know them; the signatures belong below number 16, like those of a block. */
+export const TRANSACTION_IN_BLOCK = numbered(
+  '_trs_base_type',
+  '_trs_bytes',
+  'tIndex',
+  'height',
+  'transactionAssetChanges',
+  'signatureBuffer',
+  'signSignatureBuffer',
+  'assetPrealnum',
+  'numberOfSenderTransactions',
+);
+
+export const STATISTIC_INFO = numbered(
+  'totalFee',
+  'totalAsset',
+  'totalChainAsset',
+  'totalAccount',
+  'magicAssetTypeTypeStatisticHashMap',
+  'numberOfTransactionsHashMap',
+  'assetStatisticHashMap',
+);
+
+export const TYPE_STATISTIC = numbered('typeStatisticHashMap', 'total', 'magic', 'assetType', 'index');
+
+export const STATISTIC_COUNTERS = numbered('changeAmount', 'changeCount', 'moveAmount', 'transactionCount');

@@ -1,4 +1,6 @@
-import { hex, int32, map, optional, text, uint32 } from '../wire/fields';
+import { TypedMap } from '#toolkit/collections';
+import { cacheGetter } from '#toolkit/members';
+import { hex, int32, map, message, optional, text, uint32 } from '../wire/fields';
 import { defineModel } from '../wire/message-model';
 
 /** Small models that several others hold. */
@@ -42,4 +44,18 @@ export class AccountSignatureModel extends defineModel('AccountSignatureModel', 
 export class TransactionBaseStorageModel extends defineModel('TransactionBaseStorageModel', {
   key: text(1),
   value: text(2),
+}) {}
+
+export class TemplateRemark extends defineModel('TemplateRemark', {
+  remark: map(text(1)),
+}) {
+  @cacheGetter
+  get remarkMap(): TypedMap<string> {
+    return new TypedMap(this.remark);
+  }
+}
+
+export class FeeRateModel extends defineModel('FeeRateModel', {
+  senderPaidFeeRate: message(1, Fraction),
+  recipientPaidFeeRate: message(2, Fraction),
 }) {}

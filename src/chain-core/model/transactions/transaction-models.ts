@@ -3,6 +3,7 @@ import { ErrorCodeTable } from '../errors/error-codes';
 import { GENERATIONS, type Generation, type GenerationName } from '../generation';
 import { computed, message, seenAs, type Field } from '../wire/fields';
 import { defineModel, type MessageModel, type ModelClass } from '../wire/message-model';
+import { holderModels } from './transaction-in-block';
 import { baseTypeOf, Transaction, transactionFields } from './transaction';
 import {
   spelledKey,
@@ -24,6 +25,8 @@ export type TransactionClass<T extends Transaction = Transaction> = ModelClass<T
   readonly baseType: string;
 };
 
+type HolderModels = ReturnType<typeof holderModels>;
+
 /** The typed transactions of one generation. */
 export class TransactionModelRegistry {
   /** Code to key, key to code, code to class and class to code. */
@@ -33,6 +36,8 @@ export class TransactionModelRegistry {
   readonly MV = new Map<TransactionClass, string>();
   /** Reads of any transaction what all have in common. */
   readonly Transaction: ModelClass<Transaction>;
+  readonly TypedTransactionHolder: HolderModels['TypedTransactionHolder'];
+  readonly TransactionInBlock: HolderModels['TransactionInBlock'];
 
   constructor(generation: Generation) {
     const { name } = generation;
@@ -55,6 +60,8 @@ export class TransactionModelRegistry {
       this.VM.set(code, typed);
       this.MV.set(typed, code);
     }
+    ({ TypedTransactionHolder: this.TypedTransactionHolder, TransactionInBlock: this.TransactionInBlock } =
+      holderModels(this, generation));
   }
 
   trsTypeToV(type: string): string {

@@ -1,0 +1,62 @@
+import { cacheGetter } from '#toolkit/members';
+import { BLOCK_ASSET, GENESIS } from '../field-numbers';
+import { GENERATIONS, type Generation } from '../generation';
+import { genesisFields, roundFields } from '../genesis-fields';
+import { hex, message, optional } from '../wire/fields';
+import { defineModel } from '../wire/message-model';
+
+/** The figures of a round from which the next one is built. */
+export class RoundLastAssetModel extends defineModel(
+  'RoundLastAssetModel',
+  roundFields(GENERATIONS.general),
+) {
+  @cacheGetter
+  get nextRoundDelegateAddressList(): string[] {
+    return this.nextRoundDelegates.map(({ address }) => address);
+  }
+
+  @cacheGetter
+  get nextRoundDelegateEquitieMap(): Map<string, string> {
+    return new Map(this.nextRoundDelegates.map(({ address, equity }) => [address, equity]));
+  }
+
+  @cacheGetter
+  get nextRoundGeneratorAddressList(): string[] {
+    return this.nextRoundGenerators.map(({ address }) => address);
+  }
+
+  @cacheGetter
+  get rate(): string {
+    return String(BigInt(this.maxBeginBalance) / BigInt(this.maxTxCount || 1));
+  }
+}
+
+/** What a common block of the home chain has for an asset: a hash over the balances that the block changed. */
+export class CommonBlockAssetModel extends defineModel('CommonBlockAssetModel', {
+  assetChangeBuffer: optional(hex(GENESIS.assetChangeBuffer, 'assetChangeHash')),
+}) {}
+
+/** A generation's block asset, of which each kind of block sets one member. */
+export function blockAssetModel(generation: Generation) {
+  const chainOnChain = {
+    ...(generation.delegates && { hashBuffer: hex(GENESIS.hashBuffer, 'hash') }),
+    ...(!generation.delegates && { chainOnChainBuffer: hex(GENESIS.hashBuffer, 'chainOnChainHash') }),
+  };
+  const RoundEndBlockAssetModel = defineModel(
+    'RoundEndBlockAssetModel',
+    {
+      ...chainOnChain,
+      ...roundFields(generation),
+      ...(!generation.delegates && CommonBlockAssetModel.fields),
+    },
+    RoundLastAssetModel,
+  );
+  const GenesisAssetModel = defineModel('GenesisAssetModel', genesisFields(generation), RoundLastAssetModel);
+  return defineModel('BlockAssetModel', {
+    genesisAsset: optional(message(BLOCK_ASSET.genesisAsset, GenesisAssetModel)),
+    roundLastAsset: optional(message(BLOCK_ASSET.roundLastAsset, RoundEndBlockAssetModel)),
+    ...(!generation.delegates && {
+      commonAsset: optional(message(BLOCK_ASSET.commonAsset, CommonBlockAssetModel)),
+    }),
+  });
+}

@@ -1,0 +1,258 @@
+import { TypedMap } from '#toolkit/collections';
+import { Exception } from '#toolkit/exceptions';
+import { cacheGetter } from '#toolkit/members';
+import { ErrorCodeTable } from '../errors/error-codes';
+import { BLOCK, BLOCK_TRANSACTION_INFO as SECTION, TYPED_BLOCK_HOLDER } from '../field-numbers';
+import { GENERATIONS, type Generation, type GenerationName } from '../generation';
+import { transactionModels } from '../transactions/transaction-models';
+import { embedded } from '../wire/embedded';
+import {
+  bytes,
+  computed,
+  hex,
+  hidden,
+  list,
+  map,
+  message,
+  optional,
+  text,
+  uint32,
+  uint64,
+} from '../wire/fields';
+import { defineModel, MessageModel, type JsonOf, type ModelClass } from '../wire/message-model';
+import { blockAssetModel } from './block-assets';
+import { statisticInfoModels, type HomeChainStatisticInfoModel } from './statistics';
+
+export enum BlockType {
+  GENESIS = 1,
+  COMMON = 2,
+  ROUNDEND = 3,
+}
+
+/** The transaction section of a block. Its transactions stay encoded until they are read. */
+function transactionInfoModel(generation: Generation) {
+  const { TransactionInBlock } = transactionModels(generation.name);
+  const StatisticInfoModel = statisticInfoModels[generation.name] as ModelClass<HomeChainStatisticInfoModel>;
+
+  return class BlockTransactionInfoModel extends defineModel('BlockTransactionInfoModel', {
+    startTindex: uint32(SECTION.startTindex),
+    ...(!generation.delegates && { offset: uint32(SECTION.offset) }),
+    numberOfTransactions: uint32(SECTION.numberOfTransactions),
+    payloadHashBuffer: hex(SECTION.payloadHashBuffer, 'payloadHash'),
+    payloadLength: uint32(SECTION.payloadLength),
+    blobSizeLong: uint64(SECTION.blobSizeLong, 'blobSize'),
+    totalAmount: computed<string>(),
+    totalFee: computed<string>(),
+    transactionInBlockBufferList: list(
+      embedded(SECTION.transactionInBlockBufferList, 'transactionInBlocks', TransactionInBlock),
+    ),
+    statisticInfo: optional(message(SECTION.statisticInfo, StatisticInfoModel)),
+  }) {
+    get totalAmount(): string {
+      return this.statisticInfo?.totalAsset || '0';
+    }
+
+    get totalFee(): string {
+      return this.statisticInfo?.totalFee || '0';
+    }
+  };
+}
+
+/** Dunmore's blocks have no transaction section: what stands in it elsewhere, they hold themselves. */
+function blockModel(generation: Generation) {
+  const isDunmore = generation.name === 'dunmore';
+  const { TransactionInBlock } = transactionModels(generation.name);
+  const StatisticInfoModel = statisticInfoModels[generation.name] as ModelClass<HomeChainStatisticInfoModel>;
+  const withDelegates = <F extends object>(fields: F) => (generation.delegates ? fields : ({} as F));
+  const withSection = <F extends object>(fields: F) => (isDunmore ? ({} as F) : fields);
+  const withoutSection = <F extends object>(fields: F) => (isDunmore ? fields : ({} as F));
+
+  class BlockModel extends defineModel('BlockModel', {
+    version: uint32(BLOCK.version),
+    height: uint32(BLOCK.height),
+    blockSize: uint32(BLOCK.blockSize),
+    timestamp: uint32(BLOCK.timestamp),
+    signatureBuffer: hex(BLOCK.signatureBuffer, 'signature'),
+    generatorPublicKeyBuffer: hex(BLOCK.generatorPublicKeyBuffer, 'generatorPublicKey'),
+    ...withDelegates({ generatorEquity: text(BLOCK.generatorEquity) }),
+    ...withoutSection({
+      numberOfTransactions: uint32(BLOCK.numberOfTransactions),
+      payloadHashBuffer: hex(BLOCK.payloadHashBuffer, 'payloadHash'),
+      payloadLength: uint32(BLOCK.payloadLength),
+    }),
+    previousBlockSignature: text(BLOCK.previousBlockSignature),
+    ...withoutSection({ totalAmount: computed<string>(), totalFee: computed<string>() }),
+    reward: text(BLOCK.reward),
+    magic: text(BLOCK.magic),
+    ...withDelegates({ blockParticipation: text(BLOCK.blockParticipation) }),
+    ...withoutSection({
+      transactionBufferList: list(embedded(BLOCK.transactionBufferList, 'transactions', TransactionInBlock)),
+    }),
+    remark: map(text(BLOCK.remark)),
+    asset: message(BLOCK.asset, blockAssetModel(generation)),
+    ...withoutSection({ statisticInfo: optional(message(BLOCK.statisticInfo, StatisticInfoModel)) }),
+    ...withSection({ transactionInfo: message(BLOCK.transactionInfo, transactionInfoModel(generation)) }),
+    ...withDelegates({ roundOfflineGeneratersHashMap: map(text(BLOCK.roundOfflineGeneratersHashMap)) }),
+    generatorSecondPublicKeyBuffer: optional(
+      hex(BLOCK.generatorSecondPublicKeyBuffer, 'generatorSecondPublicKey'),
+    ),
+    signSignatureBuffer: optional(hex(BLOCK.signSignatureBuffer, 'signSignature')),
+  }) {
+    declare readonly startTindex: number;
+    declare readonly offset: number;
+    declare readonly blobSize: number;
+
+    /** Changes through this view reach `remark`. */
+    @cacheGetter
+    get remarkMap(): TypedMap<string> {
+      return new TypedMap(this.remark);
+    }
+
+    get totalAmount(): string {
+      return this.statisticInfo?.totalAsset || '0';
+    }
+
+    get totalFee(): string {
+      return this.statisticInfo?.totalFee || '0';
+    }
+
+    /** The generators that were skipped as offline, by the pass through the round's slots. */
+    get roundOfflineGeneratersReadonlyMap(): ReadonlyMap<number, readonly string[]> {
+      const passes = Object.entries(this.roundOfflineGeneratersHashMap);
+      return new Map(passes.map(([pass, addresses]) => [parseInt(pass, 10), addresses.split(',')]));
+    }
+
+    get delay(): boolean {
+      return Object.keys(this.roundOfflineGeneratersHashMap).length > 0;
+    }
+
+    /** With `true`, the transactions are left out; a list of encoded ones takes their place. */
+    override getBytes(
+      skipSignature = false,
+      skipSignSignature = false,
+      transactions: boolean | Uint8Array[] = false,
+    ): Uint8Array {
+      if (!transactions) return super.getBytes(skipSignature, skipSignSignature);
+      const encoded = transactions === true ? [] : transactions;
+      const changes: Partial<BlockModel> = {};
+      if (isDunmore) changes.transactionBufferList = encoded;
+      else changes.transactionInfo = this.transactionInfo.with({ transactionInBlockBufferList: encoded });
+      if (generation.name === 'general' && transactions !== true) {
+        changes.transactionInfo!.numberOfTransactions = encoded.length;
+      }
+      return this.with(changes as Partial<this>).getBytes(skipSignature, skipSignSignature);
+    }
+
+    override toJSON() {
+      const json = super.toJSON();
+      const genesis = json.asset.genesisAsset;
+      if (isDunmore && this.height === 1 && genesis) {
+        // These parameters came with later versions of the block.
+        if (this.version < 2) delete genesis.maxMultipleOfAssetAndMainAsset;
+        if (this.version < 4) delete genesis.issueEntityFactoryMinChainAsset;
+        if (this.version < 4) delete genesis.maxMultipleOfEntityAndMainAsset;
+      }
+      return json;
+    }
+  }
+  if (!isDunmore) {
+    for (const [name, source] of Object.entries(sectionViews)) {
+      Object.defineProperty(BlockModel.prototype, name, {
+        get(this: BlockModel) {
+          return this.transactionInfo[source];
+        },
+      });
+    }
+  }
+  return BlockModel;
+}
+
+/** What a block shows of its transaction section. */
+const sectionViews = {
+  startTindex: 'startTindex',
+  offset: 'offset',
+  numberOfTransactions: 'numberOfTransactions',
+  payloadHash: 'payloadHash',
+  payloadLength: 'payloadLength',
+  blobSize: 'blobSize',
+  statisticInfo: 'statisticInfo',
+  transactions: 'transactionInBlocks',
+  transactionBufferList: 'transactionInBlockBufferList',
+} as const;
+
+type BlockModelClass = ReturnType<typeof blockModel>;
+export type BlockModel = InstanceType<BlockModelClass>;
+
+/** The blocks of one generation, by their kind, and the holder in which blocks of any kind travel. */
+export class BlockModelRegistry {
+  readonly KM = new Map<BlockType, BlockModelClass>();
+  readonly MK = new Map<BlockModelClass, BlockType>();
+  readonly TypedBlockHolder: ReturnType<typeof holderModel>;
+
+  constructor(generation: Generation) {
+    const BlockModel = blockModel(generation);
+    const kinds = {
+      GenesisBlockModel: BlockType.GENESIS,
+      CommonBlockModel: BlockType.COMMON,
+      RoundEndBlockModel: BlockType.ROUNDEND,
+    };
+    for (const [name, type] of Object.entries(kinds)) {
+      const model = defineModel(name, BlockModel.fields, BlockModel) as unknown as BlockModelClass;
+      this.KM.set(type, model);
+      this.MK.set(model, type);
+    }
+    this.TypedBlockHolder = holderModel(this);
+  }
+}
+
+const registries: Partial<Record<GenerationName, BlockModelRegistry>> = {};
+
+/** Made when first asked for, like the transaction models. */
+export function blockModels(generation: GenerationName): BlockModelRegistry {
+  return (registries[generation] ??= new BlockModelRegistry(GENERATIONS[generation]));
+}
+
+/** Each held block is decoded once, and a block that was put in comes out as the same instance. */
+const heldBlocks = new WeakMap<Uint8Array, BlockModel>();
+
+function holderModel(models: BlockModelRegistry) {
+  return class TypedBlockHolder extends defineModel('TypedBlockHolder', {
+    type: hidden(uint32(TYPED_BLOCK_HOLDER.type)),
+    bytes: hidden(bytes(TYPED_BLOCK_HOLDER.bytes)),
+    block: computed<JsonOf<BlockModel>>(),
+  }) {
+    get block(): BlockModel {
+      const { type, bytes } = this;
+      let block = heldBlocks.get(bytes);
+      if (!block) {
+        const model = models.KM.get(type);
+        if (!model) throw new Exception(ErrorCodeTable.INVALID_BLOCK_TYPE, { type });
+        block = model.decode(bytes) as BlockModel;
+        heldBlocks.set(bytes, block);
+      }
+      return block;
+    }
+
+    set block(block: BlockModel) {
+      const model = block.constructor as BlockModelClass;
+      const type = models.MK.get(model);
+      if (!type) throw new Exception(ErrorCodeTable.INVALID_BLOCK_CONSTRUCTOR, { name: model.modelName });
+      this.type = type;
+      this.bytes = block.getBytes();
+      heldBlocks.set(this.bytes, block);
+    }
+
+    override assign(record: Readonly<Record<string, unknown>>): void {
+      super.assign(record);
+      const block = record['block'] as BlockModel | undefined;
+      if (block)
+        this.block = block instanceof MessageModel ? block : models.KM.get(kindOf(block))!.fromObject(block);
+    }
+  };
+}
+
+/** The kind of a block in JSON form, whose chain, and with it the length of a round, is not known here. */
+function kindOf({ height, asset, remark }: Partial<BlockModel>): BlockType {
+  if (height === 1) return BlockType.GENESIS;
+  return asset?.roundLastAsset || Object.hasOwn(remark ?? {}, 'hash') ? BlockType.ROUNDEND : BlockType.COMMON;
+}

@@ -1,0 +1,19 @@
+import { readFileSync } from 'node:fs';
+import protobuf from 'protobufjs';
+
+const source = readFileSync(new URL('./messages.proto', import.meta.url), 'utf8');
+
+/** The messages of `messages.proto`, which another library reads and writes. */
+export const schema = protobuf.parse(source, { keepCase: true }).root;
+
+/** The message of a typed transaction, whose asset has the one given field. */
+export function transactionMessage(name: string, assetField?: [key: string, model: string]): protobuf.Type {
+  const asset = new protobuf.Type('Asset');
+  if (assetField) asset.add(new protobuf.Field(assetField[0], 1, assetField[1]));
+  const transaction = protobuf.Type.fromJSON(name, schema.lookupType(name).toJSON());
+  scopes += 1;
+  schema.define(`scope${scopes}`).add(asset).add(transaction);
+  return transaction;
+}
+
+let scopes = 0;

@@ -1,0 +1,82 @@
+import { Exception } from '#toolkit/exceptions';
+import { ErrorCodeTable } from '../errors/error-codes';
+import { TRANSACTION_IN_BLOCK as NUMBER } from '../field-numbers';
+import type { Generation } from '../generation';
+import { decodeOnce, encodeOnce } from '../wire/embedded';
+import { bytes, computed, hex, hidden, list, message, optional, text, uint32 } from '../wire/fields';
+import { defineModel } from '../wire/message-model';
+import type { Transaction, TransactionJson } from './transaction';
+import type { TransactionModelRegistry } from './transaction-models';
+
+/** An account's balance of an asset after the transaction. */
+export class TransactionAssetChangeModel extends defineModel('TransactionAssetChangeModel', {
+  /** 0 the sender, 1 the recipient. */
+  accountType: uint32(1),
+  sourceChainMagic: text(2),
+  assetType: text(3),
+  assetPrealnum: text(4),
+}) {}
+
+/** The sender's balances of the main asset, where the host of the block's generator supplies them. */
+export class AssetPrealnumModel extends defineModel('AssetPrealnumModel', {
+  remainAssetPrealnum: text(1),
+  frozenMainAssetPrealnum: text(2),
+}) {}
+
+/** A generation's models that hold one transaction as the code of its type and its bytes. */
+export function holderModels(models: TransactionModelRegistry, generation: Generation) {
+  const fields = {
+    _trs_base_type: hidden(text(NUMBER._trs_base_type)),
+    _trs_bytes: hidden(bytes(NUMBER._trs_bytes)),
+  };
+
+  class TypedTransactionHolder extends defineModel('TypedTransactionHolder', {
+    ...fields,
+    transaction: computed<TransactionJson>(),
+  }) {
+    /** Decoded at the first reading, and read-only. */
+    get transaction(): Transaction {
+      const { _trs_bytes: encoded, _trs_base_type: baseType } = this;
+      return decodeOnce(encoded, () => models.getModel(baseType).decode(encoded));
+    }
+
+    set transaction(transaction: Transaction) {
+      const baseType = models.trsTypeToV(transaction.type);
+      if (!models.VK.has(baseType)) {
+        throw new Exception(ErrorCodeTable.INVALID_TRANSACTION_BASE_TYPE, { base_type: baseType });
+      }
+      if (this.isFrozen) throw new Exception(ErrorCodeTable.TRANSACTION_IS_IN_UNCHANGABLE_STATE);
+      this._trs_base_type = baseType;
+      this._trs_bytes = encodeOnce(transaction);
+    }
+
+    override assign(record: Readonly<Record<string, unknown>>): void {
+      super.assign(record);
+      const transaction = record['transaction'] as { type?: string } | undefined;
+      if (transaction?.type) this.transaction = models.fromObject(transaction);
+    }
+  }
+
+  const isDunmore = generation.name === 'dunmore';
+  const TransactionInBlock = defineModel(
+    'TransactionInBlock',
+    {
+      ...fields,
+      ...(isDunmore ? { index: uint32(NUMBER.tIndex) } : { tIndex: uint32(NUMBER.tIndex) }),
+      height: uint32(NUMBER.height),
+      ...(isDunmore && { numberOfSenderTransactions: uint32(NUMBER.numberOfSenderTransactions) }),
+      ...(generation.delegates && {
+        transactionAssetChanges: list(message(NUMBER.transactionAssetChanges, TransactionAssetChangeModel)),
+      }),
+      signatureBuffer: hex(NUMBER.signatureBuffer, 'signature'),
+      transaction: computed<TransactionJson>(),
+      assetPrealnum: optional(message(NUMBER.assetPrealnum, AssetPrealnumModel)),
+      signSignatureBuffer: optional(hex(NUMBER.signSignatureBuffer, 'signSignature')),
+    },
+    TypedTransactionHolder,
+  );
+  return { TypedTransactionHolder, TransactionInBlock };
+}
+
+/** A transaction as it stands in a block, signed by the block's generator. */
+export type TransactionInBlock = InstanceType<ReturnType<typeof holderModels>['TransactionInBlock']>;
