@@ -15,7 +15,6 @@ declare const sample: {
   diary: string[];
   pages: WeakRef<object>[];
   nav: NavController;
-  release: () => void;
 };
 
 const clearDiary = (page: Page) => page.evaluate(() => void sample.diary.splice(0));
@@ -133,16 +132,32 @@ test('what a guard refuses or redirects leaves the stack in order', async ({ pag
   await expectPage(page, 'Start');
 });
 
-test('a page that holds the user cannot be left by the browser either', async ({ page }) => {
+test('a guard that turns the user away on the way back keeps the stack in step with the browser', async ({
+  page,
+}) => {
+  await open(page);
+  await page.evaluate(() => sample.nav.routeTo('once'));
+  await expectPage(page, 'Word');
+  await press(page, 'Again');
+  await expect(page.getByText('Phrase: again')).toBeVisible();
+  await expectPage(page, 'Word');
+  await press(page, 'Back');
+  await expectPage(page, 'End');
+  await expect(page.getByText('Phrase: locked')).toBeVisible();
+  await press(page, 'Back');
+  await expectPage(page, 'Start');
+  expect(await page.evaluate(() => sample.nav.canGoBack)).toBe(false);
+});
+
+test('a page that holds the user can only be left by itself', async ({ page }) => {
   await open(page);
   await press(page, 'Ask');
   await expectPage(page, 'Word');
-  await page.evaluate(() => void (sample.release = sample.nav.hold()));
+  await page.evaluate(() => void sample.nav.hold());
   await page.goBack();
   await page.waitForTimeout(300);
   await expectPage(page, 'Word');
-  await page.evaluate(() => sample.release());
-  await page.goBack();
+  await press(page, 'Back');
   await expectPage(page, 'Start');
 });
 

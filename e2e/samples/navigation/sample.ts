@@ -111,6 +111,13 @@ class EndPage extends SamplePage {
   readonly name = 'end';
 }
 
+/** A guard that lets one in once, as a lock would. */
+let isOpen = true;
+const once: CanActivateFn = () => {
+  const canEnter = isOpen;
+  isOpen = false;
+  return canEnter || inject(Router).createUrlTree(['/end'], { queryParams: { phrase: 'locked' } });
+};
 const toEnd: CanActivateFn = () =>
   inject(Router).createUrlTree(['/end'], { queryParams: { phrase: 'redirected' } });
 const withPhrase: CanActivateFn = () => 'phrase' in inject(NavController).getQueryParams();
@@ -120,6 +127,7 @@ const routes: Routes = [
   { path: 'start', component: StartPage },
   { path: 'word', component: WordPage, canActivate: [withPhrase] },
   { path: 'end', component: EndPage },
+  { path: 'once', component: WordPage, canActivate: [once] },
   { path: 'elsewhere', canActivate: [toEnd], component: WordPage },
 ];
 

@@ -41,7 +41,7 @@ import {
   runLifecycleHooks,
 } from './lifecycle';
 import { LoggerService, type Logger, type LoggerInternalConfig } from './logger';
-import { NavController } from './navigation';
+import { NavController, type QueryTexts } from './navigation';
 import { whenIdle } from './pacing';
 import { PageBridgeDirective, type ReturningPage } from './page-results';
 import { State, States } from './state';
@@ -210,7 +210,7 @@ export abstract class ComponentBase extends DirectiveBase {
     return this.injectorForceGet(ActivatedRoute);
   }
 
-  /** What the route's resolvers found, by their keys. */
+  /** What the route's resolvers found, by their keys. They run again when the user comes back to the page. */
   get resolveData(): Data {
     return this.activatedRoute.snapshot.data;
   }
@@ -256,26 +256,37 @@ export abstract class PageBase extends ComponentBase {
   static readonly OnPause = hookDecorator('ngOnPause');
   static readonly OnResume = hookDecorator('ngOnResume');
 
-  /** Field decorator: takes the query parameter of that name when the address has it, as a text. */
+  /** Field decorator: takes the query parameter of that name when there is one, as a text. */
   static QueryParam(name: string) {
-    return (prototype: object, field: string): void =>
-      fillFromQuery(prototype, (page, query) => {
-        if (name in query) page[field] = query[name];
-      });
+    return PageBase.fromQuery((query, initial) => (name in query ? query[name] : initial));
   }
 
   /** Field decorator: all query parameters, over the members that the field starts with. */
   static QueryParams() {
-    return (prototype: object, field: string): void =>
-      fillFromQuery(prototype, (page, query) => {
-        page[field] = { ...(page[field] as object | undefined), ...query };
-      });
+    return PageBase.fromQuery((query, initial) => ({ ...(initial as object | undefined), ...query }));
+  }
+
+  private static fromQuery(valueOf: (query: QueryTexts, initial: unknown) => unknown) {
+    return (prototype: object, field: string): void => {
+      addLifecycleHooks(
+        prototype as PageBase,
+        'ngOnConstructor',
+        function () {
+          if (this.givenInputs.has(field)) return;
+          const page = this as unknown as Record<string, unknown>;
+          page[field] = valueOf(this.nav.getQueryParams(this.activatedRoute.snapshot), page[field]);
+        },
+        0,
+      );
+    };
   }
 
   /** Why the page is paused: the app is in the background, another page covers this one, or both. */
   readonly pauseReasons$ = new BehaviorSubject(new Set<PauseReason>());
   private readonly ownTheme = inject(ThemeStorageDirective, { self: true, optional: true });
   @ViewChild(ThemeStorageDirective) private readonly frameTheme?: ThemeStorageDirective;
+  /** They win over the address: a page shown in a sheet has its values from there. */
+  private readonly givenInputs = new Set<string>();
 
   protected override get devPrefix(): string {
     return 'page';
@@ -291,6 +302,11 @@ export abstract class PageBase extends ComponentBase {
     if (!theme)
       this.console.warn('miss ThemeStorageDirective, are you missing <common-page> or [wThemeStorage]?');
     return theme?.theme$;
+  }
+
+  override ngOnChanges(changes: SimpleChanges): void {
+    for (const input in changes) this.givenInputs.add(input);
+    super.ngOnChanges(changes);
   }
 
   override ngOnInit(): void {
@@ -340,20 +356,6 @@ export abstract class PageBase extends ComponentBase {
     super.ngOnDestroy();
     (this as ReturningPage).returnValue$?.finally();
   }
-}
-
-function fillFromQuery(
-  prototype: object,
-  fill: (page: Record<string, unknown>, query: Record<string, string | string[]>) => void,
-): void {
-  addLifecycleHooks(
-    prototype as PageBase,
-    'ngOnConstructor',
-    function () {
-      fill(this as unknown as Record<string, unknown>, this.nav.getQueryParams(this.activatedRoute.snapshot));
-    },
-    0,
-  );
 }
 
 export {

@@ -221,8 +221,9 @@ export class NavController {
     default: 'warn',
   });
   private readonly history = new NavHistory();
-  /** How far the browser moved in the history, when it was the browser that started the navigation. */
-  private steps?: number;
+  /** How far the browser stands from the current entry while a navigation that it began, or its redirect, is under way. */
+  private moved = 0;
+  private asksBrowser = false;
   private activated?: object;
   private readonly holders = new Set<object>();
 
@@ -275,7 +276,7 @@ export class NavController {
     const distance = this.history.find((entry) => pathOf(entry.url) === target);
     if (distance === undefined || distance > 0) return this.routeTo(target, query, replaceUrl);
     this.overlays.closeAll();
-    if (distance < 0) this.location.historyGo(distance);
+    if (distance < 0) this.goInBrowser(distance);
     return true;
   }
 
@@ -294,7 +295,7 @@ export class NavController {
       return top.disableClose ? NavBackResult.sheetStays : NavBackResult.closedSheet;
     }
     if (!this.history.at(-1)) return NavBackResult.nothingToDo;
-    this.location.back();
+    this.goInBrowser(-1);
     return NavBackResult.wentBack;
   }
 
@@ -304,7 +305,7 @@ export class NavController {
     return top?.kind === 'dialog' ? !top.disableClose : this.history.at(-1) !== undefined;
   }
 
-  /** Keeps the user from going back until the returned release. Several may hold at once. */
+  /** Keeps the user, but not the page itself, from going back until the returned release. Several may hold at once. */
   hold(): () => void {
     const holder = {};
     this.holders.add(holder);
@@ -323,6 +324,11 @@ export class NavController {
   getQueryParams(of?: Addressed): QueryTexts {
     const { routerState } = this.router;
     return this.router.parametersOf(of ?? this.navigation?.extractedUrl ?? routerState.snapshot.root);
+  }
+
+  private goInBrowser(distance: number): void {
+    this.asksBrowser = true;
+    this.location.historyGo(distance);
   }
 
   private get navigation(): Navigation | null {
@@ -361,12 +367,15 @@ export class NavController {
   }
 
   private start(navigation: Navigation): void {
-    const { initialUrl, extras, trigger } = navigation;
+    const { initialUrl, extras } = navigation;
+    const fromBrowser = isFromBrowser(navigation);
+    if (fromBrowser && this.isHeld && !this.asksBrowser) return navigation.abort();
+    this.asksBrowser = false;
+
     const address = this.router.serializeUrl(initialUrl);
-    const fromBrowser = trigger !== 'imperative';
-    if (fromBrowser && this.isHeld) return navigation.abort();
-    this.steps = fromBrowser ? this.history.find((entry) => entry.url === address) : undefined;
-    if (fromBrowser ? this.steps === undefined : !this.router.isNumberedLast(initialUrl)) {
+    const distance = fromBrowser ? this.history.find((entry) => entry.url === address) : this.moved;
+    const isNumbered = fromBrowser ? distance !== undefined : this.router.isNumberedLast(initialUrl);
+    if (!isNumbered) {
       this.console.warn('should not happen: no found nav_id when NavigationStart, will replace urlTree');
       // An address of an earlier run: what its page needs is gone, so the app starts at its first page.
       const isLost = fromBrowser || (!this.history.at(0) && NAV_ID in initialUrl.queryParams);
@@ -374,12 +383,14 @@ export class NavController {
       else void this.router.navigateByUrl(initialUrl, extras);
       return;
     }
-    this.overlays.closeAll();
+    this.moved = distance!;
     this.activated = undefined;
+    this.overlays.closeAll();
+
     const { newRoot, animationType } = infoOf(extras);
     if (newRoot || !this.history.at(0)) this.direction = 'bootstrap';
-    else if (this.steps === undefined) this.direction = extras.replaceUrl ? 'replace' : 'forward';
-    else this.direction = this.steps < 0 ? 'back' : 'forward';
+    else if (fromBrowser) this.direction = this.moved < 0 ? 'back' : 'forward';
+    else this.direction = extras.replaceUrl ? 'replace' : 'forward';
     // Going back plays the transition with which the page came.
     this.animationType = (this.direction === 'back' ? this.state?.animationType : animationType) ?? 'X-AXIS';
     this.reuse.keepsPage = this.direction === 'forward';
@@ -387,24 +398,26 @@ export class NavController {
   }
 
   /** An absolute redirect in the route table drops the number from the address. */
-  private recognize({ finalUrl, extras }: Navigation): void {
-    if (this.steps === undefined && !this.router.isNumberedLast(finalUrl!)) {
-      void this.router.navigateByUrl(finalUrl!, extras);
-    }
+  private recognize(navigation: Navigation): void {
+    const { finalUrl, extras } = navigation;
+    if (isFromBrowser(navigation) || this.router.isNumberedLast(finalUrl!)) return;
+    void this.router.navigateByUrl(finalUrl!, extras);
   }
 
-  private end({ initialUrl, extras }: Navigation, url: string): void {
+  private end(navigation: Navigation, url: string): void {
     const instance = this.activated;
     if (!instance) throw new Error('no found activated page, please check your [routerLink] config.');
-    if (this.steps !== undefined) return this.history.go(this.steps, instance);
-    const id = navIdOf(initialUrl);
-    const { animationType } = infoOf(extras);
-    const distance = { bootstrap: -Infinity, replace: 0, forward: 1, back: 0 }[this.direction];
-    this.history.put(distance, { id, url, state: { animationType, nav_id: id }, instance });
+    if (isFromBrowser(navigation)) return this.history.go(this.moved, instance);
+    const id = navIdOf(navigation.initialUrl);
+    const { animationType } = infoOf(navigation.extras);
+    const entry = { id, url, state: { animationType, nav_id: id }, instance };
+    if (this.direction === 'bootstrap') this.history.put(-Infinity, entry);
+    else this.history.put(this.moved + (this.direction === 'forward' ? 1 : 0), entry);
   }
 
   private settle(): void {
     const { entries, pos } = this.history;
+    this.moved = 0;
     this.resolving.set(false);
     this.isNavigating$.next(false);
     this.router.keepOnly(new Set(entries.map(({ id }) => id)));
@@ -412,6 +425,7 @@ export class NavController {
   }
 }
 
+const isFromBrowser = ({ trigger }: Navigation): boolean => trigger !== 'imperative';
 const infoOf = ({ info }: NavigationBehaviorOptions): NavigationInfo => (info ?? {}) as NavigationInfo;
 const pathOf = (url: string): string => url.split(/[?#]/, 1)[0]!;
 
