@@ -1,0 +1,18 @@
+import { expandExponent } from '#toolkit/exact-numbers';
+
+/**
+ * A typed amount, or a computed one, as far as it reads as a plain decimal number: "12.3abc" gives "12.3", and "1." may
+ * become "1.5" with the next key. Digits beyond the decimals are cut, never rounded.
+ */
+export function getValueByDecimalsRange(
+  value: string | number,
+  decimals: number,
+  maxDecimals = 8,
+  allowNegative = false,
+): string {
+  const text = typeof value === 'number' ? expandExponent(String(value)) : value.trim();
+  const [, sign, whole, point = '', fraction = ''] = /^(-?)(?=\.?\d)(\d*)(?:(\.)(\d*))?/.exec(text) ?? [];
+  if (whole === undefined) return '';
+  const digits = fraction.slice(0, Math.max(0, Math.min(maxDecimals, decimals)));
+  return (allowNegative ? sign : '') + whole + point + digits;
+}
