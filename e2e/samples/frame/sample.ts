@@ -3,6 +3,7 @@ import { FormControl, ReactiveFormsModule } from '@angular/forms';
 import { bootstrapApplication } from '@angular/platform-browser';
 import type { Routes } from '@angular/router';
 import { setupSafeAreaStyles } from '#shell/device/bars';
+import { BarcodeScannerPlugin } from '#shell/device/camera';
 import { ToastPlugin } from '#shell/device/feedback';
 import { PageBase } from '#shell/framework/bases';
 import { AppComponentToken } from '#shell/framework/environment';
@@ -203,12 +204,31 @@ class HistoryPage extends PageBase {
   imports: [PAGE_KIT],
   template: `
     <common-page contentBackground="env-2" contentSafeArea closeable>
-      <p voTextLinergradient class="py-6 text-3xl font-bold" [voTextLinergradient]="gradient">Ravelin</p>
+      <p class="py-6 text-3xl font-bold" [voTextLinergradient]="gradient">Ravelin</p>
+      <ng-container *wVar="scanned.length as length">
+        <button
+          voRippleButton
+          animationType="complete"
+          class="h-[100px] w-[200px] rounded-2xl bg-white text-primary"
+          (click)="scan()"
+        >
+          {{ length ? scanned : text.scan }}
+        </button>
+      </ng-container>
+      <a class="mt-6 block text-primary underline" href="/history" wNavLink="history">{{ text.history }}</a>
     </common-page>
   `,
 })
 class SettingsPage extends PageBase {
+  @PageBase.State() scanned = '';
   protected readonly gradient = { stepColors: ['#33d383', '#4469f8'], direction: 90 };
+  protected readonly text = { scan: say('Scan', '扫一扫'), history: say('History', '交易记录') };
+
+  protected async scan(): Promise<void> {
+    if (!(await BarcodeScannerPlugin.checkCameraPermission(true))) return;
+    this.scanned = (await BarcodeScannerPlugin.startScan()) ?? '';
+    await BarcodeScannerPlugin.stopScan();
+  }
 }
 
 const routes: Routes = [

@@ -1,3 +1,4 @@
+import type * as HapticsModule from '@capacitor/haptics';
 import { onPhone } from './phone';
 
 /** Vibrations are a courtesy: where a device has none, nothing happens. */
@@ -16,7 +17,7 @@ export const HapticsPlugin = {
 };
 
 async function feel(
-  onPlugin: (plugin: typeof import('@capacitor/haptics')) => Promise<void>,
+  onPlugin: (plugin: typeof HapticsModule) => Promise<void>,
   inBrowser: number[],
 ): Promise<void> {
   if (onPhone) await onPlugin(await import('@capacitor/haptics'));
@@ -40,7 +41,8 @@ export const ToastPlugin = {
 
 let pageToast: HTMLElement | undefined;
 
-function showInPage(text: string, ms: number): void {
+/** A phone shows its own messages elsewhere and for times of its own. */
+export function showInPage(text: string, ms: number): void {
   pageToast?.remove();
   const toast = (pageToast = document.createElement('output'));
   toast.className = 'toast';
