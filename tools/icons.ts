@@ -13,7 +13,7 @@ import { toPath } from './icon-shapes';
  */
 const ASSETS = 'src/assets';
 
-/** Android draws pictures of this kind faster than outlines; its name is part of stored asset lists. */
+/** All other pictures are SVG. */
 const PNG_PICTURES = ['Pellor Chain-noxa'];
 
 const extension = (picture: string) => (PNG_PICTURES.includes(picture) ? 'png' : 'svg');

@@ -13,9 +13,10 @@ export interface ChainIconOptions {
 export class ChainIconPipe implements PipeTransform {
   transform(asset?: string | null, { chain, prefix, suffix }: ChainIconOptions = {}): string | undefined {
     if (!asset || typeof asset !== 'string') return undefined;
-    const iconChain = chain && !ICON_CHAIN_LIST.includes(chain) ? NODE_CHAIN_NAME_TRANSFER[chain] : chain;
-    const parts = [prefix, iconChain || chain || undefined, asset.toLowerCase(), suffix];
-    return parts.filter((part) => part !== undefined && part !== null).join('-');
+    const isIconChain = !chain || ICON_CHAIN_LIST.includes(chain);
+    const iconChain = isIconChain ? chain : (NODE_CHAIN_NAME_TRANSFER[chain] ?? chain);
+    const name = iconChain ? `${iconChain}-${asset.toLowerCase()}` : asset.toLowerCase();
+    return [prefix, name, suffix].filter((part) => part !== undefined).join('-');
   }
 }
 

@@ -46,8 +46,9 @@ export class IconRegistry {
     // In a layer, so that the utility classes of a page win.
     style.textContent = `
       @font-face {
-        font: normal normal 1em ${this.fontFamily};
         font-family: ${this.fontFamily};
+        font-style: normal;
+        font-weight: normal;
         src: ${this.config.fontFaceSrc};
         font-display: block;
       }
@@ -80,7 +81,10 @@ export class IconRegistry {
   }
 }
 
-/** Lends out the elements of layers: a list that draws other icons into its rows makes no new ones. */
+/**
+ * Lends out the elements of layers: a list that draws other icons into its rows makes no new ones. An icon that is
+ * destroyed keeps its elements, since its page may still be seen sliding away.
+ */
 @Injectable({ providedIn: 'root' })
 export class IconDomCacheService {
   private readonly pools = new Map<IconGlyphLayer, HTMLElement[]>();

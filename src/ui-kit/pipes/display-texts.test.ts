@@ -118,3 +118,7 @@ it.each([
   expect(dayFormat(date, pattern, locale)).toBe(text);
   expect(dayFormat(String(+date), pattern, locale)).toBe(text);
 });
+
+it('dayFormat says nothing of what is no date', () => {
+  expect(dayFormat('next week')).toBe('');
+});

@@ -1,4 +1,5 @@
 import { calculateGainByExchange, type LiquidityPool } from '#chains/vocabulary/liquidity-pool';
+import { EasyMap } from '#toolkit/collections';
 import {
   type ExactFraction,
   expandExponent,
@@ -132,8 +133,18 @@ export function addressHidden<T>(value: T, options: AddressHiddenOptions = {}, f
   return value.slice(0, startIndex) + placeText + (endIndex > 0 ? value.slice(-endIndex) : '');
 }
 
-const DATE_PARTS = { YYYY: 'year', MM: 'month', DD: 'day' } as const;
-const TIME_PARTS = { hh: 'hour', mm: 'minute', ss: 'second' } as const;
+type DatePart = 'year' | 'month' | 'day' | 'hour' | 'minute' | 'second';
+const DATE_PARTS: Record<string, DatePart> = { YYYY: 'year', MM: 'month', DD: 'day' };
+const TIME_PARTS: Record<string, DatePart> = { hh: 'hour', mm: 'minute', ss: 'second' };
+
+/** Kept, since making one takes a hundred times as long as using it. */
+const dateFormats = EasyMap.from({
+  transformKey: ([locale, parts]: [locale: string | undefined, parts: DatePart[]]) => `${locale} ${parts}`,
+  creater: ([locale, parts]) => {
+    const shown = Object.fromEntries(parts.map((part) => [part, 'numeric']));
+    return new Intl.DateTimeFormat(locale, { ...shown, hourCycle: 'h23' });
+  },
+});
 
 /** The parts that the pattern names, in the locale's own order and with its own separators. */
 export function dayFormat(
@@ -141,17 +152,13 @@ export function dayFormat(
   pattern = 'YYYY-MM-DD hh-mm-ss',
   locale?: string,
 ): string {
-  const date = new Date(
-    typeof value === 'string' && value.trim() && !isNaN(+value) ? +value : (value ?? Date.now()),
-  );
-  if (isNaN(+date)) return '';
+  const isNumber = typeof value === 'string' && value.trim() !== '' && !isNaN(Number(value));
+  const date = new Date(isNumber ? Number(value) : (value ?? Date.now()));
+  if (isNaN(Number(date))) return '';
   return [DATE_PARTS, TIME_PARTS]
-    .map((parts) => Object.entries(parts).filter(([mark]) => pattern.includes(mark)))
+    .map((parts) => Object.keys(parts).flatMap((mark) => (pattern.includes(mark) ? parts[mark]! : [])))
     .filter((parts) => parts.length > 0)
-    .map((parts) => {
-      const shown = Object.fromEntries(parts.map(([, part]) => [part, 'numeric']));
-      return new Intl.DateTimeFormat(locale, { ...shown, hourCycle: 'h23' }).format(date);
-    })
+    .map((parts) => dateFormats.forceGet([locale, parts]).format(date))
     .join(' ');
 }
 

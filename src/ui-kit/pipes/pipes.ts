@@ -1,3 +1,4 @@
+/// <reference types="@angular/localize" />
 import {
   ChangeDetectorRef,
   inject,
