@@ -1,5 +1,5 @@
 import { bytes, seenAs, type View } from './fields';
-import type { JsonOf, MessageModel } from './message-model';
+import type { JsonOf, MessageModel, ModelClass } from './message-model';
 
 /**
  * Messages that others hold as bytes and decode only when asked: a block is checked and passed on without looking
@@ -33,21 +33,15 @@ function remember(encoded: Uint8Array, model: MessageModel): void {
   encodings.set(model, encoded);
 }
 
-/** Where the embedded model comes from: a model class, or whoever finds the class by what the message says. */
-export interface Source<M extends MessageModel> {
-  decode(encoded: Uint8Array): M;
-  fromObject(object: object): M;
-}
-
 export function embedded<M extends MessageModel, N extends string>(
   number: number,
   name: N,
-  source: Source<M>,
+  model: ModelClass<M>,
 ) {
   return seenAs<Uint8Array, N, M, JsonOf<M>>(bytes(number), {
     name,
-    read: (encoded) => decodeOnce(encoded, (fresh) => source.decode(fresh)),
+    read: (encoded) => decodeOnce(encoded, (fresh) => model.decode(fresh)),
     write: encodeOnce,
-    parse: (json) => source.fromObject(json as object),
+    parse: (json) => model.fromObject(json as object),
   });
 }
