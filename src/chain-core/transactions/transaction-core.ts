@@ -1,0 +1,122 @@
+import { detachedSign, type Keypair } from '#chain-core/model/accounts/account-keys';
+import { BaseHelper } from '#chain-core/model/accounts/field-validators';
+import type { ChainConfig } from '#chain-core/model/config/chain-config';
+import { ErrorCodeTable } from '#chain-core/model/errors/error-codes';
+import type { Transaction, TransactionJson } from '#chain-core/model/transactions/transaction';
+import { transactionModels, type TransactionOf } from '#chain-core/model/transactions/transaction-models';
+import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
+import { EasyMap } from '#toolkit/collections';
+import { Exception } from '#toolkit/exceptions';
+import { Injectable } from '#toolkit/module-store';
+import { TransactionHelper } from './transaction-helper';
+import { accountTypes } from './types/account-types';
+import { assetTypes } from './types/asset-types';
+import { ensure } from './types/body-checks';
+import { dappTypes } from './types/dapp-types';
+import { TransactionTypeBase } from './types/type-base';
+import type { TransactionBody, TypeTable } from './types/type-rules';
+
+const typeRules: TypeTable = { ...accountTypes, ...dappTypes, ...assetTypes };
+
+/** A new transaction without its type, which goes by its key. */
+export type NewTransactionBody = Omit<TransactionBody, 'type'>;
+
+/** Makes, signs and rebuilds the transactions of a chain, of whatever type. */
+@Injectable('transactionCore', { dependencies: ['config', BaseHelper, TransactionHelper] })
+export class TransactionCore {
+  /** The typed transactions: they read bytes and plain records. */
+  readonly models = transactionModels(this.config.generation.name);
+  private readonly types = new EasyMap((key: TransactionTypeKey) => this.makeType(key));
+
+  constructor(
+    readonly config: ChainConfig,
+    readonly baseHelper: BaseHelper,
+    readonly transactionHelper: TransactionHelper,
+  ) {}
+
+  // Types
+
+  getTransactionFactory<Key extends TransactionTypeKey>(key: Key): TransactionTypeBase<Key> {
+    return this.types.forceGet(key) as unknown as TransactionTypeBase<Key>;
+  }
+
+  /** @param type in full: "RVLN-RAVELIN-AST-02". */
+  getTransactionFactoryFromType(type: string): TransactionTypeBase {
+    const key = this.transactionHelper.keyOf(type);
+    ensure(key && typeRules[key], 'INVALID_BASE_TYPE', {
+      base_type: this.transactionHelper.parseType(type).baseType,
+    });
+    return this.getTransactionFactory(key);
+  }
+
+  private makeType(key: TransactionTypeKey): TransactionTypeBase {
+    const rules = typeRules[key];
+    ensure(rules && this.transactionHelper[key], 'UNREGISTERED_TRANSACTION_TYPE', { trs_key: key });
+    return new TransactionTypeBase(this, key, rules as never);
+  }
+
+  canCreateTransaction(type: string): boolean {
+    return this.transactionHelper.isTransactionInFilter(type);
+  }
+
+  get abortForbiddenTransaction(): boolean {
+    return this.transactionHelper.abortForbiddenTransaction;
+  }
+
+  // Creating
+
+  /** Checks the transaction as its receivers will, and signs it; the second key pair is that of the pay secret. */
+  async createTransaction<Key extends TransactionTypeKey>(
+    key: Key,
+    body: NewTransactionBody,
+    asset: object,
+    keypair: Keypair,
+    secondKeypair?: Keypair,
+  ): Promise<TransactionOf<Key>> {
+    const type = this.getTransactionFactory(key);
+    type.verifyKeypair(keypair);
+    if (secondKeypair) type.verifyKeypair(secondKeypair);
+    const transaction = await this.createTransactionWithoutSignature(key, body, asset);
+    transaction.signatureBuffer = detachedSign(transaction.getBytes(true, true), keypair.secretKey);
+    if (secondKeypair) {
+      transaction.signSignatureBuffer = detachedSign(
+        transaction.getBytes(false, true),
+        secondKeypair.secretKey,
+      );
+    }
+    this.transactionHelper.verifyTransactionSize(transaction);
+    this.transactionHelper.verifyTransactionBlobSize(transaction);
+    return transaction;
+  }
+
+  async createTransactionWithoutSignature<Key extends TransactionTypeKey>(
+    key: Key,
+    body: NewTransactionBody,
+    asset: object,
+  ): Promise<TransactionOf<Key>> {
+    const type = this.getTransactionFactory(key);
+    const typedBody = { ...body, type: this.transactionHelper[key] };
+    this.passFilter(typedBody.type, key);
+    await type.verifyTransactionBody(typedBody, asset);
+    return type.init(typedBody, asset);
+  }
+
+  private passFilter(type: string, trsName: string): void {
+    if (this.canCreateTransaction(type)) return;
+    const refusal = new Exception(ErrorCodeTable.DISABLED_CREATE_TRANSACTION, { trsName });
+    if (this.abortForbiddenTransaction) throw refusal;
+    console.warn(refusal.message);
+  }
+
+  // Rebuilding
+
+  /** Checks nothing: what comes from outside is for `verify` of its type. */
+  recombineTransaction(json: TransactionJson): Promise<Transaction> {
+    return this.getTransactionFactoryFromType(json.type).fromJSON(json);
+  }
+
+  /** How much of the asset the transaction moves, the fee aside. */
+  getMoveAmount(transaction: Transaction, asset?: { magic: string; assetType: string }): string {
+    return this.getTransactionFactoryFromType(transaction.type).getMoveAmount(transaction as never, asset);
+  }
+}

@@ -1,0 +1,140 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { AccountBaseHelper } from '#chain-core/model/accounts/account-helpers';
+import type { ChainConfig } from '#chain-core/model/config/chain-config';
+import { jsbiHelper } from '#chain-core/model/config/fraction-rules';
+import { TimeHelper } from '#chain-core/model/config/time-helper';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
+import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
+import { toBigInt } from '#toolkit/exact-numbers';
+import { Inject } from '#toolkit/module-store';
+import { TransactionCore } from './transaction-core';
+
+export interface TransactionSecrets {
+  readonly mainSecret: string;
+  readonly paySecret?: string;
+  /** For accounts whose pay secret was set with the first form of its key. The home chain has one form only. */
+  readonly usePaySecretV1?: boolean;
+}
+
+export interface RecipientRange {
+  readonly type: number;
+  readonly range: readonly string[];
+}
+
+export interface TransactionBodyOptions {
+  /**
+   * An amount, or "AUTO" for the least one. "AUTO:*1.5,>2000" multiplies it and sets a minimum, in the order written.
+   */
+  readonly fee: string;
+  readonly recipientId?: string | RecipientRange;
+  readonly remark?: Readonly<Record<string, string>>;
+  /** The transaction may be applied from this height to the effective one. */
+  readonly applyBlockHeight?: number;
+  readonly effectiveBlockHeight?: number;
+  readonly timestamp?: number;
+}
+
+/** Makes complete, signed transactions out of secrets, an asset and whatever the caller wants to have his way. */
+export class TransactionCreatorBase {
+  /** Blocks in which a new transaction may be applied, unless the caller says otherwise. */
+  protected readonly defaultDiffHeight = 20;
+
+  @Inject('config') protected readonly config!: ChainConfig;
+  @Inject(TransactionCore) protected readonly transactionCore!: TransactionCore;
+  @Inject(AccountBaseHelper) protected readonly accountBaseHelper!: AccountBaseHelper;
+  @Inject(TimeHelper) private readonly timeHelper!: TimeHelper;
+  @Inject('customTrsRemark', { optional: true, dynamics: true })
+  private readonly customTrsRemark?: Readonly<Record<string, string>>;
+
+  protected async createTransaction<Key extends TransactionTypeKey>(
+    key: Key,
+    { mainSecret, paySecret, usePaySecretV1 }: TransactionSecrets,
+    options: TransactionBodyOptions,
+    asset: object,
+  ): Promise<TransactionOf<Key>> {
+    const accounts = this.accountBaseHelper;
+    const keypair = await accounts.createSecretKeypair(mainSecret);
+    const secondKeypair = paySecret
+      ? await accounts[usePaySecretV1 ? 'createSecondSecretKeypair' : 'createSecondSecretKeypairV2'](
+          mainSecret,
+          paySecret,
+        )
+      : undefined;
+
+    const { magic, version } = this.config;
+    const { recipientId: recipient } = options;
+    const applyBlockHeight = options.applyBlockHeight || 1;
+    const range = typeof recipient === 'object' ? recipient : { type: 0, range: [] };
+    const body = {
+      version,
+      senderId: await accounts.getAddressFromPublicKey(keypair.publicKey),
+      senderPublicKey: bytesToHex(keypair.publicKey),
+      senderSecondPublicKey: secondKeypair && bytesToHex(secondKeypair.publicKey),
+      recipientId: typeof recipient === 'string' ? recipient : undefined,
+      rangeType: range.type,
+      range: [...range.range],
+      // Both builds of an "AUTO" fee must be the same transaction.
+      timestamp: options.timestamp || this.timeHelper.getTimestamp(),
+      fromMagic: magic,
+      toMagic: magic,
+      applyBlockHeight,
+      effectiveBlockHeight: this.calcEffectiveBlockHeight(applyBlockHeight, options.effectiveBlockHeight),
+      remark: { ...this.customTrsRemark, ...options.remark },
+      storage: this.transactionCore.getTransactionFactory(key).storageOf(asset),
+    };
+    const build = (fee: string) =>
+      this.transactionCore.createTransaction(key, { ...body, fee }, asset, keypair, secondKeypair);
+    if (!options.fee.startsWith('AUTO')) return build(options.fee);
+
+    const adjustments = parseAdjustments(options.fee);
+    const advance = this.transactionCore.transactionHelper.calcAdvanceFee(key, asset);
+    const trial = await build(String(advance || 1n));
+    return build(this.calcTransactionFee(trial, adjustments));
+  }
+
+  /** Within what the chain allows; a home-chain transaction stays valid for at least two rounds. */
+  calcEffectiveBlockHeight(applyBlockHeight: number, wanted = 0): number {
+    const { generation, blockPerRound, maxApplyAndConfirmedBlockHeightDiff } = this.config;
+    const height = wanted || applyBlockHeight + this.defaultDiffHeight;
+    const least = generation.name === 'homeChain' ? applyBlockHeight + 2 * blockPerRound : 0;
+    return Math.min(Math.max(height, least), applyBlockHeight + maxApplyAndConfirmedBlockHeightDiff);
+  }
+
+  /** The fee is part of the bytes that it pays for: a longer one may cost more again. */
+  calcTransactionFee(transaction: Transaction, adjustments: readonly FeeAdjustment[] = []): string {
+    const { transactionHelper } = this.transactionCore;
+    const provisional = transaction.fee;
+    let size = transaction.getBytes().length;
+    let digits = provisional.length;
+    let byteFee = transactionHelper.calcTransactionMinFeeByBytes(size);
+    for (let text = String(byteFee); text.length > digits; text = String(byteFee)) {
+      size += text.length - digits;
+      digits = text.length;
+      byteFee = transactionHelper.calcTransactionMinFeeByBytes(size);
+    }
+    const adjusted = adjustments.reduce((fee, adjust) => adjust(fee), byteFee);
+    return String(BigInt(provisional) > adjusted ? larger(BigInt(provisional), byteFee) : adjusted);
+  }
+}
+
+type FeeAdjustment = (fee: bigint) => bigint;
+
+/** "AUTO:*1.5,>2000" gives the two adjustments in that order; a rate that is no number changes nothing. */
+function parseAdjustments(fee: string): FeeAdjustment[] {
+  const items = fee.startsWith('AUTO:') ? fee.slice(5).split(',') : [];
+  return items.flatMap((item) => {
+    const value = item.slice(1);
+    if (item.startsWith('*')) {
+      const rate = parseFloat(value) || 1;
+      return (fee) => jsbiHelper.multiplyCeil(fee, rate);
+    }
+    if (!item.startsWith('>')) return [];
+    const least = toBigInt(value || 0);
+    return (fee) => larger(fee, least);
+  });
+}
+
+function larger(a: bigint, b: bigint): bigint {
+  return a > b ? a : b;
+}

@@ -1,0 +1,230 @@
+import { detachedVerify } from '#chain-core/model/accounts/account-keys';
+import { BaseHelper } from '#chain-core/model/accounts/field-validators';
+import type { ChainConfig } from '#chain-core/model/config/chain-config';
+import { jsbiHelper } from '#chain-core/model/config/fraction-rules';
+import { baseTypeOf, type Transaction } from '#chain-core/model/transactions/transaction';
+import type { TransactionAssetChangeModel } from '#chain-core/model/transactions/transaction-in-block';
+import { transactionTypes, type TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
+import { MessageModel } from '#chain-core/model/wire/message-model';
+import type { FractionLike } from '#toolkit/exact-numbers';
+import { Exception } from '#toolkit/exceptions';
+import { Injectable } from '#toolkit/module-store';
+import { ensure } from './types/body-checks';
+import type { RecordOf } from './types/type-rules';
+
+/** The full type of each key on this chain: "RVLN-RAVELIN-AST-02" for a transfer. Empty where the chain has none. */
+export interface TransactionHelper extends Readonly<Record<TransactionTypeKey, string>> {}
+
+/**
+ * What is asked about transactions of any type. Some of its rules stand nowhere else, and all nodes of a chain must
+ * share them: how fees are counted, and from when to when something frozen can be released.
+ */
+@Injectable('transactionHelper', { dependencies: ['config', BaseHelper] })
+export class TransactionHelper {
+  /** A host that clears it gets a warning in place of an error when a type is refused. */
+  abortForbiddenTransaction = true;
+
+  private readonly keys = new Map<string, TransactionTypeKey>();
+
+  constructor(
+    private readonly config: ChainConfig,
+    private readonly baseHelper: BaseHelper,
+  ) {
+    const { assetType, chainName, generation } = config;
+    for (const [key, { codes }] of Object.entries(transactionTypes)) {
+      const code = codes[generation.name];
+      Object.assign(this, { [key]: code ? `${assetType}-${chainName.toUpperCase()}-${code}` : '' });
+      if (code) this.keys.set(code, key as TransactionTypeKey);
+    }
+  }
+
+  // Types
+
+  parseType(type: string): { baseType: string } {
+    return { baseType: baseTypeOf(type) };
+  }
+
+  /** The code alone decides: a wrong name before it must not change what a transaction is taken for. */
+  keyOf(type: string): TransactionTypeKey | undefined {
+    return this.keys.get(baseTypeOf(type));
+  }
+
+  /** For log lines. */
+  getTypeName(type: string): string {
+    return this.keyOf(type) ?? type;
+  }
+
+  /** Every type that the chain has may be created. */
+  isTransactionInFilter(type: string): boolean {
+    const key = this.keyOf(type);
+    return key !== undefined && this[key] === type;
+  }
+
+  // Signatures and sizes
+
+  /** The second signature covers the first, and comes together with its key or not at all. */
+  async verifyTransactionSignature(
+    transaction: Transaction,
+    { taskLabel = 'Transaction' } = {},
+  ): Promise<void> {
+    const { signatureBuffer, senderPublicKeyBuffer } = transaction;
+    const isSigned = detachedVerify(transaction.getBytes(true, true), signatureBuffer, senderPublicKeyBuffer);
+    ensure(isSigned, 'INVALID_SIGNATURE', { taskLabel });
+    const { signSignatureBuffer: second, senderSecondPublicKeyBuffer: secondKey } = transaction;
+    if (!second?.length && !secondKey?.length) return;
+    if (!second?.length || !secondKey?.length) {
+      throw new Exception(`Invalid ${taskLabel} miss signSignature or senderSecondPublicKey`);
+    }
+    const isSignedTwice = detachedVerify(transaction.getBytes(false, true), second, secondKey);
+    ensure(isSignedTwice, 'INVALID_SIGNSIGNATURE', { taskLabel });
+  }
+
+  verifyTransactionSize(transaction: Transaction): void {
+    this.verifyLimit('size', transaction.getBytes().length, this.config.maxTransactionSize);
+  }
+
+  /** Dunmore limits no blobs. */
+  verifyTransactionBlobSize(transaction: Transaction): void {
+    const { generation, maxBlobSizePerTransaction, maxTransactionBlobSize } = this.config;
+    if (generation.name === 'dunmore') return;
+    this.verifyLimit(
+      'blobSize',
+      transaction.getBlobSize(),
+      maxBlobSizePerTransaction ?? maxTransactionBlobSize,
+    );
+  }
+
+  private verifyLimit(prop: string, size: number, limit: number | undefined): void {
+    const detail = { prop: `${prop} ${size}`, field: limit, target: 'transaction' };
+    ensure(limit === undefined || size <= limit, 'PROP_SHOULD_LTE_FIELD', detail);
+  }
+
+  // Least fees, in the main asset's smallest unit. A node may ask more for a byte than its chain does.
+
+  /** @param byteLength the size of the signed transaction. */
+  calcTransactionMinFee(transaction: Transaction, byteLength: number, feePerByte?: FractionLike): string {
+    const bytes = this.billedBytes(this.keyOf(transaction.type), transaction.asset, byteLength);
+    const fee = this.calcTransactionMinFeeByBytes(bytes, feePerByte);
+    return String(fee + this.calcTransactionBlobFee(transaction, feePerByte));
+  }
+
+  /** What a transaction with this asset pays for, whatever its own size. */
+  calcAdvanceFee(key: TransactionTypeKey, asset: object): bigint {
+    return this.calcTransactionMinFeeByBytes(this.billedBytes(key, asset, 0));
+  }
+
+  calcTransactionMinFeeByBytes(byteLength: number, feePerByte?: FractionLike): bigint {
+    return jsbiHelper.multiplyCeilFraction(byteLength, feePerByte ?? this.config.minTransactionFeePerByte);
+  }
+
+  /** Blobs travel beside the transaction, and their bytes cost the same. */
+  calcTransactionBlobFee(transaction: Transaction, feePerByte?: FractionLike): bigint {
+    return this.calcTransactionMinFeeByBytes(transaction.getBlobSize(), feePerByte);
+  }
+
+  private billedBytes(key: TransactionTypeKey | undefined, asset: object, own: number): number {
+    const bill = key && (billedBytes[key] as Bill<object> | undefined);
+    return bill ? bill(recordIn(asset), { own, largest: this.config.maxTransactionSize }) : own;
+  }
+
+  // Heights
+
+  /** From when on something that the transaction froze can be released. */
+  getTransactionMinEffectiveHeight(transaction: Transaction): number {
+    const { beginUnfrozenBlockHeight, beginUnstakeHeight } = recordIn(transaction.asset) as Beginning;
+    return beginUnfrozenBlockHeight || beginUnstakeHeight || transaction.applyBlockHeight;
+  }
+
+  /** Until when. A stake, and what was laid down for an entity, would be lost if that ever ended. */
+  getTransactionMaxEffectiveHeight(transaction: Transaction): number {
+    const key = this.keyOf(transaction.type);
+    const isForEver = key === 'STAKE_ASSET' || key === 'ISSUE_ENTITY' || key === 'ISSUE_ENTITY_MULTI';
+    return isForEver ? this.baseHelper.MAX_UINT_32_INTEGER - 1 : transaction.effectiveBlockHeight;
+  }
+
+  /** Where to look for what a transaction answers: entities, promises and macros are answered at any age. */
+  calcTransactionQueryRange(height: number): HeightRange {
+    return { start: 1, end: height };
+  }
+
+  /** Where a repeated transaction would be: none is applied before its height. */
+  calcTransactionQueryRangeByApplyBlockHeight(applyBlockHeight: number, height: number): HeightRange {
+    return { start: applyBlockHeight, end: height };
+  }
+
+  // Names and lists
+
+  getFactoryIdByEntityId(entityId: string): string {
+    return entityId.split('_')[0];
+  }
+
+  /** The frozen id of a stake. Frozen assets are filed by account, so the address adds nothing. */
+  getStakeSaveId(stakeId: string, _address: string): string {
+    return stakeId;
+  }
+
+  /** A new factory costs the main assets that its issuer would otherwise have to own. */
+  calcDestroyMainAssetsOfIsseuEntityFactory(entityPrealnum: string): bigint {
+    const { numerator, denominator } = this.config.maxMultipleOfEntityAndMainAsset;
+    return jsbiHelper.multiplyCeilFraction(BigInt(entityPrealnum) * 100_000_000n, {
+      numerator: denominator,
+      denominator: numerator,
+    });
+  }
+
+  /** The accounts that make the first round's blocks: delegates, or on the home chain generators. */
+  genesisDelegates(): string[] {
+    const { nextRoundDelegates, nextRoundGenerators } = this.config;
+    return (nextRoundDelegates ?? nextRoundGenerators).map(({ address }) => address);
+  }
+
+  sortTransactionAssetChanges<T extends AssetChange>(changes: T[]): T[] {
+    return changes.sort(
+      (a, b) =>
+        compare(a.accountType, b.accountType) ||
+        compare(a.sourceChainMagic, b.sourceChainMagic) ||
+        compare(a.assetType, b.assetType) ||
+        compare(BigInt(a.assetPrealnum), BigInt(b.assetPrealnum)),
+    );
+  }
+}
+
+interface HeightRange {
+  readonly start: number;
+  readonly end: number;
+}
+
+interface Beginning {
+  readonly beginUnfrozenBlockHeight?: number;
+  readonly beginUnstakeHeight?: number;
+}
+
+type AssetChange = Pick<
+  TransactionAssetChangeModel,
+  'accountType' | 'sourceChainMagic' | 'assetType' | 'assetPrealnum'
+>;
+
+function compare<T extends number | string | bigint>(a: T, b: T): number {
+  return a < b ? -1 : a > b ? 1 : 0;
+}
+
+type Bill<Record extends object> = (record: Record, size: { own: number; largest: number }) => number;
+
+/** How many bytes a transaction pays for, where not for its own: the answers to a gift or a trust cost nothing more. */
+const billedBytes: { readonly [Key in TransactionTypeKey]?: Bill<RecordOf<Key>> } = {
+  GIFT_ASSET: (gift, { largest }) => largest * (gift.totalGrabableTimes + 1),
+  GIFT_ANY: (gift, { largest }) => largest * (gift.totalGrabableTimes + 1),
+  TRUST_ASSET: (trust, { largest }) => largest * (trust.numberOfSignFor + 1),
+  GRAB_ASSET: () => 0,
+  GRAB_ANY: () => 0,
+  SIGN_FOR_ASSET: () => 0,
+  ISSUE_ENTITY_MULTI: (issue, { own }) => own * issue.entityStructList.length,
+  TO_EXCHANGE_ANY_MULTI: (offer, { own }) => own * offer.toExchangeAssets.length,
+  BE_EXCHANGE_ANY_MULTI: (answer, { own }) => own * answer.toExchangeAssets.length,
+};
+
+/** An asset has one record, plain or a model, or none. */
+function recordIn(asset: object): object {
+  const [record = {}] = asset instanceof MessageModel ? asset.values : Object.values(asset);
+  return record as object;
+}

@@ -1,0 +1,179 @@
+import type { ChainAssetInfo } from '#chain-core/model/config/chain-asset-info';
+import type { GenerationName } from '#chain-core/model/generation';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+
+/**
+ * Applying a transaction changes nothing by itself: its type tells in events what changes, in a fixed order that
+ * begins with the fee, and the listeners check and book it. An `amount` is signed ("-5" for a debit), the
+ * `sourceAmount` beside it never is; a `frozenId` is the signature of the transaction that froze.
+ */
+export interface ApplyTransactionEvent<Name extends ApplyEventName = ApplyEventName> {
+  /** The name under which the event is emitted. */
+  readonly type: string;
+  readonly transaction: Transaction;
+  readonly applyInfo: ApplyEvents[Name];
+}
+
+/** Takes the events: a `QueneEventEmitter`, or whatever answers like one. */
+export interface ApplyEmitter {
+  emit(event: string, payload: object): unknown;
+}
+
+export type ApplyEventName = keyof ApplyEvents;
+
+/** An event as its type writes it down. */
+export type ApplyStep = { [Name in ApplyEventName]: readonly [Name, ApplyEvents[Name]] }[ApplyEventName];
+
+/** Listeners of the home chain and of Dunmore hear some events under names of their own. */
+export function spelledEvent(name: ApplyEventName, generation: GenerationName): string {
+  const spelled = generation === 'general' ? name : name.replace('DApp', 'DAppid');
+  return generation === 'dunmore' ? spelled.replace(/(d)estroy/i, '$1estory') : spelled;
+}
+
+export type ApplyEvents = AssetEvents & AccountEvents & HoldingEvents & ChainEvents;
+
+interface AssetEvents {
+  fee: AmountChange;
+  /** On the home chain, for the block's statistics. */
+  count: undefined;
+  asset: AmountChange;
+  frozenAsset: AmountChange & Frozen & { totalUnfrozenTimes?: number };
+  /** What the account `recipientId` had frozen goes to `address`. */
+  unfrozenAsset: AmountChange & { frozenId: string; recipientId: string };
+  signForAsset: Account & {
+    assetInfo: ChainAssetInfo;
+    frozenId: string;
+    frozenAddress: string;
+    recipientId: string;
+  };
+  issueAsset: AmountChange & { genesisAddress: string; sourceChainName: string };
+  destroyAsset: AmountChange & { assetsApplyAddress: string };
+  destroyMainAsset: AmountChange;
+  payTax: Source & { parentAssetType: number; assetType: string; taxInformation: object };
+}
+
+interface AccountEvents {
+  setUsername: Account & { alias: string };
+  setSecondPublicKey: Account & { secondPublicKeyBuffer: Uint8Array };
+  registerToDelegate: Account;
+  voteEquity: Account & { equity: string; sourceEquity: string; recipientId: string };
+  acceptVote: Account;
+  rejectVote: Account;
+  /** With status 16 an account may receive the main asset only, with 17 nothing; it may not send with either. */
+  frozenAccount: Account & { accountStatus: 16 | 17 };
+}
+
+/** What is held as a whole, by the word that its events have in their names. */
+interface Holdings {
+  DApp: { dappid: string };
+  LocationName: { name: string };
+  Entity: { entityId: string };
+  Certificate: { certificateId: string };
+}
+export type HoldingWord = keyof Holdings;
+
+type FreezeEvents = {
+  [Word in HoldingWord as `frozen${Word}`]: Account & Source & Holdings[Word] & Frozen & Status;
+};
+type ReleaseEvents = {
+  [Word in HoldingWord as `unfrozen${Word}`]: Account &
+    Source &
+    Holdings[Word] &
+    NewPossessor &
+    Status & { frozenId: string };
+};
+type HandOverEvents = {
+  [Word in HoldingWord as `change${Word}Possessor`]: Account & Source & Holdings[Word] & NewPossessor;
+};
+
+interface HoldingEvents extends FreezeEvents, ReleaseEvents, HandOverEvents {
+  issueDApp: Account &
+    Source &
+    Holdings['DApp'] &
+    NewPossessor &
+    Status & { type: number; purchaseAsset?: string };
+  registerLocationName: Account & Source & Holdings['LocationName'] & NewPossessor & Status;
+  cancelLocationName: Account & Source & Holdings['LocationName'] & Status;
+  setLnsManager: Account & Source & Holdings['LocationName'] & { manager: string };
+  setLnsRecordValue: Account &
+    Source &
+    Holdings['LocationName'] & { operationType: number; addRecord?: object; deleteRecord?: object };
+  issueEntityFactoryByFrozen: EntityFactory;
+  issueEntityFactoryByDestroy: EntityFactory;
+  issueEntity: EntityIssue & Holdings['Entity'];
+  issueEntityV1: EntityIssue & Holdings['Entity'] & { taxAssetPrealnum: string };
+  issueEntityMultiV1: EntityIssue & { entityStructList: object[] };
+  destroyEntity: Account &
+    Source &
+    Holdings['Entity'] &
+    Status & {
+      entityFactoryApplicantAddress: string;
+      entityFactoryPossessorAddress: string;
+      entityFactory: object;
+      frozenId: string;
+    };
+  issueCertificate: Account &
+    Source &
+    Holdings['Certificate'] &
+    NewPossessor &
+    Status & { type: number; issueId: string };
+  destroyCertificate: Account & Source & Holdings['Certificate'] & NewPossessor & Status;
+}
+
+interface ChainEvents {
+  registerChain: Account & { genesisBlock: object };
+  migrateCertificate: {
+    migrateCertificateId: string;
+    assetInfo: { magic: string; assetType: string };
+    assets: string;
+    migrateIdBuffer: Uint8Array;
+  };
+  promiseResolve: { promiseId: string; recipientId: string };
+  macroCall: { macroId: string; inputs: object };
+}
+
+export interface Account {
+  readonly address: string;
+  /** The sender's own key on the sender's events; a transaction does not know the keys of others. */
+  readonly publicKeyBuffer?: Uint8Array;
+}
+
+interface AmountChange extends Account {
+  readonly assetInfo: ChainAssetInfo;
+  readonly amount: string;
+  readonly sourceAmount: string;
+}
+
+export interface Source {
+  readonly sourceChainName: string;
+  readonly sourceChainMagic: string;
+}
+
+interface NewPossessor {
+  readonly possessorAddress: string;
+}
+
+interface Status {
+  /** 0 in use, 17 frozen, 255 destroyed or cancelled. */
+  readonly status: 0 | 17 | 255;
+}
+
+/** Frozen holdings can be claimed from the first of the heights to the second, both included. */
+interface Frozen {
+  readonly frozenId: string;
+  readonly minEffectiveHeight: number;
+  readonly maxEffectiveHeight: number;
+}
+
+interface EntityFactory extends Account, Source, NewPossessor, Status {
+  readonly factoryId: string;
+  readonly entityPrealnum: string;
+  readonly entityFrozenAssetPrealnum: string;
+  readonly purchaseAssetPrealnum: string;
+}
+
+interface EntityIssue extends Account, Source, NewPossessor {
+  readonly factoryId: string;
+  readonly entityFactoryPossessorAddress: string;
+  readonly entityFrozenAssetPrealnum: string;
+}

@@ -1,0 +1,136 @@
+import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
+import { ensure } from './body-checks';
+import { handOver } from './holdings';
+import type { TypeTable } from './type-rules';
+
+/** Types that issue, transfer and destroy assets, and the one that hands over whatever can be owned. */
+export const assetTypes = {
+  /** The sender applies for the asset, and its account is frozen for it; the recipient gets the whole issue. */
+  ISSUE_ASSET: {
+    recipient: 'other than the sender',
+    storageKey: 'assetType',
+    verify(record, body) {
+      const { assetType, expectedIssuedAssets: amount } = record;
+      const { isUpperCaseLetter, isValidAssetNumber } = this.baseHelper;
+      const target = 'issueAssetAsset';
+      this.checkLocalSource(record, target);
+      this.checkField(assetType, isUpperCaseLetter, 'assetType', target, 'uppercase');
+      const [min, max] = [3, this.generation === 'general' ? 10 : 5];
+      const isInRange = assetType.length >= min && assetType.length <= max;
+      ensure(isInRange, 'NOT_IN_EXPECTED_RANGE', { prop: `assetType ${assetType}`, min, max, target });
+      this.verifyStorageValue(body, record, 'issueAsset');
+      this.checkField(amount, isValidAssetNumber, 'expectedIssuedAssets', target, 'asset number');
+      ensure(BigInt(amount) > 0n, 'PROP_SHOULD_GT_FIELD', {
+        prop: 'expectedIssuedAssets',
+        field: '0',
+        target,
+      });
+    },
+    *changes(record, { sender, recipientId }) {
+      const { sourceChainName, expectedIssuedAssets: amount } = record;
+      const issue = { genesisAddress: recipientId, sourceChainName, assetInfo: this.assetInfo(record) };
+      yield ['frozenAccount', { ...sender, accountStatus: 16 }];
+      yield ['issueAsset', { ...sender, ...issue, amount, sourceAmount: amount }];
+    },
+    moved({ sourceChainMagic, assetType, expectedIssuedAssets: amount }) {
+      return [{ sourceChainMagic, assetType, amount }];
+    },
+  },
+
+  TRANSFER_ASSET: {
+    recipient: 'other than the sender',
+    storageKey: 'assetType',
+    verify(record, body) {
+      const { sourceChainName, sourceChainMagic, assetType, amount } = record;
+      const target = 'transferAssetAsset';
+      const isLocal = sourceChainMagic === this.configHelper.magic;
+      if (isLocal) this.checkChainName(sourceChainName, 'sourceChainName', target);
+      if (isLocal || this.generation === 'dunmore') this.checkAsset(assetType, 'assetType', target);
+      this.verifyStorageValue(body, record, 'transferAsset');
+      this.checkAssetAmount(amount, 'amount', target);
+    },
+    changes(record, { sender, recipientId }) {
+      return this.move(this.assetInfo(record), record.amount, sender, recipientId);
+    },
+    moved: (record) => [record],
+  },
+
+  /** The recipient is the account that once applied for the asset. */
+  DESTROY_ASSET: {
+    recipient: 'other than the sender',
+    storageKey: 'assetType',
+    verify(record, body) {
+      const { sourceChainName, sourceChainMagic, assetType, amount } = record;
+      const { chainName, magic, assetType: mainAssetType } = this.configHelper;
+      const target = `${this.recordName}Asset`;
+      ensure(sourceChainName === chainName, 'SHOULD_BE', {
+        to_compare_prop: 'sourceChainName',
+        to_target: 'body',
+        be_compare_prop: 'local chain name',
+      });
+      ensure(sourceChainMagic === magic, 'SHOULD_BE', {
+        to_compare_prop: 'sourceChainMagic',
+        to_target: 'body',
+        be_compare_prop: 'local chain magic',
+      });
+      this.checkAsset(assetType, 'assetType', target);
+      ensure(assetType !== mainAssetType, 'SHOULD_NOT_BE', {
+        to_compare_prop: 'assetType',
+        to_target: this.recordName,
+        be_compare_prop: mainAssetType,
+      });
+      this.verifyStorageValue(body, record, this.recordName!);
+      this.checkAssetAmount(amount, 'amount', target);
+    },
+    *changes(record, { sender, recipientId }) {
+      const { amount } = record;
+      const assetInfo = this.assetInfo(record);
+      yield* this.move(assetInfo, amount, sender, recipientId);
+      yield [
+        'destroyAsset',
+        { ...sender, assetsApplyAddress: recipientId, assetInfo, amount, sourceAmount: amount },
+      ];
+    },
+    moved: (record) => [record],
+  },
+
+  TRANSFER_ANY: {
+    recipient: 'other than the sender',
+    storageKey: 'assetType',
+    verify(record, body) {
+      const { sourceChainName, sourceChainMagic, parentAssetType, assetType, amount, taxInformation } =
+        record;
+      const target = 'transferAnyAsset';
+      if (sourceChainMagic === this.configHelper.magic) {
+        this.checkChainName(sourceChainName, 'sourceChainName', target);
+        this.checkAssetType(parentAssetType, assetType, 'assetType', target);
+      }
+      this.verifyStorageValue(body, record, 'transferAny');
+      this.checkAssetAmount(amount, 'amount', target);
+      ensure(parentAssetType === PARENT_ASSET_TYPE.ASSETS || amount === '1', 'SHOULD_BE', {
+        to_compare_prop: `amount ${amount}`,
+        to_target: 'transferAny',
+        be_compare_prop: '1',
+      });
+      this.checkTaxOf(parentAssetType, taxInformation, body, target);
+    },
+    *changes(record, { sender, recipientId }) {
+      const { sourceChainName, sourceChainMagic, parentAssetType, assetType, taxInformation: tax } = record;
+      if (parentAssetType === PARENT_ASSET_TYPE.ASSETS)
+        return yield* this.move(this.assetInfo(record), record.amount, sender, recipientId);
+
+      const kind = this.holdingKind(parentAssetType);
+      const isEntity = parentAssetType === PARENT_ASSET_TYPE.ENTITY;
+      ensure(kind && (tax || !isEntity), 'PROP_IS_INVALID', {
+        prop: `parentAssetType ${parentAssetType}`,
+        target: 'transaction.asset.transferAsset',
+      });
+      yield handOver(kind, record, sender, recipientId);
+      if (!isEntity || !tax) return;
+      const taxed = { sourceChainName, sourceChainMagic, parentAssetType, assetType };
+      yield ['payTax', { ...taxed, taxInformation: tax.toJSON() }];
+      yield* this.move(this.mainAsset, tax.taxAssetPrealnum, sender, tax.taxCollector);
+    },
+    moved: (record) => [record],
+  },
+} satisfies TypeTable;

@@ -1,0 +1,210 @@
+import { addressOf, isAddress } from '#chain-core/model/accounts/account-keys';
+import type { BaseHelper } from '#chain-core/model/accounts/field-validators';
+import { NetType, type ChainConfig } from '#chain-core/model/config/chain-config';
+import { ErrorCodeTable, type ErrorKey } from '#chain-core/model/errors/error-codes';
+import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
+import type { TaxInformationModel } from '#chain-core/model/transactions/shared-models';
+import type { JsonOf } from '#chain-core/model/wire/message-model';
+import { Exception, type ExceptionDetail } from '#toolkit/exceptions';
+import { holdingKinds } from './holdings';
+import type { Source } from './apply-events';
+import type { Frame, TransactionBody } from './type-rules';
+
+/** The first condition that does not hold ends the whole check, with its code and the values named. */
+export function ensure(condition: unknown, key: ErrorKey, detail: ExceptionDetail): asserts condition {
+  if (!condition) throw new Exception(ErrorCodeTable[key], detail);
+}
+
+type Test = (value: unknown) => boolean;
+type Tax = JsonOf<TaxInformationModel>;
+
+/** The checks that types share. `name` is the field's name in messages, `target` the record in which it stands. */
+export class BodyChecks {
+  constructor(
+    readonly configHelper: ChainConfig,
+    readonly baseHelper: BaseHelper,
+  ) {}
+
+  readonly generation = this.configHelper.generation.name;
+  readonly isAddress = (value: unknown) => isAddress(value, this.configHelper.initials);
+
+  // Fields
+
+  /** The field is there and well-formed. */
+  checkField(value: unknown, isValid: Test, name: string, target: string, type?: string): void {
+    ensure(value, 'PROP_IS_REQUIRE', { prop: name, target });
+    this.checkForm(value, isValid, name, target, type);
+  }
+
+  checkForm(value: unknown, isValid: Test, name: string, target: string, type?: string): void {
+    ensure(isValid(value), 'PROP_IS_INVALID', { prop: `${name} ${value}`, type, target });
+  }
+
+  checkChainName(value: unknown, name: string, target: string): void {
+    this.checkField(value, this.baseHelper.isValidChainName, name, target, 'chain name');
+  }
+
+  checkChainMagic(value: unknown, name: string, target: string): void {
+    this.checkField(value, this.baseHelper.isValidChainMagic, name, target, 'chain magic');
+  }
+
+  checkAsset(value: unknown, name: string, target: string): void {
+    this.checkField(value, this.baseHelper.isValidAssetType, name, target);
+  }
+
+  /** The record is about something of this very chain. */
+  checkLocalSource({ sourceChainName: name, sourceChainMagic: magic }: Source, target: string): void {
+    this.checkChainName(name, 'sourceChainName', target);
+    ensure(name === this.configHelper.chainName, 'SHOULD_BE', {
+      to_compare_prop: `sourceChainName ${name}`,
+      to_target: 'body',
+      be_compare_prop: 'local chain name',
+    });
+    this.checkChainMagic(magic, 'sourceChainMagic', target);
+    this.checkLocalMagic(magic, 'sourceChainMagic');
+  }
+
+  /** More than nothing: "00" is nothing, too. */
+  checkAssetAmount(value: string, name: string, target: string): void {
+    this.checkField(value, this.baseHelper.isValidAssetNumber, name, target, 'asset number');
+    ensure(BigInt(value) > 0n, 'PROP_SHOULD_GT_FIELD', { prop: `${name} ${value}`, field: '0', target });
+  }
+
+  /** An asset type, or the id of a holding of that kind. */
+  checkAssetType(parent: PARENT_ASSET_TYPE, value: string, name: string, target: string): void {
+    if (parent === PARENT_ASSET_TYPE.ASSETS) return this.checkAsset(value, name, target);
+    const kind = this.holdingKind(parent);
+    ensure(kind, 'PROP_IS_INVALID', { prop: `parentAssetType ${parent}`, target });
+    this.checkField(value, (id) => this.baseHelper[kind.validator](id), name, target);
+  }
+
+  holdingKind(parent: PARENT_ASSET_TYPE) {
+    const unknownHere = parent === PARENT_ASSET_TYPE.CERTIFICATE && this.generation === 'dunmore';
+    return unknownHere ? undefined : holdingKinds[parent];
+  }
+
+  /** An entity is taxed whenever it changes hands, and nothing else is. */
+  checkTaxOf(parent: PARENT_ASSET_TYPE, tax: Tax | undefined, body: TransactionBody, target: string): void {
+    if (parent === PARENT_ASSET_TYPE.ENTITY) return this.checkTaxInformation(tax, target);
+    // Early Dunmore transactions carry a tax for anything, without effect.
+    const { netType } = this.configHelper;
+    const tolerated = this.generation === 'dunmore' ? (netType === NetType.MAINNET ? 509_000 : 0) : -1;
+    ensure(!tax || body.applyBlockHeight <= tolerated, 'SHOULD_NOT_EXIST', {
+      prop: 'taxInformation',
+      target,
+    });
+  }
+
+  checkTaxInformation(tax: Tax | undefined, target: string): void {
+    const name = 'taxInformation';
+    const { isValidAssetPrealnum } = this.baseHelper;
+    ensure(tax, 'PROP_IS_REQUIRE', { prop: name, target });
+    this.checkField(tax.taxCollector, this.isAddress, `${name}.taxCollector`, target);
+    this.checkField(tax.taxAssetPrealnum, isValidAssetPrealnum, `${name}.taxAssetPrealnum`, target);
+  }
+
+  // Whole bodies
+
+  async verifyCommonFields(body: TransactionBody): Promise<void> {
+    const { baseHelper: is, configHelper: config } = this;
+    const target = 'body';
+    ensure(is.isPositiveInteger(body.version), 'PROP_IS_REQUIRE', { prop: 'version', target });
+    ensure(body.type, 'PROP_IS_REQUIRE', { prop: 'type', target });
+    ensure(is.isValidTransactionType(body.type), 'PROP_IS_INVALID', { prop: 'type', target });
+
+    this.checkField(body.senderId, this.isAddress, 'senderId', target, 'account address');
+    this.checkField(
+      body.senderPublicKey,
+      is.isValidPublicKey,
+      'senderPublicKey',
+      target,
+      'account publicKey',
+    );
+    const address = addressOf(body.senderPublicKey, config.initials);
+    ensure(body.senderId === address, 'NOT_MATCH', {
+      to_compare_prop: `senderId ${body.senderId}`,
+      be_compare_prop: `publicKey => address ${address}`,
+      to_target: 'senderPublicKey',
+      be_target: 'body',
+    });
+    const secondKey = body.senderSecondPublicKey || undefined;
+    this.checkIfGiven(secondKey, is.isValidPublicKey, 'senderSecondPublicKey', 'account publicKey');
+    this.checkIfGiven(body.recipientId, this.isAddress, 'recipientId', 'account address');
+
+    const { rangeType, range } = body;
+    const repeats = is.isArray(range) && new Set(range).size < range.length;
+    ensure(!repeats || this.generation === 'dunmore', 'SHOULD_NOT_DUPLICATE', { prop: 'range', target });
+    const isValidRange = await is.isValidRange(rangeType, range);
+    ensure(isValidRange, 'PROP_IS_INVALID', {
+      prop: `range ${rangeType}`,
+      type: 'transaction range',
+      target,
+    });
+
+    this.checkForm(body.timestamp, is.isNaturalNumber, 'timestamp', target, 'natural number');
+    this.verifyHeights(body);
+    this.checkField(body.fee, is.isValidAssetNumber, 'fee', target, 'asset number');
+    this.checkChainMagic(body.fromMagic, 'fromMagic', target);
+    this.checkChainMagic(body.toMagic, 'toMagic', target);
+
+    this.checkIfGiven(body.sourceIP, is.isIp, 'sourceIP', 'ip');
+    this.checkIfGiven(body.dappid, is.isValidDAppId, 'dappid', 'dappid');
+    this.checkIfGiven(body.lns, (name) => is.isValidLocationName(name), 'lns', 'location name');
+
+    ensure(body.remark, 'PROP_IS_REQUIRE', { prop: 'remark', target });
+    const isTextMap = is.isObject(body.remark) && Object.values(body.remark).every(is.isString);
+    ensure(isTextMap, 'PROP_IS_INVALID', { prop: 'remark', target });
+  }
+
+  private checkIfGiven(value: unknown, isValid: Test, name: string, type: string): void {
+    if (value !== undefined) this.checkForm(value, isValid, name, 'body', type);
+  }
+
+  private verifyHeights({
+    applyBlockHeight: applied,
+    effectiveBlockHeight: effective,
+  }: TransactionBody): void {
+    const { isPositiveInteger } = this.baseHelper;
+    this.checkForm(applied, isPositiveInteger, 'applyBlockHeight', 'body', 'positive integer');
+    this.checkForm(effective, isPositiveInteger, 'effectiveBlockHeight', 'body', 'positive integer');
+    const last = applied + this.configHelper.maxApplyAndConfirmedBlockHeightDiff;
+    const detail = { prop: `effectiveBlockHeight ${effective}`, target: 'body' };
+    ensure(effective >= applied, 'PROP_SHOULD_GTE_FIELD', { ...detail, field: applied });
+    ensure(effective <= last, 'PROP_SHOULD_LTE_FIELD', { ...detail, field: last });
+  }
+
+  verifyFrame(body: TransactionBody, { recipient, namesDApp, storageKey }: Frame): void {
+    const target = 'body';
+    const { recipientId, senderId, storage } = body;
+    ensure(body.rangeType === 0, 'SHOULD_BE', {
+      to_compare_prop: `rangeType ${body.rangeType}`,
+      to_target: 'body',
+      be_compare_prop: 'RANGE_TYPE.EMPTY',
+    });
+    if (recipient === 'none') ensure(!recipientId, 'SHOULD_NOT_EXIST', { prop: 'recipientId', target });
+    else ensure(recipientId, 'PROP_IS_REQUIRE', { prop: 'recipientId', target });
+    ensure(recipient !== 'other than the sender' || recipientId !== senderId, 'SHOULD_NOT_BE', {
+      to_compare_prop: `senderId ${senderId}`,
+      to_target: 'body',
+      be_compare_prop: `recipientId ${recipientId}`,
+    });
+    this.checkLocalMagic(body.fromMagic, 'fromMagic');
+    this.checkLocalMagic(body.toMagic, 'toMagic');
+    ensure(!namesDApp || body.dappid, 'PROP_IS_REQUIRE', { prop: 'dappid', target });
+    if (storageKey === undefined) return ensure(!storage, 'SHOULD_NOT_EXIST', { prop: 'storage', target });
+    ensure(storage, 'PROP_IS_REQUIRE', { prop: 'storage', target });
+    ensure(storage.key === storageKey, 'SHOULD_BE', {
+      to_compare_prop: `storage.key ${storage.key}`,
+      to_target: 'storage',
+      be_compare_prop: storageKey,
+    });
+  }
+
+  checkLocalMagic(magic: string, name: string): void {
+    ensure(magic === this.configHelper.magic, 'SHOULD_BE', {
+      to_compare_prop: `${name} ${magic}`,
+      to_target: 'body',
+      be_compare_prop: 'local chain magic',
+    });
+  }
+}

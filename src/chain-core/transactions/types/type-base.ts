@@ -1,0 +1,201 @@
+import type { Keypair } from '#chain-core/model/accounts/account-keys';
+import { chainAssetInfoHelper, type ChainAssetInfo } from '#chain-core/model/config/chain-asset-info';
+import type { TransactionJson } from '#chain-core/model/transactions/transaction';
+import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
+import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
+import {
+  spelledKey,
+  transactionTypes,
+  type TransactionType,
+  type TransactionTypeKey,
+} from '#chain-core/model/transactions/transaction-types';
+import type { TransactionCore } from '../transaction-core';
+import { spelledEvent, type Account, type ApplyEmitter, type ApplyStep } from './apply-events';
+import { BodyChecks, ensure } from './body-checks';
+import type { ModelOf, Parties, RecordOf, StorageEntry, TransactionBody, TypeRules } from './type-rules';
+
+/**
+ * One transaction type of one chain: it checks, builds and applies the type's transactions, and keeps no state. All
+ * checks run in a fixed order, because callers see the first failure.
+ */
+export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTypeKey> extends BodyChecks {
+  private readonly transactionHelper = this.transactionCore.transactionHelper;
+  private readonly Model = this.transactionCore.models.getModel(this.typeRow.codes[this.generation]!);
+  /** The type's record in the asset. Some types have none. */
+  readonly recordName = Object.keys(this.typeRow.asset ?? {}).map((name) =>
+    spelledKey(name, this.generation),
+  )[0];
+
+  constructor(
+    readonly transactionCore: TransactionCore,
+    readonly key: Key,
+    private readonly rules: TypeRules<Key>,
+  ) {
+    super(transactionCore.config, transactionCore.baseHelper);
+  }
+
+  private get typeRow(): TransactionType {
+    return transactionTypes[this.key];
+  }
+
+  // Building
+
+  init(body: object, asset: object): TransactionOf<Key> {
+    return this.Model.fromObject({ ...body, asset }) as TransactionOf<Key>;
+  }
+
+  async fromJSON(json: TransactionJson, { verify = false } = {}): Promise<TransactionOf<Key>> {
+    const transaction = this.init(json, json.asset);
+    if (verify) await this.verify(transaction);
+    return transaction;
+  }
+
+  /** The entry under which a transaction with this asset is looked up. */
+  storageOf(asset: object): StorageEntry | undefined {
+    const { storageKey } = this.rules;
+    return storageKey === undefined
+      ? undefined
+      : { key: storageKey, value: this.storageValue(this.recordOf(asset)) };
+  }
+
+  private storageValue(record: RecordOf<Key>): string {
+    const { storageKey, storageValue } = this.rules;
+    return storageValue ? storageValue(record) : (record as Record<string, string>)[storageKey!];
+  }
+
+  private recordOf(asset: object): RecordOf<Key> {
+    const record = (asset as Record<string, RecordOf<Key> | undefined>)[this.recordName!];
+    ensure(record, 'PARAM_LOST', { param: this.rules.recordLabel ?? this.recordName });
+    return record;
+  }
+
+  // Checking
+
+  async verify(transaction: TransactionOf<Key>): Promise<void> {
+    await this.verifyBaseInfo(transaction);
+    this.transactionHelper.verifyTransactionSize(transaction);
+    this.transactionHelper.verifyTransactionBlobSize(transaction);
+    await this.transactionHelper.verifyTransactionSignature(transaction);
+  }
+
+  async verifyBaseInfo(transaction: TransactionOf<Key>): Promise<void> {
+    ensure(transaction, 'PARAM_LOST', { param: 'transaction' });
+    await this.verifyTransactionBody(transaction, transaction.asset);
+    const { signature, signSignature } = transaction;
+    const { isValidSignature } = this.baseHelper;
+    this.checkField(signature, isValidSignature, 'signature', 'transaction', 'signature');
+    if (signSignature)
+      this.checkForm(signSignature, isValidSignature, 'signSignature', 'transaction', 'signature');
+  }
+
+  /** Takes the plain record of a new transaction, or a finished transaction. */
+  async verifyTransactionBody(body: TransactionBody, asset: object): Promise<void> {
+    ensure(body, 'PARAM_LOST', { param: 'body' });
+    ensure(asset, 'PARAM_LOST', { param: 'asset' });
+    await this.verifyCommonFields(body);
+    this.verifyFrame(body, this.rules);
+    if (this.recordName) await this.rules.verify?.call(this, this.recordOf(asset), body);
+  }
+
+  /** The entry under which the transaction is looked up shows what the record says. */
+  verifyStorageValue({ storage }: TransactionBody, record: RecordOf<Key>, recordName: string): void {
+    const value = this.storageValue(record);
+    ensure(storage!.value === value, 'NOT_MATCH', {
+      to_compare_prop: `storage.value ${storage!.value}`,
+      be_compare_prop: `${storage!.key} ${value}`,
+      to_target: 'storage',
+      be_target: recordName,
+    });
+  }
+
+  verifyKeypair(keypair: Keypair): void {
+    ensure(keypair, 'PARAM_LOST', { param: 'keypair' });
+    ensure(keypair.publicKey, 'PROP_IS_REQUIRE', { prop: 'publicKey', target: 'keypair' });
+    ensure(keypair.secretKey, 'PROP_IS_REQUIRE', { prop: 'secretKey', target: 'keypair' });
+  }
+
+  // Applying
+
+  /**
+   * Starts all events in their order, without waiting for the listeners of one before the next, and ends when all are
+   * handled. A refused fee holds nothing back; any other event that is refused at once is the last one.
+   */
+  async applyTransaction(transaction: TransactionOf<Key>, emitter: ApplyEmitter): Promise<void> {
+    const emit = ([name, applyInfo]: ApplyStep) => {
+      const type = spelledEvent(name, this.generation);
+      return emitter.emit(type, { type, transaction, applyInfo });
+    };
+    const { senderId, senderPublicKeyBuffer, recipientId } = transaction;
+    const sender = { address: senderId, publicKeyBuffer: senderPublicKeyBuffer };
+    const parties = { sender, recipientId: recipientId! };
+    const handled: unknown[] = this.baseChanges(transaction, sender).map(async (step) => emit(step));
+    try {
+      for (const step of this.changes(transaction, parties)) handled.push(emit(step));
+    } catch (refusal) {
+      handled.push(Promise.reject(refusal as Error));
+    }
+    await Promise.all(handled);
+  }
+
+  private baseChanges({ fee }: TransactionOf<Key>, sender: Account): ApplyStep[] {
+    const paid: ApplyStep = [
+      'fee',
+      { ...sender, assetInfo: this.mainAsset, amount: `-${fee}`, sourceAmount: fee },
+    ];
+    return this.generation === 'homeChain' ? [paid, ['count', undefined]] : [paid];
+  }
+
+  private changes(transaction: TransactionOf<Key>, parties: Parties): Iterable<ApplyStep> {
+    return this.rules.changes?.call(this, this.modelOf(transaction), parties, transaction) ?? [];
+  }
+
+  private modelOf({ asset }: TransactionOf<Key>): ModelOf<Key> {
+    return (asset as unknown as Record<string, ModelOf<Key>>)[this.recordName!];
+  }
+
+  /** An amount of an asset passes from one account to another. */
+  *move(assetInfo: ChainAssetInfo, amount: string, from: Account, to: string): Iterable<ApplyStep> {
+    yield ['asset', { ...from, assetInfo, amount: `-${amount}`, sourceAmount: amount }];
+    yield ['asset', { address: to, assetInfo, amount, sourceAmount: amount }];
+  }
+
+  get mainAsset(): ChainAssetInfo {
+    const { chainName, magic, assetType } = this.configHelper;
+    return this.assetInfo({ sourceChainName: chainName, sourceChainMagic: magic, assetType });
+  }
+
+  /** The home chain tells assets apart by the name of their chain, too. */
+  assetInfo({ sourceChainName, sourceChainMagic, assetType }: Named): ChainAssetInfo {
+    return this.generation === 'homeChain'
+      ? chainAssetInfoHelper.getAssetInfo(sourceChainName, sourceChainMagic, assetType)
+      : chainAssetInfoHelper.getAssetInfo(sourceChainMagic, assetType);
+  }
+
+  /** Around the changes of each transaction, a block's maker tells its listeners where it begins and ends. */
+  beginDealTransaction(transaction: TransactionOf<Key>, emitter: ApplyEmitter): unknown {
+    const type = 'beginDealTransaction';
+    return emitter.emit(type, { type, transaction, applyInfo: undefined });
+  }
+
+  endDealTransaction(transactionInBlock: TransactionInBlock, emitter: ApplyEmitter): unknown {
+    return emitter.emit('endDealTransaction', { transactionInBlock });
+  }
+
+  /** How much of the asset the transaction moves, the fee aside. */
+  getMoveAmount(
+    transaction: TransactionOf<Key>,
+    { magic, assetType }: { magic: string; assetType: string } = this.configHelper,
+  ): string {
+    const moved = this.rules.moved?.(this.modelOf(transaction)) ?? [];
+    return (
+      moved.find((amount) => amount.sourceChainMagic === magic && amount.assetType === assetType)?.amount ??
+      '0'
+    );
+  }
+}
+
+interface Named {
+  readonly sourceChainName: string;
+  readonly sourceChainMagic: string;
+  readonly assetType: string;
+}

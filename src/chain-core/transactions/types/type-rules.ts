@@ -1,0 +1,68 @@
+import type { TransactionJson } from '#chain-core/model/transactions/transaction';
+import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
+import type { transactionTypes, TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
+import type { JsonOf, ModelClass } from '#chain-core/model/wire/message-model';
+import type { Account, ApplyStep } from './apply-events';
+import type { TransactionTypeBase } from './type-base';
+
+/**
+ * What a type adds to what all types share. Its functions are called on the type's `TransactionTypeBase`, so that
+ * `this` has the chain's configuration and the checks.
+ */
+export interface TypeRules<Key extends TransactionTypeKey> extends Frame {
+  /** Where the member named by `storageKey` stands, when it is not one of the record itself. */
+  storageValue?(record: RecordOf<Key>): string;
+  /** What messages call the record, where not by its own name. */
+  readonly recordLabel?: string;
+  /** Checks the record of the type. */
+  verify?(record: RecordOf<Key>, body: TransactionBody): void | Promise<void>;
+  /** What the transaction changes, besides the fee. */
+  changes?(record: ModelOf<Key>, parties: Parties, transaction: TransactionOf<Key>): Iterable<ApplyStep>;
+  /** What the transaction moves away from the sender, besides the fee. */
+  moved?(record: ModelOf<Key>): readonly AssetAmount[];
+}
+
+/** Who changes something: the recipient is known by its address alone, and absent in types that have none. */
+export interface Parties {
+  readonly sender: Account;
+  readonly recipientId: string;
+}
+
+/** What the checks of every type ask first. */
+export interface Frame {
+  readonly recipient: 'none' | 'required' | 'other than the sender';
+  /** The transaction itself must name a DApp. */
+  readonly namesDApp?: boolean;
+  /** The member of the record under which the transaction can be looked up; without it, there is no such entry. */
+  readonly storageKey?: string;
+}
+
+export type TypeTable = {
+  readonly [Key in TransactionTypeKey]?: TypeRules<Key> & ThisType<TransactionTypeBase>;
+};
+
+type AssetOf<Key extends TransactionTypeKey> = NonNullable<(typeof transactionTypes)[Key]['asset']>;
+
+/** The one record in the asset of a type. */
+export type ModelOf<Key extends TransactionTypeKey> =
+  AssetOf<Key>[keyof AssetOf<Key>] extends ModelClass<infer M> ? M : never;
+
+/** The same, as far as it is alike in the plain asset of a new transaction and in the model of a finished one. */
+export type RecordOf<Key extends TransactionTypeKey> = JsonOf<ModelOf<Key>>;
+
+/** What all transactions have in common: the plain record of a new one, or the finished transaction itself. */
+export type TransactionBody = Omit<
+  TransactionJson,
+  'signature' | 'signSignature' | 'asset' | 'nonce' | 'storageKey' | 'storageValue'
+> & { readonly storage?: StorageEntry };
+
+export interface StorageEntry {
+  readonly key: string;
+  readonly value: string;
+}
+
+export interface AssetAmount {
+  readonly sourceChainMagic: string;
+  readonly assetType: string;
+  readonly amount: string;
+}
