@@ -1,0 +1,268 @@
+import { sha256 } from '@noble/hashes/sha2.js';
+import { concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import {
+  addressOf,
+  createKeypair,
+  detachedSign,
+  type Keypair,
+} from '#chain-core/model/accounts/account-keys';
+import { blockModels, BlockType, type BlockModel } from '#chain-core/model/blocks/block-models';
+import type { GenerationName } from '#chain-core/model/generation';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import { transactionModels } from '#chain-core/model/transactions/transaction-models';
+import { TransactionTypeCode } from '#chain-core/model/transactions/transaction-types';
+import { NextRoundDelegateModel, NextRoundGeneratorModel } from '#chain-core/model/genesis-fields';
+import {
+  genesisIdentities,
+  type ChainNetwork,
+  type InternalChain,
+} from '#chains/vocabulary/genesis-identities';
+import { parametersOf, shared } from './parameters';
+import { DEVELOPMENT_SECRET } from './settings';
+
+/**
+ * A chain's first block. Accounts, transactions and signatures of the networks that others run come with their own
+ * documents; a "dev" network's block is complete.
+ */
+export function genesisBlock(chain: InternalChain, network: ChainNetwork): BlockModel {
+  const { generation, [network]: identity } = genesisIdentities[chain];
+  const parameters: Record<string, unknown> = { ...shared[generation], ...parametersOf(chain, network) };
+  const label = { DNM: 'velto', VRLX: 'vrl' }[identity.assetType] ?? identity.assetType.toLowerCase();
+  const block = blockModels(generation)
+    .KM.get(BlockType.GENESIS)!
+    .fromObject({
+      version: 1,
+      height: 1,
+      generatorPublicKey: identity.generatorPublicKey,
+      generatorEquity: '0',
+      reward: parameters['basicRewards'] ?? '0',
+      magic: identity.magic,
+      blockParticipation: '0',
+      asset: {
+        genesisAsset: { ...identity, genesisLocationName: `${label}.${identity.chainName}`, ...parameters },
+      },
+      transactionInfo: {},
+    }) as BlockModel;
+  if (network === 'dev') new DevelopmentBlock(block, generation).complete();
+  return block;
+}
+
+interface Account {
+  readonly keypair: Keypair;
+  readonly address: string;
+}
+
+/** Everything in these blocks is signed with keys that are made of one secret. */
+class DevelopmentBlock {
+  private readonly models = transactionModels(this.generation);
+  private readonly genesis = this.block.asset.genesisAsset!;
+  private readonly source = { sourceChainName: this.genesis.chainName, sourceChainMagic: this.genesis.magic };
+  private readonly generator = this.account('');
+  private readonly balances = new Map([[this.generator.address, BigInt(this.genesis.genesisAmount)]]);
+  private readonly totals = { fees: 0n, moved: 0n };
+
+  constructor(
+    private readonly block: BlockModel,
+    private readonly generation: GenerationName,
+  ) {}
+
+  complete(): void {
+    const { genesis, generation } = this;
+    const forgers = Array.from({ length: 2 * genesis.blockPerRound }, (_, i) => this.account(` ${i + 1}`));
+    const firstRound = forgers.slice(0, genesis.blockPerRound);
+    let introduced: Transaction[];
+    if (generation === 'homeChain') {
+      introduced = this.generators(forgers);
+      genesis.nextRoundGenerators = firstRound.map(
+        ({ address }) => new NextRoundGeneratorModel({ address, numberOfForgeEntities: 0 }),
+      );
+    } else {
+      introduced = this.delegates(forgers);
+      genesis.nextRoundDelegates = firstRound.map(
+        ({ address }) => new NextRoundDelegateModel({ address, equity: '0' }),
+      );
+    }
+    this.sign([this.locationName(), ...introduced]);
+  }
+
+  private locationName(): Transaction {
+    const { genesisLocationName: name } = this.genesis;
+    const asset = { locationName: { name, ...this.source, operationType: 0 } };
+    return this.transaction(this.generator, 'LOCATION_NAME', asset, this.generator, ['name', name]);
+  }
+
+  /** Each gets from the genesis account what its own transactions cost, and has nothing afterwards. */
+  private funded(account: Account, transactions: readonly Transaction[]): Transaction[] {
+    const { assetType } = this.genesis;
+    const amount = String(transactions.reduce((sum, { fee }) => sum + BigInt(fee), 0n));
+    const asset = { transferAsset: { ...this.source, assetType, amount } };
+    return [
+      this.transaction(this.generator, 'TRANSFER_ASSET', asset, account, ['assetType', assetType]),
+      ...transactions,
+    ];
+  }
+
+  private delegates(accounts: readonly Account[]): Transaction[] {
+    return accounts.flatMap((account, i) => {
+      const alias = `${this.genesis.chainName}${i + 1}`;
+      return this.funded(account, [
+        this.transaction(account, 'USERNAME', { username: { alias } }, undefined, ['alias', alias]),
+        this.transaction(account, 'DELEGATE', {}),
+        this.transaction(account, 'ACCEPT_VOTE', {}),
+      ]);
+    });
+  }
+
+  /** Whoever has a "forge" entity may make blocks. */
+  private generators(accounts: readonly Account[]): Transaction[] {
+    const factory = (factoryId: string, entityPrealnum: string) => ({
+      ...this.source,
+      factoryId,
+      entityPrealnum,
+      entityFrozenAssetPrealnum: '0',
+      purchaseAssetPrealnum: '0',
+    });
+    const forge = factory('forge', '1000');
+    const factories = [forge, factory('share', '10000')].map((issueEntityFactory) =>
+      this.transaction(this.generator, 'ISSUE_ENTITY_FACTORY_V1', { issueEntityFactory }, this.generator, [
+        'factoryId',
+        issueEntityFactory.factoryId,
+      ]),
+    );
+    const entities = accounts.flatMap((account, i) =>
+      this.funded(
+        account,
+        [1, 2, 3, 4].map((n) => {
+          const entityId = `forge_forge${String(4 * i + n).padStart(4, '0')}`;
+          const issueEntity = {
+            ...this.source,
+            entityId,
+            taxAssetPrealnum: '0',
+            entityFactoryPossessor: this.generator.address,
+            entityFactory: forge,
+          };
+          return this.transaction(account, 'ISSUE_ENTITY', { issueEntity }, account, ['entityId', entityId]);
+        }),
+      ),
+    );
+    return [...factories, ...entities];
+  }
+
+  /** Signed, and paying the least fee for its own size. */
+  private transaction(
+    sender: Account,
+    key: string,
+    asset: object,
+    recipient?: Account,
+    [storageKey, storageValue]: readonly string[] = [],
+  ): Transaction {
+    const { assetType, chainName, magic, minTransactionFeePerByte } = this.genesis;
+    const baseType = TransactionTypeCode[this.generation][key];
+    const transaction = this.models.getModel(baseType).fromObject({
+      version: 1,
+      type: `${assetType}-${chainName.toUpperCase()}-${baseType}`,
+      senderId: sender.address,
+      senderPublicKeyBuffer: sender.keypair.publicKey,
+      recipientId: recipient?.address,
+      fromMagic: magic,
+      toMagic: magic,
+      applyBlockHeight: 1,
+      effectiveBlockHeight: 1,
+      asset,
+      storageKey,
+      storageValue,
+      signatureBuffer: new Uint8Array(64),
+    });
+    // A longer fee makes the transaction itself longer.
+    for (let fee = '0'; fee !== transaction.fee;) {
+      transaction.fee = fee;
+      fee = String(transaction.getBytes().length * minTransactionFeePerByte.numerator);
+    }
+    transaction.signatureBuffer = detachedSign(transaction.getBytes(true, true), sender.keypair.secretKey);
+    return transaction;
+  }
+
+  private sign(transactions: readonly Transaction[]): void {
+    const { block, generator, models } = this;
+    const records = transactions.map((transaction, tIndex) => {
+      const transactionAssetChanges = this.apply(transaction);
+      const record = new models.TransactionInBlock({
+        tIndex,
+        height: 1,
+        transaction,
+        transactionAssetChanges,
+      });
+      record.signatureBuffer = detachedSign(record.getBytes(), generator.keypair.secretKey);
+      return record;
+    });
+    const payload = concatBytes(...records.map((record) => record.getBytes()));
+    const { fees, moved } = this.totals;
+    const numberOfTransactionsHashMap: Record<string, number> = {};
+    for (const { type } of transactions) {
+      const baseType = models.trsTypeToV(type);
+      numberOfTransactionsHashMap[baseType] = (numberOfTransactionsHashMap[baseType] ?? 0) + 1;
+    }
+    block.transactionInfo.assign({
+      offset: records.length,
+      numberOfTransactions: records.length,
+      payloadHashBuffer: sha256(payload),
+      payloadLength: payload.length,
+      transactionInBlocks: records,
+      statisticInfo: {
+        totalFee: String(fees),
+        totalAsset: String(moved),
+        totalChainAsset: String(moved),
+        totalAccount: this.balances.size,
+        numberOfTransactionsHashMap,
+      },
+    });
+    if (this.generation === 'homeChain') {
+      const { magic, assetType } = this.genesis;
+      const changes = [...this.balances].filter(([, change]) => change !== 0n);
+      const texts = changes.map(([address, change]) => `${address}-${magic}-${assetType}-${change}`).sort();
+      this.genesis.assetChangeBuffer = sha256(utf8ToBytes(texts.join('')));
+    }
+    block.blockSize = this.size();
+    block.signatureBuffer = detachedSign(block.getBytes(true, true, true), generator.keypair.secretKey);
+  }
+
+  /** Books what a transaction costs and moves, and tells what the accounts have afterwards. */
+  private apply({ senderId, recipientId, fee, asset }: Transaction): object[] {
+    const { transferAsset, issueEntityFactory } = asset as {
+      transferAsset?: { amount: string };
+      issueEntityFactory?: { entityPrealnum: string };
+    };
+    const { magic: sourceChainMagic, assetType, maxMultipleOfEntityAndMainAsset: ratio } = this.genesis;
+    const amount = BigInt(transferAsset?.amount ?? 0);
+    // A factory destroys a coin for as many entities as the chain allows for one.
+    const destroyed =
+      (BigInt(issueEntityFactory?.entityPrealnum ?? 0) * 10n ** 8n) / BigInt(ratio!.numerator);
+    const spent = amount + destroyed + BigInt(fee);
+    this.totals.fees += BigInt(fee);
+    this.totals.moved += spent;
+    const movements: [address: string, amount: bigint][] = [[senderId, -spent]];
+    if (transferAsset) movements.push([recipientId!, amount]);
+    return movements.map(([address, amount], accountType) => {
+      const balance = (this.balances.get(address) ?? 0n) + amount;
+      this.balances.set(address, balance);
+      return { accountType, sourceChainMagic, assetType, assetPrealnum: String(balance) };
+    });
+  }
+
+  /** Counts both signatures, even where there is only one, and itself. */
+  private size(): number {
+    const { block } = this;
+    const signatures = 2 * 66;
+    let size = 0;
+    do {
+      block.blockSize = size;
+      size = block.getBytes().length + signatures;
+    } while (size !== block.blockSize);
+    return size;
+  }
+
+  private account(suffix: string): Account {
+    const keypair = createKeypair(DEVELOPMENT_SECRET + suffix);
+    return { keypair, address: addressOf(keypair.publicKey, this.genesis.bnid) };
+  }
+}
