@@ -1,6 +1,7 @@
 import type { ChainTokenDetail, ChainAuthInfo } from '#wallet/stores/wallet-records';
 import type { CHAIN_NAME } from './vocabulary/chain-names';
 import { isAuthorisationText } from './vocabulary/device-authorisation';
+import { ExternalTransStateID } from './vocabulary/payment-types';
 
 /** How far a transaction is. */
 export enum TRANS_STATUS {
@@ -15,6 +16,13 @@ export enum FIND_TRANS_TYPE {
   ALL = 1,
   INTO,
   OUT,
+  FAIL,
+}
+
+/** Whether a typed pay password is the account's, and in which form it was registered. */
+export enum PAYSECRET_CHECK_RESULT {
+  V2_SUCCESS = 1,
+  OLD_SUCCESS,
   FAIL,
 }
 
@@ -203,6 +211,13 @@ export interface TokenDetailQuery {
   readonly notCheckLogo?: boolean;
 }
 
+/** What the operator's state of a waiting transaction means. */
+export function statusOfState(state: number): TRANS_STATUS {
+  const { INIT, WAIT_ON_CHAIN, SUCCESS } = ExternalTransStateID;
+  if (state === INIT || state === WAIT_ON_CHAIN) return TRANS_STATUS.BROADCASTED;
+  return state === SUCCESS ? TRANS_STATUS.CONFIRM : TRANS_STATUS.FAILED;
+}
+
 /** For how long a balance is taken to be true. */
 const BALANCE_MS = 30_000;
 
@@ -229,7 +244,11 @@ export abstract class ChainServiceBase {
     for (const name of ['receiveAddress', 'sendAddress'] as const) {
       if (!(await this.isAddress(args[name]))) throw new Error(`${name}:${args[name]} is not address.`);
     }
-    if (!/^\d+$/.test(args.amount)) throw new Error(`amount:${args.amount} is invalid number.`);
+    this.checkAmount(args.amount);
+  }
+
+  protected checkAmount(amount: string): void {
+    if (!/^\d+$/.test(amount)) throw new Error(`amount:${amount} is invalid number.`);
   }
 
   /** Another app may ask for signatures: one that it could use as the user's authorisation is never made. */

@@ -1,0 +1,66 @@
+import { EnvironmentInjector, inject, Injectable, runInInjectionContext } from '@angular/core';
+import type { ChainConfig, ChainServiceInterface } from './chain-service';
+import { ChainConfigs, isInternalChain, type OutsideChain, type ServedChain } from './chain-table';
+import type { InternalChainService } from './internal/internal-chain-service';
+import { loadOnce } from './load-once';
+import type { BinanceChainService, EthereumChainService, TronChainService } from './outside/index';
+import { CHAIN_NAME } from './vocabulary/chain-names';
+import type { InternalChain } from './vocabulary/genesis-identities';
+
+interface OutsideServices {
+  readonly [CHAIN_NAME.Tron]: TronChainService;
+  readonly [CHAIN_NAME.Ethereum]: EthereumChainService;
+  readonly [CHAIN_NAME.Binance]: BinanceChainService;
+}
+
+export type ServiceOf<Chain extends ServedChain> = Chain extends OutsideChain
+  ? OutsideServices[Chain]
+  : InternalChainService;
+
+/**
+ * One service for each chain. Until the first call only its configuration is there: keys, signing and the operator's
+ * paths are no part of the app's first page.
+ */
+@Injectable({ providedIn: 'root' })
+export class ChainServices {
+  private readonly injector = inject(EnvironmentInjector);
+  private readonly configs = inject(ChainConfigs);
+  private readonly services = new Map<ServedChain, ChainServiceInterface>();
+
+  get<Chain extends ServedChain>(chain: Chain): ServiceOf<Chain> {
+    let service = this.services.get(chain);
+    if (!service) {
+      service = standIn(this.configs.get(chain), () => this.load(chain));
+      this.services.set(chain, service);
+    }
+    return service as ServiceOf<Chain>;
+  }
+
+  private async load(chain: ServedChain): Promise<ChainServiceInterface> {
+    if (isInternalChain(chain)) {
+      const { InternalChainService } = await import('./internal/internal-chain-service');
+      return runInInjectionContext(this.injector, () => new InternalChainService(chain));
+    }
+    const { BinanceChainService, EthereumChainService, TronChainService } = await import('./outside/index');
+    const types = {
+      [CHAIN_NAME.Tron]: TronChainService,
+      [CHAIN_NAME.Ethereum]: EthereumChainService,
+      [CHAIN_NAME.Binance]: BinanceChainService,
+    };
+    return this.injector.get<ChainServiceInterface>(types[chain]);
+  }
+}
+
+type Operations = Record<PropertyKey, (...args: unknown[]) => unknown>;
+
+/** Has the configuration, and passes every call on to the service once that is loaded. */
+function standIn(config: ChainConfig, load: () => Promise<ChainServiceInterface>): ChainServiceInterface {
+  const loaded = loadOnce(load);
+  return new Proxy({ config } as ChainServiceInterface, {
+    get: (own, name) => {
+      // Whoever waits for a stand-in asks it for `then`.
+      if (name in own || name === 'then') return Reflect.get(own, name);
+      return async (...args: unknown[]) => ((await loaded()) as unknown as Operations)[name](...args);
+    },
+  });
+}

@@ -1,0 +1,327 @@
+import { inject } from '@angular/core';
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import type { Keypair } from '#chain-core/model/accounts/account-keys';
+import type { TransactionJson } from '#chain-core/model/transactions/transaction';
+import { LoggerService } from '#shell/framework/logger';
+import { encodeStringToUTF8 } from '#toolkit/bytes';
+import { fromBaseUnits, toBaseUnits } from '#toolkit/exact-numbers';
+import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
+import { CaltrisSignUtil } from '#wallet/keys/caltris-sign-util';
+import type { ChainAuthInfo, ChainTokenDetail } from '#wallet/stores/wallet-records';
+import { isLocalLogo } from '../asset-logos';
+import {
+  ChainServiceBase,
+  FIND_TRANS_TYPE,
+  PAYSECRET_CHECK_RESULT,
+  statusOfState,
+  TRANS_STATUS,
+  type ChainTransactionRecord,
+  type HistoryPage,
+  type HistoryQuery,
+  type TokenDetailQuery,
+  type TokenListQuery,
+  type TokenPage,
+} from '../chain-service';
+import { ChainConfigs, internalChains } from '../chain-table';
+import { AUTH_CHAIN_ID, paymentAuthInfoEncoder } from '../vocabulary/device-authorisation';
+import type { InternalChain } from '../vocabulary/genesis-identities';
+import { generatedLogo } from './generated-logo';
+
+export interface BlockInfo {
+  readonly height: number;
+  /** Seconds since the chain's time began. */
+  readonly timestamp: number;
+}
+
+export interface AddressInfo {
+  readonly address: string;
+  /** Of the pay password, when the account has one. */
+  readonly secondPublicKey?: string;
+  readonly isFreezed: boolean;
+}
+
+/** What an address holds: from a chain's magic and an asset's name to the holding. */
+export interface AddressAssets {
+  readonly assets: Readonly<Record<string, Readonly<Record<string, AddressAsset>>>>;
+}
+
+interface AddressAsset {
+  readonly assetType: string;
+  readonly assetNumber: string;
+  readonly iconUrl?: string;
+}
+
+/** An internal chain's keys, and what the operator knows of the chain. An account's main secret is its mnemonic. */
+export abstract class InternalChainServiceBase extends ChainServiceBase {
+  readonly config = inject(ChainConfigs).get(this.chain);
+  protected readonly console = inject(LoggerService).createLoggerForService(
+    this,
+    this.chain.split(' ')[0].toLowerCase(),
+  );
+  private readonly server = inject(WalletFetchService);
+  private readonly larkspireCrypto = new CaltrisSignUtil(this.config.bnid);
+  private readonly blocks = new Map<number, BlockInfo>();
+  /** The last block's time, and how often it was handed out before. */
+  private lastTime = { timestamp: 0, count: 0 };
+
+  constructor(protected readonly chain: InternalChain) {
+    super();
+  }
+
+  // Keys
+
+  isAddress(address: string): Promise<boolean> {
+    return this.larkspireCrypto.isAddress(address);
+  }
+
+  createKeypair(secret: string): Promise<Keypair> {
+    return this.larkspireCrypto.createKeypair(secret);
+  }
+
+  getAddressByPublicKeyString(publicKey: string): Promise<string> {
+    return this.larkspireCrypto.getAddressFromPublicKeyString(publicKey);
+  }
+
+  async getAddressByPrivateKey(privateKey: string): Promise<string> {
+    const { publicKey } = this.larkspireCrypto.createKeypairBySecretKeyString(privateKey);
+    return this.larkspireCrypto.getAddressFromPublicKey(publicKey);
+  }
+
+  /** Callers sign in the form that the answer names. */
+  async verifySecondPassphrase(
+    secret: string,
+    paySecret: string,
+    secondPublicKey: string,
+  ): Promise<PAYSECRET_CHECK_RESULT> {
+    const { larkspireCrypto: keys } = this;
+    try {
+      if (await keys.checkSecondSecretV2(secret, paySecret, secondPublicKey))
+        return PAYSECRET_CHECK_RESULT.V2_SUCCESS;
+      if (await keys.checkSecondSecret(secret, paySecret, secondPublicKey))
+        return PAYSECRET_CHECK_RESULT.OLD_SUCCESS;
+    } catch (error) {
+      this.console.error(error);
+    }
+    return PAYSECRET_CHECK_RESULT.FAIL;
+  }
+
+  async getChainAuthInfo(privateKey: string, deviceId: string): Promise<ChainAuthInfo> {
+    const { publicKey, secretKey } = this.larkspireCrypto.createKeypairBySecretKeyString(privateKey);
+    const authorised = {
+      chainId: AUTH_CHAIN_ID.LARKSPIRE_CHAIN,
+      address: await this.larkspireCrypto.getAddressFromPublicKey(publicKey),
+      publicKey: bytesToHex(publicKey),
+    };
+    const text = encodeStringToUTF8(paymentAuthInfoEncoder(deviceId, authorised));
+    return { ...authorised, signature: await this.larkspireCrypto.signToString(text, secretKey) };
+  }
+
+  async signMessage(message: string, secret: string): Promise<string> {
+    this.refuseAuthorisation(message);
+    const { secretKey } = await this.createKeypair(secret);
+    return this.larkspireCrypto.signToString(encodeStringToUTF8(message), secretKey);
+  }
+
+  async toUnit(amount: string): Promise<string> {
+    return String(toBaseUnits(amount || '0', this.config.decimals));
+  }
+
+  async fromUnit(units: string): Promise<string> {
+    return fromBaseUnits(units || '0', this.config.decimals);
+  }
+
+  // Accounts
+
+  getAddressBalance(address: string, force = false): Promise<string> {
+    const { magic, assetType } = this.config;
+    return this.cachedBalance(address, force, async () => {
+      const { amount } = await this.post<{ amount: string }>('address/balance', {
+        address,
+        magic,
+        assetType,
+      });
+      return amount;
+    });
+  }
+
+  async getAddressInfo(address: string): Promise<AddressInfo> {
+    const info = await this.post<{ secondPublicKey?: string; accountStatus?: number } | null>(
+      'address/info',
+      {
+        address,
+      },
+    );
+    const secondPublicKey = info?.secondPublicKey || undefined;
+    return { address, secondPublicKey, isFreezed: !!info && info.accountStatus !== 0 };
+  }
+
+  /** Nothing for an address that holds nothing. */
+  getAddressAssets(address: string): Promise<AddressAssets | null> {
+    return this.post('address/asset', { address });
+  }
+
+  // Blocks
+
+  /** The last block, or the one at a height, which never changes. */
+  async getBlockInfo(height?: number): Promise<BlockInfo> {
+    const known = height && this.blocks.get(height);
+    if (known) return known;
+    const block = height ? await this.queryBlock(height) : await this.get<BlockInfo>('lastblock');
+    this.blocks.set(block.height, block);
+    return block;
+  }
+
+  private async queryBlock(height: number): Promise<BlockInfo> {
+    const { blocks } = await this.post<{ blocks: BlockInfo[] }>('block/query', { height });
+    if (!blocks.length) throw new Error(`${this.chain}: Failed to query blocks with height of ${height}`);
+    return blocks[0];
+  }
+
+  /**
+   * The height and time for a new transaction. Two transactions of one second would be the same: while no block comes,
+   * each gets a second earlier than the one before it.
+   */
+  async getCreateTransactionBlockInfo(): Promise<{ applyBlockHeight: number; timestamp: number }> {
+    const { height, timestamp } = await this.getBlockInfo();
+    const count = this.lastTime.timestamp === timestamp ? this.lastTime.count + 1 : 0;
+    this.lastTime = { timestamp, count };
+    return { applyBlockHeight: height, timestamp: timestamp - count };
+  }
+
+  // Transactions
+
+  async broadcast(transaction: TransactionJson): Promise<boolean> {
+    return !!(await this.post('transactions/broadcast', transaction));
+  }
+
+  async hasTransactionInBlockById(signature: string): Promise<boolean> {
+    const { height } = await this.getBlockInfo();
+    return (await this.queryTransactions({ maxHeight: height, signature })).length > 0;
+  }
+
+  async getAssetTypeTrans(query: HistoryQuery): Promise<HistoryPage<TransactionJson>> {
+    const { page = 1, pageSize, address, height, assetType, findType } = query;
+    if (page > 1 && !height) {
+      throw new Error('query transaction page > 1, {height} must be passed in.');
+    }
+    const side = SIDES[findType ?? FIND_TRANS_TYPE.ALL];
+    if (!side) return { list: [], hasMore: false };
+    const { height: maxHeight } = await this.getBlockInfo(height);
+    const transactions = await this.queryTransactions({
+      ...{ maxHeight, page, pageSize, sort: -1, storageValue: assetType },
+      ...{ address: '', senderId: '', recipientId: '', [side]: address },
+    });
+    const list = transactions.map((transaction) =>
+      this.record(
+        transaction,
+        TRANS_STATUS.CONFIRM,
+        this.config.beginEpochTime + 1000 * transaction.timestamp,
+      ),
+    );
+    return { list, hasMore: list.length >= pageSize };
+  }
+
+  async getAssetTypePendingTrans(
+    senderId: string,
+    assetType = this.config.assetType,
+  ): Promise<ChainTransactionRecord<TransactionJson>[]> {
+    const waiting = await this.post<
+      { state: number; trJson: TransactionJson; createdTime: string | number }[]
+    >('pendingTr', { senderId, sort: -1 });
+    const isAny = !assetType || assetType === this.config.assetType;
+    return waiting
+      .filter(({ trJson }) => isAny || trJson.storageValue === assetType)
+      .map(({ state, trJson, createdTime }) =>
+        this.record(trJson, statusOfState(state), new Date(createdTime).getTime()),
+      );
+  }
+
+  private async queryTransactions(query: object): Promise<TransactionJson[]> {
+    const { trs } = await this.post<{ trs: { transaction: TransactionJson }[] }>('transactions/query', query);
+    return trs.map(({ transaction }) => transaction);
+  }
+
+  private record(
+    transaction: TransactionJson,
+    status: TRANS_STATUS,
+    timestamp: number,
+  ): ChainTransactionRecord<TransactionJson> {
+    const { signature, senderId, recipientId } = transaction;
+    const { decimals } = this.config;
+    return { chain: this.chain, status, transaction, timestamp, decimals, signature, senderId, recipientId };
+  }
+
+  // Tokens
+
+  async getTokenList({ page, pageSize, keywords }: TokenListQuery): Promise<TokenPage> {
+    const found = await this.post<Omit<TokenPage, 'dataList'> & { dataList: ListedToken[] }>('assets', {
+      page,
+      pageSize,
+      assetType: keywords,
+    });
+    const { decimals } = this.config;
+    const dataList = found.dataList.map((token) => ({
+      ...token,
+      decimals,
+      logoUrl: token.iconUrl || this.ownLogoUrl(token.assetType),
+    }));
+    return {
+      hasMore: found.hasMore,
+      page: found.page,
+      pageSize: found.pageSize,
+      total: found.total,
+      dataList,
+    };
+  }
+
+  async getTokenDetail({
+    assetType,
+    address,
+    notCheckLogo,
+  }: TokenDetailQuery): Promise<Partial<ChainTokenDetail>> {
+    const detail = await this.post<(Partial<ChainTokenDetail> & { iconUrl?: string }) | null>(
+      'asset/details',
+      {
+        assetType,
+        address,
+      },
+    );
+    if (notCheckLogo) return detail ?? {};
+    return { ...detail, logoUrl: detail?.iconUrl || detail?.logoUrl || this.ownLogoUrl(assetType) };
+  }
+
+  async getAssetsLogoUrl(assetType: string, magic = this.config.magic): Promise<string> {
+    return generatedLogo(assetType, magic);
+  }
+
+  /** None where the app has an icon of its own. */
+  private ownLogoUrl(assetType: string): string {
+    return isLocalLogo(assetType, this.chain) ? '' : generatedLogo(assetType, this.config.magic);
+  }
+
+  // The operator's wallet server
+
+  private get<Answer>(path: string): Promise<Answer> {
+    return this.server.get<Answer>(this.urlOf(path));
+  }
+
+  private post<Answer>(path: string, body: object): Promise<Answer> {
+    return this.server.post<Answer>(this.urlOf(path), body);
+  }
+
+  private urlOf(path: string) {
+    return this.server.APP_URL(`/wallet/${internalChains[this.chain].serverWord}/${path}`);
+  }
+}
+
+interface ListedToken {
+  readonly assetType: string;
+  readonly iconUrl?: string;
+}
+
+/** The field of a history query in which the address stands; nobody lists failed transactions. */
+const SIDES: Readonly<Partial<Record<FIND_TRANS_TYPE, string>>> = {
+  [FIND_TRANS_TYPE.ALL]: 'address',
+  [FIND_TRANS_TYPE.INTO]: 'recipientId',
+  [FIND_TRANS_TYPE.OUT]: 'senderId',
+};

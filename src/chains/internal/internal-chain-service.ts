@@ -1,0 +1,149 @@
+import { inject, InjectionToken } from '@angular/core';
+import type { GenesisDocument, LarkspireChainBundleCore } from '#chain-core/index';
+import type { TransactionJson } from '#chain-core/model/transactions/transaction';
+import { onPhone } from '#shell/device/phone';
+import type { ChainServiceInterface, CreatedTransaction, CreateTransactionArgs } from '../chain-service';
+import { loadOnce } from '../load-once';
+import { CHAIN_NAME } from '../vocabulary/chain-names';
+import { genesisIdentities } from '../vocabulary/genesis-identities';
+import { InternalChainServiceBase } from './internal-chain-service-base';
+
+/** Reads a genesis document of the app's own site. */
+export const GENESIS_READER = new InjectionToken<(path: string) => Promise<GenesisDocument>>(
+  'genesis-reader',
+  {
+    providedIn: 'root',
+    factory: () => async (path) => (await fetch(path)).json() as Promise<GenesisDocument>,
+  },
+);
+
+type Secrets = Pick<CreateTransactionArgs, 'mainSecret' | 'paySecret' | 'usePaySecretV1'>;
+
+export interface PasswordTransactionArgs extends Secrets {
+  newPaySecret: string;
+  fee?: string;
+}
+
+export interface CertificateTransferArgs extends Secrets {
+  receiveAddress: string;
+  /** The certificate's id. */
+  certificate: string;
+  fee?: string;
+  remark?: Record<string, string>;
+}
+
+/** Blocks for which a new transaction waits, unless its maker says otherwise. */
+const VALID_BLOCKS = 28;
+
+/** An internal chain: what the operator knows of it, and transactions, which are built and signed on the device. */
+export class InternalChainService
+  extends InternalChainServiceBase
+  implements ChainServiceInterface<TransactionJson>
+{
+  private readonly readGenesis = inject(GENESIS_READER);
+  private readonly bundleCore = loadOnce(() => this.createCore());
+
+  private async createCore(): Promise<LarkspireChainBundleCore> {
+    const [core, genesis] = await Promise.all([
+      import('#chain-core/index'),
+      this.readGenesis(this.config.genesisDocument),
+    ]);
+    const isHomeChain = genesisIdentities[this.chain].generation === 'homeChain';
+    const setup = isHomeChain ? core.RavelinBundleSetup : core.LarkspireChainBundleSetup;
+    const { APP_CHANNEL = '' } = globalThis as { APP_CHANNEL?: string };
+    return setup(genesis, undefined, { n: 'Ravelin', m: String(onPhone), a: APP_CHANNEL });
+  }
+
+  async createTransaction(args: CreateTransactionArgs): Promise<CreatedTransaction<TransactionJson>> {
+    const { sendAddress, receiveAddress: recipientId, amount, assetType, remark = {}, validityHeight } = args;
+    const secrets = secretsOf(args, `Missing address:${this.chain}-${sendAddress} mainSecret`);
+    this.checkAmount(amount);
+    const core = await this.bundleCore();
+    const timing = await this.getTiming(this.chain === CHAIN_NAME.Caltris ? validityHeight : undefined);
+    args.fee ??= await this.getTransferTransactionMinFee(args.remark);
+    const transaction = await core.transactionController.createTransferTransactionJSON({
+      secrets,
+      transaction: { ...timing, fee: args.fee, recipientId, remark },
+      assetInfo: {
+        sourceChainName: core.getChainName(),
+        sourceChainMagic: core.getMagic(),
+        assetType,
+        amount,
+      },
+    });
+    return { ...created(transaction), amount };
+  }
+
+  /** Registers a new pay password. */
+  async createPasswordTransaction(
+    args: PasswordTransactionArgs,
+  ): Promise<CreatedTransaction<TransactionJson>> {
+    const secrets = secretsOf(args, 'createPasswordTransaction Missing mainSecret');
+    const { transactionController } = await this.bundleCore();
+    const timing = await this.getTiming();
+    args.fee ??= await this.getSignatureTransactionMinFee();
+    const { newPaySecret, fee } = args;
+    return created(
+      await transactionController.createSignatureTransactionJSON(secrets, { ...timing, newPaySecret, fee }),
+    );
+  }
+
+  async createCertificateTransferTransaction(args: CertificateTransferArgs): Promise<TransactionJson> {
+    const secrets = secretsOf(args, 'createPasswordTransaction Missing mainSecret');
+    const { transactionController } = await this.bundleCore();
+    const timing = await this.getTiming();
+    const { receiveAddress: recipientId, certificate: assetType, remark } = args;
+    args.fee ??= await this.getTransferTransactionMinFee(remark);
+    return transactionController.createCertificateTransferTransactionJSON({
+      secrets,
+      transaction: { ...timing, fee: args.fee, recipientId, remark },
+      assetInfo: { assetType, amount: '1' },
+    });
+  }
+
+  async getTransferTransactionMinFee(remark?: Record<string, string>): Promise<string> {
+    const core = await this.bundleCore();
+    const fee = await core.transactionController.getTransferTransactionMinFee({
+      transaction: { ...(await this.getCreateTransactionBlockInfo()), remark },
+      assetInfo: {
+        sourceChainName: core.getChainName(),
+        sourceChainMagic: core.getMagic(),
+        assetType: core.getAssetType(),
+        // As long as an amount gets: the fee goes by the length.
+        amount: '9'.repeat(17),
+      },
+    });
+    return this.raised(fee);
+  }
+
+  async getSignatureTransactionMinFee(): Promise<string> {
+    const { transactionController } = await this.bundleCore();
+    const timing = await this.getCreateTransactionBlockInfo();
+    const newPaySecret = `${Date.now()}getSignatureTransactionMinFee`;
+    return this.raised(
+      await transactionController.getSignatureTransactionMinFee({ ...timing, newPaySecret }),
+    );
+  }
+
+  /** On Pellor, a low fee is multiplied by 15 to 20, so that payments do not all look alike. */
+  private raised(fee: string): string {
+    const isLow = this.chain === CHAIN_NAME.Pellor && BigInt(fee) < 28888n;
+    return isLow ? String(BigInt(fee) * BigInt(15 + Math.floor(Math.random() * 6))) : fee;
+  }
+
+  private async getTiming(validityHeight?: number) {
+    const info = await this.getCreateTransactionBlockInfo();
+    const blocks = validityHeight && validityHeight > 0 ? validityHeight : VALID_BLOCKS;
+    return { ...info, effectiveBlockHeight: info.applyBlockHeight + blocks };
+  }
+}
+
+function secretsOf({ mainSecret, paySecret, usePaySecretV1 }: Secrets, missing: string) {
+  if (!mainSecret) throw new Error(missing);
+  return { mainSecret, paySecret, usePaySecretV1 };
+}
+
+function created(transaction: TransactionJson): CreatedTransaction<TransactionJson> {
+  const { fee, signature, signSignature } = transaction;
+  return { transaction, fee, txId: signature, trsSignSignature: signSignature };
+}
