@@ -35,6 +35,13 @@ test('a covered page stays in sight while the next one slides over it, and comes
   await expect(title(page, 'Ravelin')).toBeVisible();
   expect(await scrolled()).toBe(120);
   await settled(page);
+
+  await button(page, 'Settings').click();
+  await settled(page);
+  await expect(page).toHaveTitle('Settings');
+  await button(page, 'Close').click();
+  await expect(page.locator('common-page')).toHaveCount(2);
+  await expect(page.locator('sample-settings p')).toHaveCSS('letter-spacing', '1px');
 });
 
 test('pages keep clear of the bars, from their first picture on once they are known', async ({ page }) => {

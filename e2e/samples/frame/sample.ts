@@ -9,7 +9,7 @@ import { PageBase } from '#shell/framework/bases';
 import { AppComponentToken } from '#shell/framework/environment';
 import { provideNavigation } from '#shell/framework/navigation';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
-import { CommonPagesOutlet } from '#ui-kit/page/pages-outlet';
+import { CommonPagesOutlet, PAGES_PROVIDERS } from '#ui-kit/page/pages-outlet';
 
 /** A small wallet of four pages, which shows the frame at work: in Chinese where the browser is. */
 const inChinese = document.documentElement.lang.startsWith('zh');
@@ -202,6 +202,7 @@ class HistoryPage extends PageBase {
 @Component({
   selector: 'sample-settings',
   imports: [PAGE_KIT],
+  styles: 'p { letter-spacing: 1px; }',
   template: `
     <common-page contentBackground="env-2" contentSafeArea closeable>
       <p class="py-6 text-3xl font-bold" [voTextLinergradient]="gradient">Ravelin</p>
@@ -247,6 +248,7 @@ export function start(): Promise<unknown> {
     providers: [
       provideZonelessChangeDetection(),
       provideNavigation(routes),
+      PAGES_PROVIDERS,
       { provide: AppComponentToken, useValue: Sample },
     ],
   });

@@ -1,5 +1,6 @@
-import { afterNextRender, Component, inject, input, ViewEncapsulation } from '@angular/core';
-import { RouterOutlet } from '@angular/router';
+import { afterNextRender, Component, inject, input, ViewEncapsulation, type Provider } from '@angular/core';
+import { REMOVE_STYLES_ON_COMPONENT_DESTROY } from '@angular/platform-browser';
+import { RouterOutlet, TitleStrategy } from '@angular/router';
 import { PageTransitionTiming } from '#shell/framework/animations';
 import { ComponentBase, type PageBase } from '#shell/framework/bases';
 import { addLifecycleHooks } from '#shell/framework/lifecycle';
@@ -11,7 +12,15 @@ import {
 import { ObSizeDirective } from '#ui-kit/directives/observed-size';
 import { EnvKeyboardDirective, RestoreScrollPositionDirective } from '#ui-kit/directives/scrolling';
 import { ColorService } from '#ui-kit/theme/colors';
+import { NavTitleStrategy } from './router-titles';
 import { StatusBarStyleStack } from './status-bar-styles';
+
+/** What the app provides at start for its pages. */
+export const PAGES_PROVIDERS: Provider[] = [
+  { provide: TitleStrategy, useExisting: NavTitleStrategy },
+  // A page that is gone is still seen going: its styles must outlive it.
+  { provide: REMOVE_STYLES_ON_COMPONENT_DESTROY, useValue: false },
+];
 
 /** Shows the pages of the router, one sliding over the other. A covered page is paused until it is uncovered. */
 @Component({
