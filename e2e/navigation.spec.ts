@@ -1,5 +1,6 @@
 import { expect, test, type Page } from '@playwright/test';
 import type { NavController } from '#shell/framework/navigation';
+import type { OpenOverlays } from '#shell/framework/overlays';
 import { SAMPLES_PORT } from '../playwright.config';
 
 test.use({ baseURL: `http://localhost:${SAMPLES_PORT}` });
@@ -15,6 +16,7 @@ declare const sample: {
   diary: string[];
   pages: WeakRef<object>[];
   nav: NavController;
+  overlays: OpenOverlays;
 };
 
 const clearDiary = (page: Page) => page.evaluate(() => void sample.diary.splice(0));
@@ -106,6 +108,33 @@ test('the stack of pages follows every way to go', async ({ page }) => {
   await press(page, 'Start');
   await expectPage(page, 'Start');
   await expectDiary(page, 'end destroy', 'word destroy', 'start resume');
+});
+
+test('going back closes what lies on top first; a navigation closes everything', async ({ page }) => {
+  await open(page);
+  await press(page, 'Ask');
+  await expectPage(page, 'Word');
+  const results = await page.evaluate(() => {
+    const { nav, overlays } = sample;
+    const closed: string[] = [];
+    const open = (kind: 'dialog' | 'sheet', disableClose = false) =>
+      overlays.add({ kind, disableClose, close: () => closed.push(kind) });
+    open('sheet');
+    open('dialog');
+    const answers = [nav.back(), nav.back()];
+    open('dialog', true);
+    answers.push(nav.back());
+    open('sheet', true);
+    answers.push(nav.back());
+    void nav.routeTo('end');
+    return { answers, closed, canGoBack: nav.canGoBack };
+  });
+  expect(results).toEqual({
+    answers: [8, 4, 9, 5],
+    closed: ['dialog', 'sheet', 'sheet', 'dialog'],
+    canGoBack: true,
+  });
+  await expectPage(page, 'End');
 });
 
 test('a new root leaves nothing to go back to', async ({ page }) => {

@@ -6,6 +6,7 @@ import { PageBase } from '#shell/framework/bases';
 import { AppComponentToken } from '#shell/framework/environment';
 import { FormValidator } from '#shell/framework/form-validators';
 import { NavController, provideNavigation } from '#shell/framework/navigation';
+import { OpenOverlays } from '#shell/framework/overlays';
 import { PageReturnController, ReturnValueSubject } from '#shell/framework/page-results';
 import { singleFlight } from '#shell/framework/pacing';
 import { FormValidationTopTipsComponent } from '#shell/framework/validation-top-tips';
@@ -138,7 +139,8 @@ const routes: Routes = [
 })
 class Sample {
   constructor() {
-    Object.assign(globalThis, { sample: { diary, pages, nav: inject(NavController) } });
+    const sample = { diary, pages, nav: inject(NavController), overlays: inject(OpenOverlays) };
+    Object.assign(globalThis, { sample });
   }
 }
 

@@ -41,7 +41,8 @@ import {
   runLifecycleHooks,
 } from './lifecycle';
 import { LoggerService, type Logger, type LoggerInternalConfig } from './logger';
-import { NavController, type QueryTexts } from './navigation';
+import type { QueryTexts } from './nav-router';
+import { NavController } from './navigation';
 import { whenIdle } from './pacing';
 import { PageBridgeDirective, type ReturningPage } from './page-results';
 import { State, States } from './state';

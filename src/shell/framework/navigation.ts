@@ -11,18 +11,14 @@ import {
   type Provider,
 } from '@angular/core';
 import {
-  destroyDetachedRouteHandle,
   EventType,
   NavigationCancellationCode,
   provideRouter,
   Router,
   RouterOutlet,
   RouteReuseStrategy,
-  UrlTree,
   withInMemoryScrolling,
   withRouterConfig,
-  type ActivatedRouteSnapshot,
-  type DetachedRouteHandle,
   type Event,
   type Navigation,
   type NavigationBehaviorOptions,
@@ -32,6 +28,7 @@ import {
 import { BehaviorSubject, Subject } from 'rxjs';
 import { registerDevHandle } from './dev-registry';
 import { LoggerService } from './logger';
+import { NavIdRouter, navIdOf, NavRouteReuseStrategy, type Addressed, type QueryTexts } from './nav-router';
 import { OpenOverlays, RootOverlayContainer } from './overlays';
 
 export type NavDirection = 'bootstrap' | 'forward' | 'replace' | 'back';
@@ -52,153 +49,6 @@ export interface PageActiveEvent {
   /** "activate" for a new page, "attachEvents" for one that was kept while others covered it. */
   readonly type: 'activate' | 'attachEvents' | 'deactivate';
   readonly target: object;
-}
-
-/** Query parameters as a page receives them: texts, or a list of texts for a parameter given several times. */
-export type QueryTexts = Record<string, string | string[]>;
-
-/** The one query parameter that stands in an address. */
-const NAV_ID = '__nav_id__';
-
-/** Travels with a navigation, its redirects included, and never reaches the browser. */
-interface NavigationInfo {
-  readonly animationType?: NavAnimationType;
-  /** The page becomes the only one in the history. */
-  readonly newRoot?: boolean;
-}
-
-interface Addressed {
-  readonly queryParams: Params;
-}
-
-const navIdOf = ({ queryParams }: Addressed): number => Number(queryParams[NAV_ID]);
-
-/**
- * Numbers every navigation. The number stands in the address; the page's parameters, which may be secrets, stay in
- * memory under it and never reach the address bar, the browser's history or a log.
- */
-@Injectable()
-export class NavIdRouter extends Router {
-  private count = 0;
-  private readonly parameters = new Map<number, QueryTexts>();
-
-  override navigateByUrl(url: string | UrlTree, extras: NavigationBehaviorOptions = {}): Promise<boolean> {
-    const { root, queryParams, fragment } = typeof url === 'string' ? this.parseUrl(url) : url;
-    const id = ++this.count;
-    this.parameters.set(id, toTexts(queryParams));
-    const state = { ...extras.state, [NAV_ID]: id };
-    return super.navigateByUrl(new UrlTree(root, { [NAV_ID]: `${id}` }, fragment), { ...extras, state });
-  }
-
-  parametersOf(address: Addressed): QueryTexts {
-    return { ...this.parameters.get(navIdOf(address)) };
-  }
-
-  isNumberedLast(address: Addressed): boolean {
-    return navIdOf(address) === this.count;
-  }
-
-  keepOnly(ids: ReadonlySet<number>): void {
-    for (const id of this.parameters.keys()) if (!ids.has(id)) this.parameters.delete(id);
-  }
-}
-
-function toTexts(query: Params): QueryTexts {
-  const given = Object.entries(query).filter(([name, value]) => name !== NAV_ID && value != null);
-  return Object.fromEntries(
-    given.map(([name, value]) => [name, Array.isArray(value) ? value.map(String) : String(value)]),
-  );
-}
-
-export interface NavHistoryEntry {
-  readonly id: number;
-  /** The address as it stands in the browser. */
-  readonly url: string;
-  /** What the outlet and pages keep with the entry, in memory alone. */
-  readonly state: Record<string, unknown> & { animationType?: NavAnimationType };
-  /** The page object, while it exists. */
-  readonly instance?: object;
-}
-
-/** The stack of pages, in step with the browser's history; one can go forward to the entries after the current one. */
-export class NavHistory {
-  entries: readonly NavHistoryEntry[] = [];
-  pos = -1;
-
-  at(distance: number): NavHistoryEntry | undefined {
-    return this.entries[this.pos + distance];
-  }
-
-  /** The distance to the nearest entry that passes, looking back first. */
-  find(test: (entry: NavHistoryEntry) => boolean): number | undefined {
-    const back = this.entries.slice(0, this.pos + 1).findLastIndex(test);
-    const index = back < 0 ? this.entries.findIndex(test) : back;
-    return index < 0 ? undefined : index - this.pos;
-  }
-
-  /** Puts the entry `distance` after the current one, in place of all that stood there and later. */
-  put(distance: number, entry: NavHistoryEntry): void {
-    this.pos = Math.max(this.pos + distance, 0);
-    this.entries = [...this.entries.slice(0, this.pos), entry];
-  }
-
-  /** Makes another entry the current one. Pages after it are gone. */
-  go(distance: number, instance?: object): void {
-    this.pos += distance;
-    this.entries = this.entries.map((entry, index) => {
-      if (index < this.pos) return entry;
-      return { ...entry, instance: index === this.pos ? (instance ?? entry.instance) : undefined };
-    });
-  }
-}
-
-/** Keeps a page alive while others cover it, by the number of its navigation. */
-@Injectable({ providedIn: 'root' })
-export class NavRouteReuseStrategy implements RouteReuseStrategy {
-  /** Set for each navigation: whether the page that is being left will be wanted again. */
-  keepsPage = false;
-  private readonly pages = new Map<number, DetachedRouteHandle>();
-
-  constructor() {
-    registerDevHandle('rrs', this);
-  }
-
-  shouldDetach(): boolean {
-    return this.keepsPage;
-  }
-
-  store(route: ActivatedRouteSnapshot, page: DetachedRouteHandle | null): void {
-    if (page) this.pages.set(navIdOf(route), page);
-    else this.pages.delete(navIdOf(route));
-  }
-
-  shouldAttach(route: ActivatedRouteSnapshot): boolean {
-    return route.component !== null && this.pages.has(navIdOf(route));
-  }
-
-  retrieve(route: ActivatedRouteSnapshot): DetachedRouteHandle | null {
-    return this.pages.get(navIdOf(route)) ?? null;
-  }
-
-  /** Two navigations to one path are two pages; only the routes that hold them are shared. */
-  shouldReuseRoute(future: ActivatedRouteSnapshot, current: ActivatedRouteSnapshot): boolean {
-    const names = Object.keys(future.params);
-    return (
-      future.routeConfig === current.routeConfig &&
-      names.length === Object.keys(current.params).length &&
-      names.every((name) => future.params[name] === current.params[name]) &&
-      (!future.routeConfig || future.firstChild !== null || navIdOf(future) === navIdOf(current))
-    );
-  }
-
-  /** Destroys the other pages: nothing leads back to them any more. */
-  keepOnly(ids: ReadonlySet<number>): void {
-    for (const [id, page] of this.pages) {
-      if (ids.has(id)) continue;
-      this.pages.delete(id);
-      destroyDetachedRouteHandle(page);
-    }
-  }
 }
 
 /** One stack of pages: where the user is, how the pages change, and the ways to go. */
@@ -256,7 +106,7 @@ export class NavController {
   }
 
   /** Merges the values into what the current history entry keeps. */
-  storeState({ nav_id: _, ...values }: Record<string, unknown>): NavHistoryEntry['state'] | undefined {
+  storeState(values: Record<string, unknown>): NavHistoryEntry['state'] | undefined {
     return this.state && Object.assign(this.state, values);
   }
 
@@ -288,11 +138,11 @@ export class NavController {
   /** Closes what lies on top, else goes back one page. */
   back(): NavBackResult {
     const { top } = this.overlays;
+    const isDialog = top?.kind === 'dialog';
+    if (top?.disableClose) return isDialog ? NavBackResult.dialogStays : NavBackResult.sheetStays;
     if (top) {
-      if (!top.disableClose) top.close();
-      if (top.kind === 'dialog')
-        return top.disableClose ? NavBackResult.dialogStays : NavBackResult.closedDialog;
-      return top.disableClose ? NavBackResult.sheetStays : NavBackResult.closedSheet;
+      this.overlays.close(top);
+      return isDialog ? NavBackResult.closedDialog : NavBackResult.closedSheet;
     }
     if (!this.history.at(-1)) return NavBackResult.nothingToDo;
     this.goInBrowser(-1);
@@ -353,8 +203,12 @@ export class NavController {
       case EventType.ResolveEnd:
         return this.resolving.set(false);
       case EventType.NavigationEnd:
-        this.end(this.navigation!, event.urlAfterRedirects);
-        return this.settle();
+        try {
+          this.end(this.navigation!, event.urlAfterRedirects);
+        } finally {
+          this.settle();
+        }
+        return;
       case EventType.NavigationCancel:
         // A redirected or superseded navigation goes on as another one.
         if (event.code === NavigationCancellationCode.Redirect) return;
@@ -378,7 +232,7 @@ export class NavController {
     if (!isNumbered) {
       this.console.warn('should not happen: no found nav_id when NavigationStart, will replace urlTree');
       // An address of an earlier run: what its page needs is gone, so the app starts at its first page.
-      const isLost = fromBrowser || (!this.history.at(0) && NAV_ID in initialUrl.queryParams);
+      const isLost = fromBrowser || (!this.history.at(0) && navIdOf(initialUrl) > 0);
       if (isLost) void this.setPageRoot('/');
       else void this.router.navigateByUrl(initialUrl, extras);
       return;
@@ -410,7 +264,7 @@ export class NavController {
     if (isFromBrowser(navigation)) return this.history.go(this.moved, instance);
     const id = navIdOf(navigation.initialUrl);
     const { animationType } = infoOf(navigation.extras);
-    const entry = { id, url, state: { animationType, nav_id: id }, instance };
+    const entry = { id, url, state: { animationType }, instance };
     if (this.direction === 'bootstrap') this.history.put(-Infinity, entry);
     else this.history.put(this.moved + (this.direction === 'forward' ? 1 : 0), entry);
   }
@@ -424,10 +278,6 @@ export class NavController {
     this.reuse.keepOnly(new Set(entries.slice(0, pos).map(({ id }) => id)));
   }
 }
-
-const isFromBrowser = ({ trigger }: Navigation): boolean => trigger !== 'imperative';
-const infoOf = ({ info }: NavigationBehaviorOptions): NavigationInfo => (info ?? {}) as NavigationInfo;
-const pathOf = (url: string): string => url.split(/[?#]/, 1)[0]!;
 
 /** Reports the pages of its outlet to the controller. */
 @Directive({ selector: 'router-outlet' })
@@ -458,4 +308,56 @@ export function provideNavigation(routes: Routes): (Provider | EnvironmentProvid
     { provide: OverlayContainer, useClass: RootOverlayContainer },
     provideEnvironmentInitializer(() => void inject(NavController)),
   ];
+}
+
+/** Travels with a navigation, its redirects included, and never reaches the browser. */
+interface NavigationInfo {
+  readonly animationType?: NavAnimationType;
+  /** The page becomes the only one in the history. */
+  readonly newRoot?: boolean;
+}
+
+const isFromBrowser = ({ trigger }: Navigation): boolean => trigger !== 'imperative';
+const infoOf = ({ info }: NavigationBehaviorOptions): NavigationInfo => (info ?? {}) as NavigationInfo;
+const pathOf = (url: string): string => url.split(/[?#]/, 1)[0]!;
+
+export interface NavHistoryEntry {
+  readonly id: number;
+  /** The address as it stands in the browser. */
+  readonly url: string;
+  /** What the outlet and pages keep with the entry, in memory alone. */
+  readonly state: Record<string, unknown> & { animationType?: NavAnimationType };
+  /** The page object, while it exists. */
+  readonly instance?: object;
+}
+
+/** The stack of pages, in step with the browser's history; one can go forward to the entries after the current one. */
+export class NavHistory {
+  entries: readonly NavHistoryEntry[] = [];
+  pos = -1;
+
+  at(distance: number): NavHistoryEntry | undefined {
+    return this.entries[this.pos + distance];
+  }
+
+  /** The distance to the nearest entry that passes, looking back first. */
+  find(test: (entry: NavHistoryEntry) => boolean): number | undefined {
+    const back = this.entries.slice(0, this.pos + 1).findLastIndex(test);
+    const index = back < 0 ? this.entries.findIndex(test) : back;
+    return index < 0 ? undefined : index - this.pos;
+  }
+
+  /** Puts the entry `distance` after the current one, in place of all that stood there and later. */
+  put(distance: number, entry: NavHistoryEntry): void {
+    this.pos = Math.max(this.pos + distance, 0);
+    this.entries = [...this.entries.slice(0, this.pos), entry];
+  }
+
+  /** Makes another entry the current one. The pages after it are gone. */
+  go(distance: number, instance: object): void {
+    this.pos += distance;
+    this.entries = this.entries.map((entry, index) =>
+      index < this.pos ? entry : { ...entry, instance: index === this.pos ? instance : undefined },
+    );
+  }
 }

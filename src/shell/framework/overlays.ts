@@ -25,11 +25,13 @@ export class OpenOverlays {
     return [...this.open].at(-1);
   }
 
+  close(overlay: OpenOverlay): void {
+    this.open.delete(overlay);
+    overlay.close();
+  }
+
   closeAll(): void {
-    for (const overlay of [...this.open].reverse()) {
-      this.open.delete(overlay);
-      overlay.close();
-    }
+    for (const overlay of [...this.open].reverse()) this.close(overlay);
   }
 }
 

@@ -92,7 +92,7 @@ test('a watched value stays itself: found in its list, stored, written back', ()
   expect(owner.deep).toBe(owner.deep);
   expect(() => structuredClone((owner.deep as Wallet).valueOf())).not.toThrow();
   const redraws = watch(owner, 'deep');
-  expect(redraws(() => (owner.deep = owner.deep))).toBe(0); // eslint-disable-line no-self-assign
+  expect(redraws(() => (owner.deep = owner.deep))).toBe(0);
   const made = new Date();
   owner.deep = { made, frozen: Object.freeze({ a: 1 }) };
   expect((owner.deep as { made: Date }).made.getTime()).toBe(made.getTime());

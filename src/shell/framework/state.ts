@@ -27,8 +27,10 @@ export function State({ depth = 0 }: StateOptions = {}): MemberDecorator {
         return slot.read(declared?.get ? declared.get.call(this) : slot.source);
       },
       set(this: StateOwner, value: unknown) {
-        declared?.set?.call(this, value);
-        slotOf(this).write(value);
+        const slot = slotOf(this);
+        if (!declared?.set) return slot.write(value);
+        declared.set.call(this, value);
+        slot.changed();
       },
     };
   };
@@ -75,7 +77,7 @@ class StateSlot {
     this.changed();
   }
 
-  private readonly changed = (): void => untracked(() => this.changes.update((count) => count + 1));
+  readonly changed = (): void => untracked(() => this.changes.update((count) => count + 1));
 
   private readonly view = (value: unknown, depth: number): unknown => {
     if (value instanceof Subject) this.follow(value, value);
@@ -103,11 +105,12 @@ class StateSlot {
 
 type Watchable = Record<PropertyKey, unknown> | unknown[] | Map<unknown, unknown> | Set<unknown>;
 
-/** Other objects may hold private fields, which a view cannot reach. */
+/** Objects of other classes may hold private fields, which a view cannot reach. */
+const watchable: unknown[] = [Object.prototype, Array.prototype, Map.prototype, Set.prototype, null];
+
 function isWatchable(value: unknown): value is Watchable {
   if (typeof value !== 'object' || value === null || Object.isFrozen(value)) return false;
-  const prototype: unknown = Object.getPrototypeOf(value);
-  return [Object.prototype, Array.prototype, Map.prototype, Set.prototype, null].includes(prototype as null);
+  return watchable.includes(Object.getPrototypeOf(value));
 }
 
 const sources = new WeakMap<object, object>();

@@ -1,0 +1,110 @@
+import { Injectable } from '@angular/core';
+import {
+  destroyDetachedRouteHandle,
+  Router,
+  UrlTree,
+  type ActivatedRouteSnapshot,
+  type DetachedRouteHandle,
+  type NavigationBehaviorOptions,
+  type Params,
+  type RouteReuseStrategy,
+} from '@angular/router';
+import { registerDevHandle } from './dev-registry';
+
+/** Query parameters as a page receives them: texts, or a list of texts for a parameter given several times. */
+export type QueryTexts = Record<string, string | string[]>;
+
+/** The one query parameter that stands in an address. */
+const NAV_ID = '__nav_id__';
+
+export interface Addressed {
+  readonly queryParams: Params;
+}
+
+/** NaN without a number. */
+export const navIdOf = ({ queryParams }: Addressed): number => Number(queryParams[NAV_ID]);
+
+/**
+ * Numbers every navigation. The number stands in the address; the page's parameters, which may be secrets, stay in
+ * memory under it and never reach the address bar, the browser's history or a log.
+ */
+@Injectable()
+export class NavIdRouter extends Router {
+  private count = 0;
+  private readonly parameters = new Map<number, QueryTexts>();
+
+  override navigateByUrl(url: string | UrlTree, extras: NavigationBehaviorOptions = {}): Promise<boolean> {
+    const { root, queryParams, fragment } = typeof url === 'string' ? this.parseUrl(url) : url;
+    const id = ++this.count;
+    this.parameters.set(id, toTexts(queryParams));
+    return super.navigateByUrl(new UrlTree(root, { [NAV_ID]: String(id) }, fragment), extras);
+  }
+
+  parametersOf(address: Addressed): QueryTexts {
+    return { ...this.parameters.get(navIdOf(address)) };
+  }
+
+  isNumberedLast(address: Addressed): boolean {
+    return navIdOf(address) === this.count;
+  }
+
+  keepOnly(ids: ReadonlySet<number>): void {
+    for (const id of this.parameters.keys()) if (!ids.has(id)) this.parameters.delete(id);
+  }
+}
+
+function toTexts(query: Params): QueryTexts {
+  const given = Object.entries(query).filter(([name, value]) => name !== NAV_ID && value != null);
+  return Object.fromEntries(
+    given.map(([name, value]) => [name, Array.isArray(value) ? value.map(String) : String(value)]),
+  );
+}
+
+/** Keeps a page alive while others cover it, by the number of its navigation. */
+@Injectable({ providedIn: 'root' })
+export class NavRouteReuseStrategy implements RouteReuseStrategy {
+  /** Set for each navigation: whether the page that is being left will be wanted again. */
+  keepsPage = false;
+  private readonly pages = new Map<number, DetachedRouteHandle>();
+
+  constructor() {
+    registerDevHandle('rrs', this);
+  }
+
+  shouldDetach(): boolean {
+    return this.keepsPage;
+  }
+
+  store(route: ActivatedRouteSnapshot, page: DetachedRouteHandle | null): void {
+    if (page) this.pages.set(navIdOf(route), page);
+    else this.pages.delete(navIdOf(route));
+  }
+
+  shouldAttach(route: ActivatedRouteSnapshot): boolean {
+    return route.component !== null && this.pages.has(navIdOf(route));
+  }
+
+  retrieve(route: ActivatedRouteSnapshot): DetachedRouteHandle | null {
+    return this.pages.get(navIdOf(route)) ?? null;
+  }
+
+  /** Two navigations to one path are two pages; only the routes that hold them are shared. */
+  shouldReuseRoute(future: ActivatedRouteSnapshot, current: ActivatedRouteSnapshot): boolean {
+    const names = Object.keys(future.params);
+    return (
+      future.routeConfig === current.routeConfig &&
+      names.length === Object.keys(current.params).length &&
+      names.every((name) => future.params[name] === current.params[name]) &&
+      (!future.routeConfig || future.firstChild !== null || navIdOf(future) === navIdOf(current))
+    );
+  }
+
+  /** Destroys the other pages: nothing leads back to them any more. */
+  keepOnly(ids: ReadonlySet<number>): void {
+    for (const [id, page] of this.pages) {
+      if (ids.has(id)) continue;
+      this.pages.delete(id);
+      destroyDetachedRouteHandle(page);
+    }
+  }
+}
