@@ -6,4 +6,4 @@ const { values } = parseArgs({
   options: { port: { type: 'string', default: '4611' }, folder: { type: 'string', default: 'dist/samples' } },
 });
 await command(`ng build --configuration samples --output-path ${values.folder}`);
-await command(`tsx e2e/support/samples-server.ts --port ${values.port} --folder ${values.folder}`);
+await command(`tsx e2e/support/samples-server.ts --port ${values.port} --folder ${values.folder}/browser`);
