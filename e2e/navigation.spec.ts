@@ -1,4 +1,4 @@
-import { expect, test, type Page } from '@playwright/test';
+import { expect, test, type CDPSession, type Page } from '@playwright/test';
 import type { NavController } from '#shell/framework/navigation';
 import type { OpenOverlays } from '#shell/framework/overlays';
 import { SAMPLES_PORT } from '../playwright.config';
@@ -27,9 +27,14 @@ const expectDiary = (page: Page, ...entries: string[]) =>
     .poll(() => page.evaluate(() => sample.diary.filter((entry) => !entry.endsWith('ready'))))
     .toEqual(entries);
 
-async function open(page: Page, path = '/'): Promise<void> {
-  await page.goto(`${path}?sample=navigation`);
+/** Transitions run twenty times as fast, so that sixty of them are soon over. */
+async function open(page: Page): Promise<CDPSession> {
+  const devTools = await page.context().newCDPSession(page);
+  await devTools.send('Animation.enable');
+  await devTools.send('Animation.setPlaybackRate', { playbackRate: 20 });
+  await page.goto('/?sample=navigation');
   await expectPage(page, 'Start');
+  return devTools;
 }
 
 test('a page keeps its text and place while another covers it, and hears its answer', async ({ page }) => {
@@ -201,11 +206,8 @@ test('a reload at an inner page starts at the first one', async ({ page }) => {
 });
 
 test('sixty transitions leave no page, listener or subscription behind', async ({ page }) => {
-  await open(page);
-  const devTools = await page.context().newCDPSession(page);
+  const devTools = await open(page);
   await devTools.send('Performance.enable');
-  await devTools.send('Animation.enable');
-  await devTools.send('Animation.setPlaybackRate', { playbackRate: 20 });
   const goThere = async (times: number) => {
     for (let time = 0; time < times; time++) {
       await press(page, 'Ask');

@@ -332,7 +332,7 @@ export interface NavHistoryEntry {
 }
 
 /** The stack of pages, in step with the browser's history; one can go forward to the entries after the current one. */
-export class NavHistory {
+class NavHistory {
   entries: readonly NavHistoryEntry[] = [];
   pos = -1;
 
