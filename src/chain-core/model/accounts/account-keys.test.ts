@@ -1,5 +1,10 @@
 import { ed25519 } from '@noble/curves/ed25519.js';
-import { bytesToHex as hex, hexToBytes as bytes, utf8ToBytes as utf8 } from '@noble/hashes/utils.js';
+import {
+  bytesToHex as hex,
+  hexToBytes as bytes,
+  randomBytes,
+  utf8ToBytes as utf8,
+} from '@noble/hashes/utils.js';
 import { sha256 } from '@noble/hashes/sha2.js';
 import { describe, expect, it } from 'vitest';
 import {
@@ -39,6 +44,14 @@ describe('Ed25519 keys and signatures', () => {
     expect(hex(keypair.secretKey)).toBe(seed + publicKey);
     expect(hex(keypairHelper.detached_sign(bytes(message), keypair.secretKey))).toBe(signature);
     expect(keypairHelper.detached_verify(bytes(message), bytes(signature), keypair.publicKey)).toBe(true);
+  });
+
+  it('signs as the library does, whatever the key and the message', () => {
+    for (let length = 0; length < 64; length++) {
+      const [seed, message] = [randomBytes(32), randomBytes(length)];
+      const signature = keypairHelper.detached_sign(message, keypairHelper.create(seed).secretKey);
+      expect(hex(signature)).toBe(hex(ed25519.sign(message, seed)));
+    }
   });
 
   it('refuses a secret key whose second half is a foreign public key', () => {

@@ -86,6 +86,7 @@ const cases: [check: keyof BaseHelper & `is${string}`, good: unknown[], bad: unk
     [{ prevWeight: '1', nextWeight: '0' }, {}, undefined],
   ],
   ['isValidPublicKey', [key, key.toUpperCase()], [key.slice(1), `${key}0`, key.replace('a', 'g'), '']],
+  ['isValidSignature', [signature], [signature.toUpperCase(), signature.slice(1)]],
   [
     'isValidAccountSignature',
     [

@@ -74,7 +74,8 @@ export class BaseHelper {
   readonly isValidPublicKey = matches(/^[0-9a-f]{64}$/i);
   readonly isValidSecondPublicKey = this.isValidPublicKey;
   readonly isValidSecretKey = matches(/^[0-9a-f]{128}$/i);
-  readonly isValidSignature = matches(/^[0-9a-f]{128}$/i);
+  /** Signatures name transactions: in capitals, the same one would pass for another and be applied twice. */
+  readonly isValidSignature = matches(/^[0-9a-f]{128}$/);
   readonly isValidTransactionSignature = this.isValidSignature;
   readonly isValidBlockSignature = this.isValidSignature;
   readonly isValidChainOnChainHash = matches(/^[0-9a-f]{64}$/i);

@@ -1,7 +1,8 @@
 import { hsalsa, xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import { u32 } from '@noble/ciphers/utils.js';
 import { ed25519, x25519 } from '@noble/curves/ed25519.js';
-import { concatBytes, equalBytes } from '@noble/curves/utils.js';
+import { bytesToNumberLE, concatBytes, equalBytes } from '@noble/curves/utils.js';
+import { sha512 } from '@noble/hashes/sha2.js';
 import { randomBytes } from '@noble/hashes/utils.js';
 
 /** An Ed25519 key pair in its NaCl form: the secret key is the 32-byte seed followed by the public key. */
@@ -19,19 +20,28 @@ export interface SealedMessage {
 /** Ed25519 signatures over the given bytes, and NaCl boxes between Curve25519 keys. */
 export const keypairHelper = {
   create(seed: Uint8Array): Keypair {
-    const publicKey = ed25519.getPublicKey(seed);
-    const secretKey = concatBytes(seed, publicKey);
-    matchingKeys.add(secretKey);
-    return { secretKey, publicKey };
-  },
-
-  createBySecretKey(secretKey: Uint8Array): Keypair {
-    seedOf(secretKey);
+    const signingKey = ed25519.utils.getExtendedPublicKey(seed);
+    const secretKey = concatBytes(seed, signingKey.pointBytes);
+    signingKeys.set(secretKey, signingKey);
     return { secretKey, publicKey: secretKey.slice(32) };
   },
 
+  createBySecretKey(secretKey: Uint8Array): Keypair {
+    signingKeyOf(secretKey);
+    return { secretKey, publicKey: secretKey.slice(32) };
+  },
+
+  /**
+   * The signature of RFC 8032, section 5.1.6. The library's own function would derive the public key once more, which
+   * is half of its work.
+   */
   detached_sign(message: Uint8Array, secretKey: Uint8Array): Uint8Array {
-    return ed25519.sign(message, seedOf(secretKey));
+    const { prefix, scalar, pointBytes: publicKey } = signingKeyOf(secretKey);
+    const { BASE, Fn } = ed25519.Point;
+    const nonce = hashToScalar(prefix, message);
+    const commitment = BASE.multiply(nonce).toBytes();
+    const challenge = hashToScalar(commitment, publicKey, message);
+    return concatBytes(commitment, Fn.toBytes(Fn.create(nonce + challenge * scalar)));
   },
 
   /** Follows RFC 8032 strictly; malformed keys and signatures are invalid ones, not errors. */
@@ -85,20 +95,25 @@ export const ed2curveHelper = {
   },
 };
 
-/** Secret keys whose halves were seen to belong together, so that signing computes the public key only once. */
-const matchingKeys = new WeakSet<Uint8Array>();
+type SigningKey = ReturnType<typeof ed25519.utils.getExtendedPublicKey>;
+
+const signingKeys = new WeakMap<Uint8Array, SigningKey>();
 
 /** A foreign public key in the second half would make signatures that give the secret key away. */
-function seedOf(secretKey: Uint8Array): Uint8Array {
+function signingKeyOf(secretKey: Uint8Array): SigningKey {
+  const known = signingKeys.get(secretKey);
+  if (known) return known;
   if (secretKey.length !== 64)
     throw new RangeError(`A secret key has 64 bytes, this one ${secretKey.length}`);
-  const seed = secretKey.subarray(0, 32);
-  if (!matchingKeys.has(secretKey)) {
-    if (!equalBytes(ed25519.getPublicKey(seed), secretKey.subarray(32)))
-      throw new Error('The second half of the secret key is not the public key of its first half');
-    matchingKeys.add(secretKey);
-  }
-  return seed;
+  const signingKey = ed25519.utils.getExtendedPublicKey(secretKey.subarray(0, 32));
+  if (!equalBytes(signingKey.pointBytes, secretKey.subarray(32)))
+    throw new Error('The second half of the secret key is not the public key of its first half');
+  signingKeys.set(secretKey, signingKey);
+  return signingKey;
+}
+
+function hashToScalar(...parts: Uint8Array[]): bigint {
+  return ed25519.Point.Fn.create(bytesToNumberLE(sha512(concatBytes(...parts))));
 }
 
 const SIGMA = u32(new TextEncoder().encode('expand 32-byte k'));
