@@ -2,7 +2,11 @@ import { detachedSign, type Keypair } from '#chain-core/model/accounts/account-k
 import { BaseHelper } from '#chain-core/model/accounts/field-validators';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { ErrorCodeTable } from '#chain-core/model/errors/error-codes';
-import type { Transaction, TransactionJson } from '#chain-core/model/transactions/transaction';
+import {
+  baseTypeOf,
+  type Transaction,
+  type TransactionJson,
+} from '#chain-core/model/transactions/transaction';
 import { transactionModels, type TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
 import { EasyMap } from '#toolkit/collections';
@@ -44,7 +48,7 @@ export class TransactionCore {
   getTransactionFactoryFromType(type: string): TransactionTypeBase {
     const key = this.transactionHelper.keyOf(type);
     ensure(key && typeRules[key], 'INVALID_BASE_TYPE', {
-      base_type: this.transactionHelper.parseType(type).baseType,
+      base_type: baseTypeOf(type),
     });
     return this.getTransactionFactory(key);
   }

@@ -71,7 +71,7 @@ export class TransactionCreatorBase {
       senderId: await accounts.getAddressFromPublicKey(keypair.publicKey),
       senderPublicKey: bytesToHex(keypair.publicKey),
       senderSecondPublicKey: secondKeypair && bytesToHex(secondKeypair.publicKey),
-      recipientId: typeof recipient === 'string' ? recipient : undefined,
+      recipientId: typeof recipient === 'object' ? undefined : recipient || undefined,
       rangeType: range.type,
       range: [...range.range],
       // Both builds of an "AUTO" fee must be the same transaction.

@@ -12,15 +12,15 @@ import { Injectable } from '#toolkit/module-store';
 import { ensure } from './types/body-checks';
 import type { RecordOf } from './types/type-rules';
 
-/** The full type of each key on this chain: "RVLN-RAVELIN-AST-02" for a transfer. Empty where the chain has none. */
-export interface TransactionHelper extends Readonly<Record<TransactionTypeKey, string>> {}
+/** The chain's full types by key: `TRANSFER_ASSET` is "RVLN-RAVELIN-AST-02". Empty for what the chain does not have. */
+const TypeStrings = class {} as unknown as new () => Readonly<Record<TransactionTypeKey, string>>;
 
 /**
  * What is asked about transactions of any type. Some of its rules stand nowhere else, and all nodes of a chain must
  * share them: how fees are counted, and from when to when something frozen can be released.
  */
 @Injectable('transactionHelper', { dependencies: ['config', BaseHelper] })
-export class TransactionHelper {
+export class TransactionHelper extends TypeStrings {
   /** A host that clears it gets a warning in place of an error when a type is refused. */
   abortForbiddenTransaction = true;
 
@@ -30,6 +30,7 @@ export class TransactionHelper {
     private readonly config: ChainConfig,
     private readonly baseHelper: BaseHelper,
   ) {
+    super();
     const { assetType, chainName, generation } = config;
     for (const [key, { codes }] of Object.entries(transactionTypes)) {
       const code = codes[generation.name];
@@ -40,18 +41,9 @@ export class TransactionHelper {
 
   // Types
 
-  parseType(type: string): { baseType: string } {
-    return { baseType: baseTypeOf(type) };
-  }
-
   /** The code alone decides: a wrong name before it must not change what a transaction is taken for. */
   keyOf(type: string): TransactionTypeKey | undefined {
     return this.keys.get(baseTypeOf(type));
-  }
-
-  /** For log lines. */
-  getTypeName(type: string): string {
-    return this.keyOf(type) ?? type;
   }
 
   /** Every type that the chain has may be created. */
@@ -122,6 +114,15 @@ export class TransactionHelper {
     return this.calcTransactionMinFeeByBytes(transaction.getBlobSize(), feePerByte);
   }
 
+  /** A new factory costs the main assets that its issuer would otherwise have to own. */
+  calcDestroyMainAssetsOfIsseuEntityFactory(entityPrealnum: string): bigint {
+    const { numerator, denominator } = this.config.maxMultipleOfEntityAndMainAsset;
+    return jsbiHelper.multiplyCeilFraction(BigInt(entityPrealnum) * 100_000_000n, {
+      numerator: denominator,
+      denominator: numerator,
+    });
+  }
+
   private billedBytes(key: TransactionTypeKey | undefined, asset: object, own: number): number {
     const bill = key && (billedBytes[key] as Bill<object> | undefined);
     return bill ? bill(recordIn(asset), { own, largest: this.config.maxTransactionSize }) : own;
@@ -150,32 +151,6 @@ export class TransactionHelper {
   /** Where a repeated transaction would be: none is applied before its height. */
   calcTransactionQueryRangeByApplyBlockHeight(applyBlockHeight: number, height: number): HeightRange {
     return { start: applyBlockHeight, end: height };
-  }
-
-  // Names and lists
-
-  getFactoryIdByEntityId(entityId: string): string {
-    return entityId.split('_')[0];
-  }
-
-  /** The frozen id of a stake. Frozen assets are filed by account, so the address adds nothing. */
-  getStakeSaveId(stakeId: string, _address: string): string {
-    return stakeId;
-  }
-
-  /** A new factory costs the main assets that its issuer would otherwise have to own. */
-  calcDestroyMainAssetsOfIsseuEntityFactory(entityPrealnum: string): bigint {
-    const { numerator, denominator } = this.config.maxMultipleOfEntityAndMainAsset;
-    return jsbiHelper.multiplyCeilFraction(BigInt(entityPrealnum) * 100_000_000n, {
-      numerator: denominator,
-      denominator: numerator,
-    });
-  }
-
-  /** The accounts that make the first round's blocks: delegates, or on the home chain generators. */
-  genesisDelegates(): string[] {
-    const { nextRoundDelegates, nextRoundGenerators } = this.config;
-    return (nextRoundDelegates ?? nextRoundGenerators).map(({ address }) => address);
   }
 
   sortTransactionAssetChanges<T extends AssetChange>(changes: T[]): T[] {

@@ -6,8 +6,8 @@ import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import type { TaxInformationModel } from '#chain-core/model/transactions/shared-models';
 import type { JsonOf } from '#chain-core/model/wire/message-model';
 import { Exception, type ExceptionDetail } from '#toolkit/exceptions';
-import { holdingKinds } from './holdings';
 import type { Source } from './apply-events';
+import { holdingKinds } from './holdings';
 import type { Frame, TransactionBody } from './type-rules';
 
 /** The first condition that does not hold ends the whole check, with its code and the values named. */
@@ -86,13 +86,12 @@ export class BodyChecks {
   /** An entity is taxed whenever it changes hands, and nothing else is. */
   checkTaxOf(parent: PARENT_ASSET_TYPE, tax: Tax | undefined, body: TransactionBody, target: string): void {
     if (parent === PARENT_ASSET_TYPE.ENTITY) return this.checkTaxInformation(tax, target);
-    // Early Dunmore transactions carry a tax for anything, without effect.
-    const { netType } = this.configHelper;
-    const tolerated = this.generation === 'dunmore' ? (netType === NetType.MAINNET ? 509_000 : 0) : -1;
-    ensure(!tax || body.applyBlockHeight <= tolerated, 'SHOULD_NOT_EXIST', {
-      prop: 'taxInformation',
-      target,
-    });
+    // On Dunmore's main net, early transactions carry a tax for anything, without effect.
+    const isTolerated =
+      this.generation === 'dunmore' &&
+      this.configHelper.netType === NetType.MAINNET &&
+      body.applyBlockHeight <= 509_000;
+    ensure(!tax || isTolerated, 'SHOULD_NOT_EXIST', { prop: 'taxInformation', target });
   }
 
   checkTaxInformation(tax: Tax | undefined, target: string): void {
@@ -106,71 +105,58 @@ export class BodyChecks {
   // Whole bodies
 
   async verifyCommonFields(body: TransactionBody): Promise<void> {
-    const { baseHelper: is, configHelper: config } = this;
+    const is = this.baseHelper;
     const target = 'body';
+    type Name = keyof TransactionBody;
+    const wellFormed = (name: Name, isValid: Test, type: string) =>
+      this.checkForm(body[name], isValid, name, target, type);
+    const required = (name: Name, isValid: Test, type: string) =>
+      this.checkField(body[name], isValid, name, target, type);
+    const optional = (name: Name, isValid: Test, type: string) =>
+      body[name] === undefined || wellFormed(name, isValid, type);
+
     ensure(is.isPositiveInteger(body.version), 'PROP_IS_REQUIRE', { prop: 'version', target });
     ensure(body.type, 'PROP_IS_REQUIRE', { prop: 'type', target });
     ensure(is.isValidTransactionType(body.type), 'PROP_IS_INVALID', { prop: 'type', target });
 
-    this.checkField(body.senderId, this.isAddress, 'senderId', target, 'account address');
-    this.checkField(
-      body.senderPublicKey,
-      is.isValidPublicKey,
-      'senderPublicKey',
-      target,
-      'account publicKey',
-    );
-    const address = addressOf(body.senderPublicKey, config.initials);
+    required('senderId', this.isAddress, 'account address');
+    required('senderPublicKey', is.isValidPublicKey, 'account publicKey');
+    const address = addressOf(body.senderPublicKey, this.configHelper.initials);
     ensure(body.senderId === address, 'NOT_MATCH', {
       to_compare_prop: `senderId ${body.senderId}`,
       be_compare_prop: `publicKey => address ${address}`,
       to_target: 'senderPublicKey',
       be_target: 'body',
     });
-    const secondKey = body.senderSecondPublicKey || undefined;
-    this.checkIfGiven(secondKey, is.isValidPublicKey, 'senderSecondPublicKey', 'account publicKey');
-    this.checkIfGiven(body.recipientId, this.isAddress, 'recipientId', 'account address');
+    if (body.senderSecondPublicKey)
+      wellFormed('senderSecondPublicKey', is.isValidPublicKey, 'account publicKey');
+    optional('recipientId', this.isAddress, 'account address');
 
     const { rangeType, range } = body;
     const repeats = is.isArray(range) && new Set(range).size < range.length;
     ensure(!repeats || this.generation === 'dunmore', 'SHOULD_NOT_DUPLICATE', { prop: 'range', target });
     const isValidRange = await is.isValidRange(rangeType, range);
-    ensure(isValidRange, 'PROP_IS_INVALID', {
-      prop: `range ${rangeType}`,
-      type: 'transaction range',
-      target,
-    });
+    ensure(isValidRange, 'PROP_IS_INVALID', { prop: `range ${rangeType}`, target });
 
-    this.checkForm(body.timestamp, is.isNaturalNumber, 'timestamp', target, 'natural number');
-    this.verifyHeights(body);
-    this.checkField(body.fee, is.isValidAssetNumber, 'fee', target, 'asset number');
-    this.checkChainMagic(body.fromMagic, 'fromMagic', target);
-    this.checkChainMagic(body.toMagic, 'toMagic', target);
+    wellFormed('timestamp', is.isNaturalNumber, 'natural number');
+    wellFormed('applyBlockHeight', is.isPositiveInteger, 'positive integer');
+    wellFormed('effectiveBlockHeight', is.isPositiveInteger, 'positive integer');
+    const { applyBlockHeight: first, effectiveBlockHeight: last } = body;
+    const limit = first + this.configHelper.maxApplyAndConfirmedBlockHeightDiff;
+    const heights = { prop: `effectiveBlockHeight ${last}`, target };
+    ensure(last >= first, 'PROP_SHOULD_GTE_FIELD', { ...heights, field: first });
+    ensure(last <= limit, 'PROP_SHOULD_LTE_FIELD', { ...heights, field: limit });
 
-    this.checkIfGiven(body.sourceIP, is.isIp, 'sourceIP', 'ip');
-    this.checkIfGiven(body.dappid, is.isValidDAppId, 'dappid', 'dappid');
-    this.checkIfGiven(body.lns, (name) => is.isValidLocationName(name), 'lns', 'location name');
+    required('fee', is.isValidAssetNumber, 'asset number');
+    required('fromMagic', is.isValidChainMagic, 'chain magic');
+    required('toMagic', is.isValidChainMagic, 'chain magic');
+    optional('sourceIP', is.isIp, 'ip');
+    optional('dappid', is.isValidDAppId, 'dappid');
+    optional('lns', (name) => is.isValidLocationName(name), 'location name');
 
     ensure(body.remark, 'PROP_IS_REQUIRE', { prop: 'remark', target });
     const isTextMap = is.isObject(body.remark) && Object.values(body.remark).every(is.isString);
     ensure(isTextMap, 'PROP_IS_INVALID', { prop: 'remark', target });
-  }
-
-  private checkIfGiven(value: unknown, isValid: Test, name: string, type: string): void {
-    if (value !== undefined) this.checkForm(value, isValid, name, 'body', type);
-  }
-
-  private verifyHeights({
-    applyBlockHeight: applied,
-    effectiveBlockHeight: effective,
-  }: TransactionBody): void {
-    const { isPositiveInteger } = this.baseHelper;
-    this.checkForm(applied, isPositiveInteger, 'applyBlockHeight', 'body', 'positive integer');
-    this.checkForm(effective, isPositiveInteger, 'effectiveBlockHeight', 'body', 'positive integer');
-    const last = applied + this.configHelper.maxApplyAndConfirmedBlockHeightDiff;
-    const detail = { prop: `effectiveBlockHeight ${effective}`, target: 'body' };
-    ensure(effective >= applied, 'PROP_SHOULD_GTE_FIELD', { ...detail, field: applied });
-    ensure(effective <= last, 'PROP_SHOULD_LTE_FIELD', { ...detail, field: last });
   }
 
   verifyFrame(body: TransactionBody, { recipient, namesDApp, storageKey }: Frame): void {

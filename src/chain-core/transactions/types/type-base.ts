@@ -10,9 +10,9 @@ import {
   type TransactionTypeKey,
 } from '#chain-core/model/transactions/transaction-types';
 import type { TransactionCore } from '../transaction-core';
-import { spelledEvent, type Account, type ApplyEmitter, type ApplyStep } from './apply-events';
+import { spelledEvent, type Account, type ApplyEmitter, type ApplyStep, type Source } from './apply-events';
 import { BodyChecks, ensure } from './body-checks';
-import type { ModelOf, Parties, RecordOf, StorageEntry, TransactionBody, TypeRules } from './type-rules';
+import type { ModelOf, RecordOf, StorageEntry, TransactionBody, TypeRules } from './type-rules';
 
 /**
  * One transaction type of one chain: it checks, builds and applies the type's transactions, and keeps no state. All
@@ -21,10 +21,8 @@ import type { ModelOf, Parties, RecordOf, StorageEntry, TransactionBody, TypeRul
 export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTypeKey> extends BodyChecks {
   private readonly transactionHelper = this.transactionCore.transactionHelper;
   private readonly Model = this.transactionCore.models.getModel(this.typeRow.codes[this.generation]!);
-  /** The type's record in the asset. Some types have none. */
-  readonly recordName = Object.keys(this.typeRow.asset ?? {}).map((name) =>
-    spelledKey(name, this.generation),
-  )[0];
+  /** The name of the type's record in the asset; empty for types without one. */
+  readonly recordName = spelledKey(Object.keys(this.typeRow.asset ?? {})[0] ?? '', this.generation);
 
   constructor(
     readonly transactionCore: TransactionCore,
@@ -60,11 +58,11 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
 
   private storageValue(record: RecordOf<Key>): string {
     const { storageKey, storageValue } = this.rules;
-    return storageValue ? storageValue(record) : (record as Record<string, string>)[storageKey!];
+    return storageValue?.call(this, record) ?? (record as Record<string, string>)[storageKey!];
   }
 
   private recordOf(asset: object): RecordOf<Key> {
-    const record = (asset as Record<string, RecordOf<Key> | undefined>)[this.recordName!];
+    const record = (asset as Record<string, RecordOf<Key> | undefined>)[this.recordName];
     ensure(record, 'PARAM_LOST', { param: this.rules.recordLabel ?? this.recordName });
     return record;
   }
@@ -125,32 +123,31 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
       const type = spelledEvent(name, this.generation);
       return emitter.emit(type, { type, transaction, applyInfo });
     };
-    const { senderId, senderPublicKeyBuffer, recipientId } = transaction;
+    const { senderId, senderPublicKeyBuffer, recipientId, fee } = transaction;
     const sender = { address: senderId, publicKeyBuffer: senderPublicKeyBuffer };
     const parties = { sender, recipientId: recipientId! };
-    const handled: unknown[] = this.baseChanges(transaction, sender).map(async (step) => emit(step));
+    const handled: unknown[] = this.payment(fee, sender).map(async (step) => emit(step));
     try {
-      for (const step of this.changes(transaction, parties)) handled.push(emit(step));
+      const changes = this.rules.changes?.call(this, this.modelOf(transaction), parties, transaction);
+      for (const step of changes ?? []) handled.push(emit(step));
     } catch (refusal) {
       handled.push(Promise.reject(refusal as Error));
     }
     await Promise.all(handled);
   }
 
-  private baseChanges({ fee }: TransactionOf<Key>, sender: Account): ApplyStep[] {
-    const paid: ApplyStep = [
-      'fee',
-      { ...sender, assetInfo: this.mainAsset, amount: `-${fee}`, sourceAmount: fee },
-    ];
-    return this.generation === 'homeChain' ? [paid, ['count', undefined]] : [paid];
-  }
-
-  private changes(transaction: TransactionOf<Key>, parties: Parties): Iterable<ApplyStep> {
-    return this.rules.changes?.call(this, this.modelOf(transaction), parties, transaction) ?? [];
+  private payment(fee: string, sender: Account): ApplyStep[] {
+    const paid = { ...sender, assetInfo: this.mainAsset, amount: `-${fee}`, sourceAmount: fee };
+    return this.generation === 'homeChain'
+      ? [
+          ['fee', paid],
+          ['count', undefined],
+        ]
+      : [['fee', paid]];
   }
 
   private modelOf({ asset }: TransactionOf<Key>): ModelOf<Key> {
-    return (asset as unknown as Record<string, ModelOf<Key>>)[this.recordName!];
+    return (asset as unknown as Record<string, ModelOf<Key>>)[this.recordName];
   }
 
   /** An amount of an asset passes from one account to another. */
@@ -165,7 +162,11 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
   }
 
   /** The home chain tells assets apart by the name of their chain, too. */
-  assetInfo({ sourceChainName, sourceChainMagic, assetType }: Named): ChainAssetInfo {
+  assetInfo({
+    sourceChainName,
+    sourceChainMagic,
+    assetType,
+  }: Source & { readonly assetType: string }): ChainAssetInfo {
     return this.generation === 'homeChain'
       ? chainAssetInfoHelper.getAssetInfo(sourceChainName, sourceChainMagic, assetType)
       : chainAssetInfoHelper.getAssetInfo(sourceChainMagic, assetType);
@@ -186,16 +187,10 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     transaction: TransactionOf<Key>,
     { magic, assetType }: { magic: string; assetType: string } = this.configHelper,
   ): string {
-    const moved = this.rules.moved?.(this.modelOf(transaction)) ?? [];
+    const moved = this.rules.moved?.call(this, this.modelOf(transaction)) ?? [];
     return (
       moved.find((amount) => amount.sourceChainMagic === magic && amount.assetType === assetType)?.amount ??
       '0'
     );
   }
-}
-
-interface Named {
-  readonly sourceChainName: string;
-  readonly sourceChainMagic: string;
-  readonly assetType: string;
 }
