@@ -1,4 +1,4 @@
-import { cp, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { cp, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { gzipSync } from 'node:zlib';
@@ -10,12 +10,13 @@ import { command } from './command';
 const FIRST_PAGE_BYTES = 250_000;
 const ROUTER = 'src/shell/request-router';
 
-/** Builds the whole site into `dist/`: the locales' folders, the splash page with its loader, the request router. */
-export async function buildSite(kind: BuildKind): Promise<void> {
+/** Builds the whole site into a folder: the locales' folders, the splash page with its loader, the request router. */
+export async function buildSite(kind: BuildKind, site = 'dist'): Promise<void> {
   await Promise.all(
-    ['locales', 'assets'].map((folder) => rm(`dist/${folder}`, { recursive: true, force: true })),
+    ['locales', 'assets'].map((folder) => rm(join(site, folder), { recursive: true, force: true })),
   );
-  await command(`ng build --configuration ${kind}`);
+  await command(`ng build --configuration ${kind} --output-path ${site}`);
+  await rename(join(site, 'browser'), join(site, 'locales'));
 
   const version = (JSON.parse(await readFile('package.json', 'utf8')) as { version: string }).version;
   const channel = process.env['APP_CHANNEL'] ?? 'beta';
@@ -24,22 +25,22 @@ export async function buildSite(kind: BuildKind): Promise<void> {
     await writeFile(to, page.replaceAll('%version%', version).replaceAll('%channel%', channel));
   };
   const locales: Record<string, string[]> = {};
-  for (const locale of await readdir('dist/locales')) {
-    const folder = join('dist/locales', locale);
+  for (const locale of await readdir(join(site, 'locales'))) {
+    const folder = join(site, 'locales', locale);
     await publish(`${folder}/index.html`, `${folder}/index.html`);
     locales[locale] = await readdir(folder, { recursive: true });
     await checkFirstPage(folder);
   }
-  await publish(`${ROUTER}/splash.html`, 'dist/index.html');
-  await writeFile('dist/metadata.json', JSON.stringify({ version, locales }));
-  await mkdir('dist/assets', { recursive: true });
-  await cp('src/assets', 'dist/assets', { recursive: true });
+  await publish(`${ROUTER}/splash.html`, join(site, 'index.html'));
+  await writeFile(join(site, 'metadata.json'), JSON.stringify({ version, locales }));
+  await mkdir(join(site, 'assets'), { recursive: true });
+  await cp('src/assets', join(site, 'assets'), { recursive: true });
 
   // The test build's operator answers on the page's own origin; a phone's bridge serves local files there.
   const untouched = ['/assets', '/_capacitor_file_', ...(kind === 'production' ? [] : ['/operator/'])];
   await bundle({
     entryPoints: { loader: `${ROUTER}/loader.ts`, 'service-worker': `${ROUTER}/service-worker.ts` },
-    outdir: 'dist',
+    outdir: site,
     bundle: true,
     minify: true,
     format: 'esm',
@@ -58,6 +59,7 @@ async function checkFirstPage(folder: string): Promise<void> {
     throw new Error(`${folder}: the first page is over ${FIRST_PAGE_BYTES / 1000} kB`);
 }
 
+/** `npx tsx tools/build.ts test /tmp/site` */
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
-  await buildSite((process.argv[2] ?? 'production') as BuildKind);
+  await buildSite((process.argv[2] ?? 'production') as BuildKind, process.argv[3]);
 }
