@@ -156,9 +156,15 @@ class TransferPage extends PageBase {
   selector: 'sample-history',
   imports: [PAGE_KIT],
   template: `
-    <common-page [headerTitle]="text.title" titleTheme="large" contentBackground="env-2" noScroll>
+    <common-page
+      [headerTitle]="text.title"
+      titleTheme="large"
+      headerClass="border-tiny border-line"
+      contentBackground="env-2"
+      noScroll
+    >
       <div class="flex h-full flex-col">
-        <nav class="flex gap-2 px-5 py-2">
+        <nav class="flex gap-2 px-5 pt-4 pb-3">
           @for (tab of text.tabs; track tab; let index = $index) {
             <button
               voRippleButton

@@ -1,4 +1,12 @@
-import { afterNextRender, Component, inject, input, ViewEncapsulation, type Provider } from '@angular/core';
+import {
+  afterNextRender,
+  Component,
+  inject,
+  input,
+  ViewEncapsulation,
+  type AfterRenderRef,
+  type Provider,
+} from '@angular/core';
 import { REMOVE_STYLES_ON_COMPONENT_DESTROY } from '@angular/platform-browser';
 import { RouterOutlet, TitleStrategy } from '@angular/router';
 import { PageTransitionTiming } from '#shell/framework/animations';
@@ -44,30 +52,34 @@ export class CommonPagesOutlet extends ComponentBase {
   private readonly scrolling = inject(RestoreScrollPositionDirective);
   private readonly statusBar = inject(StatusBarStyleStack);
   private readonly colors = inject(ColorService);
-  /** The page that was left, until its transition begins. */
+  /** The page that the screen shows still, though it was left. */
   private left?: PageBase;
+  private change?: AfterRenderRef;
   /** Ends the transition that is running. */
   private finish?: () => void;
 
   protected leave(page: unknown): void {
     this.finish?.();
-    this.left = page as PageBase;
+    // One that was left before it was drawn is no part of the picture.
+    if (this.left) (page as PageBase).ngOnPause('nav');
+    else this.left = page as PageBase;
   }
 
   protected enter(page: unknown): void {
     this.finish?.();
     this.scrolling.restore((page as PageBase).hostElement);
     // By then the navigation has ended and the page is drawn, while the screen still shows the old one.
-    afterNextRender(() => this.change(page as PageBase), { injector: this.injector });
+    this.change?.destroy();
+    this.change = afterNextRender(() => this.show(page as PageBase), { injector: this.injector });
   }
 
-  private change(entering: PageBase): void {
+  private show(entering: PageBase): void {
     const { direction, animationType, state, backState } = this.nav;
-    const leaving = this.left;
+    const leaving = this.left === entering ? undefined : this.left;
     this.left = undefined;
 
     entering.ngOnResume('nav');
-    if (direction !== 'back' && this.effectStatusBar()) this.followTheme(entering);
+    if (direction !== 'back' && this.effectStatusBar()) void this.followTheme(entering);
 
     const motion = motionOf(direction, animationType);
     if (!motion) return leaving?.ngOnPause('nav');
@@ -97,9 +109,10 @@ export class CommonPagesOutlet extends ComponentBase {
     };
   }
 
-  private followTheme(page: PageBase): void {
+  private async followTheme(page: PageBase): Promise<void> {
     const theme$ = page.pageTheme$;
-    if (!theme$) return;
+    await undefined; // drawing the page has changed its theme, which is announced in a job of its own
+    if (!theme$ || page.isDestroyed) return;
     this.nav.storeState({ theme: theme$.value.background });
     if (!this.statusBar.push(page, theme$.value.statusbar)) return;
     theme$.subscribe(({ statusbar }) => this.statusBar.update(page, statusbar));

@@ -1,0 +1,47 @@
+import { writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from '@playwright/test';
+import encodeQR from 'qr';
+import { findChromium } from '../tools/chromium';
+import { SAMPLES_PORT } from '../playwright.config';
+
+/** A film of one frame, for the browser's pretended camera: a QR code in the middle of a white wall. */
+function filmOf(text: string): string {
+  const [width, height, dot] = [640, 480, 8];
+  const code = encodeQR(text, 'raw');
+  const [left, top] = [width, height].map((size) => Math.floor((size - code.length * dot) / 2));
+  const light = Buffer.alloc(width * height, 235);
+  code.forEach((row, y) =>
+    row.forEach((dark, x) => {
+      for (let line = 0; dark && line < dot; line++) {
+        const start = (top! + y * dot + line) * width + left! + x * dot;
+        light.fill(16, start, start + dot);
+      }
+    }),
+  );
+  const file = join(tmpdir(), 'ravelin-camera.y4m');
+  const header = Buffer.from(`YUV4MPEG2 W${width} H${height} F10:1 Ip A1:1 C420jpeg\nFRAME\n`);
+  writeFileSync(file, Buffer.concat([header, light, Buffer.alloc((width * height) / 2, 128)]));
+  return file;
+}
+
+test.use({
+  baseURL: `http://localhost:${SAMPLES_PORT}`,
+  launchOptions: {
+    executablePath: findChromium(),
+    args: [
+      '--use-fake-ui-for-media-stream',
+      '--use-fake-device-for-media-stream',
+      `--use-file-for-fake-video-capture=${filmOf('TRavelinAddress')}`,
+    ],
+  },
+});
+
+test('the camera reads a code, and is given back', async ({ page }) => {
+  await page.goto('/?sample=frame');
+  await page.getByRole('button', { name: 'Settings' }).click();
+  await page.getByRole('button', { name: 'Scan' }).click();
+  await expect(page.getByRole('button', { name: 'TRavelinAddress' })).toBeVisible();
+  await expect(page.locator('video')).toHaveCount(0);
+});

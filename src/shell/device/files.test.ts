@@ -1,0 +1,75 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+
+/** A phone whose plugins write down what they are asked for. */
+const asked: unknown[] = [];
+const phone = { permission: 'granted', shareEnds: async (): Promise<object> => ({}) };
+const ask =
+  <Answer>(name: string, answer: (options: never) => Answer) =>
+  async (options?: object) => {
+    asked.push([name, options]);
+    return answer(options as never);
+  };
+
+vi.mock('@capacitor/core', () => ({ Capacitor: { isNativePlatform: () => true } }));
+vi.mock('@capacitor/filesystem', () => ({
+  Filesystem: {
+    checkPermissions: async () => ({ publicStorage: phone.permission }),
+    requestPermissions: async () => ({ publicStorage: phone.permission }),
+    writeFile: ask('write', ({ path }: { path: string }) => ({ uri: `file://${path}` })),
+    deleteFile: ask('delete', () => undefined),
+  },
+}));
+vi.mock('@capacitor/share', () => ({
+  Share: { canShare: async () => ({ value: true }), share: ask('share', () => phone.shareEnds()) },
+}));
+vi.mock('@capacitor/toast', () => ({ Toast: { show: ask('toast', () => undefined) } }));
+vi.mock('capacitor-native-settings', () => ({
+  NativeSettings: { open: ask('settings', () => undefined) },
+  AndroidSettings: {},
+  IOSSettings: {},
+}));
+
+const { FilesystemPlugin, SharePlugin } = await import('./files');
+const messages = { successMsg: 'shared', errorMsg: 'failed', cancelMsg: 'cancelled' };
+const toasts = () => asked.flatMap((entry) => /toast.*"text":"(\w+)"/.exec(JSON.stringify(entry))?.[1] ?? []);
+
+beforeEach(() => {
+  asked.length = 0;
+  const settings = new Map<string, string>();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => settings.get(key) ?? null,
+    setItem: (key: string, value: string) => settings.set(key, value),
+  });
+});
+
+test('the way to the settings is offered from the second refusal on', async () => {
+  phone.permission = 'denied';
+  const question = vi.fn(async () => true);
+  const write = () => FilesystemPlugin.writePhotoFile('aGk=', undefined, undefined, true, question);
+  await expect(write()).rejects.toThrow('no storage permission');
+  expect(question).not.toHaveBeenCalled();
+  await expect(write()).rejects.toThrow('no storage permission');
+  expect(question).toHaveBeenCalledOnce();
+  expect(asked).toEqual([['settings', {}]]);
+});
+
+test('a picture is shared as a file of its own kind, which is gone afterwards', async () => {
+  phone.shareEnds = async () => ({});
+  const picture = { imageData: 'data:image/jpeg;base64,aGk=', fileName: 'poster', afterSharedDel: true };
+  await SharePlugin.share(picture, messages);
+  const url = 'file:///Share/poster.jpeg';
+  expect(asked).toEqual([
+    ['write', { path: '/Share/poster.jpeg', directory: 'EXTERNAL', data: 'aGk=', recursive: true }],
+    ['share', { url }],
+    ['delete', { path: url }],
+    ['toast', { text: 'shared', duration: 'short', position: 'bottom' }],
+  ]);
+});
+
+test('a cancelled share is no failure, any other end is', async () => {
+  phone.shareEnds = async () => Promise.reject(new Error('Share canceled'));
+  expect(await SharePlugin.share({ url: 'https://ravelin.example' }, messages)).toBeUndefined();
+  phone.shareEnds = async () => Promise.reject(new Error('no room'));
+  await expect(SharePlugin.share({ url: 'https://ravelin.example' }, messages)).rejects.toThrow('no room');
+  await vi.waitFor(() => expect(toasts()).toEqual(['cancelled', 'failed']));
+});
