@@ -1,19 +1,24 @@
-import { createServer } from 'node:http';
 import { parseArgs } from 'node:util';
-import { siteServer } from './site';
+import type { ChainNetwork } from '#chains/vocabulary/genesis-identities';
+import { startOperator } from './operator';
 
 const { values } = parseArgs({
-  options: { port: { type: 'string', default: '4600' }, site: { type: 'string', default: 'dist' } },
+  options: {
+    port: { type: 'string', default: '4600' },
+    site: { type: 'string', default: 'dist' },
+    data: { type: 'string', default: '.data' },
+    fresh: { type: 'boolean' },
+    'forge-interval': { type: 'string' },
+    network: { type: 'string', default: 'dev' },
+  },
 });
-const site = siteServer(values.site);
-
-const server = createServer((request, response) => {
-  site(request, response).catch((error: unknown) => {
-    console.error(request.url, error);
-    if (!response.headersSent) response.writeHead(500);
-    response.end();
-  });
+const { port } = await startOperator({
+  port: Number(values.port),
+  site: values.site,
+  data: values.data,
+  fresh: values.fresh,
+  forgeInterval: values['forge-interval'] ? Number(values['forge-interval']) : undefined,
+  network: values.network as ChainNetwork,
 });
-server.listen(Number(values.port), 'localhost', () => {
-  console.log(`Ravelin runs at http://localhost:${values.port}`);
-});
+console.log(`Ravelin runs at http://localhost:${port}`);
+console.log(`The local operator, its faucet and its switches: http://localhost:${port}/operator/`);

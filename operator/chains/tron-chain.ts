@@ -1,0 +1,289 @@
+import { createHash } from 'node:crypto';
+import { createBase58check } from '@scure/base';
+import { id, Interface, recoverAddress, Wallet } from 'ethers';
+import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
+import { Ledger } from '../ledger';
+import { outsideAssets } from '../outside-assets';
+import { filled, get, listOf, post, record, Refusal, text, whole } from '../routes';
+import type { Store } from '../store';
+import type { OperatorChain } from './chain';
+import { commonPaths, giftsOf, issuedOf, type OutsideRecord } from './outside-chain';
+import { decodeRaw, encodeRaw, type TronContract, type TronRaw } from './tron-messages';
+
+const PREFIX = '/wallet/tron';
+const assets = outsideAssets.TRON;
+const [TRX] = assets;
+
+/** In sun. A transfer that creates its recipient's account costs that and nothing else. */
+const PRICE = { bandwidth: 1_000, energy: 420, newAccount: 1_100_000 };
+/** The bytes that every account may write into blocks for nothing each day. */
+const FREE_BANDWIDTH = 600;
+const TOKEN_ENERGY = 14_650;
+const DAY = 86_400_000;
+
+const tokenInterface = new Interface(['function transfer(address,uint256)']);
+/** The account that gives to newcomers and earns the fees. */
+const developmentKey = new Wallet(id(DEVELOPMENT_SECRET));
+const development = `41${developmentKey.address.slice(2).toLowerCase()}`;
+
+export function tronChain(store: Store): OperatorChain {
+  const ledger = new Ledger<OutsideRecord>('TRON', store, development);
+  ledger.begin(Date.now(), issuedOf(assets));
+
+  const freeBandwidthUsed = (address: string, now: number): number => {
+    const { day, used } = store.fact<{ day: number; used: number }>('tron bandwidth', address) ?? {
+      day: 0,
+      used: 0,
+    };
+    return day === Math.floor(now / DAY) ? used : 0;
+  };
+
+  /** An unsigned transaction, as a Tron node makes it. */
+  const prepare = (
+    type: TronContract['type'],
+    value: TronContract['parameter']['value'],
+    now: number,
+    further: Partial<TronRaw> = {},
+  ) => {
+    const { height } = ledger.lastBlock;
+    const raw: TronRaw = {
+      contract: [{ type, parameter: { type_url: `type.googleapis.com/protocol.${type}`, value } }],
+      ref_block_bytes: (height % 2 ** 16).toString(16).padStart(4, '0'),
+      ref_block_hash: sha256(String(height)).toString('hex', 0, 8),
+      timestamp: now,
+      expiration: now + 60_000,
+      ...further,
+    };
+    const bytes = encodeRaw(raw);
+    return {
+      visible: false,
+      txID: sha256(bytes).toString('hex'),
+      raw_data: raw,
+      raw_data_hex: Buffer.from(bytes).toString('hex'),
+    };
+  };
+
+  const broadcast = (transaction: SignedTransaction, now: number) => {
+    const { txID, raw_data_hex, signature } = transaction;
+    const raw = readTransfer(transaction);
+    const { sender, asset, recipient, sum } = raw;
+    if (ledger.waits(txID)) return { result: true, txid: txID };
+    if (raw.expiration <= now) throw new Refusal('TRANSACTION_EXPIRATION_ERROR: Transaction expired');
+
+    const size = (raw_data_hex.length + signature.join('').length) / 2 + 68;
+    const used = freeBandwidthUsed(sender, now) + size;
+    const isNew = asset === TRX && ledger.holdings(recipient).length === 0;
+    const isFree = !isNew && used <= FREE_BANDWIDTH;
+    const energy = asset === TRX ? 0 : TOKEN_ENERGY;
+    const details = {
+      net_usage: isFree ? size : 0,
+      net_fee: isNew ? PRICE.newAccount : isFree ? 0 : size * PRICE.bandwidth,
+      energy_usage: 0,
+      energy_usage_total: energy,
+      energy_fee: energy * PRICE.energy,
+    };
+    if (details.energy_fee > raw.feeLimit) throw new Refusal('OUT_OF_ENERGY: the fee limit is too low');
+    const fee = BigInt(details.net_fee + details.energy_fee);
+    ledger.accept(
+      {
+        id: txID,
+        sender,
+        recipient,
+        asset: asset.symbol,
+        movements: [
+          { address: sender, asset: TRX.symbol, amount: -fee },
+          { address: development, asset: TRX.symbol, amount: fee },
+          { address: sender, asset: asset.symbol, amount: -sum },
+          { address: recipient, asset: asset.symbol, amount: sum },
+        ],
+        record: { value: String(sum), fee: String(fee), extra: transaction, details },
+      },
+      now,
+      () => {
+        if (isFree) store.setFact('tron bandwidth', sender, { day: Math.floor(now / DAY), used });
+      },
+    );
+    return { result: true, txid: txID };
+  };
+
+  const signed = { txID: filled, raw_data: record, raw_data_hex: filled, signature: listOf(filled) };
+
+  const history = (path: string) =>
+    post(
+      `${PREFIX}/trans/${path}/history`,
+      { address: tronAddress, limit: whole, 'contract_address?': tronAddress, 'fingerprint?': whole },
+      ({ address, limit, contract_address = '', fingerprint }) => {
+        const asset = assets.find(({ contract }) => contract === contract_address);
+        const entries = asset
+          ? ledger.history({ address, asset: asset.symbol, before: fingerprint }, limit)
+          : [];
+        const data = entries.map(({ id, sender, recipient, height, record: { value, fee, details } }) => ({
+          txID: id,
+          from: sender,
+          to: recipient,
+          timestamp: ledger.findBlock(height!)!.time,
+          amount: value,
+          value,
+          token_symbol: asset!.symbol,
+          fee,
+          ...details,
+        }));
+        return {
+          success: true,
+          data,
+          fingerprint: entries.length < limit ? '' : String(entries.at(-1)?.n ?? ''),
+        };
+      },
+    );
+
+  const routes = [
+    ...commonPaths(PREFIX, 'TRON', ledger, tronAddress),
+    history('common'),
+    history('trc20'),
+    post(`${PREFIX}/balance/trc20`, { owner_address: tronAddress, contract_address: tronAddress }, (ask) => {
+      const token = assets.find(({ contract }) => contract === ask.contract_address);
+      return String(token ? ledger.balance(ask.owner_address, token.symbol) : 0);
+    }),
+    get(`${PREFIX}/account`, { address: tronAddress }, ({ address }) => ({
+      address,
+      active: ledger.holdings(address).some(({ asset }) => asset === TRX.symbol),
+    })),
+    get(`${PREFIX}/account/resource`, { address: tronAddress }, ({ address }, { now }) => ({
+      freeNetLimit: FREE_BANDWIDTH,
+      freeNetUsed: freeBandwidthUsed(address, now),
+    })),
+    post(
+      `${PREFIX}/trans/create`,
+      { owner_address: tronAddress, to_address: tronAddress, amount: whole, 'extra_data?': text },
+      ({ owner_address, to_address, amount, extra_data }, { now }) =>
+        prepare(
+          'TransferContract',
+          { owner_address, to_address, amount },
+          now,
+          extra_data ? { data: Buffer.from(extra_data).toString('hex') } : {},
+        ),
+    ),
+    post(
+      `${PREFIX}/trans/contract`,
+      {
+        owner_address: tronAddress,
+        contract_address: tronAddress,
+        function_selector: filled,
+        input: listOf(record),
+        fee_limit: whole,
+      },
+      ({ owner_address, contract_address, function_selector, input, fee_limit }, { now }) => {
+        const known = assets.some(({ contract }) => contract === contract_address);
+        if (!known || function_selector !== 'transfer(address,uint256)') {
+          const message = Buffer.from('Contract validate error : No contract or not a valid smart contract');
+          return { result: { code: 'CONTRACT_VALIDATE_ERROR', message: message.toString('hex') } };
+        }
+        const [recipient, sum] = input.map(({ value }) => String(value));
+        const data = transferData(recipient, BigInt(sum));
+        const transaction = prepare('TriggerSmartContract', { owner_address, contract_address, data }, now, {
+          fee_limit,
+        });
+        return { result: { result: true }, transaction };
+      },
+    ),
+    ...['trans/broadcast', 'trans/trc20/broadcast'].map((path) =>
+      post(`${PREFIX}/${path}`, signed, (transaction, { now }) => broadcast(transaction, now)),
+    ),
+    post(`${PREFIX}/trans/receipt`, { txId: filled }, ({ txId }) => {
+      const entry = ledger.find(txId);
+      if (!entry?.height) return {};
+      const { fee, details } = entry.record;
+      return { id: txId, blockNumber: entry.height, fee, receipt: details };
+    }),
+  ];
+
+  return {
+    name: 'TRON',
+    ledger,
+    forgeInterval: 3,
+    gifts: giftsOf(assets),
+    decimals: TRX.decimals,
+    routes,
+    addressOf: tronAddress,
+    send(recipient, { asset, amount }) {
+      const { contract } = assets.find(({ symbol }) => symbol === asset)!;
+      const owner_address = development;
+      const now = Date.now();
+      const transaction = contract
+        ? prepare(
+            'TriggerSmartContract',
+            { owner_address, contract_address: contract, data: transferData(recipient, amount) },
+            now,
+            { fee_limit: 10 ** 8 },
+          )
+        : prepare('TransferContract', { owner_address, to_address: recipient, amount: Number(amount) }, now);
+      const signature = developmentKey.signingKey.sign(`0x${transaction.txID}`).serialized.slice(2);
+      broadcast({ ...transaction, signature: [signature] }, now);
+    },
+  };
+}
+
+interface SignedTransaction {
+  readonly txID: string;
+  readonly raw_data_hex: string;
+  readonly signature: readonly string[];
+}
+
+/** What a transaction moves, read from its bytes alone, once its signature has proved right. */
+function readTransfer({ txID, raw_data_hex, signature }: SignedTransaction) {
+  const bytes = Buffer.from(raw_data_hex, 'hex');
+  if (sha256(bytes).toString('hex') !== txID)
+    throw new Refusal('The transaction id is not the hash of the raw data');
+  const { contract, expiration, fee_limit = 0 } = readable(() => decodeRaw(bytes));
+  const [{ type, parameter }] = contract;
+  const value = parameter.value as Record<string, string>;
+  const sender = value['owner_address'];
+  const signer = readable(() => fromEvm(recoverAddress(`0x${txID}`, `0x${signature[0]}`)));
+  if (signer !== sender) {
+    throw new Refusal(
+      `SIGERROR: Validate signature error: ${txID} is signed by ${signer} but it is not contained of permission.`,
+    );
+  }
+  const common = { sender, expiration, feeLimit: fee_limit };
+  if (type === 'TransferContract') {
+    return { ...common, asset: TRX, recipient: value['to_address'], sum: BigInt(value['amount'] ?? 0) };
+  }
+  const asset = assets.find(({ contract }) => contract === value['contract_address']);
+  if (!asset) throw new Refusal('CONTRACT_VALIDATE_ERROR: No contract or not a valid smart contract');
+  const [recipient, sum] = readable(() =>
+    tokenInterface.decodeFunctionData('transfer', `0x${value['data']}`),
+  );
+  return { ...common, asset, recipient: fromEvm(recipient), sum: sum as bigint };
+}
+
+function readable<T>(read: () => T): T {
+  try {
+    return read();
+  } catch {
+    throw new Refusal('CONTRACT_VALIDATE_ERROR: this is no signed transfer');
+  }
+}
+
+function transferData(recipient: string, amount: bigint): string {
+  return tokenInterface.encodeFunctionData('transfer', [toEvm(recipient), amount]).slice(2);
+}
+
+/** Addresses are kept in their hex form: "41" and 40 digits. */
+function tronAddress(value: unknown): string | undefined {
+  if (typeof value !== 'string') return undefined;
+  const hex = value.startsWith('T') ? fromBase58(value) : value.toLowerCase().replace(/^0x/, '41');
+  return hex && /^41[\da-f]{40}$/.test(hex) ? hex : undefined;
+}
+
+function fromBase58(address: string): string | undefined {
+  try {
+    return Buffer.from(base58check.decode(address)).toString('hex');
+  } catch {
+    return undefined;
+  }
+}
+
+const fromEvm = (address: string): string => `41${address.slice(2).toLowerCase()}`;
+const toEvm = (address: string): string => `0x${address.slice(2)}`;
+const sha256 = (data: string | Uint8Array): Buffer => createHash('sha256').update(data).digest();
+const base58check = createBase58check(sha256);

@@ -1,0 +1,31 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { OperatorChain } from './chains/chain';
+import type { Faucet } from './faucet';
+import { Bare, demand, filled, get, post, type Route } from './routes';
+import type { Switches } from './switches';
+
+/** The operator's own page: how the chains are, a faucet, and the switches for everyone. */
+export function deskRoutes(
+  chains: readonly OperatorChain[],
+  faucet: Faucet,
+  everyone: { switches: Switches },
+): Route[] {
+  return [
+    get('/', {}, async () => new Bare(await readFile(join(import.meta.dirname, 'desk.html'), 'utf8'))),
+    get('/desk/state', {}, () => ({
+      chains: chains.map(({ name, ledger }) => ({ name, ...ledger.lastBlock, transactions: ledger.size })),
+      switches: everyone.switches,
+    })),
+    post('/desk/gift', { address: filled }, async ({ address }) => {
+      const given = await faucet.give(address);
+      demand(given.length > 0, `No chain has an address such as ${address}`);
+      return given;
+    }),
+    {
+      method: 'POST',
+      path: '/desk/switches',
+      answer: (switches) => (everyone.switches = switches),
+    },
+  ];
+}

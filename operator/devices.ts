@@ -1,0 +1,137 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { keccak256, recoverAddress, toUtf8Bytes, verifyMessage } from 'ethers';
+import { addressOf, detachedVerify } from '#chain-core/model/accounts/account-keys';
+import type { Faucet } from './faucet';
+import { filled, get, listOf, post, read, record, Refusal, text, type Ask, type Route } from './routes';
+import type { Store } from './store';
+
+const TOKEN_LIFETIME = 2 * 3_600_000;
+
+interface Device {
+  readonly addresses: readonly string[];
+}
+
+/** An invite code belongs to one address, and at most one other code has invited it. */
+interface Invite {
+  readonly address: string;
+  readonly superior?: string;
+}
+
+/** Device tokens and invite codes. A device gets its token for the signatures of its addresses. */
+export function deviceRoutes(store: Store, faucet: Faucet): Route[] {
+  const deviceOf = ({ token, now }: Ask): Device => {
+    const found = token && store.fact<{ deviceId: string; expires: number }>('token', token);
+    if (!found || found.expires <= now)
+      throw new Refusal('invalid authorization, please Reauthorization', 10100);
+    return store.fact<Device>('device', found.deviceId)!;
+  };
+  const codesOf = ({ addresses }: Device) =>
+    Object.fromEntries(addresses.map((address) => [address, codeOf(address)]));
+  const inviteOf = (code: string): Invite => {
+    const invite = store.fact<Invite>('invite', code);
+    if (!invite) throw new Refusal('invite code is error', 10200);
+    return invite;
+  };
+
+  return [
+    post('/payment/verify/token', { deviceId: filled, authInfos: listOf(record) }, async (ask, { now }) => {
+      const { deviceId, authInfos } = ask;
+      const addresses = authInfos.map((authorisation) => authorisedAddress(deviceId, authorisation));
+      const device: Device = { addresses: [...new Set(addresses)] };
+      const token = randomBytes(32).toString('hex');
+      const expires = now + TOKEN_LIFETIME;
+      store.atomically(() => {
+        store.setFact('device', deviceId, device);
+        store.setFact('token', token, { deviceId, expires });
+        for (const address of device.addresses) {
+          const code = codeOf(address);
+          if (!store.fact('invite', code)) store.setFact('invite', code, { address } satisfies Invite);
+        }
+      });
+      for (const address of device.addresses) await faucet.welcome(address);
+      return { deviceId, authInfos, token, expiredTime: expires, addressCode: codesOf(device) };
+    }),
+
+    get('/payment/invite/myCode', {}, (_, ask) => ({ addressCode: codesOf(deviceOf(ask)) })),
+    get('/payment/invite/getMyInviteCodeAddress', {}, (_, ask) =>
+      deviceOf(ask).addresses.map((address) => ({ inviteCode: codeOf(address), addresses: [address] })),
+    ),
+    get('/payment/invite/getInviteCodeByDevice', { deviceId: filled }, ({ deviceId }) => {
+      const device = store.fact<Device>('device', deviceId);
+      return device ? codeOf(device.addresses[0]) : null;
+    }),
+    get('/payment/invite/addressByCode', { inviteCode: filled }, ({ inviteCode }) => [
+      inviteOf(inviteCode).address,
+    ]),
+    get('/payment/invite/check', { inviteCode: filled }, ({ inviteCode }, ask) => {
+      deviceOf(ask);
+      inviteOf(inviteCode);
+      return true;
+    }),
+    get('/payment/invite/superiorCode', { inviteCode: filled }, ({ inviteCode }, ask) => {
+      deviceOf(ask);
+      const { superior } = inviteOf(inviteCode);
+      return superior ? { superiorInfo: { inviteCode: superior } } : {};
+    }),
+    post(
+      '/payment/invite/addSuperiorCode',
+      { myCode: filled, superiorCode: filled },
+      ({ myCode, superiorCode }, ask) => {
+        const own = deviceOf(ask).addresses.map(codeOf);
+        if (!own.includes(myCode)) throw new Refusal('address is not auth', 10203);
+        if (own.includes(superiorCode)) throw new Refusal('can not invite yourself', 10204);
+        const invite = inviteOf(myCode);
+        if (invite.superior) throw new Refusal('invite code already binded superior code', 10202);
+        inviteOf(superiorCode);
+        store.setFact('invite', myCode, { ...invite, superior: superiorCode } satisfies Invite);
+        return { data: { superiorCode } };
+      },
+    ),
+  ];
+}
+
+function codeOf(address: string): string {
+  return createHash('sha256').update(address).digest('hex').slice(0, 8).toUpperCase();
+}
+
+/** The address that the authorisation speaks for, if its key has signed for this device. */
+function authorisedAddress(deviceId: string, authorisation: Readonly<Record<string, unknown>>): string {
+  const shape = { chainId: filled, address: filled, signature: filled, 'publicKey?': text };
+  const { chainId, address, signature, publicKey } = read(authorisation, shape);
+  const signer = signers[chainId];
+  if (!signer) throw new Refusal('auth info error, unknow chain', 10102);
+  const message = `${deviceId}:${chainId}-${address}${publicKey ? `-${publicKey}` : ''}`;
+  try {
+    if (signer(message, signature, publicKey, address[0]) === address) return address;
+  } catch {
+    // Whatever cannot be read is no signature.
+  }
+  throw new Refusal('auth info error, invalid signature', 10103);
+}
+
+type Signer = (
+  message: string,
+  signature: string,
+  publicKey: string | undefined,
+  prefix: string,
+) => string | undefined;
+
+/** Who signed a message, by the chain's own way of signing texts. */
+const signers: Readonly<Record<string, Signer>> = {
+  LSK: (message, signature, publicKey = '', prefix) => {
+    const isSigned = detachedVerify(
+      Buffer.from(message),
+      Buffer.from(signature, 'hex'),
+      Buffer.from(publicKey, 'hex'),
+    );
+    return isSigned ? addressOf(publicKey, prefix) : undefined;
+  },
+  ETH: verifyMessage,
+  BSC: verifyMessage,
+  TRON: (message, signature) => {
+    // What is signed is not the text, but the characters of its hex form.
+    const hex = `0x${Buffer.from(message).toString('hex')}`;
+    const digest = keccak256(toUtf8Bytes(`\x19TRON Signed Message:\n${hex.length}${hex}`));
+    return `41${recoverAddress(digest, signature).slice(2).toLowerCase()}`;
+  },
+};

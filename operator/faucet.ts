@@ -1,0 +1,27 @@
+import type { OperatorChain } from './chains/chain';
+
+/** Gives some of each asset, so that a newcomer can send at once. */
+export class Faucet {
+  private readonly welcomed = new Map<string, Promise<unknown>>();
+
+  constructor(private readonly chains: readonly OperatorChain[]) {}
+
+  /** Whoever asks for an address that no chain has seen yet finds it filled. */
+  async welcome(address: string): Promise<void> {
+    let gifts = this.welcomed.get(address);
+    if (!gifts) this.welcomed.set(address, (gifts = this.give(address, true)));
+    await gifts;
+  }
+
+  /** Gives on every chain that the address belongs to, and names these chains. */
+  async give(text: string, onlyToNewcomers = false): Promise<string[]> {
+    const given: string[] = [];
+    for (const chain of this.chains) {
+      const address = chain.addressOf(text);
+      if (!address || (onlyToNewcomers && chain.ledger.holdings(address).length > 0)) continue;
+      for (const gift of chain.gifts) await chain.send(address, gift);
+      given.push(chain.name);
+    }
+    return given;
+  }
+}

@@ -1,0 +1,92 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { Exception } from '#toolkit/exceptions';
+import { Bare, Refusal, type Route } from './routes';
+import { switchesOf, tamperedResult, type Switches } from './switches';
+
+/** The operator's own paths begin so; everything else belongs to the site. */
+const PREFIX = '/operator';
+const OWN_PATHS = /^\/(desk\/.*)?$/;
+const LONGEST_BODY = 2 ** 22;
+
+type Handler = (request: IncomingMessage, response: ServerResponse) => Promise<void>;
+
+export function operatorServer(routes: readonly Route[], everyone: () => Switches, site: Handler): Server {
+  const table = new Map(routes.map((route) => [`${route.method} ${route.path}`, route]));
+
+  const answer: Handler = async (request, response) => {
+    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://operator');
+    const path = pathname.slice(PREFIX.length);
+    // The page with the switches has to work even when nothing else does.
+    const switches = OWN_PATHS.test(path) ? {} : switchesOf(path, request.headers, everyone());
+    if (switches.offline) {
+      request.destroy();
+      return;
+    }
+    const body = await bodyOf(request);
+    await sleep(switches.slow ?? 0);
+    if (switches.refuse) {
+      const { message, code, minFee } = switches.refuse;
+      throw new Refusal(message, code, minFee);
+    }
+    const route = table.get(`${request.method} ${path}`);
+    if (!route) throw new Refusal(`No such path: ${request.method} ${path}`, 404);
+
+    const given = route.method === 'GET' ? Object.fromEntries(searchParams) : parsed(body);
+    const ask = {
+      now: new Date(switches.time ?? Date.now()).getTime(),
+      token: request.headers.authorization?.replace(/^Bearer /, ''),
+    };
+    const answered = await route.answer({ ...given, ...switches.request }, ask);
+    if (switches.silent) return;
+    const bare = answered instanceof Bare;
+    const result = tamperedResult((bare ? answered.content : answered) ?? null, switches.result);
+    send(response, 200, bare ? result : { success: true, result });
+  };
+
+  return createServer((request, response) => {
+    const handler = request.url?.startsWith(`${PREFIX}/`) ? answer : site;
+    handler(request, response).catch((error: unknown) => {
+      if (response.headersSent) response.destroy();
+      else if (error instanceof Refusal) refuse(response, error.code === 404 ? 404 : 400, error);
+      else if (error instanceof Exception) refuse(response, 400, new Refusal(error.message));
+      else {
+        console.error(request.method, request.url, error);
+        refuse(response, 500, new Refusal('system is too busy, please try again later', 10000));
+      }
+    });
+  });
+}
+
+/** The one form in which the operator's servers refuse. */
+function refuse(response: ServerResponse, status: number, { message, code, minFee }: Refusal): void {
+  send(response, status, { success: false, error: { message, code }, minFee });
+}
+
+function send(response: ServerResponse, status: number, content: unknown): void {
+  const page = typeof content === 'string';
+  response.writeHead(status, {
+    'content-type': page ? 'text/html; charset=utf-8' : 'application/json',
+    'cache-control': 'no-store',
+  });
+  response.end(page ? content : JSON.stringify(content));
+}
+
+async function bodyOf(request: IncomingMessage): Promise<string> {
+  const chunks: Uint8Array[] = [];
+  let length = 0;
+  for await (const chunk of request as AsyncIterable<Uint8Array>) {
+    length += chunk.length;
+    if (length > LONGEST_BODY) throw new Refusal('The request is too long');
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks).toString();
+}
+
+function parsed(body: string): object {
+  try {
+    return Object(JSON.parse(body || '{}'));
+  } catch {
+    throw new Refusal('PARAMETER ERROR, the body is no JSON');
+  }
+}

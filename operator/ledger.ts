@@ -1,0 +1,263 @@
+import { Refusal } from './routes';
+import type { Row, Store } from './store';
+
+/** A change of one balance: what is taken has a minus. */
+export interface Movement {
+  readonly address: string;
+  readonly asset: string;
+  readonly amount: bigint;
+}
+
+/** An accepted transaction, as the histories need it. */
+export interface Entry {
+  readonly id: string;
+  readonly sender: string;
+  readonly recipient: string;
+  /** The asset under whose history it stands; some transactions stand under none. */
+  readonly asset: string;
+  readonly movements: readonly Movement[];
+  /** What the chain's own paths answer from. */
+  readonly record: object;
+}
+
+export interface Block {
+  readonly height: number;
+  /** Milliseconds since 1970. */
+  readonly time: number;
+}
+
+export interface StoredEntry<R> extends Pick<Entry, 'id' | 'sender' | 'recipient' | 'asset'> {
+  /** Counts all entries in the order in which they were accepted. */
+  readonly n: number;
+  readonly accepted: number;
+  /** None until the transaction is in a block. */
+  readonly height: number | null;
+  readonly record: R;
+}
+
+/** Which transactions a history shows; what is missing or empty does not matter. */
+export interface HistoryFilter {
+  readonly id?: string;
+  /** On either side. */
+  readonly address?: string;
+  readonly sender?: string;
+  readonly recipient?: string;
+  readonly asset?: string;
+  readonly maxHeight?: number;
+  /** The `n` of an entry: only what was accepted earlier. */
+  readonly before?: number;
+}
+
+const conditions: Readonly<Record<keyof HistoryFilter, string>> = {
+  id: 'id = :id',
+  address: '(sender = :address OR recipient = :address)',
+  sender: 'sender = :sender',
+  recipient: 'recipient = :recipient',
+  asset: 'asset = :asset',
+  maxHeight: 'height <= :maxHeight',
+  before: 'n < :before',
+};
+
+/**
+ * The balances and transactions of one chain. What a transaction takes is gone when it is accepted, so that nobody pays
+ * twice with the same coins; what it gives arrives with its block. Only gifts to newcomers arrive at once.
+ */
+export class Ledger<R extends object = object> {
+  constructor(
+    readonly chain: string,
+    private readonly store: Store,
+    /** Owns all there is at the beginning, gives to newcomers and earns the fees. */
+    readonly bank: string,
+  ) {}
+
+  /** The first block of a new chain. */
+  begin(time: number, assets: readonly { asset: string; amount: bigint }[]): void {
+    if (this.findBlock(1)) return;
+    this.store.atomically(() => {
+      this.addBlock({ height: 1, time });
+      for (const holding of assets) this.move({ ...holding, address: this.bank });
+    });
+  }
+
+  get lastBlock(): Block {
+    const sql = 'SELECT height, time FROM block WHERE chain = ? ORDER BY height DESC LIMIT 1';
+    return this.store.get<Block>(sql, this.chain)!;
+  }
+
+  findBlock(height: number): Block | undefined {
+    return this.store.get<Block>(
+      'SELECT height, time FROM block WHERE chain = ? AND height = ?',
+      this.chain,
+      height,
+    );
+  }
+
+  balance(address: string, asset: string): bigint {
+    const sql = 'SELECT amount FROM balance WHERE chain = ? AND address = ? AND asset = ?';
+    return BigInt(this.store.get<{ amount: string }>(sql, this.chain, address, asset)?.amount ?? 0);
+  }
+
+  holdings(address: string): { asset: string; amount: string }[] {
+    return this.store.all(
+      'SELECT asset, amount FROM balance WHERE chain = ? AND address = ?',
+      this.chain,
+      address,
+    );
+  }
+
+  /**
+   * Takes a transaction into the next block, or refuses it whole.
+   * @param settle further changes of the chain's state that stand or fall with it
+   */
+  accept({ movements, record, ...entry }: Entry, time: number, settle?: () => void): void {
+    this.store.atomically(() => {
+      const credits: Movement[] = [];
+      for (const movement of summed(movements)) {
+        if (movement.amount < 0n || entry.sender === this.bank) this.move(movement);
+        else credits.push(movement);
+      }
+      settle?.();
+      this.store.run(
+        `INSERT INTO entry (chain, id, sender, recipient, asset, accepted, credits, record)
+          VALUES (:chain, :id, :sender, :recipient, :asset, :time, :credits, :record)`,
+        {
+          ...entry,
+          chain: this.chain,
+          time,
+          credits: JSON.stringify(credits.map((credit) => ({ ...credit, amount: String(credit.amount) }))),
+          record: JSON.stringify(record),
+        },
+      );
+    });
+  }
+
+  /** Makes the next block of everything that waits. */
+  forge(time: number): void {
+    this.store.atomically(() => {
+      const height = this.lastBlock.height + 1;
+      this.addBlock({ height, time });
+      for (const { credits } of this.waiting()) {
+        for (const { address, asset, amount } of credits)
+          this.move({ address, asset, amount: BigInt(amount) });
+      }
+      this.store.run('UPDATE entry SET height = ? WHERE chain = ? AND height IS NULL', height, this.chain);
+    });
+  }
+
+  /** A waiting transaction may be sent again, which changes nothing; one that is in a block may not. */
+  waits(id: string): boolean {
+    const entry = this.find(id);
+    if (entry?.height) throw new Refusal(`Transaction with signature ${id} in blockChain already exist`);
+    return entry !== undefined;
+  }
+
+  /** How many transactions the chain has taken. */
+  get size(): number {
+    return this.store.get<{ count: number }>(
+      'SELECT COUNT(*) AS count FROM entry WHERE chain = ?',
+      this.chain,
+    )!.count;
+  }
+
+  sentBy(sender: string): number {
+    const sql = 'SELECT COUNT(*) AS count FROM entry WHERE chain = ? AND sender = ?';
+    return this.store.get<{ count: number }>(sql, this.chain, sender)!.count;
+  }
+
+  find(id: string): StoredEntry<R> | undefined {
+    const row = this.store.get('SELECT * FROM entry WHERE chain = ? AND id = ?', this.chain, id);
+    return row && stored(row);
+  }
+
+  /** Transactions in blocks, the latest first. */
+  history(filter: HistoryFilter, pageSize: number, page = 1): StoredEntry<R>[] {
+    const given = Object.entries(filter).filter(([, value]) => value !== undefined && value !== '');
+    const where = given.map(([name]) => ` AND ${conditions[name as keyof HistoryFilter]}`).join('');
+    const sql = `SELECT * FROM entry WHERE chain = :chain AND height IS NOT NULL${where}
+      ORDER BY n DESC LIMIT :pageSize OFFSET :skipped`;
+    const values = {
+      ...Object.fromEntries(given),
+      chain: this.chain,
+      pageSize,
+      skipped: (page - 1) * pageSize,
+    };
+    return this.store.all(sql, values).map((row) => stored<R>(row));
+  }
+
+  /** What an address has sent and no block has taken yet, the latest first. */
+  pending(sender: string): StoredEntry<R>[] {
+    const sql = 'SELECT * FROM entry WHERE chain = ? AND height IS NULL AND sender = ? ORDER BY n DESC';
+    return this.store.all(sql, this.chain, sender).map((row) => stored<R>(row));
+  }
+
+  /** What else the chain knows, under a key such as "account" and an address. */
+  fact<T>(key: string): T | undefined {
+    return this.store.fact(this.chain, key);
+  }
+
+  facts<T>(prefix: string): [rest: string, value: T][] {
+    return this.store.facts(this.chain, prefix);
+  }
+
+  setFact(key: string, value: object): void {
+    this.store.setFact(this.chain, key, value);
+  }
+
+  /** All there is of an asset: in accounts, and on its way with transactions that wait for a block. */
+  total(asset: string): bigint {
+    const held = this.store.all<Credit>(
+      'SELECT * FROM balance WHERE chain = ? AND asset = ?',
+      this.chain,
+      asset,
+    );
+    const coming = this.waiting().flatMap(({ credits }) =>
+      credits.filter((credit) => credit.asset === asset),
+    );
+    return [...held, ...coming].reduce((sum, { amount }) => sum + BigInt(amount), 0n);
+  }
+
+  private waiting(): { credits: Credit[] }[] {
+    const sql = 'SELECT credits FROM entry WHERE chain = ? AND height IS NULL ORDER BY n';
+    return this.store
+      .all<{ credits: string }>(sql, this.chain)
+      .map(({ credits }) => ({ credits: JSON.parse(credits) }));
+  }
+
+  private move({ address, asset, amount }: Movement): void {
+    const before = this.balance(address, asset);
+    if (before + amount < 0n) {
+      throw new Refusal(`Asset not enough, reason ${address} holds ${before} ${asset} and spends ${-amount}`);
+    }
+    this.store.run(
+      'INSERT OR REPLACE INTO balance VALUES (?, ?, ?, ?)',
+      this.chain,
+      address,
+      asset,
+      String(before + amount),
+    );
+  }
+
+  private addBlock({ height, time }: Block): void {
+    this.store.run('INSERT INTO block VALUES (?, ?, ?)', this.chain, height, time);
+  }
+}
+
+/** One movement for each balance, so that only the sum has to be covered. */
+function summed(movements: readonly Movement[]): Movement[] {
+  const sums = new Map<string, Movement>();
+  for (const { address, asset, amount } of movements) {
+    const key = `${address} ${asset}`;
+    sums.set(key, { address, asset, amount: amount + (sums.get(key)?.amount ?? 0n) });
+  }
+  return [...sums.values()];
+}
+
+interface Credit {
+  readonly address: string;
+  readonly asset: string;
+  readonly amount: string;
+}
+
+function stored<R>(row: Row): StoredEntry<R> {
+  return { ...row, record: JSON.parse(row['record'] as string) } as unknown as StoredEntry<R>;
+}

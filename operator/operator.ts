@@ -1,0 +1,125 @@
+import type { AddressInfo } from 'node:net';
+import {
+  genesisIdentities,
+  type ChainNetwork,
+  type InternalChain,
+} from '#chains/vocabulary/genesis-identities';
+import { version } from '../package.json';
+import type { OperatorChain } from './chains/chain';
+import { evmChain } from './chains/evm-chain';
+import { larkspireChain } from './chains/larkspire-chain';
+import { tronChain } from './chains/tron-chain';
+import { deskRoutes } from './desk';
+import { deviceRoutes } from './devices';
+import { Faucet } from './faucet';
+import { operatorServer } from './http-server';
+import { marketRoutes } from './market';
+import { outsideAssets, type OutsideChainName } from './outside-assets';
+import { Bare, filled, get, listOf, post, read, record, type Route } from './routes';
+import { siteServer } from './site';
+import { Store } from './store';
+import type { Switches } from './switches';
+
+export interface OperatorOptions {
+  /** A free one when it is 0. */
+  readonly port: number;
+  /** The folder of the built site. */
+  readonly site: string;
+  /** The folder in which the ledgers lie. */
+  readonly data: string;
+  /** Begins anew. */
+  readonly fresh?: boolean;
+  /** Seconds from block to block on every chain, in place of each chain's own. */
+  readonly forgeInterval?: number;
+  /** Which of the internal chains' networks run here. */
+  readonly network?: ChainNetwork;
+}
+
+/** Starts the operator; it runs until it is stopped. */
+export async function startOperator({
+  port,
+  site,
+  data,
+  fresh,
+  forgeInterval,
+  network = 'dev',
+}: OperatorOptions): Promise<Operator> {
+  const store = new Store(data, fresh);
+  const internal = (Object.keys(genesisIdentities) as InternalChain[]).map((chain) =>
+    larkspireChain(chain, network, store),
+  );
+  const chains: OperatorChain[] = [
+    ...(await Promise.all(internal)),
+    evmChain('ETH', store),
+    evmChain('BSC', store),
+    tronChain(store),
+  ];
+  const faucet = new Faucet(chains);
+  const everyone: { switches: Switches } = { switches: {} };
+  const routes = [
+    ...chains.flatMap((chain) => chain.routes.map((route) => welcoming(route, faucet))),
+    ...commonRoutes(chains),
+    ...deviceRoutes(store, faucet),
+    ...marketRoutes,
+    ...deskRoutes(chains, faucet, everyone),
+  ];
+  const server = operatorServer(routes, () => everyone.switches, siteServer(site));
+  await new Promise<void>((resolve) => server.listen(port, 'localhost', resolve));
+
+  // A first block at once: nobody signs for the time before the operator was there.
+  for (const { ledger } of chains) ledger.forge(Date.now());
+  const forging = chains.map((chain) =>
+    setInterval(() => chain.ledger.forge(Date.now()), 1000 * (forgeInterval ?? chain.forgeInterval)),
+  );
+  return {
+    port: (server.address() as AddressInfo).port,
+    chains,
+    async stop() {
+      forging.forEach(clearInterval);
+      server.closeAllConnections();
+      await new Promise((resolve) => server.close(resolve));
+      store.close();
+    },
+  };
+}
+
+export interface Operator {
+  readonly port: number;
+  readonly chains: readonly OperatorChain[];
+  stop(): Promise<void>;
+}
+
+/** Whoever asks what an address has is taken for its owner. */
+function welcoming(route: Route, faucet: Faucet): Route {
+  if (!/\/(balance|address\/asset|account\/balance\/v2)$/.test(route.path)) return route;
+  return {
+    ...route,
+    async answer(args, ask) {
+      if (typeof args['address'] === 'string') await faucet.welcome(args['address']);
+      return route.answer(args, ask);
+    },
+  };
+}
+
+/** Paths that belong to no single chain. */
+function commonRoutes(chains: readonly OperatorChain[]): Route[] {
+  return [
+    post('/wallet/chainData/multiGetAssetInfo', { queryParams: listOf(record) }, ({ queryParams }) =>
+      queryParams.map((query) => {
+        const { chainName, address } = read(query, { chainName: filled, address: filled });
+        const chain = chains.find(({ name }) => name === chainName);
+        const owner = chain?.addressOf(address);
+        const amount = chain && owner ? chain.ledger.balance(owner, chain.gifts[0].asset) : 0n;
+        return { chainName, address, amount: String(amount), decimals: chain?.decimals };
+      }),
+    ),
+    get('/wallet/contractTokenInfo/getTokenInfo', { chainName: filled, contractAddress: filled }, (ask) => {
+      const assets = outsideAssets[ask.chainName as OutsideChainName] ?? [];
+      const contract = ask.contractAddress.toLowerCase();
+      return assets.find((asset) => asset.contract.toLowerCase() === contract) ?? null;
+    }),
+    ...['en-US', 'zh-Hans', 'zh-Hant'].map((language) =>
+      get(`/version/${language}.json`, {}, () => new Bare({ version, force: false })),
+    ),
+  ];
+}

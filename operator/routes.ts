@@ -1,0 +1,105 @@
+/** One path of the operator. GET paths are asked by query parameters, POST paths by a JSON body. */
+export interface Route {
+  readonly method: 'GET' | 'POST';
+  readonly path: string;
+  answer(args: Readonly<Record<string, unknown>>, ask: Ask): unknown;
+}
+
+/** What else a request says. */
+export interface Ask {
+  /** The operator's clock, in milliseconds since 1970. */
+  readonly now: number;
+  /** What stands behind "Bearer " in the authorisation header. */
+  readonly token?: string;
+}
+
+/** An answer with a message for the user; `minFee` where a higher fee would have been accepted. */
+export class Refusal extends Error {
+  constructor(
+    message: string,
+    readonly code = 400,
+    readonly minFee?: number,
+  ) {
+    super(message);
+  }
+}
+
+export function demand(condition: unknown, otherwise: string): asserts condition {
+  if (!condition) throw new Refusal(otherwise);
+}
+
+/** An answer without the operator's envelope: JSON, or a text that is a page. */
+export class Bare {
+  constructor(readonly content: unknown) {}
+}
+
+/** Makes a value from outside what a path expects, or nothing. */
+type Reader<T> = (value: unknown) => T | undefined;
+
+export const text: Reader<string> = (value) => (typeof value === 'string' ? value : undefined);
+export const filled: Reader<string> = (value) => text(value) || undefined;
+export const whole: Reader<number> = (value) =>
+  value !== '' && value !== null && Number.isSafeInteger(Number(value)) ? Number(value) : undefined;
+/** An amount in smallest units. */
+export const amount: Reader<bigint> = (value) =>
+  /^\d{1,78}$/.test(String(value)) ? BigInt(String(value)) : undefined;
+export const record: Reader<Readonly<Record<string, unknown>>> = (value) =>
+  typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : undefined;
+export const listOf =
+  <T>(read: Reader<T>): Reader<T[]> =>
+  (value) => {
+    const items = Array.isArray(value) ? value.map(read) : [undefined];
+    return items.includes(undefined) ? undefined : (items as T[]);
+  };
+
+export type Shape = Readonly<Record<string, Reader<unknown>>>;
+/** What was read; a name that ends in "?" may be missing. */
+export type Read<S extends Shape> = {
+  readonly [Name in keyof S as Name extends `${string}?` ? never : Name]: NonNullable<ReturnType<S[Name]>>;
+} & {
+  readonly [Name in keyof S as Name extends `${infer Plain}?` ? Plain : never]?: NonNullable<
+    ReturnType<S[Name]>
+  >;
+};
+
+export function read<S extends Shape>(args: Readonly<Record<string, unknown>>, shape: S): Read<S> {
+  const result: Record<string, unknown> = {};
+  for (const [key, reader] of Object.entries(shape)) {
+    const name = key.replace('?', '');
+    result[name] = reader(args[name]);
+    if (result[name] === undefined && (name === key || (args[name] ?? '') !== '')) {
+      throw new Refusal(`PARAMETER ERROR, ${name}`);
+    }
+  }
+  return result as Read<S>;
+}
+
+type Answer<S extends Shape> = (args: Read<S>, ask: Ask) => unknown;
+
+const route =
+  (method: Route['method']) =>
+  <S extends Shape>(path: string, shape: S, answer: Answer<S>): Route => ({
+    method,
+    path,
+    answer: (args, ask) => answer(read(args, shape), ask),
+  });
+
+export const get = route('GET');
+export const post = route('POST');
+
+/** One page of a list, under the name that the path's callers know it by. */
+export function paged<Name extends string>(
+  name: Name,
+  items: readonly unknown[],
+  page: number,
+  pageSize: number,
+) {
+  const end = page * pageSize;
+  return {
+    hasMore: items.length > end,
+    page,
+    pageSize,
+    total: items.length,
+    [name]: items.slice(end - pageSize, end),
+  };
+}

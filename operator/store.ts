@@ -1,0 +1,97 @@
+import { mkdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
+
+const SCHEMA = `
+  CREATE TABLE block (chain TEXT, height INTEGER, time INTEGER, PRIMARY KEY (chain, height)) WITHOUT ROWID;
+  CREATE TABLE balance (chain TEXT, address TEXT, asset TEXT, amount TEXT, PRIMARY KEY (chain, address, asset))
+    WITHOUT ROWID;
+  CREATE TABLE entry (n INTEGER PRIMARY KEY, chain TEXT, id TEXT, sender TEXT, recipient TEXT, asset TEXT,
+    accepted INTEGER, height INTEGER, credits TEXT, record TEXT, UNIQUE (chain, id));
+  CREATE INDEX entry_by_sender ON entry (chain, sender);
+  CREATE INDEX entry_by_recipient ON entry (chain, recipient);
+  CREATE INDEX entry_waiting ON entry (chain) WHERE height IS NULL;
+  CREATE TABLE fact (topic TEXT, key TEXT, value TEXT, PRIMARY KEY (topic, key)) WITHOUT ROWID;
+`;
+/** Raised with every change of the schema or of what stands in it. Older data is dropped: its coins are worth nothing. */
+const SCHEMA_VERSION = 1;
+
+export type Row = Record<string, SQLInputValue>;
+
+/** One file with everything that outlives the operator's process. */
+export class Store {
+  private readonly database: DatabaseSync;
+  private readonly statements = new Map<string, StatementSync>();
+
+  constructor(folder: string, fresh = false) {
+    mkdirSync(folder, { recursive: true });
+    this.database = open(join(folder, 'operator.sqlite'), fresh);
+  }
+
+  /** Values are named in the statement as `:name`, or stand in their order as `?`. */
+  all<R = Row>(sql: string, ...values: [Row] | SQLInputValue[]): R[] {
+    return this.prepared(sql).all(...(values as SQLInputValue[])) as R[];
+  }
+
+  get<R = Row>(sql: string, ...values: SQLInputValue[]): R | undefined {
+    return this.prepared(sql).get(...values) as R | undefined;
+  }
+
+  run(sql: string, ...values: [Row] | SQLInputValue[]): void {
+    this.prepared(sql).run(...(values as SQLInputValue[]));
+  }
+
+  /** All of it or nothing. When this returns, a killed process no longer loses it. */
+  atomically<T>(change: () => T): T {
+    this.database.exec('BEGIN IMMEDIATE');
+    try {
+      const result = change();
+      this.database.exec('COMMIT');
+      return result;
+    } catch (error) {
+      this.database.exec('ROLLBACK');
+      throw error;
+    }
+  }
+
+  /** What is known about a thing, as JSON: for everything that needs no table of its own. */
+  fact<T>(topic: string, key: string): T | undefined {
+    const row = this.get<{ value: string }>('SELECT value FROM fact WHERE topic = ? AND key = ?', topic, key);
+    return row && (JSON.parse(row.value) as T);
+  }
+
+  /** All facts of a topic whose keys begin so, each under the rest of its key. */
+  facts<T>(topic: string, prefix: string): [rest: string, value: T][] {
+    const sql = 'SELECT key, value FROM fact WHERE topic = ?1 AND substr(key, 1, length(?2)) = ?2';
+    const rows = this.all<{ key: string; value: string }>(sql, topic, prefix);
+    return rows.map(({ key, value }) => [key.slice(prefix.length), JSON.parse(value) as T]);
+  }
+
+  setFact(topic: string, key: string, value: unknown): void {
+    this.run('INSERT OR REPLACE INTO fact VALUES (?, ?, ?)', topic, key, JSON.stringify(value));
+  }
+
+  close(): void {
+    this.database.close();
+  }
+
+  private prepared(sql: string): StatementSync {
+    let statement = this.statements.get(sql);
+    if (!statement) this.statements.set(sql, (statement = this.database.prepare(sql)));
+    return statement;
+  }
+}
+
+function open(file: string, fresh: boolean): DatabaseSync {
+  if (fresh) for (const suffix of ['', '-wal', '-shm']) rmSync(file + suffix, { force: true });
+  const database = new DatabaseSync(file, { timeout: 5_000 });
+  database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL');
+  const version = database.prepare('PRAGMA user_version').get()?.['user_version'];
+  if (version === SCHEMA_VERSION) return database;
+  if (version !== 0) {
+    database.close();
+    return open(file, true);
+  }
+  database.exec(`${SCHEMA}; PRAGMA user_version = ${SCHEMA_VERSION}`);
+  return database;
+}
