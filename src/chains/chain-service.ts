@@ -75,7 +75,8 @@ export interface ChainServiceInterface<Transaction = unknown> {
 
 /** What is known of a chain's network before anything of the chain is loaded. */
 export interface ChainConfig {
-  /** Of the main asset. */
+  /** The main asset. */
+  readonly symbol: string;
   readonly decimals: number;
   /** Seconds from block to block. */
   readonly forgeInterval: number;
@@ -178,6 +179,20 @@ export interface ChainTransactionRecord<Transaction = unknown> {
   readonly amount?: string;
   readonly assetSymbol?: string;
   readonly fee?: string;
+}
+
+/** What an address of an outside chain holds, by the assets' symbols. */
+export interface OutsideAddressAssets {
+  readonly address: string;
+  readonly assets: Readonly<Record<string, OutsideAsset>>;
+}
+
+export interface OutsideAsset {
+  readonly assetType: string;
+  readonly amount: string;
+  readonly decimals: number | string;
+  readonly icon?: string;
+  readonly contractAddress?: string;
 }
 
 export interface TokenListQuery {

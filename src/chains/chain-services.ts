@@ -1,11 +1,11 @@
 import { EnvironmentInjector, inject, Injectable, runInInjectionContext } from '@angular/core';
+import { EasyMap } from '#toolkit/collections';
 import type { ChainConfig, ChainServiceInterface } from './chain-service';
 import { ChainConfigs, isInternalChain, type OutsideChain, type ServedChain } from './chain-table';
 import type { InternalChainService } from './internal/internal-chain-service';
 import { loadOnce } from './load-once';
 import type { BinanceChainService, EthereumChainService, TronChainService } from './outside/index';
 import { CHAIN_NAME } from './vocabulary/chain-names';
-import type { InternalChain } from './vocabulary/genesis-identities';
 
 interface OutsideServices {
   readonly [CHAIN_NAME.Tron]: TronChainService;
@@ -25,18 +25,21 @@ export type ServiceOf<Chain extends ServedChain> = Chain extends OutsideChain
 export class ChainServices {
   private readonly injector = inject(EnvironmentInjector);
   private readonly configs = inject(ChainConfigs);
-  private readonly services = new Map<ServedChain, ChainServiceInterface>();
+  private readonly loaders = new EasyMap((chain: ServedChain) => loadOnce(() => this.create(chain)));
+  private readonly standIns = new EasyMap((chain: ServedChain) =>
+    standIn(this.configs.get(chain), this.loaders.forceGet(chain)),
+  );
 
   get<Chain extends ServedChain>(chain: Chain): ServiceOf<Chain> {
-    let service = this.services.get(chain);
-    if (!service) {
-      service = standIn(this.configs.get(chain), () => this.load(chain));
-      this.services.set(chain, service);
-    }
-    return service as ServiceOf<Chain>;
+    return this.standIns.forceGet(chain) as ServiceOf<Chain>;
   }
 
-  private async load(chain: ServedChain): Promise<ChainServiceInterface> {
+  /** The service itself; fails when its code cannot be loaded now. */
+  load(chain: ServedChain): Promise<ChainServiceInterface> {
+    return this.loaders.forceGet(chain)();
+  }
+
+  private async create(chain: ServedChain): Promise<ChainServiceInterface> {
     if (isInternalChain(chain)) {
       const { InternalChainService } = await import('./internal/internal-chain-service');
       return runInInjectionContext(this.injector, () => new InternalChainService(chain));
@@ -55,12 +58,11 @@ type Operations = Record<PropertyKey, (...args: unknown[]) => unknown>;
 
 /** Has the configuration, and passes every call on to the service once that is loaded. */
 function standIn(config: ChainConfig, load: () => Promise<ChainServiceInterface>): ChainServiceInterface {
-  const loaded = loadOnce(load);
   return new Proxy({ config } as ChainServiceInterface, {
     get: (own, name) => {
       // Whoever waits for a stand-in asks it for `then`.
       if (name in own || name === 'then') return Reflect.get(own, name);
-      return async (...args: unknown[]) => ((await loaded()) as unknown as Operations)[name](...args);
+      return async (...args: unknown[]) => ((await load()) as unknown as Operations)[name](...args);
     },
   });
 }

@@ -10,8 +10,91 @@ import {
   type InternalChain,
 } from './vocabulary/genesis-identities';
 
-export type OutsideChain = CHAIN_NAME.Tron | CHAIN_NAME.Ethereum | CHAIN_NAME.Binance;
-export type ServedChain = InternalChain | OutsideChain;
+interface ChainRow {
+  /** The coin by which the wallet derives its keys; internal chains make them from the mnemonic's text. */
+  readonly coinId: string;
+  /** The lasting setting that chooses the network. Some chains share one. */
+  readonly settingsKey: string;
+  /** From the explorer's address to its pages. */
+  readonly explorer: { readonly address: string; readonly transaction: string };
+}
+
+interface LarkspireRow extends ChainRow {
+  /** The chain's paths at the wallet server begin with it. */
+  readonly serverWord: string;
+}
+
+interface OutsideRow extends ChainRow, Omit<OutsideNetworkConfig, 'scan' | 'chainId'> {
+  readonly networks: Readonly<Record<ChainNetwork, Pick<OutsideNetworkConfig, 'scan' | 'chainId'>>>;
+}
+
+const EVM_PAGES = { address: 'address/', transaction: 'tx/' };
+
+/** Every chain. New wallets are made in this order. */
+export const chainTable = {
+  [CHAIN_NAME.Tron]: {
+    ...{ coinId: 'TRX - Tron', settingsKey: 'torn', symbol: 'TRX', decimals: 6, forgeInterval: 3 },
+    explorer: { address: 'address/', transaction: 'transaction/' },
+    networks: {
+      pub: { scan: 'https://tronscan.org/#/' },
+      dev: { scan: 'https://nile.tronscan.org/#/' },
+      self: { scan: 'https://shasta.tronscan.org/#/' },
+    },
+  } as OutsideRow,
+  [CHAIN_NAME.Ethereum]: {
+    ...{ coinId: 'ETH - Ethereum', settingsKey: 'ethereum', symbol: 'ETH', decimals: 18, forgeInterval: 15 },
+    explorer: EVM_PAGES,
+    networks: {
+      pub: { scan: 'https://etherscan.io/', chainId: 1 },
+      dev: { scan: 'https://goerli.etherscan.io/', chainId: 5 },
+      self: { scan: 'https://goerli.etherscan.io/', chainId: 5 },
+    },
+  } as OutsideRow,
+  [CHAIN_NAME.Binance]: {
+    ...{ coinId: 'BSC - Binance Smart Chain', settingsKey: 'Binance' },
+    ...{ symbol: 'BNB', decimals: 18, forgeInterval: 3 },
+    explorer: EVM_PAGES,
+    networks: {
+      pub: { scan: 'https://bscscan.com/', chainId: 56 },
+      dev: { scan: 'https://testnet.bscscan.com/', chainId: 97 },
+      self: { scan: 'https://testnet.bscscan.com/', chainId: 97 },
+    },
+  } as OutsideRow,
+  [CHAIN_NAME.Dunmore]: larkspire('DNM - Dunmore', 'dunmore', 'Orvane', { address: 'info/address?id=' }),
+  [CHAIN_NAME.Caltris]: larkspire('CLQ - Caltris', 'clq', 'Orvane', {
+    address: 'info/address-details?id=',
+    transaction: 'info/event-details/',
+  }),
+  [CHAIN_NAME.Pellor]: larkspire('PWZ - Pellor Chain', 'pellor', 'Orvane'),
+  [CHAIN_NAME.Virelle]: larkspire('VRLX - Virelle', 'virelle', 'Virelle'),
+  [CHAIN_NAME.OrvaneV2]: larkspire('OVT - OrvaneV2', 'orvanev2', 'OrvaneV2'),
+  [CHAIN_NAME.Ravelin]: larkspire('RVLN - Ravelin', 'ravelin', 'Ravelin'),
+  [CHAIN_NAME.Tamsin]: larkspire('TMS - Tamsin', 'tamsin', 'Tamsin'),
+};
+
+function larkspire(
+  coinId: string,
+  serverWord: string,
+  settingsKey: string,
+  pages: Partial<ChainRow['explorer']> = {},
+): LarkspireRow {
+  const explorer = { address: 'info/address-detail?id=', transaction: 'info/event-detail/', ...pages };
+  return { coinId, serverWord, settingsKey, explorer };
+}
+
+export type ServedChain = keyof typeof chainTable;
+export type OutsideChain = Exclude<ServedChain, InternalChain>;
+
+export function isInternalChain(chain: string): chain is InternalChain {
+  return Object.hasOwn(genesisIdentities, chain);
+}
+
+/** Where the explorers of the internal chains answer. Set the real addresses here before a release is packed. */
+const trackers: Readonly<Record<ChainNetwork, string>> = {
+  pub: 'https://tracker.ravelin.example',
+  dev: 'https://test-tracker.ravelin.example',
+  self: 'http://localhost:4700',
+};
 
 /** One of an internal chain's three networks. */
 export interface ChainNetworkConfig extends ChainConfig, Omit<GenesisIdentity, 'chainName'> {
@@ -22,96 +105,8 @@ export interface ChainNetworkConfig extends ChainConfig, Omit<GenesisIdentity, '
 
 /** One of an outside chain's three networks. */
 export interface OutsideNetworkConfig extends ChainConfig {
-  /** The main asset. */
-  readonly symbol: string;
   /** Ethereum's family signs it into every transaction. */
   chainId?: number;
-}
-
-/** From the explorer's address to its pages of an address and of a transaction. */
-interface ExplorerPaths {
-  readonly address: string;
-  readonly transaction: string;
-}
-
-const LARKSPIRE_PATHS: ExplorerPaths = {
-  address: 'info/address-detail?id=',
-  transaction: 'info/event-detail/',
-};
-
-/** What the internal chains differ in; their networks are `genesisIdentities`. */
-export const internalChains: Readonly<Record<InternalChain, InternalChainRow>> = {
-  [CHAIN_NAME.OrvaneV2]: { serverWord: 'orvanev2', settingsKey: 'OrvaneV2', explorer: LARKSPIRE_PATHS },
-  [CHAIN_NAME.Caltris]: {
-    serverWord: 'clq',
-    settingsKey: 'Orvane',
-    explorer: { address: 'info/address-details?id=', transaction: 'info/event-details/' },
-  },
-  [CHAIN_NAME.Dunmore]: {
-    serverWord: 'dunmore',
-    settingsKey: 'Orvane',
-    explorer: { ...LARKSPIRE_PATHS, address: 'info/address?id=' },
-  },
-  [CHAIN_NAME.Virelle]: { serverWord: 'virelle', settingsKey: 'Virelle', explorer: LARKSPIRE_PATHS },
-  [CHAIN_NAME.Ravelin]: { serverWord: 'ravelin', settingsKey: 'Ravelin', explorer: LARKSPIRE_PATHS },
-  [CHAIN_NAME.Tamsin]: { serverWord: 'tamsin', settingsKey: 'Tamsin', explorer: LARKSPIRE_PATHS },
-  [CHAIN_NAME.Pellor]: { serverWord: 'pellor', settingsKey: 'Orvane', explorer: LARKSPIRE_PATHS },
-};
-
-interface InternalChainRow {
-  /** The chain's paths at the wallet server begin with it. */
-  readonly serverWord: string;
-  /** The lasting setting that chooses the network; some chains share one. */
-  readonly settingsKey: string;
-  readonly explorer: ExplorerPaths;
-}
-
-/** Where the explorers of the internal chains answer. Set the real addresses here before a release is packed. */
-const trackers: Readonly<Record<ChainNetwork, string>> = {
-  pub: 'https://tracker.ravelin.example',
-  dev: 'https://test-tracker.ravelin.example',
-  self: 'http://localhost:4700',
-};
-
-const EVM_PATHS: ExplorerPaths = { address: 'address/', transaction: 'tx/' };
-
-export const outsideChains: Readonly<Record<OutsideChain, OutsideChainRow>> = {
-  [CHAIN_NAME.Tron]: {
-    ...{ coinId: 'TRX - Tron', symbol: 'TRX', decimals: 6, forgeInterval: 3, settingsKey: 'torn' },
-    explorer: { address: 'address/', transaction: 'transaction/' },
-    networks: {
-      pub: { scan: 'https://tronscan.org/#/' },
-      dev: { scan: 'https://nile.tronscan.org/#/' },
-      self: { scan: 'https://shasta.tronscan.org/#/' },
-    },
-  },
-  [CHAIN_NAME.Ethereum]: {
-    ...{ coinId: 'ETH - Ethereum', symbol: 'ETH', decimals: 18, forgeInterval: 15, settingsKey: 'ethereum' },
-    explorer: EVM_PATHS,
-    networks: {
-      pub: { scan: 'https://etherscan.io/', chainId: 1 },
-      dev: { scan: 'https://goerli.etherscan.io/', chainId: 5 },
-      self: { scan: 'https://goerli.etherscan.io/', chainId: 5 },
-    },
-  },
-  [CHAIN_NAME.Binance]: {
-    ...{ coinId: 'BSC - Binance Smart Chain', symbol: 'BNB', decimals: 18, forgeInterval: 3 },
-    settingsKey: 'Binance',
-    explorer: EVM_PATHS,
-    networks: {
-      pub: { scan: 'https://bscscan.com/', chainId: 56 },
-      dev: { scan: 'https://testnet.bscscan.com/', chainId: 97 },
-      self: { scan: 'https://testnet.bscscan.com/', chainId: 97 },
-    },
-  },
-};
-
-interface OutsideChainRow extends Omit<OutsideNetworkConfig, 'scan' | 'chainId'> {
-  /** The chain's key in the wallet's table of coins. */
-  readonly coinId: string;
-  readonly settingsKey: string;
-  readonly explorer: ExplorerPaths;
-  readonly networks: Readonly<Record<ChainNetwork, Pick<OutsideNetworkConfig, 'scan' | 'chainId'>>>;
 }
 
 /** Which network each chain runs on. A changed setting takes effect at the next start. */
@@ -125,20 +120,22 @@ export class ChainConfigs {
   get(chain: OutsideChain): OutsideNetworkConfig;
   get(chain: ServedChain): ChainConfig;
   get(chain: ServedChain): ChainConfig {
-    const known = this.chosen.get(chain);
-    if (known) return known;
-    const config = isInternalChain(chain) ? this.internalConfig(chain) : this.outsideConfig(chain);
-    this.chosen.set(chain, config);
+    let config = this.chosen.get(chain);
+    if (!config) {
+      config = isInternalChain(chain) ? this.larkspireConfig(chain) : this.outsideConfig(chain);
+      this.chosen.set(chain, config);
+    }
     return config;
   }
 
-  private internalConfig(chain: InternalChain): ChainNetworkConfig {
-    const { settingsKey, serverWord } = internalChains[chain];
+  private larkspireConfig(chain: InternalChain): ChainNetworkConfig {
+    const { settingsKey, serverWord } = chainTable[chain];
     const network = this.networkOf(settingsKey, 'self');
     const identity = genesisIdentities[chain][network];
     return {
       ...identity,
       chainName: chain,
+      symbol: identity.assetType,
       decimals: 8,
       scan: `${trackers[network]}/${serverWord}/#/`,
       genesisDocument: genesisDocumentPath(identity),
@@ -146,7 +143,7 @@ export class ChainConfigs {
   }
 
   private outsideConfig(chain: OutsideChain): OutsideNetworkConfig {
-    const { symbol, decimals, forgeInterval, networks, settingsKey } = outsideChains[chain];
+    const { symbol, decimals, forgeInterval, networks, settingsKey } = chainTable[chain];
     return { symbol, decimals, forgeInterval, ...networks[this.networkOf(settingsKey, 'dev')] };
   }
 
@@ -156,8 +153,4 @@ export class ChainConfigs {
     const { test, development } = this.environment;
     return test ? 'dev' : development ? forDevelopment : 'pub';
   }
-}
-
-export function isInternalChain(chain: string): chain is InternalChain {
-  return Object.hasOwn(internalChains, chain);
 }

@@ -1,5 +1,5 @@
 import { inject } from '@angular/core';
-import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Keypair } from '#chain-core/model/accounts/account-keys';
 import type { TransactionJson } from '#chain-core/model/transactions/transaction';
 import { LoggerService } from '#shell/framework/logger';
@@ -22,7 +22,7 @@ import {
   type TokenListQuery,
   type TokenPage,
 } from '../chain-service';
-import { ChainConfigs, internalChains } from '../chain-table';
+import { ChainConfigs, chainTable } from '../chain-table';
 import { AUTH_CHAIN_ID, paymentAuthInfoEncoder } from '../vocabulary/device-authorisation';
 import type { InternalChain } from '../vocabulary/genesis-identities';
 import { generatedLogo } from './generated-logo';
@@ -310,7 +310,7 @@ export abstract class InternalChainServiceBase extends ChainServiceBase {
   }
 
   private urlOf(path: string) {
-    return this.server.APP_URL(`/wallet/${internalChains[this.chain].serverWord}/${path}`);
+    return this.server.APP_URL(`/wallet/${chainTable[this.chain].serverWord}/${path}`);
   }
 }
 

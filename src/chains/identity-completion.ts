@@ -1,0 +1,105 @@
+import { inject } from '@angular/core';
+import { DevicePlugin } from '#shell/device/app';
+import { LoggerService } from '#shell/framework/logger';
+import { KyvoDataStorageService, WalletDataStorageService } from '#wallet/stores/store-services';
+import type { ChainAddressInfo, ChainAuthInfo } from '#wallet/stores/wallet-records';
+import type { ChainEntry, ChainService } from './chain-registry';
+import { ChainServices } from './chain-services';
+import { newAddressInfo, newChainWallet } from './new-wallet-records';
+
+/**
+ * Brings the stored identity wallet up to the present table of chains, in the background of every start: chains that
+ * joined since get a wallet, addresses that lost their private key get it back, and the device its authorisations.
+ */
+export class IdentityCompletion {
+  private readonly wallets = inject(WalletDataStorageService);
+  private readonly authorisations = inject(KyvoDataStorageService);
+  private readonly services = inject(ChainServices);
+  private readonly console = inject(LoggerService).createLoggerForService(this, 'chain');
+  private stopped = false;
+  private running?: Promise<void>;
+
+  constructor(private readonly chains: ChainService) {}
+
+  start(): void {
+    this.running = this.step('the stored wallets', () => this.complete());
+  }
+
+  /** Before a sign-out: what is under way must not write a key after the stores are cleared. */
+  async stop(): Promise<void> {
+    this.stopped = true;
+    await this.running;
+  }
+
+  private async complete(): Promise<void> {
+    const [walleter, mainWallets] = await Promise.all([
+      this.wallets.getWalleterInfo(),
+      this.wallets.getAllChainMainWallet(),
+    ]);
+    if (!walleter || !mainWallets.length) return;
+    for (const entry of this.chains.chainConfig_Map.values()) {
+      if (mainWallets.some(({ chain }) => chain === entry.chain)) continue;
+      await this.step(`${entry.chain}'s wallet`, () => this.addWallet(entry, walleter.mnemonic));
+    }
+    for (const info of await this.wallets.getAllChainAddressInfoList()) {
+      if (info.privateKey || !info.mnemonic) continue;
+      await this.step(`the key of ${info.addressKey}`, async () => {
+        const privateKey = await this.privateKeyOf(info);
+        await this.wallets.updateChainAddressInfo(info.addressKey, { privateKey });
+      });
+    }
+    await this.step('generateAuthorizedInfo', () => this.generateAuthorizedInfo());
+  }
+
+  /** One failure hinders nothing else. */
+  private async step(name: string, run: () => Promise<void>): Promise<void> {
+    if (this.stopped) return;
+    try {
+      await run();
+    } catch (error) {
+      this.console.error(`chain service:${name}`, error);
+    }
+  }
+
+  private async addWallet(entry: ChainEntry, mnemonic: string): Promise<void> {
+    const { chain, coinId } = entry;
+    const account = await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, mnemonic);
+    const info = newAddressInfo(entry, account, mnemonic);
+    // The wallet comes last: whoever finds it finds its address, too.
+    await this.wallets.saveChainAddressInfo(info.addressKey, info);
+    await this.wallets.saveChainWallet(chain, newChainWallet(entry, info.address));
+  }
+
+  private async privateKeyOf({ chain, mnemonic }: ChainAddressInfo): Promise<string> {
+    const { coinId } = this.chains.getChainInfo(chain);
+    return (await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, mnemonic)).privkey;
+  }
+
+  /** Signs the device's first authorisations. Later ones are added with the wallets that they are for. */
+  async generateAuthorizedInfo(): Promise<void> {
+    const deviceId = await DevicePlugin.uuid();
+    if (await this.authorisations.getAuthorized(deviceId)) return;
+    await this.authorisations.deleteAllAuthorized();
+    const authInfos: ChainAuthInfo[] = [];
+    for (const info of await this.wallets.getAllChainAddressInfoList()) {
+      const authorised = await this.authorise(info, deviceId);
+      if (authorised) authInfos.push(authorised);
+    }
+    if (authInfos.length === 0) return;
+    await this.authorisations.appendAuthorized(deviceId, { authInfos, deviceId, dirty: true });
+  }
+
+  /** Nothing for an address that cannot be used any more: it must not cost the others theirs. */
+  private async authorise(info: ChainAddressInfo, deviceId: string): Promise<ChainAuthInfo | undefined> {
+    const entry = this.chains.chainConfig_Map.get(info.chain);
+    const service = entry && (await this.services.load(entry.chain));
+    try {
+      const privateKey = info.privateKey || (info.mnemonic && (await this.privateKeyOf(info)));
+      if (service && privateKey) return await service.getChainAuthInfo(privateKey, deviceId);
+    } catch {
+      // The error might quote the key.
+    }
+    this.console.warn(`chain service:${info.addressKey} cannot be authorised`);
+    return undefined;
+  }
+}

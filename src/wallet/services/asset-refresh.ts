@@ -1,0 +1,109 @@
+import { inject, Injectable } from '@angular/core';
+import { isLocalLogo } from '#chains/asset-logos';
+import { ChainService } from '#chains/chain-registry';
+import type { OutsideAddressAssets } from '#chains/chain-service';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type { ChainAddressAsset, ChainAddressInfo } from '#wallet/stores/wallet-records';
+
+/** An asset as its chain reports it. */
+export interface ReportedAsset {
+  readonly assetType: string;
+  readonly amount: string;
+  readonly icon?: string;
+  /** Outside chains only; 0 or none where the contract was not asked yet. */
+  readonly decimals?: number;
+  readonly contractAddress?: string;
+}
+
+/** Keeps the stored assets of an address true to its chain. */
+@Injectable({ providedIn: 'root' })
+export class AssetRefresh {
+  private readonly chains = inject(ChainService);
+  private readonly wallets = inject(WalletDataStorageService);
+
+  /** Answers the new amounts, or nothing when there is no news. */
+  async refresh(stored: ChainAddressInfo): Promise<Record<string, string> | undefined> {
+    const { addressKey, chain } = stored;
+    const reported = await this.ask(stored);
+    if (!reported) return undefined;
+    // Read again: the user may have chosen other assets meanwhile.
+    const current = await this.wallets.getChainAddressInfo(addressKey);
+    const { kept, gone } = mergeAssets(current, reported, this.chains.getChainInfo(chain));
+    for (const asset of kept) asset.logoUrl = await this.logoOf(chain, asset, reported);
+    await this.wallets.updateChainAddressAssetsInfo(addressKey, kept, { delAssets: gone });
+    return balancesOf(kept);
+  }
+
+  /** No answer means that the address holds nothing; an empty one says nothing. */
+  private async ask({ chain, address, assets }: ChainAddressInfo): Promise<ReportedAsset[] | undefined> {
+    let reported: ReportedAsset[];
+    if (this.chains.isLarkspireChainByChainName(chain)) {
+      const service = this.chains.getChainService(chain);
+      const answer = await service.getAddressAssets(address);
+      if (!answer) return [];
+      reported = Object.values(answer.assets[service.config.magic] ?? {}).map(
+        ({ assetType, assetNumber: amount, iconUrl: icon }) => ({ assetType, amount, icon }),
+      );
+    } else {
+      const { service, symbol } = this.chains.getChainInfo(chain);
+      const contracts = assets.flatMap(({ assetType, contractAddress }) =>
+        contractAddress && assetType !== symbol ? contractAddress : [],
+      );
+      const answer = (await service.getAddressAssets(address, contracts)) as OutsideAddressAssets | null;
+      if (!answer) return [];
+      reported = Object.values(answer.assets).map((asset) => ({
+        ...asset,
+        decimals: Number(asset.decimals),
+      }));
+    }
+    return reported.length > 0 ? reported : undefined;
+  }
+
+  /** The chain's picture, the app's own, which needs no address, or a drawn one. */
+  private async logoOf(
+    chain: string,
+    { assetType, logoUrl }: ChainAddressAsset,
+    reported: readonly ReportedAsset[],
+  ): Promise<string | undefined> {
+    const icon = reported.find((asset) => asset.assetType === assetType)?.icon;
+    if (icon) return icon;
+    if (isLocalLogo(assetType, chain)) return undefined;
+    if (logoUrl || !this.chains.isLarkspireChainByChainName(chain)) return logoUrl;
+    return this.chains.getChainService(chain).getAssetsLogoUrl(assetType);
+  }
+}
+
+export function balancesOf(assets: readonly ChainAddressAsset[]): Record<string, string> {
+  return Object.fromEntries(assets.map(({ assetType, amount }) => [assetType, amount ?? '0']));
+}
+
+/**
+ * Lays a report over the stored assets. What it does not name is gone, but the main asset and whatever the user chose
+ * stay, with nothing in them.
+ */
+export function mergeAssets(
+  { assets, isCustomAssets }: ChainAddressInfo,
+  reported: readonly ReportedAsset[],
+  main: { readonly symbol: string; readonly decimals: number },
+): { kept: ChainAddressAsset[]; gone: ChainAddressAsset[] } {
+  const amounts = new Map(reported.map(({ assetType, amount }) => [assetType, amount]));
+  const isNew = ({ assetType }: ReportedAsset) => !assets.some((asset) => asset.assetType === assetType);
+  const added = isCustomAssets ? [] : reported.filter(isNew).map((asset) => newAsset(asset, main.decimals));
+  const stays = ({ assetType }: ChainAddressAsset) =>
+    isCustomAssets || assetType === main.symbol || amounts.has(assetType);
+  return {
+    kept: [...assets.filter(stays), ...added].map((asset) => ({
+      ...asset,
+      amount: amounts.get(asset.assetType) ?? '0',
+    })),
+    gone: assets.filter((asset) => !stays(asset)),
+  };
+}
+
+function newAsset(
+  { assetType, decimals, contractAddress }: ReportedAsset,
+  chainDecimals: number,
+): ChainAddressAsset {
+  const useDefaultDecimals = !(decimals && decimals > 0);
+  return { assetType, decimals: decimals ?? chainDecimals, useDefaultDecimals, contractAddress };
+}

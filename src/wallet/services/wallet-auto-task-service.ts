@@ -1,0 +1,78 @@
+import { inject, Injectable } from '@angular/core';
+import { ChainService } from '#chains/chain-registry';
+import { TRANS_STATUS, type ChainServiceInterface, type ChainTransactionRecord } from '#chains/chain-service';
+import { LoggerService } from '#shell/framework/logger';
+import { sleep } from '#toolkit/deferred';
+
+/** Between two rounds for an address of an outside chain; internal chains have one with each block. */
+const OUTSIDE_ROUND_MS = 60_000;
+const BURST = 4;
+const PAUSE_MS = 500;
+
+interface Task {
+  readonly address: string;
+  readonly service: ChainServiceInterface;
+  readonly isInternal: boolean;
+}
+
+/**
+ * Sends what waits for a block to the wallet server again, so that a payment is not lost on its way. The same signed
+ * bytes are only ever paid once.
+ */
+@Injectable({ providedIn: 'root' })
+export class WalletAutoTaskService {
+  private readonly chains = inject(ChainService);
+  private readonly console = inject(LoggerService).createLoggerForService(this, 'WalletServiceError');
+  private task?: Task;
+
+  /** For this address, and no longer for the one before it. */
+  startLarkspireChainAutoBroadcast(chain: string, address: string): void {
+    const service = this.chains.chainConfig_Map.get(chain)?.service;
+    if (!service || (this.task?.service === service && this.task?.address === address)) return;
+    this.task = { address, service, isInternal: this.chains.isLarkspireChainByChainName(chain) };
+    void this.run(this.task);
+  }
+
+  stopLarkspireChainAutoBroadcast(): void {
+    this.task = undefined;
+  }
+
+  private async run(task: Task): Promise<void> {
+    while (this.task === task) {
+      await this.logged(this.broadcastPending(task));
+      await sleep(task.isInternal ? 1000 * task.service.config.forgeInterval : OUTSIDE_ROUND_MS);
+    }
+  }
+
+  private async broadcastPending(task: Task): Promise<void> {
+    const pending = await task.service.getAssetTypePendingTrans(task.address, '', 0);
+    const waiting = pending.filter(
+      ({ status, type }) => status === TRANS_STATUS.BROADCASTED && (task.isInternal || type === 0),
+    );
+    for (const [index, record] of waiting.entries()) {
+      if (index > 0 && index % BURST === 0) await sleep(PAUSE_MS);
+      if (this.task !== task) return;
+      // One that the server refuses must not hold back the others.
+      await this.logged(
+        task.isInternal ? task.service.broadcast(record.transaction) : broadcastOutside(task.service, record),
+      );
+    }
+  }
+
+  private async logged(work: Promise<unknown>): Promise<void> {
+    await work.catch((error: unknown) => this.console.warn('auto task:', error));
+  }
+}
+
+function broadcastOutside(service: ChainServiceInterface, record: ChainTransactionRecord): Promise<unknown> {
+  const {
+    transaction,
+    senderId: from,
+    recipientId: to = '',
+    amount = '',
+    fee = '',
+    assetSymbol = '',
+  } = record;
+  const { signTransData = transaction } = Object(transaction) as { signTransData?: unknown };
+  return service.broadcast(signTransData, { from, to, amount, fee, assetSymbol });
+}

@@ -1,0 +1,235 @@
+import { inject, Injectable, InjectionToken } from '@angular/core';
+import { BehaviorSubject } from 'rxjs';
+import { ChainService } from '#chains/chain-registry';
+import { newAddressInfo, newChainWallet } from '#chains/new-wallet-records';
+import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { DevicePlugin } from '#shell/device/app';
+import { LoggerService } from '#shell/framework/logger';
+import { PromiseOut } from '#toolkit/deferred';
+import { saveAuthorizedAddress } from '#wallet/stores/authorized-address';
+import { KyvoDataStorageService, WalletDataStorageService } from '#wallet/stores/store-services';
+import type {
+  ChainAddressInfo,
+  ChainWallet,
+  NotMainWallet,
+  Walleter,
+  WithTypedPassword,
+} from '#wallet/stores/wallet-records';
+import { AssetRefresh, balancesOf } from './asset-refresh';
+import { WalletAutoTaskService } from './wallet-auto-task-service';
+
+export type ActiveWallet = ChainWallet | NotMainWallet;
+/** The identity wallet with its wallet on each chain. */
+export type PublishedWalleter = Walleter & { readonly chainList: readonly ChainWallet[] };
+export type NewWalleter = Pick<Walleter, 'name' | 'mnemonic' | 'passwordTips'> & {
+  readonly password: string;
+};
+/** A wallet to import; its address comes from the phrase or key. */
+export type ImportedWallet = Omit<WithTypedPassword<NotMainWallet>, 'address' | 'addressKey'>;
+
+interface WalletName {
+  readonly name: string;
+  readonly prohibitChangeName?: boolean;
+}
+
+export interface WalletServiceExpansionTools {
+  customCreateWalletName?(
+    name: string,
+    wallet: { chain: string; phrase: string; phraseType: 'mnemonic' },
+  ): Promise<WalletName>;
+  checkNotMainWalletName?(wallet: ImportedWallet): Promise<WalletName>;
+  /** A second wallet that comes with an imported one. */
+  checkNotMainWalletNeedMappedAddress?(wallet: ImportedWallet): Promise<{
+    readonly need: boolean;
+    readonly mappedAddressInfo: ImportedWallet;
+    readonly mappedAddressNotMainWalletKey: string;
+  }>;
+  /** Whose wallet is active at first. */
+  readonly mainDefaultChain?: string;
+  /** Asks for the assets of every newly active wallet at once. */
+  readonly enableQueryLastWalletAssets?: boolean;
+}
+
+export const WALLET_SERVICE_EXPANSION_TOOLS = new InjectionToken<WalletServiceExpansionTools>(
+  'wallet.service.expansion-tools',
+  { providedIn: 'root', factory: () => ({}) },
+);
+
+const REFRESH_MS = 30_000;
+
+/** The identity wallet as the running app sees it, and the wallets beside it. */
+@Injectable({ providedIn: 'root' })
+export class WalletService {
+  private readonly wallets = inject(WalletDataStorageService);
+  private readonly authorisations = inject(KyvoDataStorageService);
+  private readonly chains = inject(ChainService);
+  private readonly assets = inject(AssetRefresh);
+  private readonly autoTask = inject(WalletAutoTaskService);
+  private readonly tools = inject(WALLET_SERVICE_EXPANSION_TOOLS);
+  private readonly console = inject(LoggerService).createLoggerForService(this, 'WalletServiceError');
+
+  /** Pages read it, follow it and set it. */
+  readonly lastWalletActivate_subject = new BehaviorSubject<ActiveWallet | undefined>(undefined);
+  private mainWalleter = new PromiseOut<PublishedWalleter>();
+  /** Another one after each sign-out: what began before must neither be published nor go on. */
+  private session = {};
+  private shownAddressKey?: string;
+  private refreshTimer?: ReturnType<typeof setTimeout>;
+
+  constructor() {
+    this.lastWalletActivate_subject.subscribe((wallet) => void this.logged(this.showBalances(wallet)));
+    void this.logged(this.initMainWallet());
+  }
+
+  /** Waits until there is one. */
+  getMainWalletInfo(): Promise<PublishedWalleter> {
+    return this.mainWalleter.promise;
+  }
+
+  /** Publishes the stored identity wallet, if there is one. */
+  async initMainWallet(): Promise<boolean> {
+    return (await this.upDateMainWalleter()) !== undefined;
+  }
+
+  async upDateMainWalleter(): Promise<PublishedWalleter | undefined> {
+    const { session } = this;
+    const [stored, chainList] = await Promise.all([
+      this.wallets.getWalleterInfo(),
+      this.wallets.getAllChainMainWallet(),
+    ]);
+    if (!stored || session !== this.session) return undefined;
+    const walleter = { ...stored, chainList };
+    const { lastWalletActivate } = stored;
+    this.withdraw();
+    this.lastWalletActivate_subject.next(lastWalletActivate);
+    this.autoTask.startLarkspireChainAutoBroadcast(lastWalletActivate.chain, lastWalletActivate.address);
+    this.mainWalleter.resolve(walleter);
+    return walleter;
+  }
+
+  /** Makes the identity wallet's wallet on every chain. Until the last step the app has no identity wallet. */
+  async createMainWallet({ mnemonic, ...walleter }: NewWalleter, skipBackup = false): Promise<void> {
+    if (await this.wallets.getWalleterInfo()) throw new Error('Please exit the existing identity wallet.');
+    const created: ChainWallet[] = [];
+    for (const entry of this.chains.chainConfig_Map.values()) {
+      const { chain, coinId, symbol } = entry;
+      const account = await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, mnemonic);
+      const usual = chain === CHAIN_NAME.Binance ? 'BSC' : symbol;
+      const named = await this.tools.customCreateWalletName?.(usual, {
+        ...{ chain, phrase: mnemonic, phraseType: 'mnemonic' },
+      });
+      const wallet = {
+        ...newChainWallet(entry, account.address),
+        name: usual,
+        prohibitChangeName: false,
+        ...named,
+      };
+      await this.saveAddress(newAddressInfo(entry, account, mnemonic));
+      await this.wallets.saveChainWallet(chain, wallet);
+      created.push(wallet);
+    }
+    const { mainDefaultChain = CHAIN_NAME.Pellor } = this.tools;
+    const lastWalletActivate = created.find(({ chain }) => chain === mainDefaultChain) ?? created[0];
+    await this.wallets.saveWalleterInfo({ ...walleter, mnemonic, lastWalletActivate, skipBackup });
+    await this.upDateMainWalleter();
+  }
+
+  /** Adds a wallet to one chain and answers its address. The active wallet stays. */
+  async createNotMainWallet(listKey: string, imported: ImportedWallet, followMapped = true): Promise<string> {
+    const wallet = { ...imported, ...(await this.tools.checkNotMainWalletName?.({ ...imported })) };
+    const { chain, coinId, importPhrase, importType } = wallet;
+    const isKey = importType === 'privateKey';
+    const account = isKey
+      ? {
+          address: await this.chains.getChainAddressByPrivateKey(importPhrase, chain),
+          privkey: importPhrase,
+          pubkey: '',
+        }
+      : await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, importPhrase);
+    const { address } = account;
+    const known = await this.wallets.getChainAllWalletInfoByChain(chain);
+    if (known.some((other) => other.address === address)) throw new Error('The Address already exists');
+
+    const info = newAddressInfo(this.chains.getChainInfo(chain), account, isKey ? '' : importPhrase);
+    await this.saveAddress(info);
+    await this.wallets.updateNotMainWallet(listKey, { ...wallet, address, addressKey: info.addressKey });
+    if (followMapped) await this.importMapped(wallet);
+    return address;
+  }
+
+  private async importMapped(wallet: ImportedWallet): Promise<void> {
+    try {
+      const mapped = await this.tools.checkNotMainWalletNeedMappedAddress?.({ ...wallet });
+      if (mapped?.need) {
+        await this.createNotMainWallet(mapped.mappedAddressNotMainWalletKey, mapped.mappedAddressInfo, false);
+      }
+    } catch (error) {
+      this.console.error('createNotMainWallet: mapped address ->', error);
+    }
+  }
+
+  private async saveAddress(info: ChainAddressInfo): Promise<void> {
+    const service = this.chains.getChainService(info.chain);
+    const authorise = (privateKey: string, deviceId: string) =>
+      service.getChainAuthInfo(privateKey, deviceId);
+    await saveAuthorizedAddress(
+      this.wallets,
+      this.authorisations,
+      info,
+      await DevicePlugin.uuid(),
+      authorise,
+    );
+  }
+
+  async mainWalletSignOut(): Promise<void> {
+    this.session = {};
+    clearTimeout(this.refreshTimer);
+    this.shownAddressKey = undefined;
+    this.autoTask.stopLarkspireChainAutoBroadcast();
+    await this.chains.stopCompletion();
+    await this.authorisations.clearAll();
+    await this.wallets.clearAll();
+    this.withdraw();
+    this.chains.chainBalanceReturnZero();
+  }
+
+  private withdraw(): void {
+    if (this.mainWalleter.is_finished) this.mainWalleter = new PromiseOut();
+  }
+
+  // Assets
+
+  /** The stored amounts of a newly active wallet, until its chain answers. */
+  private async showBalances(wallet: ActiveWallet | undefined): Promise<void> {
+    if (!wallet || wallet.addressKey === this.shownAddressKey) return;
+    const { session } = this;
+    const { chain, address, assets } = await this.wallets.getChainAddressInfo(wallet.addressKey);
+    if (session !== this.session) return;
+    this.shownAddressKey = wallet.addressKey;
+    this.chains.updateChainBalance(chain, address, balancesOf(assets));
+    if (this.tools.enableQueryLastWalletAssets) await this.getActivateWalletAssets();
+  }
+
+  /** Takes over what the active wallet's chain reports, now and every half a minute from now on. */
+  async getActivateWalletAssets(): Promise<void> {
+    const wallet = this.lastWalletActivate_subject.value;
+    if (!wallet) return;
+    const { session } = this;
+    const info = await this.wallets.getChainAddressInfo(wallet.addressKey);
+    await this.logged(this.refresh(info, session));
+    if (session !== this.session) return;
+    clearTimeout(this.refreshTimer);
+    this.refreshTimer = setTimeout(() => void this.logged(this.getActivateWalletAssets()), REFRESH_MS);
+  }
+
+  private async refresh(info: ChainAddressInfo, session: object): Promise<void> {
+    const balances = await this.assets.refresh(info);
+    if (balances && session === this.session) {
+      this.chains.updateChainBalance(info.chain, info.address, balances);
+    }
+  }
+
+  private async logged(work: Promise<unknown>): Promise<void> {
+    await work.catch((error: unknown) => this.console.error(error));
+  }
+}
