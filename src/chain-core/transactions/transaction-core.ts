@@ -114,9 +114,9 @@ export class TransactionCore {
 
   // Rebuilding
 
-  /** Checks nothing: what comes from outside is for `verify` of its type. */
-  recombineTransaction(json: TransactionJson): Promise<Transaction> {
-    return this.getTransactionFactoryFromType(json.type).fromJSON(json);
+  /** Whoever takes a transaction from outside has it verified. */
+  async recombineTransaction(json: TransactionJson, options?: { verify: boolean }): Promise<Transaction> {
+    return this.getTransactionFactoryFromType(json.type).fromJSON(json, options);
   }
 
   /** How much of the asset the transaction moves, the fee aside. */

@@ -87,10 +87,9 @@ export class TransactionCreatorBase {
       this.transactionCore.createTransaction(key, { ...body, fee }, asset, keypair, secondKeypair);
     if (!options.fee.startsWith('AUTO')) return build(options.fee);
 
-    const adjustments = parseAdjustments(options.fee);
     const advance = this.transactionCore.transactionHelper.calcAdvanceFee(key, asset);
     const trial = await build(String(advance || 1n));
-    return build(this.calcTransactionFee(trial, adjustments));
+    return build(this.calcTransactionFee(trial, options.fee));
   }
 
   /** Within what the chain allows; a home-chain transaction stays valid for at least two rounds. */
@@ -101,8 +100,11 @@ export class TransactionCreatorBase {
     return Math.min(Math.max(height, least), applyBlockHeight + maxApplyAndConfirmedBlockHeightDiff);
   }
 
-  /** The fee is part of the bytes that it pays for: a longer one may cost more again. */
-  calcTransactionFee(transaction: Transaction, adjustments: readonly FeeAdjustment[] = []): string {
+  /**
+   * The fee is part of the bytes that it pays for: a longer one may cost more again.
+   * @param wanted "AUTO", or with adjustments "AUTO:*1.5,>2000".
+   */
+  calcTransactionFee(transaction: Transaction, wanted: string): string {
     const { transactionHelper } = this.transactionCore;
     const provisional = transaction.fee;
     let size = transaction.getBytes().length;
@@ -113,24 +115,18 @@ export class TransactionCreatorBase {
       digits = text.length;
       byteFee = transactionHelper.calcTransactionMinFeeByBytes(size);
     }
-    const adjusted = adjustments.reduce((fee, adjust) => adjust(fee), byteFee);
+    const adjusted = adjustmentsIn(wanted).reduce((fee, adjust) => adjust(fee), byteFee);
     return String(BigInt(provisional) > adjusted ? larger(BigInt(provisional), byteFee) : adjusted);
   }
 }
 
-type FeeAdjustment = (fee: bigint) => bigint;
-
-/** "AUTO:*1.5,>2000" gives the two adjustments in that order; a rate that is no number changes nothing. */
-function parseAdjustments(fee: string): FeeAdjustment[] {
+/** In the order written. A rate that is no number, or nothing, changes nothing. */
+function adjustmentsIn(fee: string): ((fee: bigint) => bigint)[] {
   const items = fee.startsWith('AUTO:') ? fee.slice(5).split(',') : [];
-  return items.flatMap((item) => {
+  return items.map((item) => {
     const value = item.slice(1);
-    if (item.startsWith('*')) {
-      const rate = parseFloat(value) || 1;
-      return (fee) => jsbiHelper.multiplyCeil(fee, rate);
-    }
-    if (!item.startsWith('>')) return [];
-    const least = toBigInt(value || 0);
+    if (item.startsWith('*')) return (fee) => jsbiHelper.multiplyCeil(fee, parseFloat(value) || 1);
+    const least = item.startsWith('>') ? toBigInt(value || 0) : 0n;
     return (fee) => larger(fee, least);
   });
 }

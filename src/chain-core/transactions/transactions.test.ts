@@ -1,0 +1,191 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { describe, expect, it } from 'vitest';
+import generalGenesis from '../../assets/genesis/caltris-W2RHN.json';
+import homeChainGenesis from '../../assets/genesis/ravelin-RRJJO.json';
+import { createSecondKeypair } from '../model/accounts/account-keys';
+import type { Transaction } from '../model/transactions/transaction';
+import {
+  LarkspireChainBundleSetup,
+  RavelinBundleSetup,
+  type GenesisDocument,
+  type LarkspireChainBundleCore,
+} from './setup';
+
+const mainSecret = 'legal winner thank year wave sausage';
+const remark = { n: 'Ravelin', a: 'test' };
+const chains = {
+  general: await LarkspireChainBundleSetup(generalGenesis as unknown as GenesisDocument, {}, remark),
+  'home-chain': await RavelinBundleSetup(homeChainGenesis as unknown as GenesisDocument, {}, remark),
+};
+
+async function transfer(core: LarkspireChainBundleCore, fee = '1500', paySecret?: string) {
+  const { accountBaseHelper } = core.orvaneCore;
+  return core.transactionController.createTransferTransactionJSON({
+    secrets: { mainSecret, paySecret },
+    transaction: {
+      fee,
+      recipientId: await accountBaseHelper.getAddressFromSecret('recipient'),
+      remark: { memo: 'for lunch', a: 'mine' },
+      applyBlockHeight: 100,
+      timestamp: 7,
+    },
+    assetInfo: { sourceChainMagic: core.getMagic(), assetType: core.getAssetType(), amount: '100000000' },
+  });
+}
+
+describe.each(Object.entries(chains))('a transfer on a %s chain', (_, core) => {
+  const { transaction: transactionCore } = core.orvaneCore;
+  const receive = async (text: string) =>
+    transactionCore.recombineTransaction(JSON.parse(text), { verify: true });
+
+  it.each([undefined, 'pay secret'])('reads back and verifies, pay secret: %s', async (paySecret) => {
+    const json = await transfer(core, undefined, paySecret);
+    const text = JSON.stringify(json);
+    expect(JSON.stringify(await receive(text))).toBe(text);
+    expect([!!json.signSignature, !!json.senderSecondPublicKey]).toEqual([!!paySecret, !!paySecret]);
+    expect(json.remark).toEqual({ n: 'Ravelin', a: 'mine', memo: 'for lunch' });
+  });
+
+  it('fails with one changed character anywhere', async () => {
+    const text = JSON.stringify(await transfer(core, undefined, 'pay secret'));
+    const accepted: string[] = [];
+    for (let index = 0; index < text.length; index++) {
+      const changed =
+        text.slice(0, index) + String.fromCharCode(text.charCodeAt(index) ^ 1) + text.slice(index + 1);
+      const taken = await receive(changed).then(
+        (transaction) => JSON.stringify(transaction) === changed,
+        () => false,
+      );
+      if (taken) accepted.push(changed);
+    }
+    expect(accepted).toEqual([]);
+  });
+});
+
+describe('fees', () => {
+  const { transactionController: controller, orvaneCore } = chains.general;
+  const ofSize = (size: number) =>
+    ({ fee: '1', getBytes: () => new Uint8Array(size) }) as unknown as Transaction;
+
+  it.each([
+    [300, 'AUTO', '906'],
+    [34, 'AUTO', '108'],
+    [300, 'AUTO:*1.5', '1359'],
+    [300, 'AUTO:*1.5,>2000', '2000'],
+    [300, 'AUTO:>2000,*1.5', '3000'],
+    [300, 'AUTO:*0.5', '453'],
+    [300, 'AUTO:,x9,*,*zero,>', '906'],
+  ])('%d bytes with %s cost %s', (size, wanted, fee) => {
+    expect(controller.calcTransactionFee(ofSize(size), wanted)).toBe(fee);
+  });
+
+  it('is paid by "AUTO" for all bytes, both signatures and the fee itself included', async () => {
+    const json = await transfer(chains.general, 'AUTO', 'pay secret');
+    const transaction = await orvaneCore.transaction.recombineTransaction(json);
+    expect(Number(json.fee)).toBe(3 * transaction.getBytes().length);
+    expect(json.timestamp).toBe(7);
+    await expect(transfer(chains.general, 'AUTO:>2e3')).rejects.toThrow('"2e3" is not a whole number');
+  });
+
+  it('pays in advance for the answers to a gift, and for each entry of a list', () => {
+    const { transactionHelper } = orvaneCore;
+    const fee = (key: 'GIFT_ANY' | 'GRAB_ANY' | 'TO_EXCHANGE_ANY_MULTI' | 'MARK', record: object) =>
+      transactionHelper.calcTransactionMinFee(
+        { type: transactionHelper[key], asset: { record }, getBlobSize: () => 5 } as unknown as Transaction,
+        100,
+      );
+    expect(fee('MARK', {})).toBe('315');
+    expect(fee('GIFT_ANY', { totalGrabableTimes: 1 })).toBe(String(409600 * 2 * 3 + 15));
+    expect(fee('GRAB_ANY', {})).toBe('15');
+    expect(fee('TO_EXCHANGE_ANY_MULTI', { toExchangeAssets: [{}, {}] })).toBe('615');
+    expect(transactionHelper.calcAdvanceFee('GIFT_ANY', { giftAny: { totalGrabableTimes: 1 } })).toBe(
+      2457600n,
+    );
+  });
+
+  it('are quoted at twice the least, without the secrets of the account', async () => {
+    const assetInfo = { sourceChainMagic: 'W2RHN', assetType: 'CLQ', amount: '9'.repeat(17) };
+    const quote = Number(await controller.getTransferTransactionMinFee({ transaction: {}, assetInfo }));
+    const longer = { transaction: { remark: { memo: 'ten letters' } }, assetInfo };
+    expect(Number(await controller.getTransferTransactionMinFee(longer))).toBeGreaterThan(quote + 6 * 11);
+    const json = await transfer(chains.general, 'AUTO', 'pay secret');
+    expect(quote).toBeGreaterThan(1.8 * Number(json.fee));
+    expect(quote).toBeLessThan(2.2 * Number(json.fee));
+    expect(Number(await controller.getSignatureTransactionMinFee({ newPaySecret: 'x' }))).toBeGreaterThan(
+      2000,
+    );
+  });
+});
+
+it.each([
+  ['general', 1, undefined, 21],
+  ['general', 100, 90, 90],
+  ['general', 100, 50000, 40600],
+  ['home-chain', 100, 128, 200],
+  ['home-chain', 100, 300, 300],
+  ['home-chain', 100, 50000, 5860],
+] as const)('on a %s chain, from height %d to %s means %d', (chain, first, wanted, last) => {
+  expect(chains[chain].transactionController.calcEffectiveBlockHeight(first, wanted)).toBe(last);
+});
+
+it('registers the pay secret by the form of the chain, signed with the present one', async () => {
+  const args = { newPaySecret: 'new', fee: '1500' };
+  const [general, homeChain] = await Promise.all(
+    Object.values(chains).map(async ({ transactionController, orvaneCore }) => {
+      const secrets = { mainSecret, paySecret: 'old', usePaySecretV1: true };
+      const json = await transactionController.createSignatureTransactionJSON(secrets, args);
+      await orvaneCore.transaction.recombineTransaction(json, { verify: true });
+      return [(json.asset as { signature: object }).signature, json.senderSecondPublicKey];
+    }),
+  );
+  const publicKeyOf = (...args: Parameters<typeof createSecondKeypair>) =>
+    bytesToHex(createSecondKeypair(...args).publicKey);
+  expect(general).toEqual([
+    { publicKey: publicKeyOf('v2', mainSecret, 'new') },
+    publicKeyOf('digest', mainSecret, 'old'),
+  ]);
+  expect(homeChain).toEqual([
+    { publicKey: publicKeyOf('joined', mainSecret, 'new') },
+    publicKeyOf('joined', mainSecret, 'old'),
+  ]);
+});
+
+it("transfers certificates of the chain itself, whatever else the caller's record says", async () => {
+  const { transactionController, orvaneCore } = chains['home-chain'];
+  const recipientId = await orvaneCore.accountBaseHelper.getAddressFromSecret('recipient');
+  const assetInfo = { assetType: 'diploma', amount: '1', sourceChainMagic: 'OTHER', parentAssetType: 5 };
+  const json = await transactionController.createCertificateTransferTransactionJSON({
+    secrets: { mainSecret },
+    transaction: { fee: '1500', recipientId },
+    assetInfo,
+  });
+  expect([json.type, json.storageValue]).toEqual(['RVLN-RAVELIN-ANY-00', 'diploma']);
+  expect(json.asset).toEqual({
+    transferAny: {
+      sourceChainName: 'ravelin',
+      sourceChainMagic: 'RRJJO',
+      parentAssetType: 6,
+      assetType: 'diploma',
+      amount: '1',
+    },
+  });
+});
+
+it('sets a chain up once, and builds no service before it is asked for', async () => {
+  const genesis = { ...generalGenesis, magic: 'AGAIN' } as unknown as GenesisDocument;
+  const [core, again] = await Promise.all([
+    LarkspireChainBundleSetup(genesis, {}, { n: 'first' }),
+    LarkspireChainBundleSetup(genesis, {}, { n: 'second' }),
+  ]);
+  expect(again).toBe(core);
+  expect(core).not.toBe(chains.general);
+  const built = [...core.orvaneCore.moduleMap.keys()].filter((key) => typeof key === 'string');
+  expect(built).toEqual([
+    'config',
+    'cryptoHelper',
+    'customTrsRemark',
+    'LarkspireChainBundleCore',
+    'BundleCoreModule',
+  ]);
+  expect((await transfer(core)).remark).toMatchObject({ n: 'first' });
+});
