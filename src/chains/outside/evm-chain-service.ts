@@ -1,0 +1,292 @@
+import { inject, Injectable } from '@angular/core';
+import { Environment } from '#shell/framework/environment';
+import {
+  FROM_TYPE,
+  type CreatedTransaction,
+  type CreateTransactionArgs,
+  type ExternalBroadcastDetail,
+  type HistoryPage,
+  type HistoryQuery,
+} from '../chain-service';
+import { CHAIN_NAME } from '../vocabulary/chain-names';
+import { OutsideChainService, tokenTransferCall } from './outside-chain-service';
+import type { EvmGasPrice } from './web3-service';
+
+/** What a transfer moves: the main asset or a token. */
+export enum EXTERNAL_TRANS_KIND {
+  GENERNAL = 1,
+  CONTRACT,
+}
+
+/** Gas limits for a transfer of a token and of the main asset. */
+export interface GasInfo {
+  readonly contractGas: number;
+  readonly generalGas: number;
+}
+
+/** What the server says about the next transaction of an address. Prices are in wei. */
+export interface TransactionPrepInfo extends Partial<GasInfo> {
+  readonly gasPrice: string | number;
+  readonly txCount: string | number;
+}
+
+/** Keys are the same on every network: what is signed for a test network must never be valid on one of these. */
+const MAIN_NETWORKS = [1, 56];
+
+/** In wei: one whole coin. No transfer costs as much, so whoever names such a price is mistaken or cheats. */
+const HIGHEST_FEE = 10n ** 18n;
+
+/** Ethereum and BNB Smart Chain. */
+abstract class EvmChainService extends OutsideChainService {
+  constructor(chain: CHAIN_NAME.Ethereum | CHAIN_NAME.Binance) {
+    super(chain);
+    this.adoptChainId().catch((error: unknown) => this.console.warn(error));
+  }
+
+  /** The price of the gas, and what the caller is told about it. */
+  protected abstract priceGas(
+    args: CreateTransactionArgs,
+    prepared: TransactionPrepInfo,
+    gasLimit: bigint,
+  ): { price: EvmGasPrice; told: { fee: string; maxFeePerGas?: string } };
+
+  protected limitGas(
+    _args: CreateTransactionArgs,
+    { contractGas, generalGas }: TransactionPrepInfo,
+    isToken: boolean,
+  ): string | number {
+    return isToken ? contractGas || 150_000 : generalGas || 21_000;
+  }
+
+  async isAddress(address: string): Promise<boolean> {
+    return (await this.loadWeb3Service()).isAddress(address);
+  }
+
+  async getAddressByPrivateKey(privateKey: string): Promise<string> {
+    return (await this.loadWeb3Service()).getAddressByPrivateKey(privateKey);
+  }
+
+  protected async signText(text: string, privateKey: string): Promise<string> {
+    return (await this.loadWeb3Service()).signMessage(text, privateKey);
+  }
+
+  // Transfers
+
+  async createTransaction(args: CreateTransactionArgs): Promise<CreatedTransaction<string>> {
+    const { sendAddress, receiveAddress, amount, privateKey = '' } = args;
+    const contractAddress = this.contractOf(args);
+    const prepared = await this.getTransactionPrepInfo({
+      from: sendAddress,
+      to: receiveAddress,
+      amount,
+      type: contractAddress ? EXTERNAL_TRANS_KIND.CONTRACT : EXTERNAL_TRANS_KIND.GENERNAL,
+      contractAddress,
+    });
+    const gasLimit = this.limitGas(args, prepared, !!contractAddress);
+    const { price, told } = this.priceGas(args, prepared, BigInt(gasLimit));
+    const highestPrice = 'gasPrice' in price ? price.gasPrice : price.maxFeePerGas;
+    if (highestPrice * BigInt(gasLimit) > HIGHEST_FEE) {
+      throw new Error(`A fee of ${gasLimit} gas at ${highestPrice} wei is beyond all measure`);
+    }
+    const transfer = { sendAddress, receiveAddress, amount, privateKey, gasLimit, price };
+    const { rawTransaction, transactionHash } = contractAddress
+      ? await this.createERC20Transaction({ ...transfer, nonce: prepared.txCount }, contractAddress)
+      : await this.createEthTransaction({ ...transfer, nonce: prepared.txCount });
+    return { transaction: rawTransaction, txId: transactionHash, amount, gasLimit, ...told };
+  }
+
+  /** The server makes the contract's call. It is signed only if it is the wanted transfer, byte by byte. */
+  private async createERC20Transaction(transfer: EvmTransfer, contractAddress: string) {
+    await this._findError(transfer);
+    const { sendAddress: from, receiveAddress: to, amount } = transfer;
+    const data = await this.post<string>(`trans/${this.tokenStandard}/data`, {
+      from,
+      to,
+      amount,
+      contractAddress,
+    });
+    if (!data) throw new Error('get transaction contract data error ');
+    const wanted = `0x${tokenTransferCall(to, amount)}`;
+    if (data.toLowerCase() !== wanted) {
+      throw new Error(`The server prepared another call than the transfer of ${amount} units to ${to}`);
+    }
+    return this.createEthTransaction({ ...transfer, receiveAddress: contractAddress, amount: '0' }, wanted);
+  }
+
+  private async createEthTransaction(transfer: EvmTransfer, data = '') {
+    const { sendAddress, receiveAddress, amount, privateKey, nonce, gasLimit, price } = transfer;
+    try {
+      await this._findError(transfer);
+      const transaction = {
+        nonce: BigInt(nonce || (await this.getTransactionNounce(sendAddress))),
+        to: receiveAddress,
+        value: BigInt(amount),
+        gasLimit: BigInt(gasLimit),
+        chainId: BigInt(this.config.chainId!),
+        data,
+        ...price,
+      };
+      this.console.log('transaction', transaction);
+      return (await this.loadWeb3Service()).signTransaction(transaction, privateKey);
+    } catch (error) {
+      this.console.error(error);
+      throw new Error('create transaction error', { cause: error });
+    }
+  }
+
+  broadcast(signTransData: string, detail: ExternalBroadcastDetail): Promise<unknown> {
+    return this.post('trans/send', { signTransData, detail });
+  }
+
+  async hasTransactionInBlockById(txHash: string): Promise<boolean> {
+    return !!(await this.get('trans/query', { txHash }));
+  }
+
+  async getAssetTypeTrans(query: HistoryQuery): Promise<HistoryPage<EvmHistoryEntry>> {
+    const { address, contractaddress, page, pageSize } = query;
+    const { result, status } = await this.post<{ result: EvmHistoryEntry[]; status: string }>(
+      `trans/${contractaddress ? this.tokenStandard : 'normal'}/history`,
+      { address, contractaddress, page, offset: pageSize },
+    );
+    const list = result.map((entry) => {
+      const timestamp = 1000 * Number(entry.timeStamp);
+      return this.confirmed({ ...entry, timeStamp: String(timestamp) }, entry.hash, timestamp, query);
+    });
+    return { list, hasMore: status === '1' };
+  }
+
+  // What the server knows of the chain
+
+  getGasInfo(): Promise<GasInfo> {
+    return this.get('baseGas');
+  }
+
+  /** In wei. */
+  getGasPrice(): Promise<string | number> {
+    return this.get('gasPrice');
+  }
+
+  getTransactionPrepInfo(transfer: {
+    readonly from: string;
+    readonly to: string;
+    readonly amount: string;
+    readonly type: EXTERNAL_TRANS_KIND;
+    /** Empty for the main asset. */
+    readonly contractAddress: string;
+  }): Promise<TransactionPrepInfo> {
+    return this.post('trans/prep', transfer);
+  }
+
+  private getTransactionNounce(address: string): Promise<string | number> {
+    return this.get('trans/count', { address });
+  }
+
+  getAssetBalance(address: string, contractAddress: string): Promise<unknown> {
+    return this.post(`balance/${this.tokenStandard}`, { address, contractAddress });
+  }
+
+  getChainId(): Promise<string | number> {
+    return this.get('getChainId');
+  }
+
+  /** Test networks come and go: the server knows which one it serves. */
+  private async adoptChainId(): Promise<void> {
+    if (MAIN_NETWORKS.includes(this.config.chainId!)) return;
+    const chainId = Number(await this.getChainId());
+    if (!MAIN_NETWORKS.includes(chainId)) this.config.chainId = chainId;
+  }
+}
+
+/** Everything that the device decides about a transaction. */
+interface EvmTransfer {
+  readonly sendAddress: string;
+  readonly receiveAddress: string;
+  readonly amount: string;
+  readonly privateKey: string;
+  readonly nonce: string | number;
+  readonly gasLimit: string | number;
+  readonly price: EvmGasPrice;
+}
+
+/** What others read of a line of the history. */
+export interface EvmHistoryEntry {
+  readonly hash: string;
+  readonly from: string;
+  readonly to: string;
+  /** From the server in seconds, to callers in milliseconds. */
+  readonly timeStamp: string;
+  readonly value: string;
+  readonly tokenSymbol?: string;
+  readonly gasUsed: string;
+  readonly gasPrice: string;
+}
+
+/** The operator takes these payments in the form with one gas price. */
+const LEGACY_PAYMENTS: readonly (FROM_TYPE | undefined)[] = [
+  FROM_TYPE.MINT,
+  FROM_TYPE.SWAP,
+  FROM_TYPE.INTERNALSWAP,
+  FROM_TYPE.INITIATESWAP,
+];
+
+@Injectable({ providedIn: 'root' })
+export class EthereumChainService extends EvmChainService {
+  constructor() {
+    super(CHAIN_NAME.Ethereum);
+  }
+
+  protected priceGas(
+    { maxPriorityFeePerGas, fromType }: CreateTransactionArgs,
+    prepared: TransactionPrepInfo,
+    gasLimit: bigint,
+  ) {
+    const gasPrice = BigInt(prepared.gasPrice);
+    const tip = BigInt(maxPriorityFeePerGas || 1_500_000_000);
+    const maxFeePerGas = 2n * gasPrice + tip;
+    return {
+      price: LEGACY_PAYMENTS.includes(fromType) ? { gasPrice } : { maxFeePerGas, maxPriorityFeePerGas: tip },
+      told: { fee: String((gasPrice + tip) * gasLimit), maxFeePerGas: String(maxFeePerGas) },
+    };
+  }
+
+  getBlock(blockNumber: number): Promise<unknown> {
+    return this.get('block/query', { blockNumber });
+  }
+}
+
+/** All its transactions have one gas price, which the caller may choose. */
+@Injectable({ providedIn: 'root' })
+export class BinanceChainService extends EvmChainService {
+  private readonly environment = inject(Environment);
+
+  constructor() {
+    super(CHAIN_NAME.Binance);
+  }
+
+  protected override limitGas(args: CreateTransactionArgs, prepared: TransactionPrepInfo, isToken: boolean) {
+    return (!isToken && args.gasLimit) || super.limitGas(args, prepared, isToken);
+  }
+
+  /** The pages work the fee out themselves. */
+  protected priceGas(args: CreateTransactionArgs, prepared: TransactionPrepInfo) {
+    return { price: { gasPrice: BigInt(args.gasPrice || prepared.gasPrice) }, told: { fee: '' } };
+  }
+
+  override async getGasInfo(): Promise<GasInfo> {
+    try {
+      return await super.getGasInfo();
+    } catch (error) {
+      this.console.error(error);
+      return { contractGas: 2_100_000, generalGas: 21_000 };
+    }
+  }
+
+  override async getGasPrice(): Promise<string | number> {
+    try {
+      return await super.getGasPrice();
+    } catch (error) {
+      this.console.error(error);
+      return this.environment.binanceGasPrice;
+    }
+  }
+}

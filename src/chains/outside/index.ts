@@ -1,0 +1,2 @@
+export { BinanceChainService, EthereumChainService } from './evm-chain-service';
+export { TronChainService } from './tron-chain-service';

@@ -1,0 +1,291 @@
+import { inject } from '@angular/core';
+import { LoggerService } from '#shell/framework/logger';
+import { fromBaseUnits, toBaseUnits, trimZeros } from '#toolkit/exact-numbers';
+import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
+import type { ChainAuthInfo, ChainTokenDetail } from '#wallet/stores/wallet-records';
+import {
+  ChainServiceBase,
+  statusOfState,
+  TRANS_STATUS,
+  type ChainServiceInterface,
+  type ChainTransactionRecord,
+  type CreatedTransaction,
+  type CreateTransactionArgs,
+  type ExternalBroadcastDetail,
+  type HistoryPage,
+  type HistoryQuery,
+  type OutsideAddressAssets,
+  type OutsideAsset,
+  type TokenDetailQuery,
+  type TokenListQuery,
+  type TokenPage,
+} from '../chain-service';
+import { ChainConfigs, chainTable, type OutsideChain } from '../chain-table';
+import { LOCAL_CHAIN_NAME_TRANSFER_NORM, LOCAL_TO_NODE_CHAIN_NAME } from '../vocabulary/chain-names';
+import { paymentAuthInfoEncoder } from '../vocabulary/device-authorisation';
+
+export interface TokenBalance extends Pick<OutsideAsset, 'amount' | 'decimals' | 'icon'> {
+  readonly symbol: string;
+  readonly contractAddress: string;
+}
+
+/**
+ * What Ethereum, BNB Smart Chain and Tron have in common. Keys, signatures and addresses are this device's business;
+ * everything else is asked of the operator's wallet server, and what it prepares is read before it is signed.
+ */
+export abstract class OutsideChainService extends ChainServiceBase implements ChainServiceInterface {
+  readonly config = inject(ChainConfigs).get(this.chain);
+  protected readonly console = inject(LoggerService).createLoggerForService(
+    this,
+    chainTable[this.chain].settingsKey,
+  );
+  /** "erc20" and the like: how the server calls the chain's tokens. */
+  protected readonly tokenStandard = LOCAL_CHAIN_NAME_TRANSFER_NORM[this.chain].toLowerCase();
+  /** The operator's name of the chain, also in authorisations. */
+  private readonly tag = LOCAL_TO_NODE_CHAIN_NAME[this.chain]!;
+  private readonly server = inject(WalletFetchService);
+
+  constructor(protected readonly chain: OutsideChain) {
+    super();
+  }
+
+  abstract getAddressByPrivateKey(privateKey: string): Promise<string>;
+  abstract createTransaction(args: CreateTransactionArgs): Promise<CreatedTransaction>;
+  abstract broadcast(transaction: unknown, detail: ExternalBroadcastDetail): Promise<unknown>;
+  abstract getAssetTypeTrans(query: HistoryQuery): Promise<HistoryPage>;
+  abstract hasTransactionInBlockById(id: string): Promise<boolean>;
+
+  /** Signs a text in the form in which the operator checks authorisations. */
+  protected abstract signText(text: string, privateKey: string): Promise<string>;
+
+  /** An address as the server writes it, from either form. */
+  protected toServerAddress(address: string): string {
+    return address;
+  }
+
+  /** An address as people see it, from either form. */
+  protected toShownAddress(address: string): string {
+    return address;
+  }
+
+  protected loadWeb3Service() {
+    return import('./web3-service');
+  }
+
+  async toUnit(amount: string): Promise<string> {
+    return String(toBaseUnits(amount || '0', this.config.decimals));
+  }
+
+  async fromUnit(units: string): Promise<string> {
+    return trimZeros(fromBaseUnits(units || '0', this.config.decimals));
+  }
+
+  async getChainAuthInfo(privateKey: string, deviceId: string): Promise<ChainAuthInfo> {
+    const address = this.toServerAddress(await this.getAddressByPrivateKey(privateKey));
+    const authorised = { chainId: this.tag, address };
+    const text = paymentAuthInfoEncoder(deviceId, authorised);
+    return { ...authorised, signature: await this.signText(text, privateKey) };
+  }
+
+  async signMessage(message: string, privateKey: string): Promise<string> {
+    this.refuseAuthorisation(message);
+    return this.signText(message, privateKey);
+  }
+
+  // Balances
+
+  async getAddressBalance(address: string, force = false): Promise<string> {
+    if (!force) await this.ensureAddress(address);
+    return this.cachedBalance(address, force, () =>
+      this.get('balance', { address: this.toServerAddress(address) }),
+    );
+  }
+
+  /** Two assets may bear one symbol. The main one then keeps its place: anybody can issue a token of its name. */
+  async getAddressAssets(address: string, contracts: readonly string[] = []): Promise<OutsideAddressAssets> {
+    const { symbol, decimals } = this.config;
+    const shownAddress = this.toShownAddress(address);
+    const [amount, tokens] = await Promise.all([
+      this.getAddressBalance(shownAddress, true),
+      contracts.length
+        ? this.getBalanceV2(
+            shownAddress,
+            contracts.map((contract) => this.toShownAddress(contract)),
+          )
+        : [],
+    ]);
+    const assets: [string, OutsideAsset][] = [[symbol, { amount, decimals, assetType: symbol }]];
+    for (const { symbol: assetType, amount, decimals, icon, contractAddress } of tokens) {
+      if (assetType !== symbol)
+        assets.push([assetType, { amount, decimals, assetType, icon, contractAddress }]);
+    }
+    return { address: shownAddress, assets: Object.fromEntries(assets) };
+  }
+
+  getBalanceV2(address: string, contracts: readonly string[]): Promise<TokenBalance[]> {
+    return this.post('account/balance/v2', { address, contracts });
+  }
+
+  protected async ensureAddress(address: string): Promise<void> {
+    if (!(await this.isAddress(address))) throw new Error(`address:${address} is not address.`);
+  }
+
+  // Transactions
+
+  /**
+   * The contract of what is transferred, none for the main asset: a payment of it that goes to a contract would be an
+   * empty call. A token without its contract would leave as that many units of the main asset.
+   */
+  protected contractOf({ assetType, contractAddress = '' }: CreateTransactionArgs): string {
+    if (assetType === this.config.symbol) return '';
+    if (assetType && !contractAddress) throw new Error(`${assetType} has no contract address`);
+    return contractAddress;
+  }
+
+  /** A line of the history, which lists only what is in a block. */
+  protected confirmed<Entry extends { readonly from: string; readonly to: string }>(
+    transaction: Entry,
+    signature: string,
+    timestamp: number,
+    { contractaddress, decimals = this.config.decimals }: HistoryQuery,
+  ): ChainTransactionRecord<Entry> {
+    return {
+      chain: this.chain,
+      status: TRANS_STATUS.CONFIRM,
+      transaction,
+      timestamp,
+      decimals,
+      signature,
+      senderId: transaction.from,
+      recipientId: transaction.to,
+      type: contractaddress ? 2 : 1,
+    };
+  }
+
+  async getAssetTypePendingTrans(
+    address: string,
+    assetSymbol = '',
+    decimals = this.config.decimals,
+  ): Promise<ChainTransactionRecord[]> {
+    const entries = await this.post<PendingEntry[]>('trans/pending', {
+      address: this.toServerAddress(address),
+      assetSymbol,
+    });
+    return entries.map((entry) => ({
+      chain: this.chain,
+      status: statusOfState(entry.state),
+      transaction: entry.extra,
+      timestamp: new Date(entry.createdTime).getTime(),
+      decimals,
+      signature: entry.txHash,
+      senderId: this.toShownAddress(entry.from),
+      recipientId: this.toShownAddress(entry.to),
+      amount: entry.value,
+      assetSymbol: entry.assetSymbol,
+      type: 0,
+      fee: entry.fee || '0',
+    }));
+  }
+
+  // Tokens
+
+  async getTokenList({ page, pageSize, keywords = '' }: TokenListQuery): Promise<TokenPage> {
+    const { data, ...found } = await this.post<Omit<TokenPage, 'dataList'> & { data: ListedToken[] }>(
+      'contract/tokens',
+      {
+        page,
+        pageSize,
+        chain: this.tag,
+        ...(keywords.length < SHORTEST_ADDRESS ? { keywords } : { contractAddress: keywords }),
+      },
+    );
+    return {
+      hasMore: found.hasMore,
+      page: found.page,
+      pageSize: found.pageSize,
+      total: found.total,
+      dataList: data.map(({ address, symbol, icon, decimals }) => ({
+        applyAddress: this.toShownAddress(address),
+        assetType: symbol,
+        isSelect: false,
+        logoUrl: icon,
+        decimals,
+      })),
+    };
+  }
+
+  async getTokenDetail({ assetType }: TokenDetailQuery): Promise<Partial<ChainTokenDetail>> {
+    const detail = await this.post<TokenDetail | null>('contract/token/detail', {
+      symbol: assetType,
+      chain: this.tag,
+    });
+    if (!detail) return {};
+    const { chain, address, symbol, publishTime, totalSupply, decimals, icon, name, website } = detail;
+    return {
+      chain,
+      applyAddress: address,
+      assetType: symbol,
+      publishTime,
+      issuedAssetPrealnum: totalSupply,
+      decimals,
+      logoUrl: icon,
+      project: name,
+      website,
+    };
+  }
+
+  // The operator's wallet server
+
+  protected get<Answer>(path: string, query?: object): Promise<Answer> {
+    return this.server.get<Answer>(this.urlOf(path), query);
+  }
+
+  protected post<Answer>(path: string, body: object): Promise<Answer> {
+    return this.server.post<Answer>(this.urlOf(path), body);
+  }
+
+  private urlOf(path: string) {
+    return this.server.APP_URL(`/wallet/${this.tag.toLowerCase()}/${path}`);
+  }
+}
+
+/** A keyword of that many characters is a contract's address: Tron's have 34, Ethereum's 42. */
+const SHORTEST_ADDRESS = 34;
+
+interface PendingEntry {
+  readonly state: number;
+  readonly txHash: string;
+  readonly from: string;
+  readonly to: string;
+  readonly value: string;
+  readonly fee?: string;
+  readonly assetSymbol: string;
+  readonly createdTime: string | number;
+  /** The transaction as it was broadcast. */
+  readonly extra: unknown;
+}
+
+interface ListedToken {
+  readonly address: string;
+  readonly symbol: string;
+  readonly icon: string;
+  readonly decimals: number;
+}
+
+interface TokenDetail extends ListedToken {
+  readonly chain: string;
+  readonly publishTime: number;
+  readonly totalSupply: string;
+  readonly name: string;
+  readonly website: string;
+}
+
+/**
+ * The call `transfer(address,uint256)` of a token's contract, which is the same on all these chains.
+ *
+ * @param receiver in hex; its last 20 bytes count
+ */
+export function tokenTransferCall(receiver: string, amount: string): string {
+  const account = receiver.slice(-40).toLowerCase().padStart(64, '0');
+  return `a9059cbb${account}${BigInt(amount).toString(16).padStart(64, '0')}`;
+}

@@ -1,0 +1,290 @@
+import { Injectable } from '@angular/core';
+import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { base58Check } from '#chain-core/model/accounts/base58-check';
+import { decodeHexToBinary } from '#toolkit/bytes';
+import { toBaseUnits } from '#toolkit/exact-numbers';
+import {
+  type CreatedTransaction,
+  type CreateTransactionArgs,
+  type ExternalBroadcastDetail,
+  type HistoryPage,
+  type HistoryQuery,
+} from '../chain-service';
+import { CHAIN_NAME } from '../vocabulary/chain-names';
+import { OutsideChainService, tokenTransferCall } from './outside-chain-service';
+import { digestOf, type TronTransaction } from './tron-transactions';
+
+export type TronTransfer = Pick<CreateTransactionArgs, 'sendAddress' | 'receiveAddress' | 'amount'>;
+
+/** In sun for each byte. */
+const BANDWIDTH_PRICE = 1_000n;
+/** In sun: the most that the contract of a token may use up. */
+const FEE_LIMIT = 100_000_000;
+/** In TRX: what it is expected to use up. */
+const TOKEN_FEE = '10';
+
+/** People see Tron's addresses in base58, the server writes them in hex: "41" and 40 digits. */
+@Injectable({ providedIn: 'root' })
+export class TronChainService extends OutsideChainService {
+  constructor() {
+    super(CHAIN_NAME.Tron);
+  }
+
+  // Addresses and signatures
+
+  /** In either form. */
+  async isAddress(address: string): Promise<boolean> {
+    const payload = base58Check.decodeUnsafe(address);
+    return /^41[\da-f]{40}$/i.test(payload ? bytesToHex(payload) : address);
+  }
+
+  async addressToHex(address: string): Promise<string> {
+    return this.toServerAddress(address);
+  }
+
+  /** A text that is no address in hex comes back as it is. */
+  async addressfromHex(address: string): Promise<string> {
+    return this.toShownAddress(address);
+  }
+
+  protected override toServerAddress(address: string): string {
+    const isHex = /^(0x)?[\da-f]+$/i.test(address);
+    return isHex ? address.toLowerCase().replace(/^0x/, '41') : bytesToHex(base58Check.decode(address));
+  }
+
+  protected override toShownAddress(address: string): string {
+    const isHex = /^(0x|41)[\da-f]{40}$/i.test(address);
+    return isHex ? base58Check.encode(hexToBytes(`41${address.slice(2)}`)) : address;
+  }
+
+  async getAddressByPrivateKey(privateKey: string): Promise<string> {
+    return this.toShownAddress((await this.loadWeb3Service()).getAddressByPrivateKey(privateKey));
+  }
+
+  protected signText(text: string, privateKey: string): Promise<string> {
+    return this.signHex(hexOfText(text), privateKey);
+  }
+
+  override async signMessage(message: string, privateKey: string): Promise<string> {
+    const hex = hexFormOf(message);
+    this.refuseAuthorisation(textOfHex(hex.slice(2)));
+    return this.signHex(hex, privateKey);
+  }
+
+  /** It is the characters of the hex text that are signed, not the bytes behind them. */
+  private async signHex(hex: string, privateKey: string): Promise<string> {
+    return (await this.loadWeb3Service()).signMessage(hex, privateKey, 'TRON');
+  }
+
+  // Transfers
+
+  async createTransaction(args: CreateTransactionArgs): Promise<CreatedTransaction<TronTransaction>> {
+    const { sendAddress, receiveAddress, privateKey = '', precisionInteger = '0' } = args;
+    const contractAddress = this.contractOf(args);
+    const activates = !contractAddress && args.trxAddressNotActive;
+    const amount =
+      activates && args.amount === args.assetBalance
+        ? String(BigInt(args.amount) + BigInt(precisionInteger))
+        : args.amount;
+    const transfer = { sendAddress, receiveAddress, amount };
+    const prepared = contractAddress
+      ? await this.createTRC20Transaction(transfer, contractAddress)
+      : await this.createTrxTransaction(transfer);
+    const transaction = await this.sign(prepared, privateKey);
+    const fee = activates
+      ? precisionInteger
+      : this.getTrsFee(transaction, contractAddress ? TOKEN_FEE : undefined);
+    return { transaction, fee, amount, txId: transaction.txID };
+  }
+
+  async createTrxTransaction(transfer: TronTransfer): Promise<TronTransaction> {
+    await this._findError(transfer);
+    const owner_address = this.toServerAddress(transfer.sendAddress);
+    const to_address = this.toServerAddress(transfer.receiveAddress);
+    const transaction = await this.post<TronTransaction>('trans/create', {
+      owner_address,
+      to_address,
+      amount: Number(transfer.amount),
+    });
+    const value = { owner_address, to_address, amountLong: BigInt(transfer.amount) };
+    digestOf(transaction, { contract: [{ type: 'TransferContract', parameter: { value } }] });
+    return transaction;
+  }
+
+  async createTRC20Transaction(transfer: TronTransfer, contract: string): Promise<TronTransaction> {
+    await this._findError(transfer);
+    const owner_address = this.toServerAddress(transfer.sendAddress);
+    const contract_address = this.toServerAddress(contract);
+    const receiver = this.toServerAddress(transfer.receiveAddress);
+    const { result, transaction } = await this.post<{
+      result?: { message?: string };
+      transaction: TronTransaction;
+    }>('trans/contract', {
+      owner_address,
+      contract_address,
+      function_selector: 'transfer(address,uint256)',
+      input: [
+        { type: 'address', value: receiver },
+        { type: 'uint256', value: transfer.amount },
+      ],
+      fee_limit: FEE_LIMIT,
+      call_value: 0,
+    });
+    if (result?.message) throw new Error(textOfHex(result.message));
+    const value = { owner_address, contract_address, data: tokenTransferCall(receiver, transfer.amount) };
+    digestOf(transaction, {
+      contract: [{ type: 'TriggerSmartContract', parameter: { value } }],
+      fee_limit: FEE_LIMIT,
+    });
+    return transaction;
+  }
+
+  /** The signature is added to the transaction itself. */
+  async sign(transaction: TronTransaction, privateKey: string): Promise<TronTransaction> {
+    if (transaction.signature?.length) throw new Error('Transaction is already signed');
+    const digest = digestOf(transaction, transaction.raw_data);
+    const [{ parameter }] = transaction.raw_data.contract;
+    const signer = this.toServerAddress(await this.getAddressByPrivateKey(privateKey));
+    if (signer !== this.toServerAddress(parameter.value.owner_address)) {
+      throw new Error('Private key does not match address in transaction');
+    }
+    const signature = (await this.loadWeb3Service()).signDigest(digest, privateKey);
+    transaction.signature = [signature.slice(2)];
+    return transaction;
+  }
+
+  async broadcast(transaction: TronTransaction, detail: ExternalBroadcastDetail): Promise<unknown> {
+    if (!transaction.signature?.length) {
+      throw new Error(`broadcast transaction:${transaction.txID} need sign`);
+    }
+    const path = detail.assetSymbol === this.config.symbol ? 'trans/broadcast' : 'trans/trc20/broadcast';
+    const from = this.toServerAddress(detail.from);
+    const to = this.toServerAddress(detail.to);
+    const { result } = await this.post<{ result?: unknown }>(path, {
+      ...transaction,
+      detail: { ...detail, from, to },
+    });
+    return result;
+  }
+
+  // Fees
+
+  /** In bytes. */
+  getTrxBandWidth({ raw_data_hex, signature = [] }: TronTransaction): number {
+    return (raw_data_hex + signature.join('')).length / 2 + 68;
+  }
+
+  /** In sun, as if no bandwidth were free. */
+  getTrsFee(transaction: TronTransaction, extraTrx = '0'): string {
+    const bandwidth = BigInt(this.getTrxBandWidth(transaction));
+    return String(bandwidth * BANDWIDTH_PRICE + toBaseUnits(extraTrx, this.config.decimals));
+  }
+
+  /** What an address has left of it, or what that is worth in sun. */
+  async getAddressBandwidth(address: string, inSun = false): Promise<string> {
+    const resource = await this.get<AccountResource>('account/resource', {
+      address: this.toServerAddress(address),
+    });
+    const { freeNetLimit = 0, NetLimit = 0, NetUsed = 0, freeNetUsed = 0 } = resource;
+    const left = BigInt(Math.max(0, freeNetLimit + NetLimit - NetUsed - freeNetUsed));
+    return String(inSun ? left * BANDWIDTH_PRICE : left);
+  }
+
+  // What the server knows of the chain
+
+  getAccountByAddress(address: string): Promise<{ active?: boolean }> {
+    return this.get('account', { address: this.toServerAddress(address) });
+  }
+
+  /** Whether the address has an account; also no when nobody can tell. */
+  async isAddressActive(address: string): Promise<boolean> {
+    try {
+      return !!(await this.getAccountByAddress(address)).active;
+    } catch (error) {
+      this.console.error(error);
+      return false;
+    }
+  }
+
+  async getAssetBalance(address: string, contract: string): Promise<{ balance: string; decimal: number }> {
+    await this.ensureAddress(address);
+    const balance = await this.post<string | undefined>('balance/trc20', {
+      owner_address: this.toServerAddress(address),
+      contract_address: this.toServerAddress(contract),
+    });
+    return { balance: balance || '0', decimal: this.config.decimals };
+  }
+
+  getTransactionByTxId(txId: string): Promise<TronReceipt | undefined> {
+    return this.post('trans/receipt', { txId });
+  }
+
+  async hasTransactionInBlockById(txId: string): Promise<boolean> {
+    return Object.keys((await this.getTransactionByTxId(txId)) ?? {}).length > 0;
+  }
+
+  /** Page after page by the answer's `fingerprint`. */
+  async getAssetTypeTrans(query: HistoryQuery): Promise<HistoryPage<TronHistoryEntry>> {
+    const { contractaddress, pageSize, fingerprint } = query;
+    const answer = await this.post<{
+      success?: boolean;
+      data: TronHistoryEntry[];
+      fingerprint?: string;
+    }>(`trans/${contractaddress ? this.tokenStandard : 'common'}/history`, {
+      address: this.toServerAddress(query.address),
+      limit: pageSize,
+      contract_address: contractaddress,
+      fingerprint,
+    });
+    if (answer.success !== true) return { hasMore: false, list: [] };
+    const list = answer.data.map((entry) => {
+      const [from, to] = [this.toShownAddress(entry.from), this.toShownAddress(entry.to)];
+      return this.confirmed({ ...entry, from, to }, entry.txID, entry.timestamp, query);
+    });
+    return { fingerprint: answer.fingerprint, hasMore: !!answer.fingerprint, list };
+  }
+}
+
+const hexOfText = (text: string): string => `0x${bytesToHex(utf8ToBytes(text))}`;
+const textOfHex = (hex: string): string => new TextDecoder().decode(decodeHexToBinary(hex));
+
+/** As Tron's apps write a message before they sign it: hex texts stay, numbers are written in hex digits. */
+function hexFormOf(message: string): string {
+  if (message.startsWith('0x')) return message;
+  if (!message.trim() || !Number.isFinite(Number(message))) return hexOfText(message);
+  const number = /^\s*[+-]?\d+\s*$/.test(message) ? BigInt(message) : Number(message);
+  return number.toString(16).replace(/^-?/, '$&0x');
+}
+
+/** In bytes; a field that is 0 may be missing. */
+interface AccountResource {
+  readonly freeNetLimit?: number;
+  readonly freeNetUsed?: number;
+  readonly NetLimit?: number;
+  readonly NetUsed?: number;
+}
+
+export interface TronReceipt {
+  readonly receipt?: {
+    readonly energy_fee?: number;
+    readonly energy_usage_total?: number;
+    readonly net_usage?: number;
+  };
+}
+
+/** What others read of a line of the history. */
+export interface TronHistoryEntry {
+  readonly txID: string;
+  readonly from: string;
+  readonly to: string;
+  /** Milliseconds since 1970. */
+  readonly timestamp: number;
+  readonly amount?: string | number;
+  readonly value?: string;
+  readonly token_symbol?: string;
+  readonly fee?: string | number;
+  readonly net_fee?: number;
+  readonly net_usage?: number;
+  readonly energy_fee?: number;
+  readonly energy_usage?: number;
+}

@@ -1,0 +1,68 @@
+import { keccak_256 } from '@noble/hashes/sha3.js';
+import { concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { addr, Transaction } from 'micro-eth-signer';
+import { serializeSignature, sign } from 'micro-eth-signer/utils.js';
+import { addHexPrefix, stripHexPrefix } from '#wallet/keys/ethereum-addresses';
+
+/**
+ * Accounts of Ethereum's family; Tron's have the same keys. This file brings the signing library: the services load it
+ * with the first call that needs it.
+ */
+
+/** Prices and the value are in wei. A legacy transaction has one price for its gas. */
+export type EvmTransaction = {
+  readonly nonce: bigint;
+  readonly to: string;
+  readonly value: bigint;
+  readonly gasLimit: bigint;
+  readonly chainId: bigint;
+  readonly data: string;
+} & EvmGasPrice;
+
+export type EvmGasPrice =
+  { readonly gasPrice: bigint } | { readonly maxFeePerGas: bigint; readonly maxPriorityFeePerGas: bigint };
+
+/** In EIP-55's mixed case. */
+export function getAddressByPrivateKey(privateKey: string): string {
+  return addr.fromPrivateKey(keyBytes(privateKey));
+}
+
+/** With or without "0x"; in mixed case only with the right checksum. */
+export function isAddress(text: string): boolean {
+  return addr.isValid(addHexPrefix(text));
+}
+
+export function signTransaction(
+  transaction: EvmTransaction,
+  privateKey: string,
+): { rawTransaction: string; transactionHash: string } {
+  const prepared =
+    'gasPrice' in transaction
+      ? Transaction.prepare({ type: 'legacy', ...transaction })
+      : Transaction.prepare(transaction);
+  const signed = prepared.signBy(keyBytes(privateKey), false);
+  return { rawTransaction: signed.toHex(), transactionHash: signed.hash };
+}
+
+/** EIP-191's personal message, and TIP-191's, which differs by the chain's name. */
+export function signMessage(
+  message: string,
+  privateKey: string,
+  chain: 'Ethereum' | 'TRON' = 'Ethereum',
+): string {
+  const bytes = utf8ToBytes(message);
+  const opening = utf8ToBytes(`\x19${chain} Signed Message:\n${bytes.length}`);
+  return signDigest(keccak_256(concatBytes(opening, bytes)), privateKey);
+}
+
+/** r, s and v with "0x". */
+export function signDigest(digest: Uint8Array, privateKey: string): string {
+  const { r, s, recovery } = sign(digest, keyBytes(privateKey), false);
+  return serializeSignature({ r, s, yParity: recovery! });
+}
+
+/** The library's own errors would quote from the key. */
+function keyBytes(privateKey: string): Uint8Array {
+  if (!addr.isValidPrivateKey(privateKey)) throw new Error('privateKey input error');
+  return hexToBytes(stripHexPrefix(privateKey));
+}
