@@ -5,6 +5,7 @@ const samples: Record<string, () => Promise<{ start(): Promise<unknown> }>> = {
   navigation: () => import('./navigation/sample'),
   frame: () => import('./frame/sample'),
   gallery: () => import('./gallery/sample'),
+  overlays: () => import('./overlays/sample'),
 };
 
 const sample = new URLSearchParams(location.search).get('sample') ?? sessionStorage.getItem('sample') ?? '';

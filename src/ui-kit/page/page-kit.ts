@@ -5,6 +5,20 @@ import { RippleButtonDirective } from '#ui-kit/directives/ripple-button';
 import { TabDirective, TabGroupDirective } from '#ui-kit/directives/tab-group';
 import { TextLinergradientDirective } from '#ui-kit/directives/text-linergradient';
 import { VarDirective } from '#ui-kit/directives/var';
+import { ClickToCopyDirective } from '#ui-kit/forms/click-to-copy';
+import { InputDirective } from '#ui-kit/forms/input-directive';
+import { CaseDefaultDirective, CaseKeyDirective, SwitchErrorsDirective } from '#ui-kit/forms/switch-errors';
+import {
+  CommonCardComponent,
+  CommonCardTextBodyComponent,
+  CommonCardTipFooterComponent,
+  CommonConfirmFooterComponent,
+} from '#ui-kit/overlays/cards';
+import {
+  CommonBottomSheetComponent,
+  CommonSideSheetComponent,
+  TemplateDialogOpenerComponent,
+} from '#ui-kit/overlays/openers';
 import { ColorPipe } from '#ui-kit/theme/colors';
 import { CommonPageComponent } from './page-frame';
 
@@ -16,12 +30,24 @@ export * from '#ui-kit/directives/ripple-button';
 export * from '#ui-kit/directives/tab-group';
 export * from '#ui-kit/directives/text-linergradient';
 export * from '#ui-kit/directives/var';
+export * from '#ui-kit/forms/click-to-copy';
+export * from '#ui-kit/forms/input-directive';
+export * from '#ui-kit/forms/switch-errors';
+export * from '#ui-kit/overlays/cards';
+export * from '#ui-kit/overlays/openers';
 export * from '#ui-kit/theme/colors';
 export * from './page-frame';
 
 /** What a page's template may use: `imports: [PAGE_KIT]`. */
 export const PAGE_KIT = [
   CommonPageComponent,
+  CommonBottomSheetComponent,
+  CommonSideSheetComponent,
+  TemplateDialogOpenerComponent,
+  CommonCardComponent,
+  CommonCardTextBodyComponent,
+  CommonConfirmFooterComponent,
+  CommonCardTipFooterComponent,
 
   RippleButtonDirective,
   NavLinkDirective,
@@ -32,6 +58,12 @@ export const PAGE_KIT = [
   VarDirective,
   FadeInDirective,
   ListFadeInDirective,
+
+  InputDirective,
+  ClickToCopyDirective,
+  SwitchErrorsDirective,
+  CaseKeyDirective,
+  CaseDefaultDirective,
 
   ColorPipe,
 ] as const;

@@ -1,0 +1,64 @@
+import { Injectable, signal, type Signal } from '@angular/core';
+import { base64 } from '@scure/base';
+import { Directory, FilesystemPlugin } from '#shell/device/files';
+
+export interface FileDownload {
+  /** The part that is on the device, from 0 to 1. */
+  readonly progress: Signal<number>;
+  /** The address of the complete file. */
+  readonly filePath: Promise<string>;
+}
+
+/** So much is held in memory before it is written. */
+const BATCH_BYTES = 1_048_576;
+
+/** Downloads files into the app's own folder. */
+@Injectable({ providedIn: 'root' })
+export class FileDownloadService {
+  private readonly running = new Map<string, FileDownload>();
+
+  /** Joins the download of the same address that is under way. */
+  download(url: string): FileDownload {
+    const known = this.running.get(url);
+    if (known) return known;
+    const progress = signal(0);
+    const filePath = fetchFile(url, (part) => progress.set(part)).finally(() => this.running.delete(url));
+    const download = { progress, filePath };
+    this.running.set(url, download);
+    return download;
+  }
+}
+
+async function fetchFile(url: string, onProgress: (part: number) => void): Promise<string> {
+  const { protocol, origin, pathname } = new URL(url);
+  // What is installed from here must be what the sender sent.
+  if (protocol !== 'https:' && origin !== location.origin) throw new Error(`not over HTTPS: ${url}`);
+  const file = { path: pathname.slice(pathname.lastIndexOf('/') + 1), directory: Directory.Data };
+
+  const reply = await fetch(url);
+  if (!reply.ok || !reply.body) throw new Error(`${url} answered ${reply.status}`);
+  const total = Number(reply.headers.get('content-length'));
+  const existing = await FilesystemPlugin.stat(file).catch(() => undefined);
+  if (existing && existing.size === total) {
+    await reply.body.cancel();
+    return existing.uri;
+  }
+
+  // A part of an earlier download is written anew: it may be of another version.
+  await FilesystemPlugin.writeDocumentFile({ ...file, data: '' }, false);
+  const reader = reply.body.getReader();
+  let batch = new Blob();
+  let written = 0;
+  for (let isLast = false; !isLast;) {
+    const { done, value } = await reader.read();
+    isLast = done;
+    if (value) batch = new Blob([batch, value]);
+    if (batch.size < BATCH_BYTES && !isLast) continue;
+    const data = base64.encode(new Uint8Array(await batch.arrayBuffer()));
+    await FilesystemPlugin.appendDocumentFile({ ...file, data });
+    written += batch.size;
+    batch = new Blob();
+    onProgress(Math.min(written / (total || Infinity), 1));
+  }
+  return (await FilesystemPlugin.stat(file)).uri;
+}

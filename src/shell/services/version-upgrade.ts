@@ -1,0 +1,88 @@
+import { inject, Injectable, LOCALE_ID, signal } from '@angular/core';
+import { Environment } from '#shell/framework/environment';
+import { FetchError } from '#shell/framework/fetch-service';
+import { singleFlight } from '#shell/framework/pacing';
+import { PromiseOut } from '#toolkit/deferred';
+import { Overlays } from '#ui-kit/overlays/overlays';
+
+/** The operator's file about the newest version, one per language. */
+export interface LatestVersionInfo {
+  /** "v1.5.2" or "1.5.2"; a fourth part may follow. */
+  readonly version: string;
+  /** The user cannot decline. */
+  readonly force?: boolean;
+  /** Three ways to the new version: the Tessel platform's own, a web site, a package to install. */
+  readonly tesselUrl?: string;
+  readonly officialUrl?: string;
+  readonly fileUrl?: string;
+  readonly title?: string;
+  readonly description?: string;
+}
+
+/** Asks the operator for a newer version, and offers it. */
+@Injectable({ providedIn: 'root' })
+export class VersionUpgradeService {
+  private readonly environment = inject(Environment);
+  private readonly locale = inject(LOCALE_ID);
+  private readonly overlays = inject(Overlays);
+
+  private readonly hasNeed = signal(false);
+  private readonly firstOffer = new PromiseOut<unknown>();
+  readonly needUpgradeApp = {
+    /** What the last check found. */
+    hasNeed: this.hasNeed.asReadonly(),
+    /** Settles when the check at start is over, and its dialog closed. */
+    waitClose: this.firstOffer.promise,
+  };
+
+  /** False when there is nothing newer. Fails when nobody could tell. */
+  readonly offerUpgrade = singleFlight(async (): Promise<boolean> => {
+    let closed: Promise<unknown> | undefined;
+    try {
+      const input = await this.checkUpdate(this.locale);
+      if (!input) return false;
+      const { VersionUpgradePage } = await import('./version-upgrade-page');
+      ({ closed } = this.overlays.open('dialog', VersionUpgradePage, { input, disableClose: input.force }));
+      return true;
+    } finally {
+      this.firstOffer.resolve(closed);
+    }
+  });
+
+  /** The newer version, if there is one. */
+  private async checkUpdate(language: string): Promise<LatestVersionInfo | undefined> {
+    let newer: LatestVersionInfo | undefined;
+    try {
+      const latest = await this.getLatestVersionInfo(language);
+      const isOffered =
+        localStorage.getItem('UPDATE_APP') !== 'disabled' &&
+        (!this.environment.TESSEL_APP || Boolean(latest.tesselUrl));
+      if (isOffered && isNewer(latest.version, this.environment.APP_VERSION)) newer = latest;
+    } finally {
+      this.hasNeed.set(newer !== undefined);
+    }
+    return newer;
+  }
+
+  private async getLatestVersionInfo(language: string): Promise<LatestVersionInfo> {
+    // A new address each time: caches on the way must not answer.
+    const url = `${this.environment.LATEST_APP_VERSION_URL(language)}?t=${Date.now()}`;
+    const reply = await fetch(url, { signal: AbortSignal.timeout(10_000) }).catch(() => {
+      throw new FetchError('network not connected');
+    });
+    if (!reply.ok) throw new FetchError(`no version information: ${reply.status}`);
+    return (await reply.json()) as LatestVersionInfo;
+  }
+}
+
+const partsOf = (version: string): number[] => {
+  const parts = version.replace('v', '').split('.');
+  return Array.from({ length: 4 }, (_, index) => Number.parseInt(parts[index] ?? '') || 0);
+};
+
+/** The parts count one after another, as numbers: 1.10.0 is newer than 1.9.5. */
+export function isNewer(version: string, than: string): boolean {
+  const older = partsOf(than);
+  const difference = partsOf(version).map((part, index) => part - older[index]!);
+  return (difference.find((part) => part !== 0) ?? 0) > 0;
+}

@@ -1,0 +1,15 @@
+import { Directive } from '@angular/core';
+import { DirectiveBase } from '#shell/framework/bases';
+
+/** Keeps the browser of a developer from filling in fields by itself: each is read-only until it is used. */
+@Directive({ selector: 'input' })
+export class InputDirective extends DirectiveBase {
+  @DirectiveBase.OnInit()
+  protected waitForFocus(): void {
+    if (!this.environment.development) return;
+    this.hostElement.setAttribute('readonly', 'true');
+    this.hostElement.addEventListener('focus', () => this.hostElement.removeAttribute('readonly'), {
+      once: true,
+    });
+  }
+}

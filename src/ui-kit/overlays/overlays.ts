@@ -1,0 +1,191 @@
+import { CdkDialogContainer, Dialog, DialogRef, type DialogConfig } from '@angular/cdk/dialog';
+import { hasModifierKey } from '@angular/cdk/keycodes';
+import { CdkPortalOutlet } from '@angular/cdk/portal';
+import { Component, inject, Injectable, ViewEncapsulation, type TemplateRef, type Type } from '@angular/core';
+import { firstValueFrom } from 'rxjs';
+import { AnimationTiming, PageTransitionTiming } from '#shell/framework/animations';
+import type { PageBase } from '#shell/framework/bases';
+import type { DialogOpenOptions } from '#shell/framework/dialogs';
+import { addLifecycleHooks } from '#shell/framework/lifecycle';
+import { OpenOverlays } from '#shell/framework/overlays';
+import { PageBridgeDirective, type ReturningPage } from '#shell/framework/page-results';
+import { PromiseOut } from '#toolkit/deferred';
+import { EnvKeyboardDirective } from '#ui-kit/directives/scrolling';
+import { IN_BOTTOM_SHEET } from '#ui-kit/page/page-frame';
+import { StatusBarStyleStack } from '#ui-kit/page/status-bar-styles';
+
+export type OverlayKind = 'dialog' | 'bottom-sheet' | 'side-sheet';
+
+export interface OverlayOptions extends DialogOpenOptions {
+  /** Whether it closes once every page inside has answered; it does unless this is false. */
+  readonly autoCloseAfterReturn?: boolean;
+}
+
+/** Where a surface comes from and goes to, and how fast. */
+const MOTION = {
+  dialog: { away: { opacity: 0, transform: 'scale(0.92)' }, timing: AnimationTiming },
+  'bottom-sheet': { away: { transform: 'translateY(100%)' }, timing: PageTransitionTiming },
+  'side-sheet': { away: { transform: 'translateX(110%)' }, timing: PageTransitionTiming },
+} satisfies Record<OverlayKind, object>;
+
+/** Opens dialogs and sheets. */
+@Injectable({ providedIn: 'root' })
+export class Overlays {
+  private readonly dialog = inject(Dialog);
+
+  /** A component finds the options' `input` under `DIALOG_DATA`. Fails while another sheet of the kind is open. */
+  open(
+    kind: OverlayKind,
+    content: Type<unknown> | TemplateRef<unknown>,
+    options: OverlayOptions = {},
+  ): OpenedOverlay {
+    if (kind !== 'dialog' && this.isOpen(kind))
+      throw new Error(`a ${kind.replace('-', ' ')} already exists!`);
+    const config: OverlayConfig = {
+      kind,
+      options,
+      data: options.input,
+      container: OpenedOverlay,
+      providers: (_dialog, _config, overlay) => [
+        { provide: OpenedOverlay, useValue: overlay },
+        { provide: PageBridgeDirective, useValue: (overlay as OpenedOverlay).bridge },
+        { provide: IN_BOTTOM_SHEET, useValue: kind !== 'dialog' },
+      ],
+      // In a sheet, a keyboard that nobody asked for would hide what there is to choose.
+      autoFocus: options.autoFocus ?? (kind === 'dialog' ? 'first-tabbable' : 'dialog'),
+      restoreFocus: options.restoreFocus ?? true,
+      backdropClass: `cdk-overlay-${kind === 'side-sheet' ? 'transparent' : 'dark'}-backdrop`,
+      // These two would end it at once, without its way out.
+      disableClose: true,
+      closeOnNavigation: false,
+    };
+    return this.dialog.open(content as Type<unknown>, config).containerInstance as OpenedOverlay;
+  }
+
+  private isOpen(kind: OverlayKind): boolean {
+    return this.dialog.openDialogs.some(({ containerInstance }) => {
+      const overlay = containerInstance as OpenedOverlay;
+      return overlay.kind === kind && !overlay.isClosing;
+    });
+  }
+}
+
+interface OverlayConfig extends Partial<DialogConfig<unknown, DialogRef>> {
+  readonly kind: OverlayKind;
+  readonly options: OverlayOptions;
+}
+
+/** An open dialog or sheet: the surface on which its content stands. The content may inject it, to close it. */
+@Component({
+  selector: 'vo-overlay',
+  imports: [CdkPortalOutlet],
+  hostDirectives: [EnvKeyboardDirective],
+  encapsulation: ViewEncapsulation.None,
+  styleUrl: './overlays.css',
+  template: `
+    <ng-template cdkPortalOutlet />
+    @if (kind === 'bottom-sheet' && !disableClose) {
+      <div class="grip" (pointerdown)="drag($event)"></div>
+    }
+  `,
+  host: { '[class]': 'classes' },
+})
+export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConfig> {
+  readonly kind = this._config.kind;
+  readonly disableClose = this._config.options.disableClose === true;
+  protected readonly classes = [
+    this.kind,
+    this.kind === 'dialog' && !this._config.options.notHFull ? 'h-full' : '',
+    this._config.options.panelClass,
+  ];
+  isClosing = false;
+
+  /** Pages inside report here. */
+  readonly bridge = new PageBridgeDirective();
+  private readonly pages = new Set<object>();
+  private readonly firstAnswer = new PromiseOut<unknown>();
+  /** What a page inside answered first, or nothing when the user closed it without an answer. */
+  readonly answer = this.firstAnswer.promise;
+
+  private readonly dialog = inject(DialogRef);
+  /** When it has left the screen. */
+  readonly closed = firstValueFrom(this.dialog.closed);
+
+  private readonly statusBar = inject(StatusBarStyleStack);
+  private readonly leaveOpen = inject(OpenOverlays).add({
+    kind: this.kind === 'dialog' ? 'dialog' : 'sheet',
+    disableClose: this.disableClose,
+    close: () => this.close(),
+  });
+
+  constructor() {
+    super();
+    this.statusBar.push(this, 'Dark');
+    this.bridge.instance$.subscribe((page) => this.follow(page as PageBase & ReturningPage));
+    if (!this.disableClose) {
+      this.dialog.backdropClick.subscribe(() => this.close());
+      this.dialog.keydownEvents.subscribe((event) => {
+        if (event.key === 'Escape' && !hasModifierKey(event)) this.close();
+      });
+    }
+    const { away, timing } = MOTION[this.kind];
+    this.move({ ...away, offset: 0 }, timing.ENTER_DURATION, timing.ENTER_EASING);
+  }
+
+  /** The surface leaves the screen first; touches no longer reach it. */
+  close(): void {
+    if (this.isClosing) return;
+    this.isClosing = true;
+    this.leaveOpen();
+    this.statusBar.pop(this);
+    this.firstAnswer.resolve(undefined);
+    this.element.inert = true;
+    this.dialog.overlayRef.detachBackdrop();
+    const { away, timing } = MOTION[this.kind];
+    const duration = this.move({ ...away, offset: 1 }, timing.LEAVE_DURATION, timing.LEAVE_EASING);
+    setTimeout(() => this.dialog.close(), duration);
+  }
+
+  private get element(): HTMLElement {
+    return this._elementRef.nativeElement;
+  }
+
+  /** From the key frame to where the surface stands, or from there to it. */
+  private move(frame: Keyframe, duration: number, easing: string): number {
+    if (matchMedia('(prefers-reduced-motion)').matches) return 0;
+    this.element.animate([frame], { duration, easing, fill: frame.offset ? 'forwards' : 'none' });
+    return duration;
+  }
+
+  private follow(page: PageBase & ReturningPage): void {
+    const { returnValue$ } = page;
+    // What a dialog waits for is an answer; a sheet shows pages that need none, too.
+    if (!returnValue$ && this.kind === 'dialog') return;
+    this.pages.add(page);
+    const leave = () => {
+      this.pages.delete(page);
+      if (this.pages.size === 0 && this._config.options.autoCloseAfterReturn !== false) this.close();
+    };
+    if (returnValue$) returnValue$.subscribe({ next: this.firstAnswer.resolve, complete: leave });
+    else addLifecycleHooks(page, 'ngOnDestroy', leave);
+  }
+
+  /** The sheet follows the finger, and leaves when it is let go far enough down or thrown there. */
+  protected drag(down: PointerEvent): void {
+    const grip = down.target as HTMLElement;
+    let distance = 0;
+    grip.setPointerCapture(down.pointerId);
+    grip.onpointermove = ({ clientY }) => {
+      distance = Math.max(clientY - down.clientY, 0);
+      this.element.style.translate = `0 ${distance}px`;
+    };
+    grip.onlostpointercapture = ({ timeStamp }) => {
+      grip.onpointermove = null;
+      const speed = distance / (timeStamp - down.timeStamp);
+      if (distance > this.element.offsetHeight / 3 || speed > 0.5) return this.close();
+      const { ENTER_DURATION: duration, ENTER_EASING: easing } = AnimationTiming;
+      this.element.animate([{ translate: this.element.style.translate }, {}], { duration, easing });
+      this.element.style.translate = '';
+    };
+  }
+}
