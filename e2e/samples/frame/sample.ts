@@ -46,7 +46,7 @@ const assets = [
       <button
         endMenu
         voRippleButton
-        class="h-11 px-2 text-white"
+        class="-mr-2 h-11 px-2 text-white"
         (click)="nav.routeTo('/settings', {}, false, 'Y-AXIS')"
       >
         {{ text.settings }}
@@ -93,7 +93,7 @@ class HomePage extends PageBase {
       <button
         endMenu
         voRippleButton
-        class="text-primary h-11 px-2"
+        class="text-primary -mr-2 h-11 px-2"
         (click)="nav.routeTo('/history', { symbol })"
       >
         {{ text.history }}

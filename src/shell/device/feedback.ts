@@ -20,7 +20,7 @@ async function feel(
   onPlugin: (plugin: typeof HapticsModule) => Promise<void>,
   inBrowser: number[],
 ): Promise<void> {
-  if (onPhone) await onPlugin(await import('@capacitor/haptics'));
+  if (onPhone) await onPlugin(await import('@capacitor/haptics')).catch(() => {});
   else vibrate(inBrowser);
 }
 

@@ -1,7 +1,7 @@
 import type {
   AppendFileOptions,
   DeleteFileOptions,
-  Directory as PluginDirectory,
+  Directory as AnyDirectory,
   ReadFileOptions,
   StatOptions,
   StatResult,
@@ -14,11 +14,10 @@ import { onPhone, openAppSettings, type RefusalQuestion } from './phone';
 
 /** The plugin's names of its directories, known without loading it. */
 export const Directory = {
-  Data: 'DATA' as PluginDirectory.Data,
-  External: 'EXTERNAL' as PluginDirectory.External,
-  ExternalStorage: 'EXTERNAL_STORAGE' as PluginDirectory.ExternalStorage,
+  Data: 'DATA' as AnyDirectory.Data,
+  External: 'EXTERNAL' as AnyDirectory.External,
+  ExternalStorage: 'EXTERNAL_STORAGE' as AnyDirectory.ExternalStorage,
 };
-type AnyDirectory = PluginDirectory;
 
 const FIRST_REQUEST = 'fs-permission-first-request';
 const filesystem = () => import('@capacitor/filesystem');

@@ -1,15 +1,5 @@
 import { Directive, Output } from '@angular/core';
-import {
-  animationFrames,
-  EMPTY,
-  filter,
-  fromEvent,
-  merge,
-  skip,
-  switchMap,
-  take,
-  type Observable,
-} from 'rxjs';
+import { animationFrames, EMPTY, fromEvent, merge, scan, skip, switchMap, take, type Observable } from 'rxjs';
 import { KeyboardPlugin, KeyboardStatus, type KeyboardInfo } from '#shell/device/keyboard';
 import { DirectiveBase } from '#shell/framework/bases';
 
@@ -74,14 +64,10 @@ export class ScrollEndDirective extends DirectiveBase {
     if ('onscrollend' in document) return;
     const signs = ['touchstart', 'touchend', 'touchcancel', 'scroll'];
     const signs$ = merge(...signs.map((sign) => fromEvent(this.hostElement, sign, { passive: true })));
-    let held = false;
     this.takeUntilDestroy(signs$)
       .pipe(
-        filter(({ type }) => {
-          if (type !== 'scroll') held = type === 'touchstart';
-          return true;
-        }),
-        switchMap(() => (held ? EMPTY : animationFrames().pipe(skip(QUIET_FRAMES - 1), take(1)))),
+        scan((held, { type }) => (type === 'scroll' ? held : type === 'touchstart'), false),
+        switchMap((held) => (held ? EMPTY : animationFrames().pipe(skip(QUIET_FRAMES - 1), take(1)))),
       )
       .subscribe(() => this.hostElement.dispatchEvent(new Event('scrollend')));
   }

@@ -9,28 +9,18 @@ export interface TextGradient {
 /** Paints a text with a picture, given by its address, or with a gradient. */
 @Directive({
   selector: '[voTextLinergradient]',
-  host: {
-    class: 'text-linergradient',
-    '[style.--text-bg-url]': 'picture()',
-    '[style.--text-bg-direction]': 'direction()',
-    '[style.--text-bg-step-colors]': 'gradient()?.stepColors?.join(", ")',
-  },
+  host: { class: 'text-linergradient', '[style]': 'paint()' },
 })
 export class TextLinergradientDirective {
   readonly voTextLinergradient = input.required<string | TextGradient>();
 
-  protected readonly picture = computed(() => {
+  protected readonly paint = computed(() => {
     const paint = this.voTextLinergradient();
-    return typeof paint === 'string' ? `url(${paint})` : null;
-  });
-  protected readonly gradient = computed(() => {
-    const paint = this.voTextLinergradient();
-    return typeof paint === 'string' ? null : paint;
-  });
-  protected readonly direction = computed(() => {
-    const gradient = this.gradient();
-    if (!gradient) return null;
-    const { direction = 45 } = gradient;
-    return typeof direction === 'number' ? `${direction}deg` : direction;
+    if (typeof paint === 'string') return { '--text-bg-url': `url(${paint})` };
+    const { stepColors, direction = 45 } = paint;
+    return {
+      '--text-bg-direction': typeof direction === 'number' ? `${direction}deg` : direction,
+      '--text-bg-step-colors': stepColors.join(', '),
+    };
   });
 }

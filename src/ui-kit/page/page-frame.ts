@@ -79,9 +79,9 @@ export class CommonPageComponent extends ComponentBase {
   @ComponentBase.State() headerHeight = this.heights.getCacheHeight(`${this.pageName}::header`);
   @ComponentBase.State() footerHeight = this.heights.getCacheHeight(`${this.pageName}::footer`);
 
-  @ComponentBase.State() routerTitle = '';
-  @ComponentBase.State() private previousUrl = '/';
-  @ComponentBase.State() private hasPrevious = false;
+  routerTitle = '';
+  private previousUrl?: string;
+  private hasPrevious = false;
 
   protected readonly colors = inject(ColorService);
 
@@ -121,7 +121,7 @@ export class CommonPageComponent extends ComponentBase {
   }
 
   get backHref(): string {
-    return this.backButtonHref() ?? this.previousUrl;
+    return this.backButtonHref() ?? this.previousUrl ?? '/';
   }
 
   goBack(): NavBackResult {
@@ -136,8 +136,8 @@ export class CommonPageComponent extends ComponentBase {
 
   @ComponentBase.OnInit()
   protected readHistory(): void {
-    this.previousUrl = this.nav.backUrl ?? '/';
-    this.hasPrevious = this.nav.canGoBack || this.previousUrl !== '/';
+    this.previousUrl = this.nav.backUrl;
+    this.hasPrevious = this.nav.canGoBack || this.previousUrl !== undefined;
   }
 
   protected keepHeight(part: 'header' | 'footer', { borderHeight }: ObservedSize): void {

@@ -38,6 +38,7 @@ export class StatusBarStyleStack {
   }
 
   private apply(): void {
-    void StatusBarPlugin.setStyle([...this.styles.values()].at(-1) ?? this.defaultStyle);
+    const style = [...this.styles.values()].at(-1) ?? this.defaultStyle;
+    StatusBarPlugin.setStyle(style).catch(() => {}); // a phone that refuses keeps its own style
   }
 }
