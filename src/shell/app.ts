@@ -1,25 +1,37 @@
-import { Component } from '@angular/core';
+import { Component, inject } from '@angular/core';
 import type { Routes } from '@angular/router';
-import { PageBase } from '#shell/framework/bases';
-import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { ToastPlugin } from '#shell/device/feedback';
+import { BackButtonService } from '#shell/framework/back-button';
+import { ComponentBase } from '#shell/framework/bases';
+import { NamedDialogs } from '#shell/framework/dialogs';
 import { CommonPagesOutlet } from '#ui-kit/page/pages-outlet';
+import { BackgroundLock } from './services/background-lock';
+import { TesselAppBridge } from './services/tessel-app-bridge';
 
-@Component({
-  selector: 'w-welcome-page',
-  imports: [PAGE_KIT],
-  template: `
-    <common-page contentBackground="env-2">
-      <h1 class="p-8 text-3xl font-bold" i18n="@@shell.welcome">Welcome to Ravelin</h1>
-    </common-page>
-  `,
-})
-class WelcomePage extends PageBase {}
+export const appRoutes: Routes = [
+  { path: 'wallet', loadChildren: async () => (await import('#pages/routes')).walletRoutes },
+  { path: '**', redirectTo: 'wallet/wallet-sign-in' },
+];
 
-export const appRoutes: Routes = [{ path: '**', component: WelcomePage }];
+@Component({ selector: 'ravelin-app', imports: [CommonPagesOutlet], template: `<common-pages-outlet />` })
+export class AppComponent extends ComponentBase {
+  constructor() {
+    super();
+    inject(BackButtonService).registryInComp(this, {
+      onWillExit: () => ToastPlugin.show($localize`:@@shell.exitHint:Tap again to exit`, 'short'),
+    });
+    void inject(BackgroundLock).watch();
+  }
 
-@Component({
-  selector: 'ravelin-app',
-  imports: [CommonPagesOutlet],
-  template: `<common-pages-outlet />`,
-})
-export class AppComponent {}
+  @ComponentBase.OnInit()
+  protected ondrelAppMaximize(): void {
+    if (this.environment.TESSEL_APP) void this.injector.get(TesselAppBridge).appMaximize();
+  }
+
+  /** Silent unless there is something newer: the user did not ask. */
+  @ComponentBase.OnInit()
+  protected checkVersionUpgrade(): void {
+    const dialogs = this.injector.get(NamedDialogs);
+    dialogs.openDialogByName('checkVersionUpgrade').catch((error: unknown) => this.console.warn(error));
+  }
+}

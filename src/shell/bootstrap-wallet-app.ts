@@ -17,10 +17,13 @@ import {
   type StatusBarStyle,
 } from '#shell/device/bars';
 import { AppPlugin } from '#shell/device/app';
+import { PAGES_PROVIDERS } from '#ui-kit/page/pages-outlet';
 import { StatusBarStyleStack } from '#ui-kit/page/status-bar-styles';
+import { NamedDialogs } from './framework/dialogs';
 import { AppComponentToken, type AppEnvironment } from './framework/environment';
 import { provideNavigation } from './framework/navigation';
 import { DEFAULT_STATUSBAR_STYLE } from './framework/theme-storage';
+import { RootDialogs } from './services/root-dialogs';
 
 export interface BootstrapConfig {
   readonly environment: AppEnvironment;
@@ -45,6 +48,8 @@ export async function bootstrapWalletApp(
       provideZonelessChangeDetection(),
       provideBrowserGlobalErrorListeners(),
       provideNavigation(config.appRoutes),
+      PAGES_PROVIDERS,
+      { provide: NamedDialogs, useExisting: RootDialogs },
       { provide: DEFAULT_STATUSBAR_STYLE, useValue: config.defaultStatusBarStyle },
       { provide: AppComponentToken, useValue: config.AppComponent },
       config.localeId ? { provide: LOCALE_ID, useValue: config.localeId } : [],

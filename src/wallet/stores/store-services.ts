@@ -7,9 +7,11 @@ import { KyvoDataStorage } from './kyvo-data-storage';
 import { SECURE_KEY_STORE } from './secure-key-store';
 import { TokenDetailStore } from './token-details';
 import { WalletDataStorage, type WalletDataStorageExpansionTools } from './wallet-data-storage';
+import { WalletListSortRules } from './wallet-list-sort-rules';
 
 export const WALLET_DATA_STORAGE_EXPANSION_TOOLS = new InjectionToken<WalletDataStorageExpansionTools>(
   'wallet-data-storage.service.expansion-tools',
+  { providedIn: 'root', factory: () => WalletListSortRules },
 );
 
 @Injectable({ providedIn: 'root' })
@@ -18,7 +20,7 @@ export class WalletDataStorageService extends WalletDataStorage {
     super(
       inject(CryptoService),
       inject(SECURE_KEY_STORE),
-      inject(WALLET_DATA_STORAGE_EXPANSION_TOOLS, { optional: true }) ?? {},
+      inject(WALLET_DATA_STORAGE_EXPANSION_TOOLS),
       inject(LoggerService).createLoggerForService(WalletDataStorageService, 'walletDataStorage'),
     );
   }

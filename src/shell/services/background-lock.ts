@@ -1,0 +1,50 @@
+import { inject, Injectable, Injector } from '@angular/core';
+import { distinctUntilChanged } from 'rxjs';
+import { AppPlugin } from '#shell/device/app';
+import { Environment } from '#shell/framework/environment';
+import { NavController } from '#shell/framework/navigation';
+import { singleFlight } from '#shell/framework/pacing';
+
+const SIGN_IN_PATH = '/wallet/wallet-sign-in';
+
+/** Asks for the password again when the app has been away for long. */
+@Injectable({ providedIn: 'root' })
+export class BackgroundLock {
+  private readonly injector = inject(Injector);
+  private readonly nav = inject(NavController);
+  private readonly longestAbsence = inject(Environment).test ? 60_000 : 300_000;
+
+  async watch(): Promise<void> {
+    let left = Date.now();
+    (await AppPlugin.getIsPaused$()).pipe(distinctUntilChanged()).subscribe((isPaused) => {
+      if (isPaused) {
+        left = Date.now();
+        return;
+      }
+      const absence = Date.now() - left;
+      // A clock that was set back while the app was away must not keep it open.
+      if (absence < 0 || absence >= this.longestAbsence) void this.lock();
+    });
+  }
+
+  private readonly lock = singleFlight(async (): Promise<void> => {
+    if (this.isAsking || !(await this.isLocked())) return;
+    await this.nav.routeTo(SIGN_IN_PATH, { backgroundVerification: true });
+  });
+
+  /** The same page also confirms a password for another one; that one can be left. */
+  private get isAsking(): boolean {
+    return Boolean(this.nav.url?.startsWith(SIGN_IN_PATH)) && !('onlyPwd' in this.nav.getQueryParams());
+  }
+
+  private async isLocked(): Promise<boolean> {
+    try {
+      const { WalletService } = await import('#wallet/services/wallet-service');
+      const wallets = this.injector.get(WalletService);
+      return (await wallets.initMainWallet()) && (await wallets.getMainWalletInfo()).passwordLock === true;
+    } catch {
+      // Whoever cannot be asked for a password stays outside all the same.
+      return true;
+    }
+  }
+}

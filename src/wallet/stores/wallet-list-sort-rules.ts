@@ -1,0 +1,14 @@
+import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import type { WalletDataStorageExpansionTools } from './wallet-data-storage';
+
+/** The home chain comes first in every list. */
+export const WalletListSortRules: Required<WalletDataStorageExpansionTools> = {
+  sortMainWalletList: async (list) => homeFirst(list, ({ chain }) => chain),
+  sortNotMainWalletList: async (groups) => homeFirst(groups, ([first]) => first?.chain),
+  sortChainList: (list) => homeFirst(list, ({ chain }) => chain),
+};
+
+function homeFirst<T>(list: T[], chainOf: (item: T) => string | undefined): T[] {
+  const isLater = (item: T) => Number(chainOf(item) !== CHAIN_NAME.Ravelin);
+  return list.sort((one, other) => isLater(one) - isLater(other));
+}
