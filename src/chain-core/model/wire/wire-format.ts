@@ -155,7 +155,9 @@ export class WireReader {
 
   /** Reads the length of a part and answers where it ends. */
   end(): number {
-    const length = this.uint32();
+    let length = this.source[this.position];
+    if (length < 0x80) this.position++;
+    else length = this.uint32();
     const end = this.position + length;
     if (end > this.source.length) throw malformed(`${length} more bytes are announced than there are`, end);
     return end;
