@@ -1,4 +1,4 @@
-import { EnvironmentInjector, inject, Injectable, runInInjectionContext } from '@angular/core';
+import { Injector, inject, Injectable, runInInjectionContext } from '@angular/core';
 import { EasyMap } from '#toolkit/collections';
 import type { ChainConfig, ChainServiceInterface } from './chain-service';
 import { ChainConfigs, isInternalChain, type OutsideChain, type ServedChain } from './chain-table';
@@ -23,7 +23,7 @@ export type ServiceOf<Chain extends ServedChain> = Chain extends OutsideChain
  */
 @Injectable({ providedIn: 'root' })
 export class ChainServices {
-  private readonly injector = inject(EnvironmentInjector);
+  private readonly injector = inject(Injector);
   private readonly configs = inject(ChainConfigs);
   private readonly loaders = new EasyMap((chain: ServedChain) => loadOnce(() => this.create(chain)));
   private readonly standIns = new EasyMap((chain: ServedChain) =>
