@@ -15,6 +15,7 @@ import {
   type ChainNetwork,
   type InternalChain,
 } from '#chains/vocabulary/genesis-identities';
+import { Exception } from '#toolkit/exceptions';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
 import { Ledger, type Block } from '../ledger';
 import { demand, filled, get, paged, post, Refusal, text, whole, type Route } from '../routes';
@@ -85,8 +86,10 @@ export async function larkspireChain(
   });
 
   const broadcast = async (json: TransactionJson, now: number): Promise<string> => {
-    const type = transactionCore.getTransactionFactoryFromType(json.type);
-    const transaction = await type.fromJSON(json, { verify: true });
+    const type = transactionCore.getTransactionFactoryFromType(String(json.type));
+    const transaction = await type.fromJSON(json, { verify: true }).catch((error: unknown) => {
+      throw error instanceof Exception ? error : new Refusal('PARAMETER ERROR, this is no transaction');
+    });
     const events: ApplyTransactionEvent[] = [];
     await type.applyTransaction(transaction, {
       emit: (_, event) => events.push(event as ApplyTransactionEvent),

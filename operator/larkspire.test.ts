@@ -1,0 +1,140 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { TransactionJson } from '#chain-core/index';
+import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { askAt, internalAccount, type Ask } from './fixtures/test-client';
+import { startOperator, type Operator } from './operator';
+
+const data = mkdtempSync(join(tmpdir(), 'operator-'));
+const GIFT = 100_000_000_000n;
+let operator: Operator;
+let ask: Ask;
+
+/** No block comes by itself: the tests make them. */
+async function start(): Promise<void> {
+  operator = await startOperator({ port: 0, site: 'dist', data, forgeInterval: 3600 });
+  ask = askAt(operator.port);
+}
+beforeAll(start);
+afterAll(async () => {
+  await operator.stop();
+  rmSync(data, { recursive: true });
+});
+
+describe.each([
+  { chain: CHAIN_NAME.OrvaneV2, name: 'ORVANEV2', path: '/wallet/orvanev2', assetType: 'OVT' },
+  { chain: CHAIN_NAME.Ravelin, name: 'RAVELIN', path: '/wallet/ravelin', assetType: 'RVLN' },
+] as const)('$chain', ({ chain, name, path, assetType }) => {
+  const ledger = () => operator.chains.find((chain) => chain.name === name)!.ledger;
+  const balanceOf = async (address: string) => {
+    const { result } = await ask<{ amount: string }>(`${path}/address/balance`, { address, assetType });
+    return BigInt(result.amount);
+  };
+  const historyOf = async (address: string) => {
+    const query = {
+      maxHeight: 1000,
+      address,
+      page: 1,
+      pageSize: 20,
+      sort: -1,
+      senderId: '',
+      recipientId: '',
+    };
+    const { result } = await ask<{ trs: { transaction: TransactionJson }[] }>(
+      `${path}/transactions/query`,
+      query,
+    );
+    return result.trs.map(({ transaction }) => transaction.signature);
+  };
+  const waitingOf = async (senderId: string) => {
+    const { result } = await ask<{ trJson: TransactionJson; state: number }[]>(`${path}/pendingTr`, {
+      senderId,
+      sort: -1,
+    });
+    return result.map(({ trJson, state }) => [trJson.signature, state]);
+  };
+  const broadcast = (transaction: TransactionJson) => ask(`${path}/transactions/broadcast`, transaction);
+
+  test('a transfer waits, arrives with the next block, and outlives the operator', async () => {
+    const sender = await internalAccount(chain, `newcomer on ${chain}`);
+    const recipient = await internalAccount(chain, `friend on ${chain}`);
+    expect(await balanceOf(sender.address)).toBe(GIFT);
+
+    const transaction = await sender.transfer(recipient.address, '700');
+    const spent = 700n + BigInt(transaction.fee);
+    expect(await broadcast(transaction)).toMatchObject({ success: true });
+    expect(await waitingOf(sender.address)).toEqual([[transaction.signature, 2]]);
+    expect(await historyOf(sender.address)).not.toContain(transaction.signature);
+    expect(await balanceOf(sender.address)).toBe(GIFT - spent);
+
+    await operator.stop();
+    await start();
+    expect(await waitingOf(sender.address)).toEqual([]);
+    for (const { address } of [sender, recipient])
+      expect(await historyOf(address)).toContain(transaction.signature);
+    expect(await balanceOf(sender.address)).toBe(GIFT - spent);
+    expect(await balanceOf(recipient.address)).toBe(700n);
+  });
+
+  test('what is wrong is refused and changes nothing', async () => {
+    const sender = await internalAccount(chain, `cheat on ${chain}`);
+    const { address: recipient } = await internalAccount(chain, `victim on ${chain}`);
+    await balanceOf(sender.address);
+    const sent = await sender.transfer(recipient, '5');
+    await broadcast(sent);
+    expect(await broadcast(sent)).toMatchObject({ success: true });
+    ledger().forge(Date.now());
+    const before = await balanceOf(sender.address);
+
+    const good = await sender.transfer(recipient, '1000');
+    const cases: [what: string, transaction: object, message: string][] = [
+      [
+        'a forged amount',
+        JSON.parse(JSON.stringify(good).replace('"1000"', '"2000"')),
+        'Invalid Transaction signature',
+      ],
+      ['a repeat', sent, 'already exist'],
+      ['more than there is', await sender.transfer(recipient, String(GIFT)), 'Asset not enough'],
+      ['no known type', { ...good, type: 'nonsense' }, 'Invalid base type'],
+      ['nothing at all', {}, ''],
+    ];
+    for (const [what, transaction, message] of cases) {
+      const { success, error } = await broadcast(transaction as TransactionJson);
+      expect({ what, success, message: error?.message }).toEqual({
+        what,
+        success: false,
+        message: expect.stringContaining(message),
+      });
+    }
+    expect(await ask(`${path}/nowhere`)).toMatchObject({ success: false, error: { code: 404 } });
+    ledger().forge(Date.now());
+    expect([await balanceOf(sender.address), await balanceOf(recipient)]).toEqual([before, 5n]);
+
+    // What the wallet does about a fee that is too low.
+    const { success, minFee } = await broadcast(await sender.transfer(recipient, '1000', { fee: '1' }));
+    expect(success).toBe(false);
+    const raised = await sender.transfer(recipient, '1000', { fee: String(Math.round(minFee! * 1.2)) });
+    expect(await broadcast(raised)).toMatchObject({ success: true });
+  });
+
+  test('an account with a pay secret sends nothing without it', async () => {
+    const sender = await internalAccount(chain, `careful on ${chain}`);
+    const { address: recipient } = await internalAccount(chain, `friend on ${chain}`);
+    await balanceOf(sender.address);
+    expect(await broadcast(await sender.transfer(recipient, '1', { paySecret: 'early' }))).toMatchObject({
+      success: false,
+    });
+    expect(await broadcast(await sender.setPaySecret('right'))).toMatchObject({ success: true });
+    for (const paySecret of ['', 'wrong']) {
+      expect(await broadcast(await sender.transfer(recipient, '1', { paySecret }))).toMatchObject({
+        success: false,
+      });
+    }
+    const transaction = await sender.transfer(recipient, '1', { paySecret: 'right' });
+    expect(await broadcast(transaction)).toMatchObject({ success: true });
+    const { result } = await ask(`${path}/address/info`, { address: sender.address });
+    expect(result).toEqual({ accountStatus: 0, secondPublicKey: transaction.senderSecondPublicKey });
+  });
+});

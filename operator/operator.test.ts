@@ -1,0 +1,158 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Wallet } from 'ethers';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { createKeypair, detachedSign } from '#chain-core/model/accounts/account-keys';
+import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { askAt, internalAccount, type Ask } from './fixtures/test-client';
+import { startOperator, type Operator } from './operator';
+import type { Switches } from './switches';
+
+const data = mkdtempSync(join(tmpdir(), 'operator-'));
+let operator: Operator;
+let ask: Ask;
+
+beforeAll(async () => {
+  operator = await startOperator({ port: 0, site: 'dist', data, forgeInterval: 3600 });
+  ask = askAt(operator.port);
+});
+afterAll(async () => {
+  await operator.stop();
+  rmSync(data, { recursive: true });
+});
+
+/** The addresses of a device, each with the signature that lets the device speak for it. */
+async function authorisations(deviceId: string) {
+  const { address } = await internalAccount(CHAIN_NAME.Ravelin, deviceId);
+  const { publicKey: key, secretKey } = createKeypair(deviceId);
+  const publicKey = Buffer.from(key).toString('hex');
+  const text = Buffer.from(`${deviceId}:LSK-${address}-${publicKey}`);
+  const ethereum = Wallet.createRandom();
+  return [
+    {
+      chainId: 'LSK',
+      address,
+      publicKey,
+      signature: Buffer.from(detachedSign(text, secretKey)).toString('hex'),
+    },
+    {
+      chainId: 'ETH',
+      address: ethereum.address,
+      signature: await ethereum.signMessage(`${deviceId}:ETH-${ethereum.address}`),
+    },
+  ];
+}
+
+interface DeviceToken {
+  readonly token: string;
+  readonly expiredTime: number;
+  readonly addressCode: Record<string, string>;
+}
+
+test('a device gets a token and coins for the addresses that it signed for, and can be invited once', async () => {
+  const enter = async (deviceId: string) => {
+    const authInfos = await authorisations(deviceId);
+    const { result } = await ask<DeviceToken>('/payment/verify/token', { deviceId, authInfos });
+    const headers = { authorization: `Bearer ${result.token}` };
+    return { authInfos, headers, code: result.addressCode[authInfos[0].address], ...result };
+  };
+  const [guest, host] = [await enter('guest'), await enter('host')];
+  expect(guest.expiredTime).toBeGreaterThan(Date.now());
+  const [{ address }] = guest.authInfos;
+  const { result: assets } = await ask('/wallet/chainData/multiGetAssetInfo', {
+    queryParams: [
+      { chainName: 'RAVELIN', address, assetType: 'RVLN' },
+      { chainName: 'ETH', address: guest.authInfos[1].address },
+    ],
+  });
+  expect(assets).toMatchObject([
+    { amount: '100000000000', decimals: 8 },
+    { amount: String(10n ** 19n), decimals: 18 },
+  ]);
+
+  const bind = (superiorCode: string) =>
+    ask('/payment/invite/addSuperiorCode', { myCode: guest.code, superiorCode }, guest.headers);
+  expect(await bind('NOBODY')).toMatchObject({ error: { code: 10200 } });
+  expect(await bind(guest.code)).toMatchObject({ error: { code: 10204 } });
+  expect(await bind(host.code)).toMatchObject({ result: { data: { superiorCode: host.code } } });
+  expect(await bind(host.code)).toMatchObject({ error: { code: 10202 } });
+  const superior = `/payment/invite/superiorCode?inviteCode=${guest.code}`;
+  expect(await ask(superior, undefined, guest.headers)).toMatchObject({
+    result: { superiorInfo: { inviteCode: host.code } },
+  });
+  expect(await ask(superior)).toMatchObject({ error: { code: 10100 } });
+
+  const [stolen] = guest.authInfos;
+  expect(await ask('/payment/verify/token', { deviceId: 'thief', authInfos: [stolen] })).toMatchObject({
+    error: { code: 10103 },
+  });
+});
+
+test('troubles reach only the client and the paths that they are meant for', async () => {
+  const path = '/wallet/eth/trans/prep';
+  const body = { from: `0x${'1'.repeat(40)}` };
+  const troubled = (switches: Switches, as: 'header' | 'cookie' = 'header') => {
+    const json = JSON.stringify(switches);
+    const headers = new Headers(as === 'header' ? { 'operator-switches': json } : undefined);
+    if (as === 'cookie') headers.set('cookie', `a=b; operator-switches=${encodeURIComponent(json)}`);
+    return ask<{ gasPrice: string; txCount: number }>(path, body, headers);
+  };
+  const refuse = { message: 'closed today', code: 10403 };
+  expect(await troubled({ refuse })).toEqual({ success: false, error: refuse });
+  expect(await troubled({ refuse }, 'cookie')).toEqual({ success: false, error: refuse });
+  expect(await troubled({ refuse, paths: '/payment/' })).toMatchObject({ success: true });
+  expect(await troubled({ result: { gasPrice: '1', 'deep.er': 2 } })).toMatchObject({
+    result: { gasPrice: '1', txCount: 0, deep: { er: 2 } },
+  });
+  expect(await troubled({ request: { from: 'nobody' } })).toMatchObject({ success: false });
+  await expect(troubled({ offline: true })).rejects.toThrow();
+  const started = performance.now();
+  await troubled({ slow: 80 });
+  expect(performance.now() - started).toBeGreaterThan(79);
+
+  await ask('/desk/switches', { refuse });
+  expect(await ask(path, body)).toMatchObject({ success: false });
+  await ask('/desk/switches', {});
+  expect(await ask(path, body)).toMatchObject({ success: true });
+});
+
+test('an accepted transfer whose answer never came is there, even when the operator was killed', async () => {
+  const folder = join(data, 'killed');
+  const start = async () => {
+    const args = [
+      '--import',
+      'tsx',
+      'operator/main.ts',
+      '--port',
+      '0',
+      '--data',
+      folder,
+      '--forge-interval',
+      '3600',
+    ];
+    const child = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] });
+    const [line] = await once(child.stdout, 'data');
+    return { child, ask: askAt(Number(/localhost:(\d+)/.exec(String(line))![1])) };
+  };
+  const { address, transfer } = await internalAccount(CHAIN_NAME.Ravelin, 'unlucky');
+  const first = await start();
+  await first.ask('/wallet/ravelin/address/balance', { address, assetType: 'RVLN' });
+  const { address: friend } = await internalAccount(CHAIN_NAME.Ravelin, 'friend');
+  const headers = { 'operator-switches': JSON.stringify({ silent: true }) };
+  const transaction = await transfer(friend, '9');
+  const answer = first.ask('/wallet/ravelin/transactions/broadcast', transaction, headers);
+  const waiting = async () =>
+    (await first.ask<object[]>('/wallet/ravelin/pendingTr', { senderId: address })).result;
+  await expect.poll(waiting).toMatchObject([{ trJson: transaction }]);
+  first.child.kill('SIGKILL');
+  await expect(answer).rejects.toThrow();
+
+  const second = await start();
+  const query = { maxHeight: 100, signature: transaction.signature };
+  const { result } = await second.ask('/wallet/ravelin/transactions/query', query);
+  second.child.kill();
+  expect(result).toMatchObject({ trs: [{ transaction }] });
+});

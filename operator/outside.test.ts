@@ -1,0 +1,215 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { secp256k1 } from '@noble/curves/secp256k1.js';
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { addr, Transaction } from 'micro-eth-signer';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { askAt, type Ask } from './fixtures/test-client';
+import { startOperator, type Operator } from './operator';
+import { outsideAssets } from './outside-assets';
+
+const data = mkdtempSync(join(tmpdir(), 'operator-'));
+let operator: Operator;
+let ask: Ask;
+const forge = () => operator.chains.forEach(({ ledger }) => ledger.forge(Date.now()));
+
+beforeAll(async () => {
+  operator = await startOperator({ port: 0, site: 'dist', data, forgeInterval: 3600 });
+  ask = askAt(operator.port);
+});
+afterAll(async () => {
+  await operator.stop();
+  rmSync(data, { recursive: true });
+});
+
+interface Preparation {
+  readonly txCount: number;
+  readonly gasPrice: string;
+  readonly contractGas: number;
+  readonly generalGas: number;
+}
+
+describe.each([
+  { chain: 'ETH', path: '/wallet/eth', tokens: 'erc20', chainId: 5n, type: 'eip1559' },
+  { chain: 'BSC', path: '/wallet/bsc', tokens: 'bep20', chainId: 97n, type: 'legacy' },
+] as const)('$chain', ({ chain, path, tokens, chainId, type }) => {
+  const [main, token] = outsideAssets[chain];
+  const balanceOf = async (address: string) =>
+    BigInt((await ask<string>(`${path}/balance?address=${address}`)).result);
+  const send = (signTransData: string) => ask<string>(`${path}/trans/send`, { signTransData, detail: {} });
+
+  /** Signs with the library that the wallet uses. */
+  const sign = (
+    privateKey: string,
+    changes: Partial<
+      Record<'to' | 'data', string> & Record<'value' | 'nonce' | 'chainId' | 'gasPrice', bigint>
+    >,
+  ) => {
+    const { gasPrice = 10n ** 10n, ...fields } = {
+      value: 0n,
+      nonce: 0n,
+      chainId,
+      gasLimit: 100_000n,
+      data: '',
+      to: addr.random().address,
+      ...changes,
+    };
+    const priced =
+      type === 'legacy' ? { type, gasPrice } : { type, maxFeePerGas: gasPrice, maxPriorityFeePerGas: 0n };
+    return Transaction.prepare({ ...fields, ...priced } as never)
+      .signBy(privateKey)
+      .toHex();
+  };
+
+  test('coins and tokens wait, then arrive with the next block, fees paid', async () => {
+    const [sender, recipient] = [addr.random(), addr.random().address];
+    const gift = await balanceOf(sender.address);
+    const question = { from: sender.address, to: recipient, amount: '7', contractAddress: token.contract };
+    const { result: prepared } = await ask<Preparation>(`${path}/trans/prep`, question);
+    const { result: data } = await ask<string>(`${path}/trans/${tokens}/data`, question);
+    const gasPrice = BigInt(prepared.gasPrice);
+    const nonce = BigInt(prepared.txCount);
+    const raw = sign(sender.privateKey, { to: recipient, value: 5n, nonce, gasPrice });
+    const { result: coinHash } = await send(raw);
+    expect(await send(raw)).toMatchObject({ success: true, result: coinHash });
+    const { result: tokenHash } = await send(
+      sign(sender.privateKey, { to: token.contract, data, nonce: nonce + 1n, gasPrice }),
+    );
+
+    const query = { address: sender.address, assetSymbol: '' };
+    const { result: waiting } = await ask(`${path}/trans/pending`, query);
+    expect(waiting).toMatchObject([
+      { txHash: tokenHash, state: 2, value: '7', assetSymbol: token.symbol },
+      { txHash: coinHash, state: 2, value: '5', assetSymbol: main.symbol, extra: { signTransData: raw } },
+    ]);
+    expect((await ask(`${path}/trans/query?txHash=${coinHash}`)).result).toBe(null);
+    forge();
+    expect((await ask(`${path}/trans/pending`, query)).result).toEqual([]);
+    expect((await ask(`${path}/trans/query?txHash=${coinHash}`)).result).toBeTruthy();
+    for (const [contractaddress, history, hash, value] of [
+      ['', 'normal', coinHash, '5'],
+      [token.contract, tokens, tokenHash, '7'],
+    ]) {
+      const page = { address: recipient, contractaddress, page: 1, offset: 10 };
+      const { result } = await ask(`${path}/trans/${history}/history`, page);
+      expect(result).toMatchObject({
+        status: '1',
+        result: [{ hash, value, from: sender.address, to: recipient }],
+      });
+    }
+    const fees = BigInt(prepared.generalGas + prepared.contractGas) * gasPrice;
+    expect(await balanceOf(sender.address)).toBe(gift - 5n - fees);
+    expect(await balanceOf(recipient)).toBe(5n);
+    const contracts = [token.contract];
+    const { result: held } = await ask(`${path}/account/balance/v2`, { address: recipient, contracts });
+    expect(held).toMatchObject([{ symbol: token.symbol, amount: '7', contractAddress: token.contract }]);
+  });
+
+  test('what a node would not take is refused', async () => {
+    const { address, privateKey } = addr.random();
+    const gift = await balanceOf(address);
+    const sent = sign(privateKey, {});
+    await send(sent);
+    forge();
+    const cases: [message: string, raw: string][] = [
+      ['already exist', sent],
+      ['nonce too low', sign(privateKey, { nonce: 0n })],
+      ['nonce too high', sign(privateKey, { nonce: 2n })],
+      ['chain id', sign(privateKey, { nonce: 1n, chainId: 1n })],
+      ['base fee', sign(privateKey, { nonce: 1n, gasPrice: 1n })],
+      ['insufficient funds', sign(privateKey, { nonce: 1n, value: gift })],
+      ['reverted', sign(privateKey, { nonce: 1n, to: token.contract, data: '0x1234' })],
+      ['no signed transaction', '0x1234'],
+    ];
+    for (const [message, raw] of cases) {
+      const { success, error } = await send(raw);
+      expect([success, error?.message]).toEqual([false, expect.stringContaining(message)]);
+    }
+    expect(await ask(`${path}/trans/count?address=${address}`)).toMatchObject({ result: 1 });
+  });
+});
+
+describe('TRON', () => {
+  interface Unsigned {
+    txID: string;
+    raw_data: { expiration: number };
+    raw_data_hex: string;
+  }
+  const [, token] = outsideAssets.TRON;
+  const account = () => {
+    const { address, privateKey } = addr.random();
+    const sign = ({ txID, ...transaction }: Unsigned) => {
+      const signature = secp256k1.sign(hexToBytes(txID), hexToBytes(privateKey.slice(2)), {
+        prehash: false,
+        format: 'recovered',
+      });
+      const [recovery, ...rs] = signature;
+      return { ...transaction, txID, signature: [Buffer.from([...rs, recovery]).toString('hex')] };
+    };
+    return { address: `41${address.slice(2).toLowerCase()}`, sign };
+  };
+  const balanceOf = async (address: string) =>
+    Number((await ask<string>(`/wallet/tron/balance?address=${address}`)).result);
+
+  test('TRX creates an account that was not there; a token burns energy; both arrive', async () => {
+    const [sender, recipient] = [account(), account()];
+    const gift = await balanceOf(sender.address);
+    const addresses = { owner_address: sender.address, to_address: recipient.address };
+    const isActive = async () =>
+      (await ask<{ active: boolean }>(`/wallet/tron/account?address=${recipient.address}`)).result.active;
+    expect(await isActive()).toBe(false);
+    const { result: coin } = await ask<Unsigned>('/wallet/tron/trans/create', { ...addresses, amount: 5 });
+    expect(await ask('/wallet/tron/trans/broadcast', sender.sign(coin))).toMatchObject({
+      result: { result: true },
+    });
+    const { result: built } = await ask<{ transaction: Unsigned }>('/wallet/tron/trans/contract', {
+      ...addresses,
+      contract_address: token.contract,
+      function_selector: 'transfer(address,uint256)',
+      input: [
+        { type: 'address', value: recipient.address },
+        { type: 'uint256', value: '7' },
+      ],
+      fee_limit: 10 ** 8,
+      call_value: 0,
+    });
+    expect(await ask('/wallet/tron/trans/trc20/broadcast', sender.sign(built.transaction))).toMatchObject({
+      success: true,
+    });
+    forge();
+    expect(await isActive()).toBe(true);
+    const { result: receipt } = await ask<{ fee: string }>('/wallet/tron/trans/receipt', {
+      txId: built.transaction.txID,
+    });
+    expect(receipt).toMatchObject({ receipt: { energy_usage_total: 14_650 } });
+    expect(await balanceOf(sender.address)).toBe(gift - 5 - 1_100_000 - Number(receipt.fee));
+    expect(await balanceOf(recipient.address)).toBe(5);
+    const history = { address: recipient.address, limit: 1, contract_address: token.contract };
+    expect((await ask('/wallet/tron/trans/trc20/history', history)).result).toMatchObject({
+      success: true,
+      data: [{ txID: built.transaction.txID, value: '7', token_symbol: 'USDT', from: sender.address }],
+    });
+  });
+
+  test('only what the owner signed counts', async () => {
+    const [sender, thief] = [account(), account()];
+    await balanceOf(sender.address);
+    const create = async (amount: number) => {
+      const wanted = { owner_address: sender.address, to_address: thief.address, amount };
+      return (await ask<Unsigned>('/wallet/tron/trans/create', wanted)).result;
+    };
+    const [small, large] = [await create(1), await create(1000)];
+    const late = { time: Date.now() + 120_000 };
+    for (const [transaction, switches] of [
+      [thief.sign(small), {}],
+      [{ ...sender.sign(small), raw_data_hex: large.raw_data_hex }, {}],
+      [sender.sign(small), late],
+    ]) {
+      const headers = { 'operator-switches': JSON.stringify(switches) };
+      expect(await ask('/wallet/tron/trans/broadcast', transaction, headers)).toMatchObject({
+        success: false,
+      });
+    }
+  });
+});
