@@ -1,4 +1,4 @@
-import { ExternalChainName, InternalChainName } from './chain-names';
+import { ExternalChainName, InternalChainName, type OperatorChainName } from './chain-names';
 
 /** The coin symbols of the swap and liquidity-pool services. */
 export enum VOREL_SWAP_COIN_NAME {
@@ -26,12 +26,205 @@ export enum VOREL_SWAP_COIN_NAME {
   TRX = 'TRX',
 }
 
+// Orders. They have a detailed state, whose failed steps are numbered a hundred times the step and one, and a coarse one.
+
+/** A deposit on an outside chain comes first, then what it mints on an internal one. */
+export enum RechargeOrderStateID {
+  INIT = 1,
+  EXTERNAL_WAIT_ON_CHAIN = 2,
+  EXTERNAL_ON_CHAIN_FAIL = 201,
+  INTERNAL_WAIT_ON_CHAIN = 3,
+  INTERNAL_ON_CHAIN_FAIL = 301,
+  SUCCESS = 4,
+}
+
+export enum RedemptionOrderStateID {
+  INIT = 1,
+  INTERNAL_WAIT_ON_CHAIN = 2,
+  INTERNAL_ON_CHAIN_FAIL = 201,
+  EXTERNAL_WAIT_ON_CHAIN = 3,
+  EXTERNAL_ON_CHAIN_FAIL = 301,
+  SUCCESS = 4,
+}
+
+export enum SwapOrderStateID {
+  INIT = 1,
+  FROM_TX_WAIT_ON_CHAIN = 2,
+  FROM_TX_ON_CHAIN_FAIL = 201,
+  TO_TX_WAIT_ON_CHAIN = 3,
+  TO_TX_ON_CHAIN_FAIL = 301,
+  SUCCESS = 4,
+}
+
+export enum WithdrawOrderStateID {
+  INIT = 1,
+  INTERNAL_WAIT_ON_CHAIN = 2,
+  INTERNAL_ON_CHAIN_FAIL = 201,
+  SUCCESS = 3,
+}
+
+/** The coarse state of a recharge, and of a redemption and a swap as well. */
+export enum RechargeRecordState {
+  PENDING = 1,
+  TO_BE_POSTED = 2,
+  POSTED = 3,
+  FAIL = 4,
+}
+
 /** How far the operator is with paying out a referral reward. */
 export enum WithdrawRecordState {
   REVIEW = 1,
   DONE = 2,
   FAIL = 3,
 }
+
+/** An order as the operator's lists and details give it. */
+export interface PaymentOrderRecord {
+  readonly orderId: string;
+  readonly state: RechargeRecordState | WithdrawRecordState;
+  readonly orderState:
+    RechargeOrderStateID | RedemptionOrderStateID | SwapOrderStateID | WithdrawOrderStateID;
+  readonly createdTime: number | string;
+  /** What the user paid; a withdrawal has none. */
+  readonly fromTxInfo?: OrderTxInfo;
+  readonly toTxInfo?: OrderTxInfo;
+  /** A recharge credits several assets: as a list in records, by their symbols in a detail. */
+  readonly toTxInfoArray?: readonly OrderTxInfo[];
+  readonly toTxInfos?: Readonly<Record<string, Pick<OrderTxInfo, 'chainName' | 'address' | 'txHash'>>>;
+  /** In units of the received asset, with 8 decimals. */
+  readonly redemptionFee?: string;
+
+  /** Details alone have these: how much one paid unit gives, and why the order failed. */
+  readonly swapRatio?: string | number;
+  readonly redemptionRatio?: string | number;
+  readonly orderFailReason?: string;
+}
+
+/** One leg of an order. */
+export interface OrderTxInfo {
+  readonly chainName: OperatorChainName;
+  /** In hex form on Tron. */
+  readonly address: string;
+  readonly asset: string;
+  /** In the asset's smallest unit. */
+  readonly amount: string;
+  readonly decimals: number;
+  readonly txHash?: string;
+  readonly assetLogoUrl?: string;
+  readonly feeInfo?: OrderFeeInfo;
+}
+
+/** In smallest units of the chain's main asset; Ethereum's family has gas instead, Tron its points beside it. */
+export interface OrderFeeInfo {
+  readonly fee?: string;
+  readonly netFee?: string;
+  readonly energyFee?: string;
+  readonly gasUsed?: string;
+  readonly gasPrice?: string;
+}
+
+/** What the operator's staff may start again. */
+export enum FixRechargeOrderType {
+  RETRY_EXTERNAL_ON_CHAIN = 1,
+  RETRY_INTERNAL_ON_CHAIN = 2,
+}
+
+export enum FixRedemptionOrderType {
+  RETRY_INTERNAL_ON_CHAIN = 1,
+  RETRY_EXTERNAL_ON_CHAIN = 2,
+}
+
+export enum FixSwapOrderType {
+  LIMITED_RETRY_FROM_ON_CHAIN = 1,
+  LIMITED_RETRY_TO_ON_CHAIN = 2,
+  TRANSMIT_RETRY_FROM_ON_CHAIN = 3,
+  TRANSMIT_RETRY_TO_ON_CHAIN = 4,
+}
+
+export enum FixWithdrawOrderType {
+  RETRY_INTERNAL_ON_CHAIN = 1,
+}
+
+export enum WithdrawAssetTypeRule {
+  MAIN_ASSET = 1,
+  ZUSK = 2,
+}
+
+// Swaps
+
+export enum SwapType {
+  TIME_LIMITED_SWAP = 1,
+  TRANSMIT = 2,
+  NORMAL_SWAP = 3,
+  EVERYDAY_LIMITED_SWAP = 4,
+  INSCRIPTION = 5,
+}
+
+/** On which side of a swap an asset may stand. */
+export enum SwapMode {
+  FROM_ONLY = 1,
+  TO_ONLY = 2,
+  BOTH = 3,
+}
+
+export enum SwapStatus {
+  NOT_BEGIN = 1,
+  SWAPPING_IN_PROGRESS = 2,
+  FULLY_CLAIMED = 3,
+}
+
+export enum SwapLimitAssetType {
+  USD = 'USD',
+  WUX = 'WUX',
+  QRV = 'QRV',
+  CLQ = 'CLQ',
+  FIL = 'FIL',
+}
+
+export enum SwapPriceKeyType {
+  VRLX = 'VRLX',
+  RVLN = 'RVLN',
+}
+
+export enum INTERNAL_CHAIN_USDT_TOKEN {
+  ETH_USDT = 'ETH-USDT',
+  BSC_USDT = 'BSC-USDT',
+  TRON_USDT = 'TRON-USDT',
+}
+
+/** The operator's own accounts, by what they are for. */
+export enum INTERNAL_CHAIN_RW_ACCOUNT_TYPE {
+  RECHARGE_MAIN = 'RECHARGE_MAIN',
+  RECHARGE_ZUSK = 'RECHARGE_ZUSK',
+  WITHDRAW_MAIN = 'WITHDRAW_MAIN',
+  WITHDRAW_ZUSK = 'WITHDRAW_ZUSK',
+}
+
+export enum SWAP_ACCOUNT_TYPE {
+  LIMITED_SWAP = 'LIMITED_SWAP',
+  TRANSMIT = 'TRANSMIT',
+  NORMAL_SWAP = 'NORMAL_SWAP',
+}
+
+// Users and invitations
+
+export enum UserStatus {
+  STOP = 0,
+  START = 1,
+}
+
+export enum USER_ROLE {
+  ANYONE = 0,
+  SUPER_ADMIN = 1,
+  ADMIN = 2,
+}
+
+export enum InviteRewardType {
+  DEPOSIT = 1,
+  SWAP = 2,
+}
+
+// Transactions
 
 /** How far the operator is with a transaction, on internal chains as well. */
 export enum ExternalTransStateID {
@@ -93,6 +286,41 @@ export enum TransactionLinkType {
   MINING_POOL_OP_ORDER,
   ISSUE_ASSET_ORDER,
 }
+
+/** What the operator's replies say when they refuse. */
+export const ErrorCode = {
+  SYSTEM_BUSY: { code: 10000, message: 'system is too busy, please try again later' },
+  INVALID_AUTH: { code: 10100, message: 'invalid authorization, please Reauthorization' },
+  AUTH_INFO_EXCEPTION_INVALID_ADDRESS: { code: 10101, message: 'auth info error, invalid address' },
+  AUTH_INFO_EXCEPTION_UNKNOW_CHAIN: { code: 10102, message: 'auth info error, unknow chain' },
+  AUTH_INFO_EXCEPTION_INVALID_SIGN: { code: 10103, message: 'auth info error, invalid signature' },
+  DEVICE_OR_ADDRESS_BE_USE: { code: 10104, message: 'device or address is being used by someone other' },
+  INVITE_CODE_ERROR: { code: 10200, message: 'invite code is error' },
+  CAN_NOT_AUTH: { code: 10201, message: 'can not auth' },
+  INVITE_CODE_ALREADY_BINDED: { code: 10202, message: 'invite code already binded superior code' },
+  ADDRESS_NOT_AUTH: { code: 10203, message: 'address is not auth' },
+  CAN_NOT_INVITE_YOURSELF: { code: 10204, message: 'can not invite yourself' },
+  RECHARGE_CREATE_AND_BROADCAST_ERROR: {
+    code: 10300,
+    message: 'wallet recharge exception, create and broadcast transaction error',
+  },
+  RECHARGE_TRAN_SIGN_MISSING: {
+    code: 10301,
+    message: 'wallet recharge exception, transaction sign is missing',
+  },
+  RECHARGE_NOT_SUPPORT_CHAIN: { code: 10302, message: 'wallet recharge exception, not support chain' },
+  GET_PWZ_CHAIN_BLOCK_ERROR: { code: 10303, message: 'get pwz chain block error' },
+  WITHDRAW_TIMES_BE_NOT_ENOUGH: { code: 10400, message: 'withdraw times be not enough' },
+  WITHDRAW_LIMIT_BE_NOT_ENOUGH: { code: 10401, message: 'withdraw limit be not enough' },
+  EACH_WITHDRAW_RANGE_ERROR: { code: 10402, message: 'each withdraw range error' },
+  WITHDRAW_CLOSE_ERROR: { code: 10403, message: 'withdraw is closed' },
+  ADMIN_INVALID_AUTH: { code: 900000, message: 'invalid authorization, please Reauthorization' },
+  ADMIN_LOGIN_NAME_ERROR: { code: 900001, message: 'login name is error' },
+  // These three share a number.
+  ADMIN_PASSWORD_ERROR: { code: 900002, message: 'password is error' },
+  ADMIN_OLD_PASSWORD_ERROR: { code: 900002, message: 'old password is error' },
+  ONLY_SUPER_ADMIN_ADD_USER: { code: 900002, message: 'only super admin can add user' },
+} as const;
 
 export const ERROR_CODE_OBJ: Readonly<Record<number, string>> = {
   400: 'PARAMETER ERROR',
