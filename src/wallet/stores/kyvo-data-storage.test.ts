@@ -23,6 +23,21 @@ it('adds the authorisations that the operator did not see, and keeps what it ans
   expect(stored).toEqual({ ...record, dirty: true, authInfos: ['a', 'b', 'c'].map(auth) });
 });
 
+it('takes over a new token, and keeps an address that was authorised while it was on its way', async () => {
+  await store.saveAuthorized('phone', { ...record, dirty: true });
+  const sent = (await store.getAuthorized('phone'))!;
+  await store.appendAuthorized('phone', { deviceId: 'phone', authInfos: [auth('b')], dirty: true });
+  const answer = { ...sent, token: 'new', addressCode: { a: 'CODE' } };
+  const expected = { ...answer, authInfos: [auth('a'), auth('b')], dirty: true };
+  expect(await store.renewAuthorized('phone', sent, answer)).toEqual(expected);
+  expect(await store.getAuthorized('phone')).toEqual(expected);
+
+  expect(await store.renewAuthorized('phone', expected, answer)).toMatchObject({ dirty: false });
+  await store.clearAll();
+  expect(await store.renewAuthorized('phone', expected, answer)).toBeUndefined();
+  expect(await store.getAuthorized('phone')).toBeUndefined();
+});
+
 it('asks for a new token when the stored one cannot be read any more', async () => {
   await store.saveAuthorized('phone', record);
   await deleteDB('secure-keys');

@@ -57,6 +57,25 @@ export class KyvoDataStorage {
     return true;
   }
 
+  /**
+   * Takes over the operator's answer to the authorisations of the sent record. Those that came or went meanwhile stay as
+   * they are, and the operator must see them.
+   */
+  async renewAuthorized(
+    deviceId: string,
+    sent: VerifyTokenInfo,
+    answer: VerifyTokenInfo,
+  ): Promise<VerifyTokenInfo | undefined> {
+    const renewed = await this.protectToken(answer);
+    const listOf = (record: VerifyTokenInfo) => JSON.stringify(record.authInfos);
+    const stored = await this.authorized.update(
+      deviceId,
+      (current) =>
+        current && { ...renewed, authInfos: current.authInfos, dirty: listOf(current) !== listOf(sent) },
+    );
+    return stored && { ...stored, token: answer.token };
+  }
+
   deleteAuthorized(deviceId: string): Promise<true> {
     return this.authorized.delete(deviceId);
   }
