@@ -9,12 +9,7 @@ import { MnemonicService } from '#wallet/keys/mnemonic-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { AddressKey, ChainAddressInfo } from '#wallet/stores/wallet-records';
 import { ChainServices, type ServiceOf } from './chain-services';
-import {
-  ChainConfigs,
-  chainTable,
-  type OutsideChain,
-  type ServedChain,
-} from './chain-table';
+import { ChainConfigs, chainTable, type OutsideChain, type ServedChain } from './chain-table';
 import {
   CHAIN_NAME,
   LOCAL_CHAIN_NAME_TRANSFER_NORM,

@@ -1,0 +1,227 @@
+import { readFile } from 'node:fs/promises';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { AppEnvironment, Environment } from '#shell/framework/environment';
+import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
+import { rootInjector } from '#wallet/testing/root-injector';
+import { FIND_TRANS_TYPE, PAYSECRET_CHECK_RESULT, TRANS_STATUS } from '../chain-service';
+import { ChainServices } from '../chain-services';
+import { CHAIN_NAME } from '../vocabulary/chain-names';
+import type { InternalChain } from '../vocabulary/genesis-identities';
+import { GENESIS_READER } from './internal-chain-service';
+
+const { Caltris, Pellor, Ravelin, Virelle } = CHAIN_NAME;
+
+let answers: Record<string, unknown>;
+/** Path and body of every request. */
+let requests: [path: string, body?: unknown][];
+let isOffline = false;
+let lastBlock: { height: number; timestamp: number };
+
+const server = {
+  APP_URL: (path: string) => path,
+  get: async (path: string) => ask(path),
+  post: async (path: string, body: unknown) => ask(path, body),
+};
+function ask(path: string, body?: unknown): unknown {
+  requests.push([path, body]);
+  return path.endsWith('/lastblock') ? lastBlock : answers[path.split('/').slice(3).join('/')];
+}
+
+beforeEach(() => {
+  [answers, requests] = [{}, []];
+  lastBlock = { height: 100, timestamp: 50_000 };
+});
+afterEach(() => void vi.useRealTimers());
+
+const serviceOf = (chain: InternalChain) =>
+  rootInjector(
+    { provide: Environment, useValue: new AppEnvironment('test') },
+    { provide: WalletFetchService, useValue: server },
+    {
+      provide: GENESIS_READER,
+      useValue: async (path: string) => {
+        if (isOffline) throw new Error('offline');
+        return JSON.parse(await readFile(`src${path}`, 'utf8'));
+      },
+    },
+  )
+    .get(ChainServices)
+    .get(chain);
+
+const mainSecret = 'a secret of nobody';
+const transfer = { sendAddress: 'me', receiveAddress: '', amount: '5', assetType: 'RVLN', mainSecret };
+async function paymentOn(chain: InternalChain) {
+  const service = serviceOf(chain);
+  const { publicKey } = await service.createKeypair('a friend');
+  const receiveAddress = await service.getAddressByPublicKeyString(Buffer.from(publicKey).toString('hex'));
+  return { service, payment: { ...transfer, receiveAddress, assetType: service.config.symbol } };
+}
+
+describe('a transfer', () => {
+  it('gets a time of its own while no block comes, fee questions too', async () => {
+    const { service, payment } = await paymentOn(Ravelin);
+    const timeOf = async () =>
+      (await service.createTransaction({ ...payment, fee: '9000' })).transaction.timestamp;
+    expect([await timeOf(), await timeOf()]).toEqual([50_000, 49_999]);
+    await service.getTransferTransactionMinFee();
+    expect(await timeOf()).toBe(49_997);
+    lastBlock = { height: 101, timestamp: 50_015 };
+    expect(await timeOf()).toBe(50_015);
+  });
+
+  it('writes the fee that it asked for into its order, and keeps a given one', async () => {
+    const { service, payment } = await paymentOn(Virelle);
+    const order = { ...payment, fee: undefined as string | undefined };
+    const { fee, transaction } = await service.createTransaction(order);
+    expect(Number(fee)).toBeGreaterThan(0);
+    expect([order.fee, transaction.fee]).toEqual([fee, fee]);
+    expect(transaction.remark).toEqual({ n: 'Ravelin', m: 'false', a: '' });
+    expect((await service.createTransaction({ ...payment, fee: '0' })).fee).toBe('0');
+  });
+
+  it('waits as long as its sender wants on Caltris alone', async () => {
+    const heights = [Caltris, Virelle].map(async (chain) => {
+      const { service, payment } = await paymentOn(chain);
+      const { transaction } = await service.createTransaction({
+        ...payment,
+        fee: '9000',
+        validityHeight: 50,
+      });
+      return transaction.effectiveBlockHeight;
+    });
+    expect(await Promise.all(heights)).toEqual([150, 128]);
+  });
+
+  it('asks nobody before its order is sound', async () => {
+    const { service, payment } = await paymentOn(Ravelin);
+    for (const amount of ['', '-1', '0x10', '1e5', '1.5']) {
+      await expect(service.createTransaction({ ...payment, amount })).rejects.toThrow(
+        `amount:${amount} is invalid number.`,
+      );
+    }
+    await expect(service.createTransaction({ ...payment, mainSecret: '' })).rejects.toThrow(
+      'Missing address:Ravelin-me mainSecret',
+    );
+    await expect(
+      service.createPasswordTransaction({ ...payment, mainSecret: '', newPaySecret: 'x' }),
+    ).rejects.toThrow('createPasswordTransaction Missing mainSecret');
+    expect(requests).toEqual([]);
+  });
+
+  it('costs several times as much on Pellor when it would cost little', async () => {
+    const [ravelin, pellor] = await Promise.all([Ravelin, Pellor].map((chain) => serviceOf(chain)));
+    const usual = Number(await ravelin.getTransferTransactionMinFee());
+    const factor = Number(await pellor.getTransferTransactionMinFee()) / usual;
+    expect(factor).toBeGreaterThan(14);
+    expect(factor).toBeLessThan(21);
+  });
+});
+
+describe('the history', () => {
+  const transaction = {
+    signature: 'ab',
+    senderId: 'cS',
+    recipientId: 'cR',
+    timestamp: 10,
+    storageValue: 'ZUSK',
+  };
+
+  it('is asked for by side and up to the height of its first page', async () => {
+    answers = {
+      'transactions/query': { trs: [{ transaction }] },
+      'block/query': { blocks: [{ height: 7 }] },
+    };
+    const service = serviceOf(Ravelin);
+    const query = { address: 'cS', pageSize: 1, assetType: 'ZUSK' };
+    const { list, hasMore } = await service.getAssetTypeTrans({
+      ...{ ...query, page: 2, height: 7, findType: FIND_TRANS_TYPE.OUT },
+    });
+    const timestamp = service.config.beginEpochTime + 10_000;
+    expect(list).toMatchObject([
+      { chain: Ravelin, status: TRANS_STATUS.CONFIRM, timestamp, signature: 'ab' },
+    ]);
+    expect(hasMore).toBe(true);
+    const body = {
+      maxHeight: 7,
+      page: 2,
+      senderId: 'cS',
+      recipientId: '',
+      address: '',
+      storageValue: 'ZUSK',
+    };
+    expect(requests.at(-1)).toEqual([
+      '/wallet/ravelin/transactions/query',
+      { ...body, pageSize: 1, sort: -1 },
+    ]);
+    await expect(service.getAssetTypeTrans({ ...query, page: 2 })).rejects.toThrow(
+      'query transaction page > 1, {height} must be passed in.',
+    );
+    requests = [];
+    expect((await service.getAssetTypeTrans({ ...query, findType: FIND_TRANS_TYPE.FAIL })).list).toEqual([]);
+    expect(requests).toEqual([]);
+  });
+
+  it('tells how far waiting transactions are', async () => {
+    const service = serviceOf(Ravelin);
+    const other = { ...transaction, storageValue: 'RVLN' };
+    answers['pendingTr'] = [1, 2, 3, 201].map((state) => ({
+      ...{ state, trJson: state === 2 ? other : transaction, createdTime: '2026-01-01T00:00:00Z' },
+    }));
+    const statesOf = async (assetType?: string) =>
+      (await service.getAssetTypePendingTrans('cS', assetType)).map(({ status }) => TRANS_STATUS[status]);
+    expect(await statesOf()).toEqual(['BROADCASTED', 'BROADCASTED', 'CONFIRM', 'FAILED']);
+    expect(await statesOf('ZUSK')).toEqual(['BROADCASTED', 'CONFIRM', 'FAILED']);
+  });
+});
+
+it('asks for a balance once in half a minute, unless forced', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const service = serviceOf(Caltris);
+  const balanceAfter = async (ms: number, amount: string, force?: boolean) => {
+    vi.advanceTimersByTime(ms);
+    answers['address/balance'] = { amount };
+    return service.getAddressBalance('cA', force);
+  };
+  expect(await balanceAfter(0, '1')).toBe('1');
+  expect(await balanceAfter(30_000, '2')).toBe('1');
+  expect(await balanceAfter(1, '3')).toBe('3');
+  expect(await balanceAfter(0, '4', true)).toBe('4');
+  expect(requests[0][0]).toBe('/wallet/clq/address/balance');
+});
+
+it('knows a pay password in both of its forms', async () => {
+  const { CaltrisSignUtil } = await import('#wallet/keys/caltris-sign-util');
+  const keys = new CaltrisSignUtil('c');
+  const registered = [
+    await keys.getSecondPublicKeyStringFromSecretAndSecondSecretV2(mainSecret, 'pay'),
+    await keys.getSecondPublicKeyStringFromSecretAndSecondSecret(mainSecret, 'pay'),
+    await keys.getSecondPublicKeyStringFromSecretAndSecondSecret(mainSecret, 'other'),
+  ];
+  const service = serviceOf(Ravelin);
+  const found = registered.map((key) => service.verifySecondPassphrase(mainSecret, 'pay', key));
+  const { V2_SUCCESS, OLD_SUCCESS, FAIL } = PAYSECRET_CHECK_RESULT;
+  expect(await Promise.all(found)).toEqual([V2_SUCCESS, OLD_SUCCESS, FAIL]);
+});
+
+it('signs no message that would authorise a device', async () => {
+  const service = serviceOf(Ravelin);
+  await expect(service.signMessage('my device:LSK-cA-ab', mainSecret)).rejects.toThrow('authorisation');
+  expect(await service.signMessage('hello', mainSecret)).toMatch(/^[\da-f]{128}$/);
+});
+
+it('draws a logo that a token cannot break out of', async () => {
+  const service = serviceOf(Ravelin);
+  const [prefix, svg] = (await service.getAssetsLogoUrl(`<a b="c">#%&'`)).split(',');
+  expect(prefix).toBe('data:image/svg+xml;utf8');
+  expect(decodeURIComponent(svg)).toContain('>&#60;a b=&#34;c&#34;&#62;#%&#38;&#39;</text>');
+  expect(svg).toMatch(/^[\w%.!~*'()-]+$/);
+  expect(await service.getAssetsLogoUrl('ABC')).toBe(await service.getAssetsLogoUrl('ABC'));
+});
+
+it('tries again to load a chain core that could not be loaded', async () => {
+  const { service, payment } = await paymentOn(Ravelin);
+  isOffline = true;
+  await expect(service.createTransaction({ ...payment, fee: '1' })).rejects.toThrow('offline');
+  isOffline = false;
+  expect(await service.createTransaction({ ...payment, fee: '1' })).toBeTruthy();
+});

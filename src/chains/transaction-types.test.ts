@@ -1,0 +1,87 @@
+import '@angular/localize/init';
+import { expect, test } from 'vitest';
+import type { TransactionJson } from '#chain-core/model/transactions/transaction';
+import { describeTransactionAmountChange } from './amount-changes';
+import {
+  BASE_TRANSACTION_TYPE,
+  getParentAssetType,
+  getTransactionTypeNameInfo,
+  PARENT_ASSET_TYPE,
+  RAVELIN_TRANSACTION_TYPE,
+} from './transaction-types';
+
+test('a code means what its chain says', () => {
+  expect(Object.keys(BASE_TRANSACTION_TYPE)).toHaveLength(39);
+  expect(Object.keys(RAVELIN_TRANSACTION_TYPE)).toHaveLength(45);
+  const names = ['Caltris', 'Ravelin'].map((chain) =>
+    ['AST-02', 'ECA-00'].map((code) => getTransactionTypeNameInfo(chain, code).typeName),
+  );
+  expect(names).toEqual([
+    ['DESTORY_ASSET', 'TO_EXCHANGE_ANY'],
+    ['TRANSFER_ASSET', undefined],
+  ]);
+  const { ENTITY, ASSETS } = PARENT_ASSET_TYPE;
+  const texts = [['ANY-01', ENTITY], ['ANY-01', ASSETS], ['AST-02', ENTITY], ['AST-99']] as const;
+  expect(texts.map(([code, parent]) => getTransactionTypeNameInfo('Ravelin', code, parent).i18n)).toEqual([
+    'Gift - DP',
+    'Gift',
+    'Transfer',
+    undefined,
+  ]);
+});
+
+test('every type of both tables has a name for people', () => {
+  const nameless = [
+    ...Object.values(BASE_TRANSACTION_TYPE).map((code) => getTransactionTypeNameInfo('Caltris', code)),
+    ...Object.values(RAVELIN_TRANSACTION_TYPE).map((code) => getTransactionTypeNameInfo('Ravelin', code)),
+  ].filter(({ i18n }) => !i18n);
+  expect(nameless).toEqual([]);
+});
+
+const entityId = 'ravelin_0123456789abcdef';
+const offer = { toExchangeParentAssetType: PARENT_ASSET_TYPE.ENTITY, toExchangeAssetType: entityId };
+
+test.each<[code: string, asset: object, sender: string, recipient: string]>([
+  ['AST-02', { transferAsset: { assetType: 'RVLN', amount: '150000000' } }, '- 1.5 RVLN', '+ 1.5 RVLN'],
+  ['BSE-01', { signature: { publicKey: 'ab' } }, '- 0.0001 RVLN', ''],
+  [
+    'ANY-02',
+    {
+      grabAny: {
+        amount: '300000000',
+        giftAny: { parentAssetType: PARENT_ASSET_TYPE.ASSETS, assetType: 'ZUSK', amount: '900000000' },
+      },
+    },
+    '+ 3 ZUSK',
+    '',
+  ],
+  [
+    'ANY-04',
+    {
+      beExchangeAny: {
+        toExchangeAssetPrealnum: '1',
+        beExchangeAssetPrealnum: '200000000',
+        exchangeAny: {
+          ...{ ...offer, toExchangeAssetPrealnum: '1', beExchangeAssetType: 'ZUSK' },
+          beExchangeParentAssetType: PARENT_ASSET_TYPE.ASSETS,
+        },
+      },
+    },
+    'DP: + ravelin_01...89abcdef, - 2 ZUSK',
+    '+ 2 ZUSK',
+  ],
+])('the change that %s makes for either side', (code, asset, sender, recipient) => {
+  const transaction = {
+    ...{ type: `RVLN-RAVELIN-${code}`, senderId: 'bS', recipientId: 'bR', fee: '10000', asset },
+  } as TransactionJson;
+  const changeOf = (address: string) =>
+    describeTransactionAmountChange(transaction, 8, { address, chainName: 'Ravelin' }, true).detection;
+  expect([changeOf('bS'), changeOf('bR')]).toEqual([sender, recipient]);
+});
+
+test('what an exchange of anything gives in return', () => {
+  const beExchangeAny = { exchangeAny: { ...offer, beExchangeParentAssetType: PARENT_ASSET_TYPE.ENTITY } };
+  const transaction = { type: 'CLQ-CALTRIS-ECA-01', asset: { beExchangeAny } } as unknown as TransactionJson;
+  expect(getParentAssetType(transaction, 'Caltris')).toBe(PARENT_ASSET_TYPE.ENTITY);
+  expect(getParentAssetType({ ...transaction, type: 'CLQ-CALTRIS-AST-01' }, 'Caltris')).toBeUndefined();
+});
