@@ -4,11 +4,5 @@ export {
   RavelinBundleSetup,
   type GenesisDocument,
   type LarkspireChainBundleCore,
-  type Setup,
 } from './transactions/setup';
-export type {
-  SignatureTransactionArgs,
-  TransferTransactionArgs,
-} from './transactions/transaction-controller';
-export type { TransactionSecrets } from './transactions/transaction-creator';
 export type { TransactionJson } from './model/transactions/transaction';

@@ -89,12 +89,8 @@ export class TransactionController extends TransactionCreatorBase {
   }
 
   private async paySecretAsset(mainSecret: string, paySecret: string) {
-    const { accountBaseHelper } = this;
-    return {
-      signature: {
-        publicKey: await accountBaseHelper.getPublicKeyStringFromSecondSecretV2(mainSecret, paySecret),
-      },
-    };
+    const { getPublicKeyStringFromSecondSecretV2: publicKeyOf } = this.accountBaseHelper;
+    return { signature: { publicKey: await publicKeyOf(mainSecret, paySecret) } };
   }
 
   private async createJSON(
@@ -117,10 +113,8 @@ export class TransactionController extends TransactionCreatorBase {
   ): Promise<string> {
     const secrets = { mainSecret: `sender${Date.now()}`, paySecret: '0' };
     const transaction = await this.createTransaction(key, secrets, { ...options, fee: '1' }, asset);
-    const fee = this.transactionCore.transactionHelper.calcTransactionMinFee(
-      transaction,
-      transaction.getBytes().length,
-    );
-    return String(BigInt(fee) * 2n);
+    const { transactionHelper } = this.transactionCore;
+    const size = transaction.getBytes().length;
+    return String(2n * BigInt(transactionHelper.calcTransactionMinFee(transaction, size)));
   }
 }

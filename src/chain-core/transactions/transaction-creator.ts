@@ -55,12 +55,10 @@ export class TransactionCreatorBase {
   ): Promise<TransactionOf<Key>> {
     const accounts = this.accountBaseHelper;
     const keypair = await accounts.createSecretKeypair(mainSecret);
-    const secondKeypair = paySecret
-      ? await accounts[usePaySecretV1 ? 'createSecondSecretKeypair' : 'createSecondSecretKeypairV2'](
-          mainSecret,
-          paySecret,
-        )
-      : undefined;
+    const deriveSecond = usePaySecretV1
+      ? accounts.createSecondSecretKeypair
+      : accounts.createSecondSecretKeypairV2;
+    const secondKeypair = paySecret ? await deriveSecond(mainSecret, paySecret) : undefined;
 
     const { magic, version } = this.config;
     const { recipientId: recipient } = options;

@@ -72,52 +72,39 @@ interface Holdings {
 }
 export type HoldingWord = keyof Holdings;
 
-type FreezeEvents = {
-  [Word in HoldingWord as `frozen${Word}`]: Account & Source & Holdings[Word] & Frozen & Status;
-};
+/** An account does something about a holding. */
+type About<Word extends HoldingWord> = Account & Source & Holdings[Word];
+
+type FreezeEvents = { [Word in HoldingWord as `frozen${Word}`]: About<Word> & Frozen & Status };
 type ReleaseEvents = {
-  [Word in HoldingWord as `unfrozen${Word}`]: Account &
-    Source &
-    Holdings[Word] &
-    NewPossessor &
-    Status & { frozenId: string };
+  [Word in HoldingWord as `unfrozen${Word}`]: About<Word> & NewPossessor & Status & { frozenId: string };
 };
-type HandOverEvents = {
-  [Word in HoldingWord as `change${Word}Possessor`]: Account & Source & Holdings[Word] & NewPossessor;
-};
+type HandOverEvents = { [Word in HoldingWord as `change${Word}Possessor`]: About<Word> & NewPossessor };
 
 interface HoldingEvents extends FreezeEvents, ReleaseEvents, HandOverEvents {
-  issueDApp: Account &
-    Source &
-    Holdings['DApp'] &
-    NewPossessor &
-    Status & { type: number; purchaseAsset?: string };
-  registerLocationName: Account & Source & Holdings['LocationName'] & NewPossessor & Status;
-  cancelLocationName: Account & Source & Holdings['LocationName'] & Status;
-  setLnsManager: Account & Source & Holdings['LocationName'] & { manager: string };
-  setLnsRecordValue: Account &
-    Source &
-    Holdings['LocationName'] & { operationType: number; addRecord?: object; deleteRecord?: object };
+  issueDApp: About<'DApp'> & NewPossessor & Status & { type: number; purchaseAsset?: string };
+  registerLocationName: About<'LocationName'> & NewPossessor & Status;
+  cancelLocationName: About<'LocationName'> & Status;
+  setLnsManager: About<'LocationName'> & { manager: string };
+  setLnsRecordValue: About<'LocationName'> & {
+    operationType: number;
+    addRecord?: object;
+    deleteRecord?: object;
+  };
   issueEntityFactoryByFrozen: EntityFactory;
   issueEntityFactoryByDestroy: EntityFactory;
-  issueEntity: EntityIssue & Holdings['Entity'];
-  issueEntityV1: EntityIssue & Holdings['Entity'] & { taxAssetPrealnum: string };
+  issueEntity: About<'Entity'> & EntityIssue;
+  issueEntityV1: About<'Entity'> & EntityIssue & { taxAssetPrealnum: string };
   issueEntityMultiV1: EntityIssue & { entityStructList: object[] };
-  destroyEntity: Account &
-    Source &
-    Holdings['Entity'] &
+  destroyEntity: About<'Entity'> &
     Status & {
       entityFactoryApplicantAddress: string;
       entityFactoryPossessorAddress: string;
       entityFactory: object;
       frozenId: string;
     };
-  issueCertificate: Account &
-    Source &
-    Holdings['Certificate'] &
-    NewPossessor &
-    Status & { type: number; issueId: string };
-  destroyCertificate: Account & Source & Holdings['Certificate'] & NewPossessor & Status;
+  issueCertificate: About<'Certificate'> & NewPossessor & Status & { type: number; issueId: string };
+  destroyCertificate: About<'Certificate'> & NewPossessor & Status;
 }
 
 interface ChainEvents {

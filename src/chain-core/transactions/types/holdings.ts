@@ -1,5 +1,5 @@
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
-import type { Account, ApplyStep, HoldingWord } from './apply-events';
+import type { Account, ApplyStep, HoldingWord, Source } from './apply-events';
 
 /** What is owned as a whole, unlike amounts of an asset. */
 interface HoldingKind {
@@ -21,16 +21,10 @@ export const holdingKinds: Readonly<Partial<Record<PARENT_ASSET_TYPE, HoldingKin
   },
 };
 
-interface Holding {
-  readonly sourceChainName: string;
-  readonly sourceChainMagic: string;
-  readonly assetType: string;
-}
-
 /** The event by which a holding passes from the sender to another account. */
 export function handOver(
   { word, id }: HoldingKind,
-  { sourceChainName, sourceChainMagic, assetType }: Holding,
+  { sourceChainName, sourceChainMagic, assetType }: Source & { readonly assetType: string },
   sender: Account,
   possessorAddress: string,
 ): ApplyStep {
