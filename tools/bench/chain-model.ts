@@ -34,7 +34,6 @@ const Transfer = transactionModels('general').getModel('AST-01');
 const TheirTransfer = transactionMessage('Transaction', ['transferAsset', 'TransferAssetModel']);
 const ours = transfers.map((transfer) => Transfer.fromObject(transfer));
 const theirs = transfers.map((transfer) => TheirTransfer.create(transfer));
-const encoded = ours.map((transfer) => transfer.getBytes());
 
 export const rows: readonly BenchRow[] = [
   {
@@ -44,9 +43,9 @@ export const rows: readonly BenchRow[] = [
     atMost: 1,
   },
   {
-    name: '256 transfers from bytes / with protobufjs',
-    ours: () => encoded.map((bytes) => Transfer.decode(bytes)),
-    bare: () => encoded.map((bytes) => TheirTransfer.decode(bytes)),
+    name: '256 transfers to bytes and back / with protobufjs',
+    ours: () => ours.map((transfer) => Transfer.decode(transfer.getBytes())),
+    bare: () => theirs.map((transfer) => TheirTransfer.decode(TheirTransfer.encode(transfer).finish())),
     atMost: 1,
   },
 ];

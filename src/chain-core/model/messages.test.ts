@@ -1,7 +1,7 @@
 import type protobuf from 'protobufjs';
 import { describe, expect, it } from 'vitest';
 import { blockModels } from './blocks/block-models';
-import { GENERATIONS, type GenerationName } from './generation';
+import { GENERATIONS } from './generation';
 import { schema, transactionMessage } from './testing/independent-reader';
 import * as holdingModels from './transactions/holding-models';
 import * as sharedModels from './transactions/shared-models';

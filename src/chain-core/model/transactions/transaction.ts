@@ -15,7 +15,8 @@ import {
   uint32,
   type Field,
 } from '../wire/fields';
-import { defineModel, MessageModel, type JsonOf } from '../wire/message-model';
+import type { MessageModel } from '../wire/message-model';
+import { defineModel, type JsonOf } from '../wire/message-model';
 import { TransactionBaseStorageModel } from './shared-models';
 
 /** The fields of every transaction, around the asset of its type. */

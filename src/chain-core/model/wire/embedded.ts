@@ -1,4 +1,4 @@
-import { bytes, seenAs, type View } from './fields';
+import { bytes, seenAs } from './fields';
 import type { JsonOf, MessageModel, ModelClass } from './message-model';
 
 /**

@@ -76,10 +76,7 @@ export const text = scalar<string>({
   fallback: '',
   write: (writer, value) => writer.text(value),
   read: (reader) => reader.text(),
-  parse(json) {
-    if (typeof json === 'object') throw new TypeError(`A text is expected, not ${JSON.stringify(json)}`);
-    return String(json);
-  },
+  parse: textOf,
 });
 
 export const bytes = scalar<Uint8Array>({
@@ -127,9 +124,15 @@ export const bool = scalar<boolean>({
   parse: Boolean,
 });
 
+function textOf(json: unknown): string {
+  if (typeof json === 'string' || typeof json === 'number' || typeof json === 'bigint') return String(json);
+  throw new TypeError(`A text is expected, not ${JSON.stringify(json)}`);
+}
+
 function wholeNumber(json: unknown): number {
   const number = Number(json);
-  if (!Number.isInteger(number)) throw new TypeError(`A whole number is expected, not ${String(json)}`);
+  if (!Number.isInteger(number))
+    throw new TypeError(`A whole number is expected, not ${JSON.stringify(json)}`);
   return number;
 }
 
@@ -167,7 +170,7 @@ export function hex<N extends string>(number: number, view: N) {
     name: view,
     read: encodeBinaryToHex,
     write: decodeHexToBinary,
-    parse: String,
+    parse: textOf,
   });
 }
 
@@ -239,14 +242,6 @@ export function list<T extends FieldTypes>(field: Field<T>) {
 /** From texts to values, in the order of the keys. */
 export function map<T extends FieldTypes>(field: Field<T>) {
   return { ...field, rule: 'map' } as Field<Typed<Record<string, T['stored']>, Record<string, T['json']>>>;
-}
-
-interface Hidden<T extends FieldTypes> extends FieldTypes {
-  stored: T['stored'];
-  json: never;
-  view: T['view'];
-  seen: T['seen'];
-  conditional: true;
 }
 
 interface Computed<J> extends FieldTypes {

@@ -1,7 +1,6 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { describe, expect, it } from 'vitest';
 import {
-  bytes,
   enumeration,
   fixed32,
   hex,
@@ -92,7 +91,7 @@ it.each([
   ['a field of a type that is no longer in use', '22009b01'],
   ['no leaf', '0802'],
 ])('refuses %s', (_, malformed) => {
-  expect(() => Tree.decode(hexToBytes(malformed))).toThrow(/Malformed message|lacks its field leaf/);
+  expect(() => Tree.decode(hexToBytes(malformed))).toThrow(/Malformed message|lacks its leaf/);
 });
 
 it.each<[string, object]>([
