@@ -1,0 +1,84 @@
+import 'fake-indexeddb/auto';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { rootInjector } from '#wallet/testing/root-injector';
+import { NamedDialogs } from '#shell/framework/dialogs';
+import { KyvoDataStorageService } from '#wallet/stores/store-services';
+import { AuthorizedFetchService } from './authorized-fetch-service';
+
+const HOUR = 3_600_000;
+const authInfos = [{ chainId: 'TRON', address: 'a', signature: 'signed' }];
+const dialogs = { openDialogByName: vi.fn(async () => undefined) };
+vi.mock('@capacitor/device', () => ({ Device: { getId: async () => ({ identifier: 'phone' }) } }));
+
+/** An operator that knows one token at a time, and gives a new one for each request. */
+const operator = {
+  token: '',
+  issued: 0,
+  refuses: undefined as { code: number; message: string } | undefined,
+};
+const answer = (init: RequestInit, path: string): unknown => {
+  if (path.endsWith('/payment/verify/token')) {
+    if (operator.refuses) return { success: false, error: operator.refuses };
+    operator.token = `token ${++operator.issued}`;
+    return { success: true, result: { token: operator.token, expiredTime: Date.now() + HOUR } };
+  }
+  const isKnown = new Headers(init.headers).get('authorization') === `Bearer ${operator.token}`;
+  return isKnown
+    ? { success: true, result: 'fine' }
+    : { success: false, error: { code: 10100, message: 'no' } };
+};
+
+const services = rootInjector({ provide: NamedDialogs, useValue: dialogs });
+const client = services.get(AuthorizedFetchService);
+const stored = services.get(KyvoDataStorageService);
+const ask = () => client.get(client.APP_URL('/payment/invite/myCode'));
+
+beforeEach(async () => {
+  Object.assign(operator, { token: '', issued: 0, refuses: undefined });
+  dialogs.openDialogByName.mockClear();
+  vi.stubGlobal('fetch', async (url: string, init: RequestInit) => Response.json(answer(init, url)));
+  await stored.saveAuthorized('phone', { deviceId: 'phone', authInfos, dirty: true });
+});
+
+test('requests at the same time cause one token request, and later ones none', async () => {
+  expect(await Promise.all([ask(), ask(), ask()])).toEqual(['fine', 'fine', 'fine']);
+  expect(await ask()).toBe('fine');
+  expect(operator.issued).toBe(1);
+  expect(await client.getVerifyToken()).toMatchObject({ authInfos, token: 'token 1', dirty: false });
+});
+
+test.each([
+  [
+    'has expired',
+    async () => void (await stored.saveAuthorized('phone', { ...(await known()), expiredTime: 1 })),
+  ],
+  ['was forgotten by the operator', async () => void (operator.token = 'another')],
+])('renews a token that %s', async (_, spoil) => {
+  await ask();
+  await spoil();
+  expect(await ask()).toBe('fine');
+  expect(operator.issued).toBe(2);
+});
+const known = async () => (await stored.getAuthorized('phone'))!;
+
+test('asks the user to prove who he is when the operator does not recognise the device', async () => {
+  operator.refuses = { code: 10201, message: 'can not auth' };
+  await expect(ask()).rejects.toThrow('verify token error');
+  expect(dialogs.openDialogByName).toHaveBeenCalledWith('identityVerification');
+  await expect(client.getVerifyToken(false)).rejects.toMatchObject({ code: 10201 });
+  const handler = vi.fn();
+  expect(await client.getVerifyToken(handler)).toBeUndefined();
+  expect(handler).toHaveBeenCalledOnce();
+  expect(dialogs.openDialogByName).toHaveBeenCalledOnce();
+});
+
+test('a refresh that fails is tried again with the next request', async () => {
+  operator.refuses = { code: 10000, message: 'system is too busy, please try again later' };
+  const outcomes = await Promise.allSettled([ask(), ask()]);
+  expect(outcomes.map((outcome) => (outcome as PromiseRejectedResult).reason.message)).toEqual([
+    operator.refuses.message,
+    operator.refuses.message,
+  ]);
+  operator.refuses = undefined;
+  expect(await ask()).toBe('fine');
+});

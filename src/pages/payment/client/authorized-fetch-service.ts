@@ -1,0 +1,85 @@
+import { inject, Injectable } from '@angular/core';
+import { ErrorCode } from '#chains/vocabulary/payment-types';
+import { DevicePlugin } from '#shell/device/app';
+import { Environment } from '#shell/framework/environment';
+import { ApiUrl, FetchError, FetchService, type RequestHeaders } from '#shell/framework/fetch-service';
+import { singleFlight } from '#shell/framework/pacing';
+import { IdentityVerificationService } from '#shell/services/identity-verification';
+import { KyvoDataStorageService } from '#wallet/stores/store-services';
+import type { VerifyTokenInfo } from '#wallet/stores/wallet-records';
+
+/** The way to the operator's payment and swap-pool servers. Requests carry the device's token unless told otherwise. */
+@Injectable({ providedIn: 'root' })
+export class AuthorizedFetchService {
+  private readonly http = inject(FetchService);
+  private readonly environment = inject(Environment);
+  private readonly authorisations = inject(KyvoDataStorageService);
+  private readonly identity = inject(IdentityVerificationService);
+
+  APP_URL(path: string, server?: 'ketswap'): ApiUrl {
+    const { KETSWAP_SERVER_URL, SERVER_URL } = this.environment;
+    return new ApiUrl(path, (server === 'ketswap' && KETSWAP_SERVER_URL) || SERVER_URL);
+  }
+
+  get<Answer>(url: ApiUrl, query: object = {}, authorized = true, timeout?: number): Promise<Answer> {
+    return this.send(authorized, (headers) => this.http.get<Answer>(url, query, headers, timeout));
+  }
+
+  post<Answer>(url: ApiUrl, body: object = {}, authorized = true, timeout?: number): Promise<Answer> {
+    return this.send(authorized, (headers) => this.http.post<Answer>(url, body, headers, timeout));
+  }
+
+  /**
+   * The device's token with the invite codes of its addresses, renewed where need be. When the operator does not
+   * recognise the device, the user is asked to prove who he is, the given function runs, or, with false, the call fails.
+   */
+  async getVerifyToken(
+    onUnknownDevice: boolean | (() => Promise<unknown>) = true,
+  ): Promise<VerifyTokenInfo | undefined> {
+    try {
+      return await this.currentToken();
+    } catch (error) {
+      if (onUnknownDevice === false || !isRefusal(error, ErrorCode.CAN_NOT_AUTH)) throw error;
+      if (onUnknownDevice === true) void this.identity.openIdentityVerificationDialog();
+      else await onUnknownDevice();
+      return undefined;
+    }
+  }
+
+  /** Whoever asks while a token is being renewed waits for that one. */
+  private readonly currentToken = singleFlight(async (): Promise<VerifyTokenInfo | undefined> => {
+    const deviceId = await DevicePlugin.uuid();
+    const stored = await this.authorisations.getAuthorized(deviceId);
+    if (!stored) throw new Error('cannot get authorized info, please restart app!');
+    const { authInfos, dirty, expiredTime = NaN } = stored;
+    if (!dirty && !(Date.now() >= Number(new Date(expiredTime)))) return stored;
+    const body = { deviceId, authInfos };
+    const answer = await this.http.post<VerifyTokenInfo>(this.APP_URL('/payment/verify/token'), body);
+    return this.authorisations.renewAuthorized(deviceId, stored, answer);
+  });
+
+  private async send<Answer>(
+    authorized: boolean,
+    request: (headers?: RequestHeaders) => Promise<Answer>,
+  ): Promise<Answer> {
+    if (!authorized) return request();
+    try {
+      return await request(this.bearer);
+    } catch (error) {
+      if (!isRefusal(error, ErrorCode.INVALID_AUTH)) throw error;
+      // The operator forgot the token, or the phone's clock is slow. Nothing has happened yet.
+      const deviceId = await DevicePlugin.uuid();
+      await this.authorisations.appendAuthorized(deviceId, { deviceId, authInfos: [], dirty: true });
+      return request(this.bearer);
+    }
+  }
+
+  private readonly bearer = async (): Promise<Record<string, string>> => {
+    const record = await this.getVerifyToken();
+    if (!record) throw new FetchError('verify token error');
+    return { Authorization: `Bearer ${record.token}` };
+  };
+}
+
+const isRefusal = (error: unknown, { code }: { readonly code: number }): boolean =>
+  error instanceof FetchError && error.code === code;

@@ -1,0 +1,60 @@
+import { inject } from '@angular/core';
+import { ChainService } from '#chains/chain-registry';
+import { CHAIN_NAME, ExternalChainName, LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { AuthorizedFetchService } from './authorized-fetch-service';
+
+/** For paths that answer a device without a token, too. */
+export const PUBLIC = false;
+
+export interface OrderQuery {
+  readonly orderId: string;
+}
+
+/** A family of the operator's paths. Each operation is a row: what it is asked with, what it answers, and its path. */
+export abstract class OperatorService {
+  protected readonly fetch = inject(AuthorizedFetchService);
+  protected readonly chains = inject(ChainService);
+
+  protected get<Answer>(path: string, query?: object, authorized?: boolean): Promise<Answer> {
+    return this.fetch.get(this.fetch.APP_URL(path), query, authorized);
+  }
+
+  protected post<Answer = unknown>(path: string, body?: object): Promise<Answer> {
+    return this.fetch.post(this.fetch.APP_URL(path), body);
+  }
+
+  /** The operator writes Tron's addresses in hex form. */
+  protected async operatorAddress(chainName: string, address: string): Promise<string> {
+    if (chainName !== ExternalChainName.TRON) return address;
+    return this.chains.getChainService(CHAIN_NAME.Tron).addressToHex(address);
+  }
+}
+
+/** The operator's tag of a chain; it takes no payments on chains without one. */
+export function operatorChain(chain: string) {
+  const chainName = LOCAL_TO_NODE_CHAIN_NAME[chain];
+  if (!chainName) throw new Error(`Unable to apply for transmission of ${chain}`);
+  return chainName;
+}
+
+/** A signed transaction as the operator's orders take it, which then broadcasts it. */
+export function signedPayment(
+  chain: string,
+  transaction: unknown,
+  ofTron: 'tron' | 'trc20' = 'trc20',
+): Readonly<Record<string, unknown>> {
+  const chainName = operatorChain(chain);
+  switch (chainName) {
+    case ExternalChainName.ETH:
+      return { eth: { signTransData: transaction } };
+    case ExternalChainName.BSC:
+      return { bsc: { signTransData: transaction } };
+    case ExternalChainName.TRON: {
+      const { signature, txID } = transaction as { signature?: readonly string[]; txID?: string };
+      if (!signature?.length) throw new Error(`broadcast transaction:${txID} need sign`);
+      return { [ofTron]: transaction };
+    }
+    default:
+      return { lsk: { chainName, trJson: transaction } };
+  }
+}

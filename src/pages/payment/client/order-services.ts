@@ -1,0 +1,228 @@
+import { Injectable } from '@angular/core';
+import type { ExternalChainName } from '#chains/vocabulary/chain-names';
+import { CHAIN_NAME, type InternalChainName } from '#chains/vocabulary/chain-names';
+import type { PaymentOrderRecord } from '#chains/vocabulary/payment-types';
+import { toFixedText } from '#toolkit/exact-numbers';
+import { OperatorService, PUBLIC, signedPayment, type OrderQuery } from './operator-service';
+import { fractionOf, type OperatorFraction } from './swap-service';
+
+type ByChain<T> = Readonly<Partial<Record<ExternalChainName, T>>>;
+
+export interface OrderPage {
+  readonly dataList: readonly PaymentOrderRecord[];
+}
+
+// Minting: a deposit on an outside chain gives ZUSK on an internal one.
+
+export interface MintDepositInfo {
+  readonly contract: string;
+  readonly assetType: string;
+  readonly icon: string;
+  /** The first one is used. */
+  readonly depositAddress: readonly string[];
+}
+
+export interface MintSupportConfig {
+  readonly depositSupport: ByChain<{ readonly depositInfo: Readonly<Record<string, MintDepositInfo>> }>;
+  readonly depositLimit: { readonly min: string; readonly max: string };
+}
+
+interface RewardFactors {
+  readonly mainRewardFactor?: OperatorFraction;
+  readonly zuskRewardFactor?: OperatorFraction;
+}
+
+/** The promotion's tiers, by their numbers. */
+export interface MintRuleConfig {
+  readonly depositFactor: Readonly<Record<string, RewardFactors>>;
+  readonly depositCumulativeRule: readonly {
+    readonly depositId: number;
+    readonly cumulativeDeposit: string;
+  }[];
+  readonly depositTimeRule: readonly { readonly depositId: number; readonly startDate: string | number }[];
+  /** What comes with a mint, with 8 decimals. */
+  readonly giftMainAsset: string;
+}
+
+/** The tier in force, its factors cut to 8 decimals. */
+export interface MintCurrentRule {
+  readonly depositId: number;
+  readonly main: number;
+  readonly zusk: number;
+}
+
+export interface ContractPoolEntry {
+  readonly address: string;
+  readonly balance: string;
+  readonly assetType: string;
+  readonly decimal?: number;
+}
+export type ContractPoolInfo = Readonly<Record<'eth' | 'bsc' | 'tron' | 'lsk', readonly ContractPoolEntry[]>>;
+
+const RECHARGE_STATISTICS = ['coinInfo', 'postedRewardInfo', 'toBePostedRewardInfo'] as const;
+type RechargeStatistic = (typeof RECHARGE_STATISTICS)[number];
+export type RechargeStatInfo = Readonly<
+  Record<RechargeStatistic, readonly { name: string; amount: string }[]>
+>;
+
+export interface WalletQuery {
+  readonly walletAddress: string;
+  /** The operator's tag. */
+  readonly walletChain: string;
+}
+
+export interface RechargePayment {
+  readonly chain: string;
+  readonly assetType: string;
+  /** The chain's own asset. */
+  readonly mainAssetType: string;
+  readonly transaction: unknown;
+}
+
+@Injectable({ providedIn: 'root' })
+export class RechargeService extends OperatorService {
+  readonly getMintRuleConfig = () => this.get<MintRuleConfig>('/payment/recharge/rule');
+  readonly getMintSupportConfig = () => this.get<MintSupportConfig>('/payment/recharge/support');
+  readonly getContractPoolInfo = (internalChainName: InternalChainName) =>
+    this.get<ContractPoolInfo>('/payment/recharge/contractPoolInfo', { internalChainName });
+  readonly getRechargeDetail = (query: OrderQuery) =>
+    this.get<PaymentOrderRecord>('/payment/recharge/recordDetail', query);
+  readonly retryExternalOnChain = (orderId: string) =>
+    this.post('/payment/recharge/retryExternalOnChain', { orderId });
+  readonly retryInteranlOnChain = (orderId: string) =>
+    this.post('/payment/recharge/retryInteranlOnChain', { orderId });
+
+  async getRechargeRecords(query: WalletQuery & { page: number; pageSize: number }): Promise<OrderPage> {
+    return this.get('/payment/recharge/records', await this.inOperatorForm(query));
+  }
+
+  async getRechargeStatInfo(query: WalletQuery): Promise<RechargeStatInfo> {
+    type Answer = Record<RechargeStatistic, Record<string, string> | undefined>;
+    const answer = await this.get<Answer>('/payment/recharge/statInfo', await this.inOperatorForm(query));
+    const lists = RECHARGE_STATISTICS.map((key) => {
+      return [key, Object.entries(answer[key] ?? {}).map(([name, amount]) => ({ name, amount }))];
+    });
+    return Object.fromEntries(lists);
+  }
+
+  async getMintCurrentRuleConfig(): Promise<MintCurrentRule> {
+    interface Answer {
+      depositId: number;
+      depositFactor: RewardFactors;
+    }
+    const { depositId, depositFactor } = await this.get<Answer>('/payment/recharge/currentrule');
+    const factor = (of?: OperatorFraction) => Number(toFixedText(fractionOf(of), 8, 'floor'));
+    return {
+      depositId,
+      main: factor(depositFactor.mainRewardFactor),
+      zusk: factor(depositFactor.zuskRewardFactor),
+    };
+  }
+
+  /** Hands the operator the signed deposit on an outside chain. */
+  async initiateRecharge(
+    toTrInfo: { readonly chainName: InternalChainName; readonly address: string },
+    { chain, transaction, assetType, mainAssetType }: RechargePayment,
+  ): Promise<void> {
+    if (this.chains.isLarkspireChainByChainName(chain)) throw new Error(`no deposits are taken on ${chain}`);
+    const fromTrJson = signedPayment(chain, transaction, assetType === mainAssetType ? 'tron' : 'trc20');
+    await this.post('/payment/recharge', { fromTrJson, toTrInfo });
+  }
+
+  private async inOperatorForm<Query extends WalletQuery>(query: Query): Promise<Query> {
+    const walletAddress = await this.operatorAddress(query.walletChain, query.walletAddress);
+    return { ...query, walletAddress };
+  }
+}
+
+// Redemption: the way back.
+
+export interface RedemptionConfig {
+  readonly min: string;
+  readonly max: string;
+  readonly fee: ByChain<string>;
+  readonly redemptionRatio: string | number;
+  /** The first one is used. */
+  readonly redemptionAddress: readonly string[];
+  readonly increaseInfo: unknown;
+}
+
+export interface RedemptionAsset {
+  readonly contractAddress: string;
+  readonly assetType: string;
+  readonly decimals: number;
+  readonly chain: CHAIN_NAME;
+  readonly nodeChain: ExternalChainName;
+}
+
+export interface RedemptionRecordsQuery {
+  readonly internalChain: InternalChainName;
+  readonly internalAddress: string;
+  readonly page: number;
+  readonly pageSize: number;
+}
+
+@Injectable({ providedIn: 'root' })
+export class RedemptionService extends OperatorService {
+  readonly getRedemptionConfig = () => this.get<RedemptionConfig>('/payment/redemption/config', {}, PUBLIC);
+  readonly getRedemptionRecords = (query: RedemptionRecordsQuery) =>
+    this.get<OrderPage>('/payment/redemption/records', query);
+  readonly getRedemptionRecordDetail = (query: OrderQuery) =>
+    this.get<PaymentOrderRecord>('/payment/redemption/recordDetail', query);
+  readonly retryExternalOnChain = (orderId: string) =>
+    this.post('/payment/redemption/retryExternalOnChain', { orderId });
+  readonly initiateRedemption = async (transaction: unknown, chain: string) =>
+    this.post('/payment/redemption', { fromTrJson: signedPayment(chain, transaction) });
+
+  async getRedemptionAssetTypeList(
+    nodeChain: ExternalChainName,
+    chain: CHAIN_NAME,
+  ): Promise<RedemptionAsset[]> {
+    const query = { walletChain: nodeChain };
+    const assets = await this.get<RedemptionAsset[]>('/payment/redemption/assetTypeList', query, PUBLIC);
+    const tron = this.chains.getChainService(CHAIN_NAME.Tron);
+    return Promise.all(
+      assets.map(async (asset) => {
+        const { contractAddress: given } = asset;
+        const contractAddress = chain === CHAIN_NAME.Tron ? await tron.addressfromHex(given) : given;
+        return { ...asset, contractAddress, chain, nodeChain };
+      }),
+    );
+  }
+}
+
+// Withdrawal of referral rewards. Amounts are integers of the reward's asset.
+
+export interface WithdrawInfo {
+  readonly withdrawable: string;
+  readonly withdrawn: string;
+  readonly withdrawnTimes: number;
+}
+
+export interface WithdrawConfig {
+  readonly max: string;
+  readonly min: string;
+  /** Withdrawals allowed per day. */
+  readonly limitPerDay: number;
+}
+
+export interface WithdrawInitiateRequest {
+  /** Whose rewards are withdrawn. */
+  readonly inviteCode: string;
+  readonly amount: string;
+  readonly toTrInfo: { readonly chainName: InternalChainName; readonly address: string };
+}
+
+@Injectable({ providedIn: 'root' })
+export class WithdrawService extends OperatorService {
+  readonly getWithdrawConfig = () => this.get<WithdrawConfig>('/payment/withdraw/config', {}, PUBLIC);
+  readonly getWithdrawInfo = (inviteCode: string) =>
+    this.get<WithdrawInfo>('/payment/withdraw/info', { inviteCode });
+  readonly initiateWithdraw = (request: WithdrawInitiateRequest) => this.post('/payment/withdraw', request);
+  readonly getWithdrawRecords = (inviteCode: string, page: number, pageSize: number) =>
+    this.get<OrderPage & { pageSize: number }>('/payment/withdraw/records', { inviteCode, page, pageSize });
+  readonly getWithdrawDetail = (query: OrderQuery) =>
+    this.get<PaymentOrderRecord>('/payment/withdraw/recordDetail', query);
+  readonly getWithdrawOldRewardInfo = () => this.get<unknown>('/payment/withdraw/oldRewardInfo');
+  readonly getWithdrawApplyOldReward = (body: object) => this.post('/payment/withdraw/applyOldReward', body);
+}

@@ -1,0 +1,130 @@
+import { inject, Injectable } from '@angular/core';
+import type { LiquidityPool } from '#chains/vocabulary/liquidity-pool';
+import { InviteRewardType } from '#chains/vocabulary/payment-types';
+import { LoggerService } from '#shell/framework/logger';
+import { OperatorService, PUBLIC } from './operator-service';
+
+export type PoolSnapshot = LiquidityPool & { readonly poolId: string };
+
+export interface PoolPriceQuery {
+  /** The pool's `poolId`. */
+  readonly id: string;
+  /** Milliseconds since 1970. */
+  readonly start: number;
+  readonly end: number;
+  readonly page: number;
+  readonly pageSize: number;
+}
+
+/** Rewards are integers with 8 decimals. */
+export interface InviteRewardInfo {
+  readonly myInviteCode: string;
+  readonly myReward: string;
+  readonly myYesReward: string;
+  readonly myDepositNum: number;
+  readonly myYesDepositNum: number;
+  readonly inviterCode: string;
+  readonly inviterReward: string;
+  readonly inviterDepositNum: number;
+  readonly inviteRewardRecords: readonly {
+    readonly address: string;
+    readonly orderAmount: string;
+    readonly orderAsset: string;
+    readonly orderCreateTime: number;
+    readonly inviteReward: string;
+  }[];
+}
+
+export interface InviteLevelReward {
+  readonly level: number;
+  readonly addressNum: number;
+  readonly depositNum: number;
+  readonly reward: string;
+}
+
+export interface InviteLevelRecords {
+  readonly dataList: readonly {
+    readonly orderAddress: string;
+    readonly orderAmount: string;
+    readonly orderAsset: string;
+    readonly createdTime: number;
+    readonly inviteReward: string;
+  }[];
+  readonly pageSize: number;
+}
+
+/** Integers of the reward's asset, with 8 decimals. */
+export interface InviteBonusInfo {
+  readonly totalBonus: string;
+  readonly withdrawn: string;
+  readonly withdrawable: string;
+  readonly yesterdayBonus: string;
+}
+
+/** Invitations, and the pools that tell what assets are worth. */
+@Injectable({ providedIn: 'root' })
+export class PaymentService extends OperatorService {
+  private readonly console = inject(LoggerService).createLoggerForService(this, 'Payment');
+
+  /** The code of each of the device's addresses. */
+  readonly getInviteMyCode = () =>
+    this.get<{ addressCode: Record<string, string> }>('/payment/invite/myCode');
+  readonly getInviteMyCodeInfo = (inviteCode: string) =>
+    this.get<unknown>('/payment/invite/info', { inviteCode });
+  readonly getInviteMyBonusInfo = (inviteCode: string) =>
+    this.get<InviteBonusInfo>('/payment/invite/myBonus', { inviteCode });
+  readonly getInviteRewardInfo = (inviteCode: string) =>
+    this.get<InviteRewardInfo>('/payment/invite/inviteRewardInfo', { inviteCode, rewardType });
+  readonly getInviteLevelRewardInfo = (inviteCode: string) =>
+    this.get<InviteLevelReward[]>('/payment/invite/inviteLevelRewardInfo', { inviteCode, rewardType });
+  readonly getInviteLevelRewardRecord = (inviteCode: string, level: number, page: number, pageSize: number) =>
+    this.get<InviteLevelRecords>('/payment/invite/inviteLevelRewardRecord', {
+      ...{ inviteCode, level, page, pageSize },
+    });
+  readonly getInviteTopList = () =>
+    this.get<{ rank: number; inviteCode: string; reward: string }[]>('/payment/invite/getInviteTopList');
+  readonly getInviteCheck = (inviteCode: string) =>
+    this.get<unknown>('/payment/invite/check', { inviteCode });
+  readonly getMyInviteCodeAddress = () =>
+    this.get<{ inviteCode: string; addresses: string[] }[]>('/payment/invite/getMyInviteCodeAddress');
+  readonly getAddressByCode = (inviteCode: string) =>
+    this.get<string[]>('/payment/invite/addressByCode', { inviteCode }, PUBLIC);
+  readonly getInviteCodeByDevice = (deviceId: string) =>
+    this.get<string | null>('/payment/invite/getInviteCodeByDevice', { deviceId }, PUBLIC);
+  /** Answers the bound code when the binding took effect. */
+  readonly addSuperiorCode = (myCode: string, superiorCode: string) =>
+    this.post<{ data?: { superiorCode?: string } }>('/payment/invite/addSuperiorCode', {
+      myCode,
+      superiorCode,
+    });
+
+  /** Who invited the code's owner, if anybody. */
+  async getMySuperiorCode(inviteCode: string): Promise<{ inviteCode: string } | undefined> {
+    interface Answer {
+      superiorInfo?: { inviteCode: string };
+    }
+    return (await this.get<Answer>('/payment/invite/superiorCode', { inviteCode })).superiorInfo;
+  }
+
+  /** None when the server cannot be asked. */
+  async getLiquidityPoolListRemote(): Promise<PoolSnapshot[]> {
+    try {
+      return await this.fetch.get(this.fetch.APP_URL('/vorelswap/liquidity/pool/list', 'ketswap'));
+    } catch (error) {
+      this.console.error('getLiquidityPoolListRemote', error);
+      return [];
+    }
+  }
+
+  /** A pool's daily prices, or none. */
+  async getChartsDataRemote(query: PoolPriceQuery): Promise<unknown[]> {
+    const url = this.fetch.APP_URL('/vorelswap/liquidity/pool/priceList', 'ketswap');
+    try {
+      return (await this.fetch.post<{ list: unknown[] }>(url, { ...query, timeSpace: 'day' })).list;
+    } catch {
+      return [];
+    }
+  }
+}
+
+const rewardType = InviteRewardType.SWAP;

@@ -1,0 +1,125 @@
+import { beforeEach, expect, test } from 'vitest';
+import { ChainService } from '#chains/chain-registry';
+import { CHAIN_NAME, ExternalChainName, InternalChainName } from '#chains/vocabulary/chain-names';
+import { SwapPriceKeyType, SwapType } from '#chains/vocabulary/payment-types';
+import { rootInjector } from '#wallet/testing/root-injector';
+import { AuthorizedFetchService } from './authorized-fetch-service';
+import { RechargeService, RedemptionService } from './order-services';
+import { SwapService } from './swap-service';
+
+/** The operator's end: what it was asked last, and what it says. */
+let asked: unknown[] = [];
+let answer: unknown;
+const ask = async (path: string, values: unknown) => {
+  asked = [path, values];
+  return answer;
+};
+const tron = {
+  addressToHex: async (address: string) => `hex of ${address}`,
+  addressfromHex: async (hex: string) => `base58 of ${hex}`,
+};
+const services = rootInjector(
+  { provide: AuthorizedFetchService, useValue: { APP_URL: (path: string) => path, get: ask, post: ask } },
+  {
+    provide: ChainService,
+    useValue: {
+      getChainService: () => tron,
+      isLarkspireChainByChainName: (chain: string) => chain === 'Ravelin',
+    },
+  },
+);
+const swaps = services.get(SwapService);
+const recharges = services.get(RechargeService);
+
+beforeEach(() => void (asked = []));
+
+const signed = { txID: '1', signature: ['s'] };
+test.each([
+  [CHAIN_NAME.Ethereum, '0x1', { eth: { signTransData: '0x1' } }],
+  [CHAIN_NAME.Binance, '0x1', { bsc: { signTransData: '0x1' } }],
+  [CHAIN_NAME.Tron, signed, { trc20: signed }],
+  [CHAIN_NAME.Ravelin, { fee: '1' }, { lsk: { chainName: 'RAVELIN', trJson: { fee: '1' } } }],
+])('pays for a swap from %s', async (chain, transaction, fromTrJson) => {
+  const to = { chain: CHAIN_NAME.Ravelin, address: 'b', assetType: 'RVLN' };
+  await swaps.initiateSwap(transaction, chain, to, SwapType.NORMAL_SWAP);
+  const toTrInfo = { chainName: 'RAVELIN', address: 'b', assetType: 'RVLN' };
+  const captcha = { token: '', Ticket: '', Randstr: '' };
+  expect(asked).toEqual(['/payment/swap', { fromTrJson, toTrInfo, swapType: 3, ...captcha }]);
+});
+
+const toBitcoin = { chain: CHAIN_NAME.Bitcoin, address: 'b', assetType: 'BTC' };
+const deposit = { transaction: signed, assetType: 'USDT', mainAssetType: 'TRX' };
+const credited = { chainName: InternalChainName.RAVELIN, address: 'b' };
+test.each<[string, () => Promise<unknown>, string]>([
+  [
+    'a swap to a chain that the operator does not serve',
+    () => swaps.initiateSwap('0x1', CHAIN_NAME.Ethereum, toBitcoin, SwapType.NORMAL_SWAP),
+    'Unable to apply for transmission of Bitcoin',
+  ],
+  [
+    'a redemption from one',
+    () => services.get(RedemptionService).initiateRedemption({}, CHAIN_NAME.Tamsin),
+    'Unable to apply for transmission of Tamsin',
+  ],
+  [
+    'a deposit without a signature',
+    () =>
+      recharges.initiateRecharge(credited, {
+        ...deposit,
+        chain: CHAIN_NAME.Tron,
+        transaction: { txID: '1', signature: [] },
+      }),
+    'broadcast transaction:1 need sign',
+  ],
+  [
+    'a deposit on an internal chain',
+    () => recharges.initiateRecharge(credited, { ...deposit, chain: CHAIN_NAME.Ravelin }),
+    'no deposits are taken on Ravelin',
+  ],
+])('never sends %s', async (_, order, message) => {
+  await expect(order()).rejects.toThrow(message);
+  expect(asked).toEqual([]);
+});
+
+test('tells deposits of TRX from those of its tokens', async () => {
+  await recharges.initiateRecharge(credited, { ...deposit, chain: CHAIN_NAME.Tron, assetType: 'TRX' });
+  expect(asked[1]).toEqual({ fromTrJson: { tron: signed }, toTrInfo: credited });
+});
+
+test('cuts prices, and never rounds them', async () => {
+  answer = { RVLN: { numerator: 1, denominator: 3 }, VRLX: { numerator: 1, denominator: 6 }, NEW: {} };
+  const list = await swaps.getSwapLimitedPriceList({ type: SwapPriceKeyType.RVLN });
+  expect(Object.values(list).map(({ scale }) => scale)).toEqual([0.99, 1.98, 0]);
+  answer = { depositId: 2, depositFactor: { mainRewardFactor: { numerator: 2, denominator: 3 } } };
+  expect(await recharges.getMintCurrentRuleConfig()).toEqual({ depositId: 2, main: 0.66666666, zusk: 0 });
+});
+
+test('what may still be paid today bounds the minimum, too', async () => {
+  answer = { eachAddSwapPerDay: 100, alreadySwapValue: 40, todayRemainingSwap: 80, min: 70 };
+  const range = await swaps.getSwapPayRange('CODE', CHAIN_NAME.Binance, 'USDT');
+  expect(range).toEqual({ max: 60, min: 60, limitMin: 70 });
+  expect(asked[1]).toEqual({ inviteCode: 'CODE', assetType: 'USDT', chainName: 'BSC' });
+});
+
+test.each([
+  [0.015, '1.5%'],
+  ['0.57', '57%'],
+  [1e-7, '0%'],
+])('shows the part %s as %s', async (decrease, shown) => {
+  answer = { maxSwapNum: '5', alreadySwapNum: '2', decrease, increase: 0, curSwapRate: '0.5' };
+  const range = await swaps.getSwapEverydayRange('a', CHAIN_NAME.Ravelin, 'RVLN');
+  expect(range).toEqual({ max: 3, decrease: shown, increase: '0%', curSwapRate: 0.5 });
+});
+
+test('writes and reads Tron addresses as the operator does', async () => {
+  const query = { walletAddress: 'T1', walletChain: ExternalChainName.TRON, page: 1, pageSize: 10 };
+  await recharges.getRechargeRecords(query);
+  expect(asked[1]).toEqual({ ...query, walletAddress: 'hex of T1' });
+  await recharges.getRechargeRecords({ ...query, walletChain: ExternalChainName.BSC });
+  expect(asked[1]).toMatchObject({ walletAddress: 'T1' });
+
+  answer = [{ contractAddress: '41', assetType: 'USDT', decimals: 6 }];
+  const { TRON } = ExternalChainName;
+  const [asset] = await services.get(RedemptionService).getRedemptionAssetTypeList(TRON, CHAIN_NAME.Tron);
+  expect(asset).toMatchObject({ contractAddress: 'base58 of 41', chain: 'Tron', nodeChain: 'TRON' });
+});

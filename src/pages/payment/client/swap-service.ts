@@ -1,0 +1,195 @@
+import { Injectable } from '@angular/core';
+import type { OperatorChainName } from '#chains/vocabulary/chain-names';
+import type {
+  PaymentOrderRecord,
+  SwapMode,
+  SwapPriceKeyType,
+  SwapStatus,
+  SwapType,
+} from '#chains/vocabulary/payment-types';
+import {
+  divideFractions,
+  expandExponent,
+  multiplyFractions,
+  parseDecimal,
+  toFixedText,
+  toFraction,
+  trimZeros,
+  type ExactFraction,
+} from '#toolkit/exact-numbers';
+import { operatorChain, OperatorService, PUBLIC, signedPayment, type OrderQuery } from './operator-service';
+
+/** Assets by their symbols. */
+type ByAsset<T> = Readonly<Record<string, T>>;
+
+export interface OperatorFraction {
+  readonly numerator?: string | number;
+  readonly denominator?: string | number;
+}
+
+export interface SwapMarket {
+  readonly swapStatus: SwapStatus;
+  readonly serverTime: number;
+  /** The daily stages, in UTC+8. */
+  readonly swapTimeInfos: readonly {
+    readonly startTime: { readonly hours: number; readonly minutes: number };
+  }[];
+  readonly swapInfo: ByAsset<{
+    readonly eachCodeSwapPerDay: string;
+    readonly alreaySwap: string;
+    readonly swapPerDay: string;
+  }>;
+  /** RVLN in all, and in circulation, with 8 decimals. */
+  readonly issuedAssetPrealnum: string;
+  readonly remainAssetPrealnum: string;
+}
+
+interface SwapSupport<Asset> {
+  readonly swapSupport: Readonly<Partial<Record<OperatorChainName, ByAsset<Asset>>>>;
+}
+
+export type SwapLimitedAssets = SwapSupport<{
+  readonly enable: boolean;
+  readonly limitSwapAssetRate: string;
+}>;
+
+export type SwapNormalAssets = SwapSupport<{
+  readonly enable: boolean;
+  readonly swapMode: SwapMode;
+  /** What it cannot be swapped with. */
+  readonly unableToAsset: readonly string[];
+  /** Where the operator receives it. */
+  readonly recipientAddress: string;
+  /** With 8 decimals. */
+  readonly minFrom: string;
+  readonly icon: string;
+}>;
+
+export interface SwapRecordsQuery {
+  /** Both empty for every chain. */
+  readonly fromChain: string;
+  readonly fromAddress: string;
+  readonly swapType: SwapType;
+  readonly page: number;
+  readonly pageSize: number;
+}
+
+export interface SwapLimitedPriceEntry {
+  /** How much of this asset the reference buys, with 2 decimals. */
+  readonly scale: number;
+  readonly zuskScale: OperatorFraction;
+  readonly originScale: OperatorFraction;
+}
+
+export interface SwapPayRange {
+  readonly max: number;
+  readonly min: number;
+  /** The operator's own minimum, which may be more than what is left for today. */
+  readonly limitMin: number;
+}
+
+export interface SwapEverydayRange {
+  readonly max: number;
+  readonly decrease: string;
+  readonly increase: string;
+  readonly curSwapRate: number;
+}
+
+export interface SwapCaptcha {
+  readonly token?: string;
+  readonly Ticket?: string;
+  readonly Randstr?: string;
+}
+
+@Injectable({ providedIn: 'root' })
+export class SwapService extends OperatorService {
+  readonly getSwapMarket = (query: { type: SwapPriceKeyType }) =>
+    this.get<SwapMarket>('/payment/swap/market', query, PUBLIC);
+  readonly getSwapTrend = (query: object) => this.get<unknown>('/payment/swap/trend', query, PUBLIC);
+  /** In percent, for the first and the second level of a referral. */
+  readonly getSwapLimitedRewards = () =>
+    this.get<{ rewards: [number, number] }>('/payment/swap/limitedRewards', {}, PUBLIC);
+  /** How many units one dollar buys. */
+  readonly getAssetsPrice = () =>
+    this.get<ByAsset<OperatorFraction>>('/payment/swap/marketPrice', {}, PUBLIC);
+  readonly getSwapLimitedAssetTypeList = () =>
+    this.get<SwapLimitedAssets>('/payment/swap/limitedAssetTypeList');
+  readonly getSwapNormalAssetTypeList = () => this.get<SwapNormalAssets>('/payment/swap/normalAssetTypeList');
+  readonly getSwapLimitedPrice = () =>
+    this.get<Partial<Record<SwapPriceKeyType, OperatorFraction>>>('/payment/swap/limitedSwapPrice');
+  readonly getSwapNormalPrice = () =>
+    this.get<{ price: string; feePercent: string }>('/payment/swap/normalSwapPrice');
+  readonly getSwapRecords = (query: SwapRecordsQuery) =>
+    this.get<{ dataList: PaymentOrderRecord[] }>('/payment/swap/records', query);
+  readonly getSwapDetail = (query: OrderQuery) =>
+    this.get<PaymentOrderRecord>('/payment/swap/recordDetail', query);
+  readonly retryFromTxOnChain = (orderId: string) =>
+    this.post('/payment/swap/retryFromTxOnChain', { orderId });
+  readonly retryToTxOnChain = (orderId: string) => this.post('/payment/swap/retryToTxOnChain', { orderId });
+
+  /** Hands the operator the signed payment of a swap. */
+  async initiateSwap(
+    transaction: unknown,
+    fromChain: string,
+    to: { readonly chain: string; readonly address: string; readonly assetType: string },
+    swapType: SwapType,
+    { token = '', Ticket = '', Randstr = '' }: SwapCaptcha = {},
+  ): Promise<void> {
+    const fromTrJson = signedPayment(fromChain, transaction);
+    const { chain, address, assetType } = to;
+    const toTrInfo = { chainName: operatorChain(chain), address, assetType };
+    await this.post('/payment/swap', { fromTrJson, toTrInfo, swapType, token, Ticket, Randstr });
+  }
+
+  async getSwapLimitedPriceList({
+    type,
+  }: {
+    type: SwapPriceKeyType;
+  }): Promise<ByAsset<SwapLimitedPriceEntry>> {
+    const prices = await this.getSwapLimitedPrice();
+    const reference = prices[type] ?? {};
+    const referencePrice = parseDecimal(cut(fractionOf(reference), 2));
+    const entries = Object.entries(prices).map(([asset, price]) => {
+      const own = fractionOf(price);
+      const scale = own.numerator ? Number(cut(divideFractions(referencePrice, own), 2)) : 0;
+      return [asset, { scale, zuskScale: reference, originScale: price }];
+    });
+    return Object.fromEntries(entries);
+  }
+
+  /** What may still be paid today with an invite code. */
+  async getSwapPayRange(inviteCode: string, chain: string, assetType: string): Promise<SwapPayRange> {
+    const query = { inviteCode, assetType, chainName: operatorChain(chain) };
+    const range = await this.get<Record<string, string | number>>('/payment/swap/range', query);
+    const limitMin = Number(range['min']);
+    const max = Math.min(
+      Number(range['eachAddSwapPerDay']) - Number(range['alreadySwapValue']),
+      Number(range['todayRemainingSwap']),
+    );
+    return { max, min: Math.min(limitMin, max), limitMin };
+  }
+
+  async getSwapEverydayRange(address: string, chain: string, assetType: string): Promise<SwapEverydayRange> {
+    const query = { address, assetType, chainName: operatorChain(chain) };
+    const range = await this.get<Record<string, string | number>>('/payment/swap/everydayRange', query);
+    return {
+      max: Number(range['maxSwapNum']) - Number(range['alreadySwapNum']),
+      decrease: toPercent(range['decrease']),
+      increase: toPercent(range['increase']),
+      curSwapRate: Number(range['curSwapRate']),
+    };
+  }
+}
+
+/** A missing part counts as 0, as the whole fraction then does. */
+export function fractionOf({ numerator, denominator }: OperatorFraction = {}): ExactFraction {
+  return Number(denominator) ? toFraction(numerator ?? 0, denominator) : toFraction(0n);
+}
+
+const cut = (fraction: ExactFraction, decimals: number): string => toFixedText(fraction, decimals, 'floor');
+
+/** 0.015 is "1.5%". */
+function toPercent(part: string | number = 0): string {
+  const percent = multiplyFractions(parseDecimal(expandExponent(String(part))), toFraction(100n));
+  return `${trimZeros(cut(percent, 2))}%`;
+}
