@@ -1,6 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { keccak256, recoverAddress, toUtf8Bytes, verifyMessage } from 'ethers';
 import { addressOf, detachedVerify } from '#chain-core/model/accounts/account-keys';
+import { fromEvm } from './chains/tron-chain';
 import type { Faucet } from './faucet';
 import { filled, get, listOf, post, read, record, Refusal, text, type Ask, type Route } from './routes';
 import type { Store } from './store';
@@ -98,7 +99,7 @@ function codeOf(address: string): string {
 function authorisedAddress(deviceId: string, authorisation: Readonly<Record<string, unknown>>): string {
   const shape = { chainId: filled, address: filled, signature: filled, 'publicKey?': text };
   const { chainId, address, signature, publicKey } = read(authorisation, shape);
-  const signer = signers[chainId];
+  const signer = signers.get(chainId);
   if (!signer) throw new Refusal('auth info error, unknow chain', 10102);
   const message = `${deviceId}:${chainId}-${address}${publicKey ? `-${publicKey}` : ''}`;
   try {
@@ -117,21 +118,27 @@ type Signer = (
 ) => string | undefined;
 
 /** Who signed a message, by the chain's own way of signing texts. */
-const signers: Readonly<Record<string, Signer>> = {
-  LSK: (message, signature, publicKey = '', prefix) => {
-    const isSigned = detachedVerify(
-      Buffer.from(message),
-      Buffer.from(signature, 'hex'),
-      Buffer.from(publicKey, 'hex'),
-    );
-    return isSigned ? addressOf(publicKey, prefix) : undefined;
-  },
-  ETH: verifyMessage,
-  BSC: verifyMessage,
-  TRON: (message, signature) => {
-    // What is signed is not the text, but the characters of its hex form.
-    const hex = `0x${Buffer.from(message).toString('hex')}`;
-    const digest = keccak256(toUtf8Bytes(`\x19TRON Signed Message:\n${hex.length}${hex}`));
-    return `41${recoverAddress(digest, signature).slice(2).toLowerCase()}`;
-  },
-};
+const signers: ReadonlyMap<string, Signer> = new Map<string, Signer>([
+  [
+    'LSK',
+    (message, signature, publicKey = '', prefix) => {
+      const [text, signed, key] = [
+        Buffer.from(message),
+        Buffer.from(signature, 'hex'),
+        Buffer.from(publicKey, 'hex'),
+      ];
+      return detachedVerify(text, signed, key) ? addressOf(key, prefix) : undefined;
+    },
+  ],
+  ['ETH', verifyMessage],
+  ['BSC', verifyMessage],
+  [
+    'TRON',
+    (message, signature) => {
+      // What is signed is not the text, but the characters of its hex form.
+      const hex = `0x${Buffer.from(message).toString('hex')}`;
+      const digest = keccak256(toUtf8Bytes(`\x19TRON Signed Message:\n${hex.length}${hex}`));
+      return fromEvm(recoverAddress(digest, signature));
+    },
+  ],
+]);

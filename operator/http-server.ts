@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Exception } from '#toolkit/exceptions';
-import { Bare, Refusal, type Route } from './routes';
+import { attempt, Bare, Refusal, type Route } from './routes';
 import { switchesOf, tamperedResult, type Switches } from './switches';
 
 /** The operator's own paths begin so; everything else belongs to the site. */
@@ -32,7 +32,10 @@ export function operatorServer(routes: readonly Route[], everyone: () => Switche
     const route = table.get(`${request.method} ${path}`);
     if (!route) throw new Refusal(`No such path: ${request.method} ${path}`, 404);
 
-    const given = route.method === 'GET' ? Object.fromEntries(searchParams) : parsed(body);
+    const given =
+      route.method === 'GET'
+        ? Object.fromEntries(searchParams)
+        : attempt(() => Object(JSON.parse(body || '{}')), 'PARAMETER ERROR, the body is no JSON');
     const ask = {
       now: new Date(switches.time ?? Date.now()).getTime(),
       token: request.headers.authorization?.replace(/^Bearer /, ''),
@@ -81,12 +84,4 @@ async function bodyOf(request: IncomingMessage): Promise<string> {
     chunks.push(chunk);
   }
   return Buffer.concat(chunks).toString();
-}
-
-function parsed(body: string): object {
-  try {
-    return Object(JSON.parse(body || '{}'));
-  } catch {
-    throw new Refusal('PARAMETER ERROR, the body is no JSON');
-  }
 }

@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import {
   genesisIdentities,
@@ -14,7 +15,7 @@ import { deviceRoutes } from './devices';
 import { Faucet } from './faucet';
 import { operatorServer } from './http-server';
 import { marketRoutes } from './market';
-import { outsideAssets, type OutsideChainName } from './outside-assets';
+import { outsideAssets } from './chains/outside-assets';
 import { Bare, filled, get, listOf, post, read, record, type Route } from './routes';
 import { siteServer } from './site';
 import { Store } from './store';
@@ -64,7 +65,7 @@ export async function startOperator({
     ...deskRoutes(chains, faucet, everyone),
   ];
   const server = operatorServer(routes, () => everyone.switches, siteServer(site));
-  await new Promise<void>((resolve) => server.listen(port, 'localhost', resolve));
+  await once(server.listen(port, 'localhost'), 'listening');
 
   // A first block at once: nobody signs for the time before the operator was there.
   for (const { ledger } of chains) ledger.forge(Date.now());
@@ -76,8 +77,9 @@ export async function startOperator({
     chains,
     async stop() {
       forging.forEach(clearInterval);
+      server.close();
       server.closeAllConnections();
-      await new Promise((resolve) => server.close(resolve));
+      await once(server, 'close');
       store.close();
     },
   };
@@ -114,9 +116,9 @@ function commonRoutes(chains: readonly OperatorChain[]): Route[] {
       }),
     ),
     get('/wallet/contractTokenInfo/getTokenInfo', { chainName: filled, contractAddress: filled }, (ask) => {
-      const assets = outsideAssets[ask.chainName as OutsideChainName] ?? [];
+      const [, assets] = Object.entries(outsideAssets).find(([chain]) => chain === ask.chainName) ?? [];
       const contract = ask.contractAddress.toLowerCase();
-      return assets.find((asset) => asset.contract.toLowerCase() === contract) ?? null;
+      return assets?.find((asset) => asset.contract.toLowerCase() === contract);
     }),
     ...['en-US', 'zh-Hans', 'zh-Hant'].map((language) =>
       get(`/version/${language}.json`, {}, () => new Bare({ version, force: false })),

@@ -28,6 +28,15 @@ export function demand(condition: unknown, otherwise: string): asserts condition
   if (!condition) throw new Refusal(otherwise);
 }
 
+/** What the function gives, or a refusal when it fails. */
+export function attempt<T>(read: () => T, otherwise: string): T {
+  try {
+    return read();
+  } catch {
+    throw new Refusal(otherwise);
+  }
+}
+
 /** An answer without the operator's envelope: JSON, or a text that is a page. */
 export class Bare {
   constructor(readonly content: unknown) {}
@@ -88,18 +97,8 @@ export const get = route('GET');
 export const post = route('POST');
 
 /** One page of a list, under the name that the path's callers know it by. */
-export function paged<Name extends string>(
-  name: Name,
-  items: readonly unknown[],
-  page: number,
-  pageSize: number,
-) {
+export function paged(name: 'data' | 'dataList', items: readonly unknown[], page: number, pageSize: number) {
   const end = page * pageSize;
-  return {
-    hasMore: items.length > end,
-    page,
-    pageSize,
-    total: items.length,
-    [name]: items.slice(end - pageSize, end),
-  };
+  const total = items.length;
+  return { hasMore: total > end, page, pageSize, total, [name]: items.slice(end - pageSize, end) };
 }

@@ -32,7 +32,8 @@ export function switchesOf(path: string, headers: IncomingHttpHeaders, everyone:
   return path.startsWith(switches.paths ?? '') ? switches : {};
 }
 
-export function tamperedResult(result: unknown, changes: Switches['result'] = {}): unknown {
+export function tamperedResult(result: unknown, changes: Switches['result']): unknown {
+  if (!changes) return result;
   const holder = JSON.parse(JSON.stringify({ result }));
   for (const [path, value] of Object.entries(changes)) {
     const keys = ['result', ...path.split('.').filter(Boolean)];

@@ -1,11 +1,19 @@
-import { getAddress, id, Interface, isAddress, Transaction, Wallet } from 'ethers';
+import { getAddress, id, isAddress, Transaction, Wallet } from 'ethers';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
 import { Ledger } from '../ledger';
-import { outsideAssets } from '../outside-assets';
-import { amount, filled, get, post, Refusal, whole } from '../routes';
+import { outsideAssets } from './outside-assets';
+import { amount, attempt, demand, filled, get, post, whole } from '../routes';
 import type { Store } from '../store';
 import type { OperatorChain } from './chain';
-import { commonPaths, giftsOf, issuedOf, type OutsideRecord } from './outside-chain';
+import {
+  acceptPayment,
+  commonPaths,
+  giftsOf,
+  issuedOf,
+  readTransferCall,
+  transferCall,
+  type OutsideRecord,
+} from './outside-chain';
 
 /** What tells the two chains apart. They are test networks: Goerli and that of the BNB Smart Chain. */
 const profiles = {
@@ -16,7 +24,6 @@ const profiles = {
 /** What a transfer of a token and of the main asset uses up. */
 const GAS = { contractGas: 60_000, generalGas: 21_000 };
 
-const contractInterface = new Interface(['function transfer(address to, uint256 amount)']);
 /** The account that gives to newcomers and earns the fees. */
 const development = new Wallet(id(DEVELOPMENT_SECRET));
 
@@ -29,49 +36,31 @@ export function evmChain(name: 'ETH' | 'BSC', store: Store): OperatorChain {
   ledger.begin(Date.now(), issuedOf(assets));
 
   const broadcast = (raw: string, now: number): string => {
-    const transaction = decoded(raw);
-    const { hash, from, to, nonce, value, gasLimit, data } = transaction;
-    if (!hash || !from || !to) throw new Refusal('invalid sender');
+    const transaction = attempt(() => Transaction.from(raw), 'rlp: this is no signed transaction');
+    const { hash, from: sender, to, nonce, value, gasLimit, data } = transaction;
+    demand(hash && sender && to, 'invalid sender');
     if (ledger.waits(hash)) return hash;
-    if (transaction.chainId !== BigInt(chainId)) throw new Refusal('invalid chain id for signer');
-    const next = ledger.sentBy(from);
-    if (nonce !== next)
-      throw new Refusal(`nonce too ${nonce < next ? 'low' : 'high'}: next nonce ${next}, tx nonce ${nonce}`);
+    demand(transaction.chainId === BigInt(chainId), 'invalid chain id for signer');
+    const next = ledger.sentBy(sender);
+    demand(
+      nonce === next,
+      `nonce too ${nonce < next ? 'low' : 'high'}: next nonce ${next}, tx nonce ${nonce}`,
+    );
 
     const highestPrice = transaction.maxFeePerGas ?? transaction.gasPrice ?? 0n;
     const wantedPrice = baseFee + (transaction.maxPriorityFeePerGas ?? highestPrice);
-    const gasPrice = wantedPrice < highestPrice ? wantedPrice : highestPrice;
-    if (gasPrice < baseFee) throw new Refusal(`max fee per gas less than block base fee ${baseFee}`);
+    const price = wantedPrice < highestPrice ? wantedPrice : highestPrice;
+    demand(price >= baseFee, `max fee per gas less than block base fee ${baseFee}`);
     const token = assets.find(({ contract }) => contract === to);
     const gasUsed = BigInt(token ? GAS.contractGas : GAS.generalGas);
-    if (gasLimit < gasUsed) throw new Refusal('intrinsic gas too low');
-    if (ledger.balance(from, main.symbol) < value + gasLimit * highestPrice) {
-      throw new Refusal('insufficient funds for gas * price + value');
-    }
-    const { symbol } = token ?? main;
-    const [recipient, sum] = token ? transferOf(data) : [to, value];
-    const fee = gasUsed * gasPrice;
-    ledger.accept(
-      {
-        id: hash,
-        sender: from,
-        recipient,
-        asset: symbol,
-        movements: [
-          { address: from, asset: main.symbol, amount: -fee },
-          { address: development.address, asset: main.symbol, amount: fee },
-          { address: from, asset: symbol, amount: -sum },
-          { address: recipient, asset: symbol, amount: sum },
-        ],
-        record: {
-          value: String(sum),
-          fee: String(fee),
-          extra: { signTransData: raw },
-          details: { nonce: String(nonce), gasUsed: String(gasUsed), gasPrice: String(gasPrice) },
-        },
-      },
-      now,
-    );
+    demand(gasLimit >= gasUsed, 'intrinsic gas too low');
+    const isCovered = ledger.balance(sender, main.symbol) >= value + gasLimit * highestPrice;
+    demand(isCovered, 'insufficient funds for gas * price + value');
+
+    const [recipient, sum] = token ? readTransferCall(data) : [to, value];
+    const payment = { id: hash, sender, recipient, asset: token ?? main, sum, fee: gasUsed * price };
+    const details = { nonce: String(nonce), gasUsed: String(gasUsed), gasPrice: String(price) };
+    acceptPayment(ledger, main, { ...payment, extra: { signTransData: raw }, details }, now);
     return hash;
   };
 
@@ -106,7 +95,7 @@ export function evmChain(name: 'ETH' | 'BSC', store: Store): OperatorChain {
       return String(token ? ledger.balance(ask.address, token.symbol) : 0);
     }),
     post(`${prefix}/trans/${tokens}/data`, { to: evmAddress, amount }, (ask) =>
-      transferData(ask.to, ask.amount),
+      transferCall(ask.to, ask.amount),
     ),
     get(`${prefix}/trans/count`, { address: evmAddress }, ({ address }) => ledger.sentBy(address)),
     get(`${prefix}/gasPrice`, {}, () => String(baseFee)),
@@ -146,7 +135,7 @@ export function evmChain(name: 'ETH' | 'BSC', store: Store): OperatorChain {
         nonce: ledger.sentBy(development.address),
         to: contract || recipient,
         value: contract ? 0 : amount,
-        data: contract ? transferData(recipient, amount) : '0x',
+        data: contract ? transferCall(recipient, amount) : '0x',
         gasLimit: GAS.contractGas,
         maxFeePerGas: baseFee,
         maxPriorityFeePerGas: 0,
@@ -160,25 +149,4 @@ export function evmChain(name: 'ETH' | 'BSC', store: Store): OperatorChain {
 /** Addresses are kept in their mixed-case form. */
 function evmAddress(value: unknown): string | undefined {
   return isAddress(value) ? getAddress(value) : undefined;
-}
-
-function decoded(raw: string): Transaction {
-  try {
-    return Transaction.from(raw);
-  } catch {
-    throw new Refusal('rlp: this is no signed transaction');
-  }
-}
-
-function transferData(recipient: string, amount: bigint): string {
-  return contractInterface.encodeFunctionData('transfer', [recipient, amount]);
-}
-
-function transferOf(data: string): [recipient: string, amount: bigint] {
-  try {
-    const [recipient, amount] = contractInterface.decodeFunctionData('transfer', data);
-    return [recipient, amount];
-  } catch {
-    throw new Refusal('execution reverted');
-  }
 }

@@ -222,10 +222,9 @@ export async function larkspireChain(
     routes,
     addressOf: address,
     async send(recipientId, { asset, amount }) {
-      const { height, timestamp } = blockOf(ledger.lastBlock);
       const json = await core.transactionController.createTransferTransactionJSON({
         secrets: { mainSecret: DEVELOPMENT_SECRET },
-        transaction: { fee: 'AUTO', recipientId, applyBlockHeight: height, timestamp },
+        transaction: { fee: 'AUTO', recipientId, applyBlockHeight: ledger.lastBlock.height },
         assetInfo: { sourceChainMagic: magic, assetType: asset.split('/')[1], amount: String(amount) },
       });
       await broadcast(json, Date.now());

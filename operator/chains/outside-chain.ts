@@ -1,7 +1,8 @@
+import { Interface } from 'ethers';
 import type { Ledger } from '../ledger';
-import { outsideAssets, type OutsideAsset, type OutsideChainName } from '../outside-assets';
+import { outsideAssets, type OutsideAsset, type OutsideChainName } from './outside-assets';
+import { attempt, filled, get, listOf, paged, post, text, whole, type Route } from '../routes';
 import type { Gift } from './chain';
-import { filled, get, listOf, paged, post, text, whole, type Route } from '../routes';
 
 /** What the ledger keeps of an outside chain's transaction. */
 export interface OutsideRecord {
@@ -29,16 +30,14 @@ export function commonPaths(
   return [
     get(`${prefix}/balance`, { address }, (ask) => String(ledger.balance(ask.address, main.symbol))),
 
-    post(`${prefix}/account/balance/v2`, { address, contracts: listOf(address) }, (ask) =>
-      tokens
-        .filter(({ contract }) => ask.contracts.includes(contract))
-        .map(({ symbol, decimals, contract }) => ({
-          amount: String(ledger.balance(ask.address, symbol)),
-          decimals,
-          symbol,
-          icon: '',
-          contractAddress: contract,
-        })),
+    post(`${prefix}/account/balance/v2`, { address, contracts: listOf(filled) }, (ask) =>
+      ask.contracts.flatMap((contractAddress) => {
+        const token = tokens.find(({ contract }) => contract === address(contractAddress));
+        if (!token) return [];
+        const { symbol, decimals } = token;
+        const amount = String(ledger.balance(ask.address, symbol));
+        return [{ amount, decimals, symbol, icon: '', contractAddress }];
+      }),
     ),
 
     post(`${prefix}/trans/pending`, { address, 'assetSymbol?': text }, (ask) =>
@@ -93,6 +92,48 @@ export function commonPaths(
       };
     }),
   ];
+}
+
+/** What a judged transaction pays, in smallest units; the fee is in the main asset. */
+export interface Payment extends Pick<OutsideRecord, 'extra' | 'details'> {
+  readonly id: string;
+  readonly sender: string;
+  readonly recipient: string;
+  readonly asset: OutsideAsset;
+  readonly sum: bigint;
+  readonly fee: bigint;
+}
+
+export function acceptPayment(
+  ledger: Ledger<OutsideRecord>,
+  main: OutsideAsset,
+  { id, sender, recipient, asset: { symbol }, sum, fee, extra, details }: Payment,
+  now: number,
+  settle?: () => void,
+): void {
+  const movements = [
+    { address: sender, asset: main.symbol, amount: -fee },
+    { address: ledger.bank, asset: main.symbol, amount: fee },
+    { address: sender, asset: symbol, amount: -sum },
+    { address: recipient, asset: symbol, amount: sum },
+  ];
+  const record: OutsideRecord = { value: String(sum), fee: String(fee), extra, details };
+  ledger.accept({ id, sender, recipient, asset: symbol, movements, record }, now, settle);
+}
+
+const tokenInterface = new Interface(['function transfer(address to, uint256 amount)']);
+
+/** The call of a token's contract; addresses are in Ethereum's form, also on Tron. */
+export function transferCall(recipient: string, amount: bigint): string {
+  return tokenInterface.encodeFunctionData('transfer', [recipient, amount]);
+}
+
+export function readTransferCall(data: string): [recipient: string, amount: bigint] {
+  const [recipient, amount] = attempt(
+    () => tokenInterface.decodeFunctionData('transfer', data),
+    'execution reverted',
+  );
+  return [recipient, amount];
 }
 
 /** A million gifts of each asset. */

@@ -1,13 +1,21 @@
 import { createHash } from 'node:crypto';
 import { createBase58check } from '@scure/base';
-import { id, Interface, recoverAddress, Wallet } from 'ethers';
+import { id, recoverAddress, Wallet } from 'ethers';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
 import { Ledger } from '../ledger';
-import { outsideAssets } from '../outside-assets';
-import { filled, get, listOf, post, record, Refusal, text, whole } from '../routes';
+import { outsideAssets } from './outside-assets';
+import { attempt, demand, filled, get, listOf, post, record, text, whole } from '../routes';
 import type { Store } from '../store';
 import type { OperatorChain } from './chain';
-import { commonPaths, giftsOf, issuedOf, type OutsideRecord } from './outside-chain';
+import {
+  acceptPayment,
+  commonPaths,
+  giftsOf,
+  issuedOf,
+  readTransferCall,
+  transferCall,
+  type OutsideRecord,
+} from './outside-chain';
 import { decodeRaw, encodeRaw, type TronContract, type TronRaw } from './tron-messages';
 
 const PREFIX = '/wallet/tron';
@@ -21,21 +29,19 @@ const FREE_BANDWIDTH = 600;
 const TOKEN_ENERGY = 14_650;
 const DAY = 86_400_000;
 
-const tokenInterface = new Interface(['function transfer(address,uint256)']);
 /** The account that gives to newcomers and earns the fees. */
 const developmentKey = new Wallet(id(DEVELOPMENT_SECRET));
-const development = `41${developmentKey.address.slice(2).toLowerCase()}`;
+const development = fromEvm(developmentKey.address);
 
 export function tronChain(store: Store): OperatorChain {
   const ledger = new Ledger<OutsideRecord>('TRON', store, development);
   ledger.begin(Date.now(), issuedOf(assets));
 
+  const isActive = (address: string): boolean =>
+    ledger.holdings(address).some(({ asset }) => asset === TRX.symbol);
   const freeBandwidthUsed = (address: string, now: number): number => {
-    const { day, used } = store.fact<{ day: number; used: number }>('tron bandwidth', address) ?? {
-      day: 0,
-      used: 0,
-    };
-    return day === Math.floor(now / DAY) ? used : 0;
+    const usage = ledger.fact<Usage>(`bandwidth ${address}`);
+    return usage?.day === Math.floor(now / DAY) ? usage.used : 0;
   };
 
   /** An unsigned transaction, as a Tron node makes it. */
@@ -64,46 +70,32 @@ export function tronChain(store: Store): OperatorChain {
   };
 
   const broadcast = (transaction: SignedTransaction, now: number) => {
-    const { txID, raw_data_hex, signature } = transaction;
-    const raw = readTransfer(transaction);
-    const { sender, asset, recipient, sum } = raw;
-    if (ledger.waits(txID)) return { result: true, txid: txID };
-    if (raw.expiration <= now) throw new Refusal('TRANSACTION_EXPIRATION_ERROR: Transaction expired');
+    const { txID: id, raw_data_hex, signature } = transaction;
+    const { sender, asset, recipient, sum, expiration, feeLimit } = readTransfer(transaction);
+    const answer = { result: true, txid: id };
+    if (ledger.waits(id)) return answer;
+    demand(expiration > now, 'TRANSACTION_EXPIRATION_ERROR: Transaction expired');
 
     const size = (raw_data_hex.length + signature.join('').length) / 2 + 68;
     const used = freeBandwidthUsed(sender, now) + size;
-    const isNew = asset === TRX && ledger.holdings(recipient).length === 0;
-    const isFree = !isNew && used <= FREE_BANDWIDTH;
+    const creates = asset === TRX && !isActive(recipient);
+    const isFree = !creates && used <= FREE_BANDWIDTH;
     const energy = asset === TRX ? 0 : TOKEN_ENERGY;
     const details = {
       net_usage: isFree ? size : 0,
-      net_fee: isNew ? PRICE.newAccount : isFree ? 0 : size * PRICE.bandwidth,
+      net_fee: creates ? PRICE.newAccount : isFree ? 0 : size * PRICE.bandwidth,
       energy_usage: 0,
       energy_usage_total: energy,
       energy_fee: energy * PRICE.energy,
     };
-    if (details.energy_fee > raw.feeLimit) throw new Refusal('OUT_OF_ENERGY: the fee limit is too low');
+    demand(details.energy_fee <= feeLimit, 'OUT_OF_ENERGY: the fee limit is too low');
     const fee = BigInt(details.net_fee + details.energy_fee);
-    ledger.accept(
-      {
-        id: txID,
-        sender,
-        recipient,
-        asset: asset.symbol,
-        movements: [
-          { address: sender, asset: TRX.symbol, amount: -fee },
-          { address: development, asset: TRX.symbol, amount: fee },
-          { address: sender, asset: asset.symbol, amount: -sum },
-          { address: recipient, asset: asset.symbol, amount: sum },
-        ],
-        record: { value: String(sum), fee: String(fee), extra: transaction, details },
-      },
-      now,
-      () => {
-        if (isFree) store.setFact('tron bandwidth', sender, { day: Math.floor(now / DAY), used });
-      },
-    );
-    return { result: true, txid: txID };
+    const payment = { id, sender, recipient, asset, sum, fee, extra: transaction, details };
+    acceptPayment(ledger, TRX, payment, now, () => {
+      const usage: Usage = { day: Math.floor(now / DAY), used };
+      if (isFree) ledger.setFact(`bandwidth ${sender}`, usage);
+    });
+    return answer;
   };
 
   const signed = { txID: filled, raw_data: record, raw_data_hex: filled, signature: listOf(filled) };
@@ -146,7 +138,7 @@ export function tronChain(store: Store): OperatorChain {
     }),
     get(`${PREFIX}/account`, { address: tronAddress }, ({ address }) => ({
       address,
-      active: ledger.holdings(address).some(({ asset }) => asset === TRX.symbol),
+      active: isActive(address),
     })),
     get(`${PREFIX}/account/resource`, { address: tronAddress }, ({ address }, { now }) => ({
       freeNetLimit: FREE_BANDWIDTH,
@@ -179,7 +171,7 @@ export function tronChain(store: Store): OperatorChain {
           return { result: { code: 'CONTRACT_VALIDATE_ERROR', message: message.toString('hex') } };
         }
         const [recipient, sum] = input.map(({ value }) => String(value));
-        const data = transferData(recipient, BigInt(sum));
+        const data = attempt(() => tokenCall(recipient, BigInt(sum)), 'PARAMETER ERROR, input');
         const transaction = prepare('TriggerSmartContract', { owner_address, contract_address, data }, now, {
           fee_limit,
         });
@@ -212,7 +204,7 @@ export function tronChain(store: Store): OperatorChain {
       const transaction = contract
         ? prepare(
             'TriggerSmartContract',
-            { owner_address, contract_address: contract, data: transferData(recipient, amount) },
+            { owner_address, contract_address: contract, data: tokenCall(recipient, amount) },
             now,
             { fee_limit: 10 ** 8 },
           )
@@ -229,43 +221,39 @@ interface SignedTransaction {
   readonly signature: readonly string[];
 }
 
+/** The free bandwidth that an account has used on a day. */
+interface Usage {
+  readonly day: number;
+  readonly used: number;
+}
+
 /** What a transaction moves, read from its bytes alone, once its signature has proved right. */
 function readTransfer({ txID, raw_data_hex, signature }: SignedTransaction) {
   const bytes = Buffer.from(raw_data_hex, 'hex');
-  if (sha256(bytes).toString('hex') !== txID)
-    throw new Refusal('The transaction id is not the hash of the raw data');
-  const { contract, expiration, fee_limit = 0 } = readable(() => decodeRaw(bytes));
-  const [{ type, parameter }] = contract;
-  const value = parameter.value as Record<string, string>;
-  const sender = value['owner_address'];
-  const signer = readable(() => fromEvm(recoverAddress(`0x${txID}`, `0x${signature[0]}`)));
-  if (signer !== sender) {
-    throw new Refusal(
-      `SIGERROR: Validate signature error: ${txID} is signed by ${signer} but it is not contained of permission.`,
-    );
-  }
-  const common = { sender, expiration, feeLimit: fee_limit };
-  if (type === 'TransferContract') {
-    return { ...common, asset: TRX, recipient: value['to_address'], sum: BigInt(value['amount'] ?? 0) };
-  }
-  const asset = assets.find(({ contract }) => contract === value['contract_address']);
-  if (!asset) throw new Refusal('CONTRACT_VALIDATE_ERROR: No contract or not a valid smart contract');
-  const [recipient, sum] = readable(() =>
-    tokenInterface.decodeFunctionData('transfer', `0x${value['data']}`),
-  );
-  return { ...common, asset, recipient: fromEvm(recipient), sum: sum as bigint };
+  demand(sha256(bytes).toString('hex') === txID, 'The transaction id is not the hash of the raw data');
+  const { contract, expiration, fee_limit: feeLimit = 0 } = attempt(() => decodeRaw(bytes), NO_TRANSFER);
+  const value = contract[0].parameter.value as Record<string, string>;
+  const { owner_address: sender, contract_address } = value;
+  const signer = attempt(() => fromEvm(recoverAddress(`0x${txID}`, `0x${signature[0]}`)), NO_TRANSFER);
+  demand(signer === sender, `SIGERROR: Validate signature error: signed by ${signer}, owned by ${sender}`);
+
+  const asset = contract_address ? assets.find(({ contract }) => contract === contract_address) : TRX;
+  demand(asset, NO_TRANSFER);
+  const [recipient, sum] =
+    asset === TRX ? [value['to_address'], BigInt(value['amount'] ?? 0)] : readTokenCall(value['data']);
+  demand(sum > 0n, 'CONTRACT_VALIDATE_ERROR: Amount must be greater than 0.');
+  return { sender, asset, recipient, sum, expiration, feeLimit };
 }
 
-function readable<T>(read: () => T): T {
-  try {
-    return read();
-  } catch {
-    throw new Refusal('CONTRACT_VALIDATE_ERROR: this is no signed transfer');
-  }
+const NO_TRANSFER = 'CONTRACT_VALIDATE_ERROR: this is no signed transfer';
+
+function tokenCall(recipient: string, amount: bigint): string {
+  return transferCall(`0x${recipient.slice(2)}`, amount).slice(2);
 }
 
-function transferData(recipient: string, amount: bigint): string {
-  return tokenInterface.encodeFunctionData('transfer', [toEvm(recipient), amount]).slice(2);
+function readTokenCall(data: string): [recipient: string, amount: bigint] {
+  const [recipient, amount] = readTransferCall(`0x${data}`);
+  return [fromEvm(recipient), amount];
 }
 
 /** Addresses are kept in their hex form: "41" and 40 digits. */
@@ -283,7 +271,13 @@ function fromBase58(address: string): string | undefined {
   }
 }
 
-const fromEvm = (address: string): string => `41${address.slice(2).toLowerCase()}`;
-const toEvm = (address: string): string => `0x${address.slice(2)}`;
-const sha256 = (data: string | Uint8Array): Buffer => createHash('sha256').update(data).digest();
+/** The same key's address on Tron. */
+export function fromEvm(address: string): string {
+  return `41${address.slice(2).toLowerCase()}`;
+}
+
+function sha256(data: string | Uint8Array): Buffer {
+  return createHash('sha256').update(data).digest();
+}
+
 const base58check = createBase58check(sha256);

@@ -5,8 +5,8 @@ import { secp256k1 } from '@noble/curves/secp256k1.js';
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { addr, Transaction } from 'micro-eth-signer';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { askAt, type Ask } from './fixtures/test-client';
-import { startOperator, type Operator } from './operator';
+import { askAt, type Ask } from '../fixtures/test-client';
+import { startOperator, type Operator } from '../operator';
 import { outsideAssets } from './outside-assets';
 
 const data = mkdtempSync(join(tmpdir(), 'operator-'));
@@ -205,6 +205,7 @@ describe('TRON', () => {
       [thief.sign(small), {}],
       [{ ...sender.sign(small), raw_data_hex: large.raw_data_hex }, {}],
       [sender.sign(small), late],
+      [sender.sign(await create(-5)), {}],
     ]) {
       const headers = { 'operator-switches': JSON.stringify(switches) };
       expect(await ask('/wallet/tron/trans/broadcast', transaction, headers)).toMatchObject({

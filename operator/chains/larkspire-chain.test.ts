@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { TransactionJson } from '#chain-core/index';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
-import { askAt, internalAccount, type Ask } from './fixtures/test-client';
-import { startOperator, type Operator } from './operator';
+import { askAt, internalAccount, type Ask } from '../fixtures/test-client';
+import { startOperator, type Operator } from '../operator';
 
 const data = mkdtempSync(join(tmpdir(), 'operator-'));
 const GIFT = 100_000_000_000n;
