@@ -88,10 +88,11 @@ abstract class EvmChainService extends OutsideChainService {
     if (highestPrice * BigInt(gasLimit) > HIGHEST_FEE) {
       throw new Error(`A fee of ${gasLimit} gas at ${highestPrice} wei is beyond all measure`);
     }
-    const transfer = { sendAddress, receiveAddress, amount, privateKey, gasLimit, price };
+    const nonce = prepared.txCount;
+    const transfer = { sendAddress, receiveAddress, amount, privateKey, nonce, gasLimit, price };
     const { rawTransaction, transactionHash } = contractAddress
-      ? await this.createERC20Transaction({ ...transfer, nonce: prepared.txCount }, contractAddress)
-      : await this.createEthTransaction({ ...transfer, nonce: prepared.txCount });
+      ? await this.createERC20Transaction(transfer, contractAddress)
+      : await this.createEthTransaction(transfer);
     return { transaction: rawTransaction, txId: transactionHash, amount, gasLimit, ...told };
   }
 
@@ -193,7 +194,7 @@ abstract class EvmChainService extends OutsideChainService {
   private async adoptChainId(): Promise<void> {
     if (MAIN_NETWORKS.includes(this.config.chainId!)) return;
     const chainId = Number(await this.getChainId());
-    if (!MAIN_NETWORKS.includes(chainId)) this.config.chainId = chainId;
+    if (chainId > 0 && !MAIN_NETWORKS.includes(chainId)) this.config.chainId = chainId;
   }
 }
 

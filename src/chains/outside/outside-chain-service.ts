@@ -68,6 +68,7 @@ export abstract class OutsideChainService extends ChainServiceBase implements Ch
     return address;
   }
 
+  /** Brings the signing library, which is therefore loaded with the first call that needs it. */
   protected loadWeb3Service() {
     return import('./web3-service');
   }
@@ -101,25 +102,22 @@ export abstract class OutsideChainService extends ChainServiceBase implements Ch
     );
   }
 
-  /** Two assets may bear one symbol. The main one then keeps its place: anybody can issue a token of its name. */
+  /** Anybody can issue a token that bears the main asset's symbol: it must not stand in the main asset's place. */
   async getAddressAssets(address: string, contracts: readonly string[] = []): Promise<OutsideAddressAssets> {
     const { symbol, decimals } = this.config;
-    const shownAddress = this.toShownAddress(address);
+    const owner = this.toShownAddress(address);
+    const shownContracts = contracts.map((contract) => this.toShownAddress(contract));
     const [amount, tokens] = await Promise.all([
-      this.getAddressBalance(shownAddress, true),
-      contracts.length
-        ? this.getBalanceV2(
-            shownAddress,
-            contracts.map((contract) => this.toShownAddress(contract)),
-          )
-        : [],
+      this.getAddressBalance(owner, true),
+      contracts.length ? this.getBalanceV2(owner, shownContracts) : [],
     ]);
-    const assets: [string, OutsideAsset][] = [[symbol, { amount, decimals, assetType: symbol }]];
-    for (const { symbol: assetType, amount, decimals, icon, contractAddress } of tokens) {
-      if (assetType !== symbol)
-        assets.push([assetType, { amount, decimals, assetType, icon, contractAddress }]);
-    }
-    return { address: shownAddress, assets: Object.fromEntries(assets) };
+    const assets: OutsideAsset[] = [
+      { amount, decimals, assetType: symbol },
+      ...tokens
+        .filter((token) => token.symbol !== symbol)
+        .map(({ symbol: assetType, ...token }) => ({ ...token, assetType })),
+    ];
+    return { address: owner, assets: Object.fromEntries(assets.map((asset) => [asset.assetType, asset])) };
   }
 
   getBalanceV2(address: string, contracts: readonly string[]): Promise<TokenBalance[]> {
@@ -133,8 +131,8 @@ export abstract class OutsideChainService extends ChainServiceBase implements Ch
   // Transactions
 
   /**
-   * The contract of what is transferred, none for the main asset: a payment of it that goes to a contract would be an
-   * empty call. A token without its contract would leave as that many units of the main asset.
+   * The contract of what is transferred, empty for the main asset. Callers may mean well and name one for it, too: the
+   * payment would become an empty call. A token without its contract would leave as that many units of the main asset.
    */
   protected contractOf({ assetType, contractAddress = '' }: CreateTransactionArgs): string {
     if (assetType === this.config.symbol) return '';
@@ -200,10 +198,7 @@ export abstract class OutsideChainService extends ChainServiceBase implements Ch
       },
     );
     return {
-      hasMore: found.hasMore,
-      page: found.page,
-      pageSize: found.pageSize,
-      total: found.total,
+      ...found,
       dataList: data.map(({ address, symbol, icon, decimals }) => ({
         applyAddress: this.toShownAddress(address),
         assetType: symbol,

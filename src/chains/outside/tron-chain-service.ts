@@ -78,6 +78,10 @@ export class TronChainService extends OutsideChainService {
 
   // Transfers
 
+  /**
+   * An address without an account costs `precisionInteger` more. Callers who send all they have take that off `amount`
+   * before: an amount that still equals the balance is raised by it, and no account could pay the sum.
+   */
   async createTransaction(args: CreateTransactionArgs): Promise<CreatedTransaction<TronTransaction>> {
     const { sendAddress, receiveAddress, privateKey = '', precisionInteger = '0' } = args;
     const contractAddress = this.contractOf(args);

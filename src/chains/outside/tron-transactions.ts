@@ -37,6 +37,7 @@ export interface TronRawData extends TronOrder {
  * tables below do not know, as a memo or another signer's permission, cannot hide in them.
  */
 export function digestOf(transaction: TronTransaction, order: TronOrder): Uint8Array {
+  if (!transaction?.raw_data) throw new Error('The server prepared no transaction');
   const { ref_block_bytes, ref_block_hash, expiration, timestamp } = transaction.raw_data;
   const expected = encode({ ref_block_bytes, ref_block_hash, expiration, timestamp, ...order });
   const digest = sha256(expected);

@@ -4,11 +4,6 @@ import { addr, Transaction } from 'micro-eth-signer';
 import { serializeSignature, sign } from 'micro-eth-signer/utils.js';
 import { addHexPrefix, stripHexPrefix } from '#wallet/keys/ethereum-addresses';
 
-/**
- * Accounts of Ethereum's family; Tron's have the same keys. This file brings the signing library: the services load it
- * with the first call that needs it.
- */
-
 /** Prices and the value are in wei. A legacy transaction has one price for its gas. */
 export type EvmTransaction = {
   readonly nonce: bigint;
@@ -22,7 +17,7 @@ export type EvmTransaction = {
 export type EvmGasPrice =
   { readonly gasPrice: bigint } | { readonly maxFeePerGas: bigint; readonly maxPriorityFeePerGas: bigint };
 
-/** In EIP-55's mixed case. */
+/** In EIP-55's mixed case. Tron's accounts have the same keys, and their addresses the same bytes. */
 export function getAddressByPrivateKey(privateKey: string): string {
   return addr.fromPrivateKey(keyBytes(privateKey));
 }
@@ -36,10 +31,11 @@ export function signTransaction(
   transaction: EvmTransaction,
   privateKey: string,
 ): { rawTransaction: string; transactionHash: string } {
+  const to = addHexPrefix(transaction.to);
   const prepared =
     'gasPrice' in transaction
-      ? Transaction.prepare({ type: 'legacy', ...transaction })
-      : Transaction.prepare(transaction);
+      ? Transaction.prepare({ ...transaction, to, type: 'legacy' })
+      : Transaction.prepare({ ...transaction, to });
   const signed = prepared.signBy(keyBytes(privateKey), false);
   return { rawTransaction: signed.toHex(), transactionHash: signed.hash };
 }

@@ -1,0 +1,350 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Transaction } from 'ethers';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { Environment } from '#shell/framework/environment';
+import { rootInjector } from '#wallet/testing/root-injector';
+import { FROM_TYPE, TRANS_STATUS, type CreateTransactionArgs } from '../chain-service';
+import { BinanceChainService, EthereumChainService, TronChainService } from './index';
+import * as web3Service from './web3-service';
+
+vi.mock('./web3-service', { spy: true });
+
+/** The local operator, as a process of its own. */
+let operator: ChildProcess;
+let folder: string;
+let server: string;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'outside-chains-'));
+  const args = ['--import', 'tsx', 'operator/main.ts', '--port', '0', '--data', folder];
+  operator = spawn(process.execPath, [...args, '--forge-interval', '0.2'], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  server = await new Promise((resolve, reject) => {
+    operator.on('exit', (code) => reject(new Error(`The operator ended with ${code}`)));
+    operator.stdout!.on('data', (text) => {
+      const [address] = /http:\S+/.exec(String(text)) ?? [];
+      if (address) resolve(`${address}/operator`);
+    });
+  });
+}, 60_000);
+
+afterAll(async () => {
+  const ended = once(operator, 'exit');
+  operator.kill();
+  await ended;
+  await rm(folder, { recursive: true });
+});
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.clearAllMocks();
+});
+
+function chains() {
+  const environment = { test: true, SERVER_URL: server, binanceGasPrice: 5_000_000_000 };
+  const injector = rootInjector({ provide: Environment, useValue: environment });
+  return {
+    ETH: injector.get(EthereumChainService),
+    BSC: injector.get(BinanceChainService),
+    TRON: injector.get(TronChainService),
+  };
+}
+
+const send = fetch;
+
+/** From now on the operator cheats, as its switches say. */
+function cheat(switches: object): void {
+  vi.stubGlobal('fetch', (url: string, init: RequestInit) =>
+    send(url, { ...init, headers: { ...init.headers, 'operator-switches': JSON.stringify(switches) } }),
+  );
+}
+
+const privateKey = `0x${'11'.repeat(32)}`;
+let receivers = 0;
+
+/** A transfer to somebody who has nothing yet. */
+async function transferOf(chain: ReturnType<typeof chains>[ChainTag], assetType: string) {
+  const { dataList } = await chain.getTokenList({ page: 1, pageSize: 10, keywords: assetType });
+  const receiverKey = (0x222222 + receivers++).toString(16).padStart(64, '0');
+  const args: CreateTransactionArgs = {
+    sendAddress: await chain.getAddressByPrivateKey(privateKey),
+    receiveAddress: await chain.getAddressByPrivateKey(receiverKey),
+    amount: '2000000',
+    assetType,
+    contractAddress: dataList.find((token) => token.assetType === assetType)?.applyAddress,
+    privateKey,
+  };
+  // The operator gives something to everyone who asks for a balance.
+  await chain.getAddressBalance(args.sendAddress);
+  return args;
+}
+
+type ChainTag = keyof ReturnType<typeof chains>;
+
+test.each<[ChainTag, string]>([
+  ['ETH', 'ETH'],
+  ['ETH', 'USDT'],
+  ['BSC', 'BNB'],
+  ['BSC', 'USDT'],
+  ['TRON', 'TRX'],
+  ['TRON', 'USDT'],
+])('on %s, a transfer of %s arrives', async (tag, symbol) => {
+  const chain = chains()[tag];
+  const args = await transferOf(chain, symbol);
+  const { sendAddress: from, receiveAddress: to, amount, contractAddress } = args;
+  const { transaction, txId } = await chain.createTransaction(args);
+  expect(web3Service[tag === 'TRON' ? 'signDigest' : 'signTransaction']).toHaveBeenCalledOnce();
+  await chain.broadcast(transaction as never, { from, to, amount, fee: '', assetSymbol: symbol });
+  await vi.waitFor(async () => expect(await chain.hasTransactionInBlockById(txId)).toBe(true), 5_000);
+
+  const { assets } = await chain.getAddressAssets(to, contractAddress ? [contractAddress] : []);
+  expect(assets[symbol].amount).toBe(amount);
+  const history = await chain.getAssetTypeTrans({
+    ...{ address: to, page: 1, pageSize: 10, decimals: 7 },
+    contractaddress: contractAddress,
+  });
+  expect(history.list).toMatchObject([
+    { signature: txId, senderId: from, recipientId: to, decimals: 7, status: TRANS_STATUS.CONFIRM },
+  ]);
+  expect(Math.abs(history.list[0].timestamp - Date.now())).toBeLessThan(60_000);
+});
+
+const someone = '77'.repeat(20);
+const thief = '99'.repeat(20);
+const approval = `0x095ea7b3${thief.padStart(64, '0')}${'f'.repeat(64)}`;
+const toThief = [{ value: `41${thief}` }, { value: '2000000' }];
+const tooMuch = [{ value: `41${someone}` }, { value: '2000001' }];
+const tooDear = /is beyond all measure$/;
+const noCall = /^get transaction contract data error $/;
+const otherCall = /^The server prepared another call than the transfer of 2000000 units to 0x/;
+const otherTransaction = /^The server prepared another transaction than the wanted one/;
+
+test.each<[ChainTag, string, path: string, what: string, RegExp, switches: object]>([
+  ['ETH', 'ETH', 'prep', 'gas price', tooDear, { result: { gasPrice: String(10n ** 14n) } }],
+  ['ETH', 'ETH', 'prep', 'gas limit', tooDear, { result: { generalGas: 10 ** 9 } }],
+  ['BSC', 'USDT', 'prep', 'gas price', tooDear, { result: { gasPrice: String(10n ** 14n) } }],
+  ['BSC', 'USDT', 'prep', 'gas limit', tooDear, { result: { contractGas: 10 ** 9 } }],
+  ['BSC', 'USDT', 'bep20/data', 'receiver', otherCall, { request: { to: `0x${thief}` } }],
+  ['ETH', 'USDT', 'erc20/data', 'receiver', otherCall, { request: { to: `0x${thief}` } }],
+  ['ETH', 'USDT', 'erc20/data', 'amount', otherCall, { request: { amount: '2000001' } }],
+  ['ETH', 'USDT', 'erc20/data', 'method', otherCall, { result: { '': approval } }],
+  ['ETH', 'USDT', 'erc20/data', 'whole call', noCall, { result: { '': '' } }],
+  ['TRON', 'TRX', 'create', 'receiver', otherTransaction, { request: { to_address: `41${thief}` } }],
+  ['TRON', 'TRX', 'create', 'owner', otherTransaction, { request: { owner_address: `41${thief}` } }],
+  ['TRON', 'TRX', 'create', 'amount', otherTransaction, { request: { amount: 2_000_001 } }],
+  ['TRON', 'TRX', 'create', 'memo', otherTransaction, { request: { extra_data: 'x' } }],
+  ['TRON', 'TRX', 'create', 'end', otherTransaction, { result: { 'raw_data.expiration': 1 } }],
+  ['TRON', 'TRX', 'create', 'id', otherTransaction, { result: { txID: '00'.repeat(32) } }],
+  ['TRON', 'USDT', 'contract', 'receiver', otherTransaction, { request: { input: toThief } }],
+  ['TRON', 'USDT', 'contract', 'amount', otherTransaction, { request: { input: tooMuch } }],
+  ['TRON', 'USDT', 'contract', 'owner', otherTransaction, { request: { owner_address: `41${thief}` } }],
+  ['TRON', 'USDT', 'contract', 'fee limit', otherTransaction, { request: { fee_limit: 10 ** 9 } }],
+  ['TRON', 'USDT', 'contract', 'method', /^Contract validate error/, { request: { function_selector: 'x' } }],
+])('on %s, a transfer of %s is not signed when %s answers with another %s', async (...row) => {
+  const [tag, symbol, path, , refusal, switches] = row;
+  const chain = chains()[tag];
+  const receiveAddress = `${tag === 'TRON' ? '41' : '0x'}${someone}`;
+  const args = { ...(await transferOf(chain, symbol)), receiveAddress };
+  cheat({ paths: `/wallet/${tag.toLowerCase()}/trans/${path}`, ...switches });
+  await expect(chain.createTransaction(args)).rejects.toThrow(refusal);
+  expect(web3Service.signTransaction).not.toHaveBeenCalled();
+  expect(web3Service.signDigest).not.toHaveBeenCalled();
+});
+
+test('on Tron, a server that calls another contract, or prepares another type, gets no signature', async () => {
+  const { TRON } = chains();
+  const { contractAddress = '', ...transfer } = await transferOf(TRON, 'USDT');
+  const prepared = await TRON.createTRC20Transaction(transfer, contractAddress);
+  cheat({ request: { contract_address: contractAddress }, result: { '': prepared } });
+  await expect(TRON.createTrxTransaction(transfer)).rejects.toThrow(otherTransaction);
+  cheat({ paths: '/wallet/tron/trans/create', result: { '': null } });
+  await expect(TRON.createTrxTransaction(transfer)).rejects.toThrow('The server prepared no transaction');
+  cheat({ request: { contract_address: contractAddress } });
+  await expect(TRON.createTRC20Transaction(transfer, transfer.receiveAddress)).rejects.toThrow(
+    otherTransaction,
+  );
+});
+
+test('on Tron, only the owner signs, once, and only what the record says', async () => {
+  const { TRON } = chains();
+  const transfer = await transferOf(TRON, 'TRX');
+  const transaction = await TRON.createTrxTransaction(transfer);
+  await expect(TRON.broadcast(transaction, {} as never)).rejects.toThrow(
+    /^broadcast transaction:.* need sign$/,
+  );
+  await expect(TRON.sign(transaction, thief.padEnd(64, '9'))).rejects.toThrow(
+    'Private key does not match address in transaction',
+  );
+  const altered = structuredClone(transaction);
+  Object.assign(altered.raw_data.contract[0].parameter.value, { amount: 1 });
+  await expect(TRON.sign(altered, privateKey)).rejects.toThrow(otherTransaction);
+  expect(await TRON.sign(transaction, privateKey)).toBe(transaction);
+  await expect(TRON.sign(transaction, privateKey)).rejects.toThrow('Transaction is already signed');
+});
+
+test.each([
+  ['ETH', 'pub', 137, 1],
+  ['BSC', 'pub', 137, 56],
+  ['ETH', 'dev', 11155111, 11155111],
+  ['ETH', 'dev', 1, 5],
+  ['BSC', 'self', 56, 97],
+] as const)('%s on "%s", told the network %i, signs for %i', async (tag, network, said, id) => {
+  vi.stubGlobal('localStorage', { getItem: () => network });
+  cheat({ paths: `/wallet/${tag.toLowerCase()}/getChainId`, result: { '': said } });
+  const chain = chains()[tag];
+  const args = await transferOf(chain, chain.config.symbol);
+  const { transaction } = await chain.createTransaction(args);
+  expect(Transaction.from(transaction).chainId).toBe(BigInt(id));
+});
+
+test.each<[string, 'ETH' | 'BSC', string, Partial<CreateTransactionArgs>, prepared: object, signed: object]>([
+  ['a payment', 'ETH', 'ETH', {}, {}, { type: 2, maxPriorityFeePerGas: 1_500_000_000n }],
+  ['a tip', 'ETH', 'ETH', { maxPriorityFeePerGas: '7' }, {}, { type: 2, maxFeePerGas: 20_000_000_007n }],
+  ['a redemption', 'ETH', 'ETH', { fromType: FROM_TYPE.REDEMPTION }, {}, { type: 2 }],
+  ['a swap', 'ETH', 'ETH', { fromType: FROM_TYPE.SWAP }, {}, { type: 0, gasPrice: 10_000_000_000n }],
+  ['chosen gas', 'ETH', 'ETH', { gasLimit: 1, gasPrice: 1 }, {}, { gasLimit: 21_000n }],
+  ['chosen gas', 'BSC', 'BNB', { gasLimit: 30_000, gasPrice: '6' }, {}, { gasLimit: 30_000n, gasPrice: 6n }],
+  ['chosen gas', 'BSC', 'USDT', { gasLimit: 30_000, gasPrice: '6' }, {}, { gasLimit: 60_000n, gasPrice: 6n }],
+  ['an unknown limit', 'ETH', 'ETH', {}, { generalGas: null }, { gasLimit: 21_000n }],
+  ['an unknown limit', 'ETH', 'USDT', {}, { contractGas: null }, { gasLimit: 150_000n }],
+  ['a needless contract', 'BSC', 'BNB', { contractAddress: `0x${someone}` }, {}, { type: 0, data: '0x' }],
+])('%s on %s, in %s', async (_, tag, symbol, choice, prepared, expected) => {
+  const chain = chains()[tag];
+  const args = { ...(await transferOf(chain, symbol)), ...choice };
+  cheat({ paths: `/wallet/${tag.toLowerCase()}/trans/prep`, result: prepared });
+  const { transaction, txId } = await chain.createTransaction(args);
+  const signed = Transaction.from(transaction);
+  expect(signed).toMatchObject({ ...expected, hash: txId, from: args.sendAddress });
+  expect([signed.to, signed.value]).toEqual(
+    symbol === 'USDT' ? [args.contractAddress, 0n] : [args.receiveAddress, 2_000_000n],
+  );
+});
+
+test('what nobody could mean is refused', async () => {
+  const { ETH, TRON } = chains();
+  const args = await transferOf(ETH, 'USDT');
+  const create = (changes: object) => ETH.createTransaction({ ...args, ...changes });
+  await expect(create({ contractAddress: '' })).rejects.toThrow('USDT has no contract address');
+  await expect(create({ receiveAddress: '0x1' })).rejects.toThrow('receiveAddress:0x1 is not address.');
+  await expect(create({ assetType: 'ETH', amount: '1.5' })).rejects.toThrow(/^create transaction error$/);
+  await expect(TRON.createTransaction({ ...args, assetType: 'TRX' })).rejects.toThrow(/ is not address\.$/);
+});
+
+test('without the server, BNB Smart Chain still has a price', async () => {
+  cheat({ refuse: { message: 'busy' } });
+  const { ETH, BSC } = chains();
+  expect(await BSC.getGasInfo()).toEqual({ contractGas: 2_100_000, generalGas: 21_000 });
+  expect(await BSC.getGasPrice()).toBe(5_000_000_000);
+  await expect(ETH.getGasPrice()).rejects.toThrow('busy');
+});
+
+test('a token of the name of the main asset does not take its place', async () => {
+  const { ETH } = chains();
+  const { sendAddress, contractAddress = '' } = await transferOf(ETH, 'USDT');
+  const balance = await ETH.getAddressBalance(sendAddress);
+  cheat({ paths: '/wallet/eth/account', result: { '0.symbol': 'ETH' } });
+  expect((await ETH.getAddressAssets(sendAddress, [contractAddress])).assets).toEqual({
+    ETH: { assetType: 'ETH', amount: balance, decimals: 18 },
+  });
+});
+
+test('the operator accepts the authorisations, and no other app gets them signed', async () => {
+  const services = Object.values(chains());
+  const authInfos = await Promise.all(services.map((chain) => chain.getChainAuthInfo(privateKey, 'device')));
+  const answer = await fetch(`${server}/payment/verify/token`, {
+    method: 'POST',
+    body: JSON.stringify({ deviceId: 'device', authInfos }),
+  });
+  expect(await answer.json()).toMatchObject({ success: true });
+
+  const text = `device:TRON-${authInfos[2].address}`;
+  for (const chain of services) {
+    expect(await chain.signMessage('hello', privateKey)).toMatch(/^0x[\da-f]{130}$/);
+    await expect(chain.signMessage(text, privateKey)).rejects.toThrow('authorisation');
+  }
+  const hex = `0x${Buffer.from(text).toString('hex')}`;
+  await expect(chains().TRON.signMessage(hex, privateKey)).rejects.toThrow('authorisation');
+});
+
+test.each([
+  ['12', '0xc'],
+  ['-12', '-0xc'],
+  ['1.5', '0x1.8'],
+  [' ', '0x20'],
+  ['0xZ', '0xZ'],
+  ['é', '0xc3a9'],
+])('on Tron, the message "%s" is signed as %s', async (message, hex) => {
+  await chains().TRON.signMessage(message, privateKey);
+  expect(web3Service.signMessage).toHaveBeenCalledWith(hex, privateKey, 'TRON');
+});
+
+test.each([
+  [{ trxAddressNotActive: true, assetBalance: '2000000' }, '3100000', '1100000'],
+  [{ trxAddressNotActive: true, assetBalance: '2000001' }, '2000000', '1100000'],
+  [{ trxAddressNotActive: false, assetBalance: '2000000' }, '2000000', '266000'],
+])('on Tron, a transfer with %o sends %s for %s', async (choice, amount, fee) => {
+  const { TRON } = chains();
+  const args = { ...(await transferOf(TRON, 'TRX')), precisionInteger: '1100000', ...choice };
+  expect(await TRON.createTransaction(args)).toMatchObject({ amount, fee });
+});
+
+test('on Tron, bandwidth is what is left, never less than nothing', async () => {
+  const { TRON } = chains();
+  const address = await TRON.getAddressByPrivateKey(privateKey);
+  const left = async (freeNetUsed: number) => {
+    cheat({ paths: '/wallet/tron/account/resource', result: { freeNetUsed, NetLimit: 5 } });
+    return [await TRON.getAddressBandwidth(address), await TRON.getAddressBandwidth(address, true)];
+  };
+  expect(await left(5)).toEqual(['600', '600000']);
+  expect(await left(700)).toEqual(['0', '0']);
+  const transaction = { raw_data_hex: '00'.repeat(135), signature: ['00'.repeat(65)] } as never;
+  expect(TRON.getTrsFee(transaction)).toBe('268000');
+  expect(TRON.getTrsFee(transaction, '10')).toBe('10268000');
+});
+
+test('Tron addresses have two forms, and Ethereum addresses are none', async () => {
+  const { TRON } = chains();
+  const [shown, hex] = ['TJRabPrwbZy45sbavfcjinPJC18kjpRTv8', '415cbdd86a2fa8dc4bddd8a8f69dba48572eec07fb'];
+  expect(await TRON.addressToHex(shown)).toBe(hex);
+  expect(await TRON.addressToHex(hex.toUpperCase().replace('41', '0x'))).toBe(hex);
+  expect(await TRON.addressfromHex(hex)).toBe(shown);
+  expect(await TRON.addressfromHex(hex.replace('41', '0x'))).toBe(shown);
+  expect(await TRON.addressfromHex(shown)).toBe(shown);
+  const accepted = [shown, hex, hex.replace('41', '0x'), shown.slice(0, -1), ''].map((text) =>
+    TRON.isAddress(text),
+  );
+  expect(await Promise.all(accepted)).toEqual([true, true, false, false, false]);
+});
+
+test('waiting transfers keep what the operator noted', async () => {
+  const { ETH, TRON } = chains();
+  const { sendAddress: from, receiveAddress: to } = await transferOf(TRON, 'TRX');
+  const entry = {
+    ...{ txHash: 'id', value: '5', assetSymbol: 'TRX', extra: 'raw', createdTime: '2026-01-02T03:04:05Z' },
+    ...{ from: await TRON.addressToHex(from), to: await TRON.addressToHex(to) },
+  };
+  const states = [1, 2, 3, 201, 7].map((state) => ({ ...entry, state }));
+  cheat({ result: { '': states } });
+  const { BROADCASTED, CONFIRM, FAILED } = TRANS_STATUS;
+  const waiting = await TRON.getAssetTypePendingTrans(from, '', 6);
+  expect(waiting.map(({ status }) => status)).toEqual([BROADCASTED, BROADCASTED, CONFIRM, FAILED, FAILED]);
+  expect(waiting[0]).toMatchObject({
+    ...{
+      signature: 'id',
+      senderId: from,
+      recipientId: to,
+      amount: '5',
+      fee: '0',
+      type: 0,
+      transaction: 'raw',
+    },
+    ...{ timestamp: Date.UTC(2026, 0, 2, 3, 4, 5), decimals: 6, assetSymbol: 'TRX' },
+  });
+  const own = await ETH.getAddressByPrivateKey(privateKey);
+  expect((await ETH.getAssetTypePendingTrans(own))[0].senderId).toBe(entry.from);
+});
