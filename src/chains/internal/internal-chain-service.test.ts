@@ -80,7 +80,7 @@ describe('a transfer', () => {
   });
 
   it('waits as long as its sender wants on Caltris alone', async () => {
-    const heights = [Caltris, Virelle].map(async (chain) => {
+    const heights = ([Caltris, Virelle] as const).map(async (chain) => {
       const { service, payment } = await paymentOn(chain);
       const { transaction } = await service.createTransaction({
         ...payment,
@@ -109,7 +109,9 @@ describe('a transfer', () => {
   });
 
   it('costs several times as much on Pellor when it would cost little', async () => {
-    const [ravelin, pellor] = await Promise.all([Ravelin, Pellor].map((chain) => serviceOf(chain)));
+    const [ravelin, pellor] = await Promise.all(
+      ([Ravelin, Pellor] as const).map((chain) => serviceOf(chain)),
+    );
     const usual = Number(await ravelin.getTransferTransactionMinFee());
     const factor = Number(await pellor.getTransferTransactionMinFee()) / usual;
     expect(factor).toBeGreaterThan(14);

@@ -1,0 +1,177 @@
+import 'fake-indexeddb/auto';
+import type { Provider } from '@angular/core';
+import { IDBFactory } from 'fake-indexeddb';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { CHAIN_SERVICE_EXPANSION_TOOLS, ChainService } from '#chains/chain-registry';
+import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { DevicePlugin } from '#shell/device/app';
+import { AppEnvironment, Environment } from '#shell/framework/environment';
+import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
+import { KyvoDataStorageService, WalletDataStorageService } from '#wallet/stores/store-services';
+import type { ChainAddressInfo } from '#wallet/stores/wallet-records';
+import { rootInjector } from '#wallet/testing/root-injector';
+import { mergeAssets } from './asset-refresh';
+import { WalletService, type ImportedWallet } from './wallet-service';
+
+const mnemonic = 'test test test test test test test test test test test junk';
+const identity = { name: 'me', mnemonic, password: 'secret', passwordTips: '' };
+
+/** What the wallet server answers to every request. */
+let answer: () => Promise<unknown>;
+const server = { APP_URL: (path: string) => path, get: () => answer(), post: () => answer() };
+
+/** A start of the app, without some of the chains. */
+function start(needRemoveChain: string[] = [], ...providers: Provider[]) {
+  const services = rootInjector(
+    { provide: Environment, useValue: new AppEnvironment('test') },
+    { provide: WalletFetchService, useValue: server },
+    { provide: CHAIN_SERVICE_EXPANSION_TOOLS, useValue: { needRemoveChain } },
+    ...providers,
+  );
+  return {
+    wallet: services.get(WalletService),
+    chains: services.get(ChainService),
+    wallets: services.get(WalletDataStorageService),
+    authorisations: services.get(KyvoDataStorageService),
+  };
+}
+
+const OUTSIDE_AND_MORE = [CHAIN_NAME.Tron, CHAIN_NAME.Ethereum, CHAIN_NAME.Binance, CHAIN_NAME.Virelle];
+
+beforeEach(() => {
+  globalThis.indexedDB = new IDBFactory();
+  answer = async () => null;
+  vi.spyOn(DevicePlugin, 'uuid').mockResolvedValue('device');
+});
+
+describe('the identity wallet', () => {
+  it('is there once it is stored, with a wallet and an authorisation on every chain', async () => {
+    const { wallet, wallets, authorisations } = start();
+    const waiting = wallet.getMainWalletInfo();
+    await wallet.createMainWallet(identity, true);
+    const { chainList, lastWalletActivate, skipBackup } = await waiting;
+    expect([chainList.length, lastWalletActivate.chain, skipBackup]).toEqual([9, 'Pellor Chain', true]);
+    expect(chainList.find(({ chain }) => chain === CHAIN_NAME.Binance)?.name).toBe('BSC');
+    const { authInfos, dirty } = (await authorisations.getAuthorized('device'))!;
+    // The internal chains share one address and its authorisation.
+    expect([authInfos.map(({ chainId }) => chainId).sort(), dirty]).toEqual([
+      ['BSC', 'ETH', 'LSK', 'TRON'],
+      true,
+    ]);
+    const infos = await wallets.getAllChainAddressInfoList();
+    expect(infos.every(({ privateKey, assets }) => privateKey && assets.length === 1)).toBe(true);
+
+    await expect(wallet.createMainWallet(identity)).rejects.toThrow('exit the existing identity wallet');
+    const again = start().wallet;
+    expect((await again.getMainWalletInfo()).chainList).toEqual(chainList);
+  });
+
+  it('gets a wallet on a chain that joined later', async () => {
+    await start(OUTSIDE_AND_MORE).wallet.createMainWallet(identity);
+    const { wallets, authorisations } = start();
+    await vi.waitFor(async () => expect(await wallets.getAllChainMainWallet()).toHaveLength(9), 5000);
+    const tron = (await wallets.getChainWallet('Tron'))!;
+    expect(await wallets.getChainAddressInfo(tron.addressKey)).toMatchObject({
+      ...{ mnemonic, address: tron.address, assets: [{ assetType: 'TRX', decimals: 6 }] },
+    });
+    expect((await authorisations.getAuthorized('device'))?.authInfos).toHaveLength(1);
+  });
+
+  it('is authorised anew on another device, without what cannot be', async () => {
+    const before = start(OUTSIDE_AND_MORE);
+    await before.wallet.createMainWallet(identity);
+    const [info] = await before.wallets.getAllChainAddressInfoList();
+    const broken = { ...info, addressKey: 'Caltris-x', mnemonic: '', privateKey: 'no key' };
+    await before.wallets.saveChainAddressInfo('Caltris-x', broken);
+    const lost = { ...info, addressKey: 'Caltris-y', privateKey: '' };
+    await before.wallets.saveChainAddressInfo('Caltris-y', lost);
+
+    vi.mocked(DevicePlugin.uuid).mockResolvedValue('another');
+    const { authorisations, wallets } = start([...OUTSIDE_AND_MORE, CHAIN_NAME.Dunmore]);
+    await vi.waitFor(async () => expect(await authorisations.getAllAuthorized()).toHaveLength(1), 5000);
+    // Four chains' addresses and the one whose key was made again.
+    await vi.waitFor(async () =>
+      expect((await authorisations.getAuthorized('another'))?.authInfos).toHaveLength(5),
+    );
+    expect((await wallets.getChainAddressInfo('Caltris-y')).privateKey).toBe(info.privateKey);
+  });
+
+  it('leaves nothing behind, whatever was under way', async () => {
+    const { wallet, wallets, authorisations, chains } = start(OUTSIDE_AND_MORE);
+    await wallet.createMainWallet(identity);
+    let reply!: (value: unknown) => void;
+    answer = () => new Promise((resolve) => (reply = resolve));
+    const refreshed = wallet.getActivateWalletAssets();
+    await vi.waitFor(() => expect(reply).toBeTruthy());
+    await wallet.mainWalletSignOut();
+    const { magic, symbol } = chains.getChainService(CHAIN_NAME.Pellor).config;
+    reply({ assets: { [magic]: { [symbol]: { assetType: symbol, assetNumber: '5' } } } });
+    await refreshed;
+    expect(await wallets.getAllChainAddressInfoList()).toEqual([]);
+    expect(await authorisations.getAllAuthorized()).toEqual([]);
+    expect(chains.getChainBalanceSubject(CHAIN_NAME.Pellor).value).toEqual({});
+    await wallet.createMainWallet(identity);
+    expect((await wallet.getMainWalletInfo()).name).toBe('me');
+  });
+});
+
+describe('an import', () => {
+  const imported: ImportedWallet = {
+    ...{
+      name: 'second',
+      chain: CHAIN_NAME.Caltris,
+      symbol: 'CLQ',
+      coinId: '',
+      notMainWalletKey: 'Caltris-CLQTEST',
+    },
+    ...{ importPhrase: mnemonic, importType: 'mnemonic', password: 'p' },
+  };
+
+  it('of a known address is refused; one that failed can be tried again', async () => {
+    const { wallet, wallets, authorisations } = start(OUTSIDE_AND_MORE);
+    await wallet.createMainWallet(identity);
+    const add = (importPhrase: string) =>
+      wallet.createNotMainWallet('Caltris-CLQTEST', { ...imported, importPhrase });
+    await expect(add(mnemonic)).rejects.toThrow('The Address already exists');
+
+    const append = vi.spyOn(authorisations, 'appendAuthorized').mockRejectedValueOnce(new Error('disk full'));
+    await expect(add('another phrase')).rejects.toThrow('disk full');
+    append.mockRestore();
+    const address = await add('another phrase');
+    await expect(add('another phrase')).rejects.toThrow('The Address already exists');
+    expect(await wallets.getNotMainWallet('Caltris-CLQTEST', address)).toMatchObject({ name: 'second' });
+  });
+});
+
+describe('reported assets', () => {
+  const main = { symbol: 'CLQ', decimals: 8 };
+  const stored = ['CLQ', 'OLD', 'QRV'].map((assetType) => ({ assetType, decimals: 8, amount: '1' }));
+  const merge = (isCustomAssets: boolean, reported: string[]) => {
+    const info = { assets: stored, isCustomAssets } as ChainAddressInfo;
+    const report = reported.map((assetType) => ({ assetType, amount: '7' }));
+    const { kept, gone } = mergeAssets(info, report, main);
+    return [
+      kept.map(({ assetType, amount }) => `${assetType} ${amount}`),
+      gone.map(({ assetType }) => assetType),
+    ];
+  };
+
+  it.each<[isCustom: boolean, reported: string[], kept: string[], gone: string[]]>([
+    [false, ['QRV', 'NEW'], ['CLQ 0', 'QRV 7', 'NEW 7'], ['OLD']],
+    [false, [], ['CLQ 0'], ['OLD', 'QRV']],
+    [true, ['QRV', 'NEW'], ['CLQ 0', 'OLD 0', 'QRV 7'], []],
+  ])('replace the stored ones, unless these were chosen (%s, %j)', (isCustom, reported, kept, gone) => {
+    expect(merge(isCustom, reported)).toEqual([kept, gone]);
+  });
+
+  it("have the chain's decimals only where they have none of their own", () => {
+    const info = { assets: [] } as unknown as ChainAddressInfo;
+    const report = [undefined, 0, 6].map((decimals, i) => ({ assetType: `T${i}`, amount: '1', decimals }));
+    const { kept } = mergeAssets(info, report, main);
+    expect(kept.map(({ decimals, useDefaultDecimals }) => [decimals, useDefaultDecimals])).toEqual([
+      [8, true],
+      [0, true],
+      [6, false],
+    ]);
+  });
+});
