@@ -51,9 +51,8 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
   /** The entry under which a transaction with this asset is looked up. */
   storageOf(asset: object): StorageEntry | undefined {
     const { storageKey } = this.rules;
-    return storageKey === undefined
-      ? undefined
-      : { key: storageKey, value: this.storageValue(this.recordOf(asset)) };
+    if (storageKey === undefined) return undefined;
+    return { key: storageKey, value: this.storageValue(this.recordOf(asset)) };
   }
 
   private storageValue(record: RecordOf<Key>): string {
@@ -137,13 +136,11 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
   }
 
   private payment(fee: string, sender: Account): ApplyStep[] {
-    const paid = { ...sender, assetInfo: this.mainAsset, amount: `-${fee}`, sourceAmount: fee };
-    return this.generation === 'homeChain'
-      ? [
-          ['fee', paid],
-          ['count', undefined],
-        ]
-      : [['fee', paid]];
+    const steps: ApplyStep[] = [
+      ['fee', { ...sender, assetInfo: this.mainAsset, amount: `-${fee}`, sourceAmount: fee }],
+    ];
+    if (this.generation === 'homeChain') steps.push(['count', undefined]);
+    return steps;
   }
 
   private modelOf({ asset }: TransactionOf<Key>): ModelOf<Key> {
@@ -187,10 +184,9 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     transaction: TransactionOf<Key>,
     { magic, assetType }: { magic: string; assetType: string } = this.configHelper,
   ): string {
-    const moved = this.rules.moved?.call(this, this.modelOf(transaction)) ?? [];
-    return (
-      moved.find((amount) => amount.sourceChainMagic === magic && amount.assetType === assetType)?.amount ??
-      '0'
-    );
+    const moved = this.rules.moved
+      ?.call(this, this.modelOf(transaction))
+      .find((asset) => asset.sourceChainMagic === magic && asset.assetType === assetType);
+    return moved?.amount ?? '0';
   }
 }
