@@ -20,7 +20,7 @@ export default defineConfig({
   },
   webServer: [
     {
-      command: `tsx operator/main.ts --port ${SITE_PORT}`,
+      command: `tsx operator/main.ts --port ${SITE_PORT} --data .data/e2e-${SITE_PORT} --fresh`,
       url: `http://localhost:${SITE_PORT}`,
       reuseExistingServer: !process.env['CI'],
     },

@@ -33,6 +33,8 @@ export const HttpCacheRules: CacheRules = {
 
 export interface CacheableRequest {
   readonly method: 'GET' | 'POST';
+  /** On its server, which the rules don't know. */
+  readonly path: string;
   readonly url: string;
   /** Whatever else the answer depends on. */
   readonly variant: string;
@@ -52,7 +54,7 @@ export class FetchCacheTools {
   }
 
   save(request: CacheableRequest, payload: unknown): void {
-    const kind = this.rules[request.method][new URL(request.url).pathname];
+    const kind = this.rules[request.method][request.path];
     if (!kind) return;
     const until = kind === 'once' ? Infinity : Date.now() + KEPT_MS;
     this.answers.set(keyOf(request), { payload: structuredClone(payload), until });

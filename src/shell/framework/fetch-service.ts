@@ -67,7 +67,7 @@ export class FetchService {
     headers?: RequestHeaders,
     timeout = TIMEOUT_MS,
   ): Promise<Payload> {
-    return this.request({ method: 'GET', url: url.toString(query) }, headers, timeout);
+    return this.request({ method: 'GET', path: url.path, url: url.toString(query) }, headers, timeout);
   }
 
   post<Payload>(
@@ -77,18 +77,19 @@ export class FetchService {
     timeout = TIMEOUT_MS,
   ): Promise<Payload> {
     return this.request(
-      { method: 'POST', url: url.toString(), body: JSON.stringify(body) },
+      { method: 'POST', path: url.path, url: url.toString(), body: JSON.stringify(body) },
       headers,
       timeout,
     );
   }
 
   private async request<Payload>(
-    { method, url, body }: { method: 'GET' | 'POST'; url: string; body?: string },
+    { body, ...request }: Omit<CacheableRequest, 'variant'> & { body?: string },
     headers: RequestHeaders = {},
     timeout: number,
   ): Promise<Payload> {
-    const key: CacheableRequest = { method, url, variant: JSON.stringify([body, headers]) };
+    const { method, url } = request;
+    const key = { ...request, variant: JSON.stringify([body, headers]) };
     const cached = this.cache.read(key);
     if (cached) return cached.payload as Payload;
     const payload = unwrap(
