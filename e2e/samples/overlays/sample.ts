@@ -2,6 +2,7 @@ import { Component, inject, Output, provideZonelessChangeDetection } from '@angu
 import { FormControl, ReactiveFormsModule, Validators } from '@angular/forms';
 import { bootstrapApplication } from '@angular/platform-browser';
 import type { Routes } from '@angular/router';
+import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { setupSafeAreaStyles } from '#shell/device/bars';
 import { PageBase } from '#shell/framework/bases';
 import { NamedDialogs } from '#shell/framework/dialogs';
@@ -12,10 +13,27 @@ import { PermissionService } from '#shell/services/permission-service';
 import { RootDialogs } from '#shell/services/root-dialogs';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { CommonPagesOutlet } from '#ui-kit/page/pages-outlet';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type { Walleter, WithTypedPassword } from '#wallet/stores/wallet-records';
 
 /** A small wallet that asks, warns and lets choose: in Chinese where the browser is. */
 const inChinese = document.documentElement.lang.startsWith('zh');
 const say = (english: string, chinese: string) => (inChinese ? chinese : english);
+
+const WALLETER: WithTypedPassword<Walleter> = {
+  name: 'Ada',
+  mnemonic: 'legal winner thank year wave sausage worth useful legal winner thank yellow',
+  password: 'correct horse',
+  passwordTips: '',
+  lastWalletActivate: {
+    name: 'Ada',
+    chain: CHAIN_NAME.Ravelin,
+    symbol: 'RVLN',
+    address: '',
+    addressKey: '',
+    notMainWalletKey: '',
+  },
+};
 
 /** Chooses a network fee in a sheet, and answers it. */
 @Component({
@@ -103,7 +121,7 @@ class FeePage extends PageBase {
       <common-bottom-sheet [(isOpen)]="isMenuOpen">
         <ng-template>
           <ul class="px-5 pt-8 pb-12">
-            @for (item of text.menu; track item) {
+            @for (item of text.actions; track item) {
               <li>
                 <button voRippleButton class="w-full rounded-xl py-4" (click)="choose(item)">
                   {{ item }}
@@ -142,7 +160,7 @@ class HomePage extends PageBase {
   protected readonly text = {
     copy: say('Copy the address', '复制地址'),
     rules: say('Rules', '规则'),
-    menu: [say('English', '英语'), say('Simplified Chinese', '简体中文'), say('French', '法语')],
+    actions: [say('Change the fee', '修改矿工费'), say('Rename', '重命名'), say('Export', '导出')],
     paragraphs: Array.from({ length: 14 }, (_, index) =>
       say(
         `${index + 1}. The reward grows from day to day, and is paid out when the term ends.`,
@@ -178,12 +196,13 @@ class HomePage extends PageBase {
     {
       name: say('Password', '密码'),
       open: async () => {
+        await this.injectorForceGet(WalletDataStorageService).saveWalleterInfo(WALLETER);
         const record = await this.injectorForceGet(PermissionService).requestPassword();
         this.answer = record && record.name;
       },
     },
     { name: say('Rules', '规则'), open: () => (this.isRuleOpen = true) },
-    { name: say('Language sheet', '语言列表'), open: () => (this.isMenuOpen = true) },
+    { name: say('Actions', '操作'), open: () => (this.isMenuOpen = true) },
     { name: say('Fee sheet', '矿工费'), open: () => (this.isFeeOpen = true) },
     { name: say('Side sheet', '侧边栏'), open: () => (this.isSideOpen = true) },
     { name: say('Identity', '身份'), open: () => this.dialogs.openDialogByName('identityVerification') },
@@ -194,9 +213,10 @@ class HomePage extends PageBase {
     },
   ];
 
-  protected choose(item: string): void {
-    this.answer = item;
+  protected choose(action: string): void {
+    this.answer = action;
     this.isMenuOpen = false;
+    this.isFeeOpen = action === this.text.actions[0];
   }
 }
 

@@ -1,6 +1,8 @@
 import { inject, Injectable, LOCALE_ID, signal } from '@angular/core';
+import { filter, firstValueFrom } from 'rxjs';
 import { Environment } from '#shell/framework/environment';
 import { FetchError } from '#shell/framework/fetch-service';
+import { NavController } from '#shell/framework/navigation';
 import { singleFlight } from '#shell/framework/pacing';
 import { PromiseOut } from '#toolkit/deferred';
 import { Overlays } from '#ui-kit/overlays/overlays';
@@ -24,6 +26,7 @@ export interface LatestVersionInfo {
 export class VersionUpgradeService {
   private readonly environment = inject(Environment);
   private readonly locale = inject(LOCALE_ID);
+  private readonly nav = inject(NavController);
   private readonly overlays = inject(Overlays);
 
   private readonly hasNeed = signal(false);
@@ -42,6 +45,8 @@ export class VersionUpgradeService {
       const input = await this.checkUpdate(this.locale);
       if (!input) return false;
       const { VersionUpgradePage } = await import('./version-upgrade-page');
+      // The navigation at start would close it again.
+      await firstValueFrom(this.nav.isNavigating$.pipe(filter((isNavigating) => !isNavigating)));
       ({ closed } = this.overlays.open('dialog', VersionUpgradePage, { input, disableClose: input.force }));
       return true;
     } finally {
