@@ -11,6 +11,7 @@ import {
   text,
   uint32,
   uint64,
+  when,
   type Fields,
 } from './wire/fields';
 import { defineModel, type JsonOf, type ModelOf } from './wire/message-model';
@@ -54,23 +55,23 @@ export class NextRoundGeneratorModel extends defineModel('NextRoundGeneratorMode
 
 /** What the last block of a round, and the genesis block before the first one, say about the next round. */
 export function roundFields({ delegates }: Generation) {
-  const forDelegates = {
-    newDelegates: list(text(GENESIS.newDelegates)),
-    maxBeginBalance: text(GENESIS.maxBeginBalance),
-    maxTxCount: uint32(GENESIS.maxTxCount),
-    nextRoundDelegates: list(message(GENESIS.nextRoundDelegates, NextRoundDelegateModel)),
-    rate: computed<string>(),
+  return {
+    ...when(delegates, {
+      newDelegates: list(text(GENESIS.newDelegates)),
+      maxBeginBalance: text(GENESIS.maxBeginBalance),
+      maxTxCount: uint32(GENESIS.maxTxCount),
+      nextRoundDelegates: list(message(GENESIS.nextRoundDelegates, NextRoundDelegateModel)),
+      rate: computed<string>(),
+    }),
+    ...when(!delegates, {
+      nextRoundGenerators: list(message(GENESIS.nextRoundGenerators, NextRoundGeneratorModel)),
+    }),
   };
-  const forGenerators = {
-    nextRoundGenerators: list(message(GENESIS.nextRoundGenerators, NextRoundGeneratorModel)),
-  };
-  return (delegates ? forDelegates : forGenerators) as typeof forDelegates & typeof forGenerators;
 }
 
 /** The parameters of a chain in the order of its genesis document. The type has those of all generations. */
 export function genesisFields(generation: Generation) {
-  const withDelegates = <F extends object>(fields: F) => (generation.delegates ? fields : ({} as F));
-  const withGenerators = <F extends object>(fields: F) => (generation.delegates ? ({} as F) : fields);
+  const { delegates } = generation;
   const ratios = {
     maxMultipleOfAssetAndMainAsset: optional(
       message(GENESIS.maxMultipleOfAssetAndMainAsset, FractionBigIntModel),
@@ -80,9 +81,6 @@ export function genesisFields(generation: Generation) {
       message(GENESIS.maxMultipleOfEntityAndMainAsset, FractionBigIntModel),
     ),
   };
-  const maxBlobSize = {
-    maxBlobSizePerTransaction: optional(uint32(GENESIS.maxBlobSizePerTransaction)),
-  };
   return {
     chainName: text(GENESIS.chainName),
     assetType: text(GENESIS.assetType),
@@ -91,35 +89,35 @@ export function genesisFields(generation: Generation) {
     beginEpochTimeLong: uint64(GENESIS.beginEpochTimeLong, 'beginEpochTime'),
     genesisLocationName: text(GENESIS.genesisLocationName),
     genesisAmount: text(GENESIS.genesisAmount),
-    ...withGenerators({ maxSupply: text(GENESIS.maxSupply) }),
+    ...when(!delegates, { maxSupply: text(GENESIS.maxSupply) }),
     minTransactionFeePerByte: message(GENESIS.minTransactionFeePerByte, Fraction),
     maxTransactionSize: uint32(GENESIS.maxTransactionSize),
-    ...withGenerators({
+    ...when(!delegates, {
       maxTransactionBlobSizeLong: uint64(GENESIS.maxTransactionBlobSizeLong, 'maxTransactionBlobSize'),
     }),
     maxBlockSize: uint32(GENESIS.maxBlockSize),
-    ...withGenerators({ maxBlockBlobSizeLong: uint64(GENESIS.maxBlockBlobSizeLong, 'maxBlockBlobSize') }),
+    ...when(!delegates, { maxBlockBlobSizeLong: uint64(GENESIS.maxBlockBlobSizeLong, 'maxBlockBlobSize') }),
     maxTPSPerBlock: uint32(GENESIS.maxTPSPerBlock),
     consessusBeforeSyncBlockDiff: uint32(GENESIS.consessusBeforeSyncBlockDiff),
-    ...withDelegates({ maxDelegateTxsPerRound: uint32(GENESIS.maxDelegateTxsPerRound) }),
+    ...when(delegates, { maxDelegateTxsPerRound: uint32(GENESIS.maxDelegateTxsPerRound) }),
     maxGrabTimesOfGiftAsset: uint32(GENESIS.maxGrabTimesOfGiftAsset),
     issueAssetMinChainAsset: text(GENESIS.issueAssetMinChainAsset),
-    ...withGenerators(ratios),
+    ...when(!delegates, ratios),
     registerChainMinChainAsset: text(GENESIS.registerChainMinChainAsset),
     maxApplyAndConfirmedBlockHeightDiff: uint32(GENESIS.maxApplyAndConfirmedBlockHeightDiff),
     blockPerRound: uint32(GENESIS.blockPerRound),
-    ...withDelegates({
+    ...when(delegates, {
       delegates: uint32(GENESIS.delegates),
       whetherToAllowDelegateContinusElections: bool(GENESIS.whetherToAllowDelegateContinusElections),
     }),
-    ...withGenerators({
+    ...when(!delegates, {
       whetherToAllowGeneratorContinusElections: bool(GENESIS.whetherToAllowGeneratorContinusElections),
     }),
     forgeInterval: uint32(GENESIS.forgeInterval),
-    ...withDelegates({ rewardPercent: message(GENESIS.rewardPercent, RewardPercentModel) }),
-    ...withGenerators({ basicRewards: text(GENESIS.basicRewards) }),
+    ...when(delegates, { rewardPercent: message(GENESIS.rewardPercent, RewardPercentModel) }),
+    ...when(!delegates, { basicRewards: text(GENESIS.basicRewards) }),
     ports: message(GENESIS.ports, PortsModel),
-    ...withDelegates({
+    ...when(delegates, {
       rewardPerBlock: message(GENESIS.rewardPerBlock, RewardPerBlockModel),
       accountParticipationWeightRatio: message(
         GENESIS.accountParticipationWeightRatio,
@@ -137,13 +135,15 @@ export function genesisFields(generation: Generation) {
       ),
     }),
     ...roundFields(generation),
-    ...withGenerators({ assetChangeBuffer: optional(hex(GENESIS.assetChangeBuffer, 'assetChangeHash')) }),
-    ...withDelegates({
+    ...when(!delegates, { assetChangeBuffer: optional(hex(GENESIS.assetChangeBuffer, 'assetChangeHash')) }),
+    ...when(delegates, {
       ...ratios,
       maxVotesPerBlock: optional(uint32(GENESIS.maxVotesPerBlock), 'set'),
       voteMinChainAsset: optional(text(GENESIS.voteMinChainAsset)),
     }),
-    ...(generation.name === 'general' ? maxBlobSize : ({} as typeof maxBlobSize)),
+    ...when(generation.name === 'general', {
+      maxBlobSizePerTransaction: optional(uint32(GENESIS.maxBlobSizePerTransaction)),
+    }),
   };
 }
 

@@ -2,7 +2,7 @@ import { cacheGetter } from '#toolkit/members';
 import { BLOCK_ASSET, GENESIS } from '../field-numbers';
 import { GENERATIONS, type Generation } from '../generation';
 import { genesisFields, roundFields } from '../genesis-fields';
-import { hex, message, optional } from '../wire/fields';
+import { hex, message, optional, when } from '../wire/fields';
 import { defineModel } from '../wire/message-model';
 
 /** The figures of a round from which the next one is built. */
@@ -38,16 +38,14 @@ export class CommonBlockAssetModel extends defineModel('CommonBlockAssetModel', 
 
 /** A generation's block asset, of which each kind of block sets one member. */
 export function blockAssetModel(generation: Generation) {
-  const chainOnChain = {
-    ...(generation.delegates && { hashBuffer: hex(GENESIS.hashBuffer, 'hash') }),
-    ...(!generation.delegates && { chainOnChainBuffer: hex(GENESIS.hashBuffer, 'chainOnChainHash') }),
-  };
+  const { delegates } = generation;
   const RoundEndBlockAssetModel = defineModel(
     'RoundEndBlockAssetModel',
     {
-      ...chainOnChain,
+      ...when(delegates, { hashBuffer: hex(GENESIS.hashBuffer, 'hash') }),
+      ...when(!delegates, { chainOnChainBuffer: hex(GENESIS.hashBuffer, 'chainOnChainHash') }),
       ...roundFields(generation),
-      ...(!generation.delegates && CommonBlockAssetModel.fields),
+      ...when(!delegates, CommonBlockAssetModel.fields),
     },
     RoundLastAssetModel,
   );
@@ -55,8 +53,6 @@ export function blockAssetModel(generation: Generation) {
   return defineModel('BlockAssetModel', {
     genesisAsset: optional(message(BLOCK_ASSET.genesisAsset, GenesisAssetModel)),
     roundLastAsset: optional(message(BLOCK_ASSET.roundLastAsset, RoundEndBlockAssetModel)),
-    ...(!generation.delegates && {
-      commonAsset: optional(message(BLOCK_ASSET.commonAsset, CommonBlockAssetModel)),
-    }),
+    ...when(!delegates, { commonAsset: optional(message(BLOCK_ASSET.commonAsset, CommonBlockAssetModel)) }),
   });
 }

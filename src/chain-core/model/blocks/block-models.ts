@@ -18,6 +18,7 @@ import {
   text,
   uint32,
   uint64,
+  when,
 } from '../wire/fields';
 import { defineModel, MessageModel, type JsonOf, type ModelClass } from '../wire/message-model';
 import { blockAssetModel } from './block-assets';
@@ -36,7 +37,7 @@ function transactionInfoModel(generation: Generation) {
 
   return class BlockTransactionInfoModel extends defineModel('BlockTransactionInfoModel', {
     startTindex: uint32(SECTION.startTindex),
-    ...(!generation.delegates && { offset: uint32(SECTION.offset) }),
+    ...when(!generation.delegates, { offset: uint32(SECTION.offset) }),
     numberOfTransactions: uint32(SECTION.numberOfTransactions),
     payloadHashBuffer: hex(SECTION.payloadHashBuffer, 'payloadHash'),
     payloadLength: uint32(SECTION.payloadLength),
@@ -60,12 +61,10 @@ function transactionInfoModel(generation: Generation) {
 
 /** Dunmore's blocks have no transaction section: what stands in it elsewhere, they hold themselves. */
 function blockModel(generation: Generation) {
+  const { delegates } = generation;
   const isDunmore = generation.name === 'dunmore';
   const { TransactionInBlock } = transactionModels(generation.name);
   const StatisticInfoModel = statisticInfoModels[generation.name] as ModelClass<HomeChainStatisticInfoModel>;
-  const withDelegates = <F extends object>(fields: F) => (generation.delegates ? fields : ({} as F));
-  const withSection = <F extends object>(fields: F) => (isDunmore ? ({} as F) : fields);
-  const withoutSection = <F extends object>(fields: F) => (isDunmore ? fields : ({} as F));
 
   class BlockModel extends defineModel('BlockModel', {
     version: uint32(BLOCK.version),
@@ -74,25 +73,27 @@ function blockModel(generation: Generation) {
     timestamp: uint32(BLOCK.timestamp),
     signatureBuffer: hex(BLOCK.signatureBuffer, 'signature'),
     generatorPublicKeyBuffer: hex(BLOCK.generatorPublicKeyBuffer, 'generatorPublicKey'),
-    ...withDelegates({ generatorEquity: text(BLOCK.generatorEquity) }),
-    ...withoutSection({
+    ...when(delegates, { generatorEquity: text(BLOCK.generatorEquity) }),
+    ...when(isDunmore, {
       numberOfTransactions: uint32(BLOCK.numberOfTransactions),
       payloadHashBuffer: hex(BLOCK.payloadHashBuffer, 'payloadHash'),
       payloadLength: uint32(BLOCK.payloadLength),
     }),
     previousBlockSignature: text(BLOCK.previousBlockSignature),
-    ...withoutSection({ totalAmount: computed<string>(), totalFee: computed<string>() }),
+    ...when(isDunmore, { totalAmount: computed<string>(), totalFee: computed<string>() }),
     reward: text(BLOCK.reward),
     magic: text(BLOCK.magic),
-    ...withDelegates({ blockParticipation: text(BLOCK.blockParticipation) }),
-    ...withoutSection({
+    ...when(delegates, { blockParticipation: text(BLOCK.blockParticipation) }),
+    ...when(isDunmore, {
       transactionBufferList: list(embedded(BLOCK.transactionBufferList, 'transactions', TransactionInBlock)),
     }),
     remark: map(text(BLOCK.remark)),
     asset: message(BLOCK.asset, blockAssetModel(generation)),
-    ...withoutSection({ statisticInfo: optional(message(BLOCK.statisticInfo, StatisticInfoModel)) }),
-    ...withSection({ transactionInfo: message(BLOCK.transactionInfo, transactionInfoModel(generation)) }),
-    ...withDelegates({ roundOfflineGeneratersHashMap: map(text(BLOCK.roundOfflineGeneratersHashMap)) }),
+    ...when(isDunmore, { statisticInfo: optional(message(BLOCK.statisticInfo, StatisticInfoModel)) }),
+    ...when(!isDunmore, {
+      transactionInfo: message(BLOCK.transactionInfo, transactionInfoModel(generation)),
+    }),
+    ...when(delegates, { roundOfflineGeneratersHashMap: map(text(BLOCK.roundOfflineGeneratersHashMap)) }),
     generatorSecondPublicKeyBuffer: optional(
       hex(BLOCK.generatorSecondPublicKeyBuffer, 'generatorSecondPublicKey'),
     ),

@@ -3,7 +3,7 @@ import { ErrorCodeTable } from '../errors/error-codes';
 import { TRANSACTION_IN_BLOCK as NUMBER } from '../field-numbers';
 import type { Generation } from '../generation';
 import { decodeOnce, encodeOnce } from '../wire/embedded';
-import { bytes, computed, hex, hidden, list, message, optional, text, uint32 } from '../wire/fields';
+import { bytes, computed, hex, hidden, list, message, optional, text, uint32, when } from '../wire/fields';
 import { defineModel } from '../wire/message-model';
 import type { Transaction, TransactionJson } from './transaction';
 import type { TransactionModelRegistry } from './transaction-models';
@@ -62,10 +62,11 @@ export function holderModels(models: TransactionModelRegistry, generation: Gener
     'TransactionInBlock',
     {
       ...fields,
-      ...(isDunmore ? { index: uint32(NUMBER.tIndex) } : { tIndex: uint32(NUMBER.tIndex) }),
+      ...when(!isDunmore, { tIndex: uint32(NUMBER.tIndex) }),
+      ...when(isDunmore, { index: uint32(NUMBER.tIndex) }),
       height: uint32(NUMBER.height),
-      ...(isDunmore && { numberOfSenderTransactions: uint32(NUMBER.numberOfSenderTransactions) }),
-      ...(generation.delegates && {
+      ...when(isDunmore, { numberOfSenderTransactions: uint32(NUMBER.numberOfSenderTransactions) }),
+      ...when(generation.delegates, {
         transactionAssetChanges: list(message(NUMBER.transactionAssetChanges, TransactionAssetChangeModel)),
       }),
       signatureBuffer: hex(NUMBER.signatureBuffer, 'signature'),

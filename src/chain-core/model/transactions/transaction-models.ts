@@ -7,6 +7,7 @@ import { holderModels } from './transaction-in-block';
 import { baseTypeOf, Transaction, transactionFields } from './transaction';
 import {
   spelledKey,
+  TransactionTypeCode,
   transactionTypes,
   type TransactionType,
   type TransactionTypeKey,
@@ -29,9 +30,10 @@ type HolderModels = ReturnType<typeof holderModels>;
 
 /** The typed transactions of one generation. */
 export class TransactionModelRegistry {
-  /** Code to key, key to code, code to class and class to code. */
-  readonly VK = new Map<string, string>();
-  readonly KV = new Map<string, string>();
+  /** Key to code and back. */
+  readonly KV: ReadonlyMap<string, string>;
+  readonly VK: ReadonlyMap<string, string>;
+  /** Code to class and back. */
   readonly VM = new Map<string, TransactionClass>();
   readonly MV = new Map<TransactionClass, string>();
   /** Reads of any transaction what all have in common. */
@@ -40,28 +42,27 @@ export class TransactionModelRegistry {
   readonly TransactionInBlock: HolderModels['TransactionInBlock'];
 
   constructor(generation: Generation) {
-    const { name } = generation;
-    this.Transaction = defineModel('Transaction', transactionFields(generation, computed()), Transaction);
-    for (const [key, { codes, transactionName, asset }] of Object.entries<TransactionType>(
-      transactionTypes,
-    )) {
-      const code = codes[name];
-      if (!code) continue;
-      this.VK.set(code, spelledKey(key, name));
-      this.KV.set(spelledKey(key, name), code);
-      if (!transactionName || !asset) continue;
-      const assetModel = defineModel(
-        transactionName.replace(/Transaction(V1)?$/, 'Asset$1Model'),
-        Object.fromEntries(Object.entries(asset).map(([key, model]) => [key, assetField(key, model, name)])),
-      );
-      const fields = transactionFields(generation, message(generation.delegates ? 23 : 22, assetModel));
-      const model = defineModel(transactionName, fields, this.Transaction);
+    const { name, delegates } = generation;
+    this.KV = new Map(Object.entries(TransactionTypeCode[name]));
+    this.VK = new Map(Array.from(this.KV, ([key, code]) => [code, key]));
+    // The home chain numbers the common fields in its own way.
+    this.Transaction = delegates
+      ? Transaction
+      : defineModel('Transaction', transactionFields(generation, computed()), Transaction);
+
+    for (const row of Object.values<TransactionType>(transactionTypes)) {
+      const code = row.codes[name];
+      if (!code || !row.transactionName) continue;
+      const asset = message(delegates ? 23 : 22, assetModel(row, name));
+      const model = defineModel(row.transactionName, transactionFields(generation, asset), this.Transaction);
       const typed = Object.assign(model, { baseType: code }) as unknown as TransactionClass;
       this.VM.set(code, typed);
       this.MV.set(typed, code);
     }
-    ({ TypedTransactionHolder: this.TypedTransactionHolder, TransactionInBlock: this.TransactionInBlock } =
-      holderModels(this, generation));
+
+    const holders = holderModels(this, generation);
+    this.TypedTransactionHolder = holders.TypedTransactionHolder;
+    this.TransactionInBlock = holders.TransactionInBlock;
   }
 
   trsTypeToV(type: string): string {
@@ -80,19 +81,30 @@ export class TransactionModelRegistry {
     return this.getModel(baseTypeOf(this.Transaction.decode(bytes).type)).decode(bytes);
   }
 
-  fromObject(object: object): Transaction {
+  fromObject(object: { readonly type?: string }): Transaction {
     if (object instanceof Transaction) return object;
-    return this.getModel(baseTypeOf((object as { type: string }).type)).fromObject(object);
+    return this.getModel(baseTypeOf(object.type ?? '')).fromObject(object);
   }
 }
 
-/** Dunmore spells some names in JSON in its own way; the property has the same name everywhere. */
-function assetField(key: string, model: ModelClass, generation: GenerationName): Field {
-  const field = message(1, model);
-  const name = spelledKey(key, generation);
-  if (name === key) return field;
-  const same = (value: MessageModel) => value;
-  return seenAs(field, { name, read: same, write: same, parse: (json) => model.fromObject(json as object) });
+/** The asset of a type: a message whose one field is the type's own record. */
+function assetModel(
+  { transactionName, asset = {} }: TransactionType,
+  generation: GenerationName,
+): ModelClass {
+  const fields = Object.entries(asset).map(([key, record]): [string, Field] => {
+    const field = message(1, record);
+    const name = spelledKey(key, generation);
+    if (name === key) return [key, field];
+    // The property has the same name everywhere, JSON the generation's own.
+    const same = (value: MessageModel) => value;
+    const parse = (json: unknown) => record.fromObject(json as object);
+    return [key, seenAs(field, { name, read: same, write: same, parse })];
+  });
+  return defineModel(
+    transactionName!.replace(/Transaction(V1)?$/, 'Asset$1Model'),
+    Object.fromEntries(fields),
+  );
 }
 
 const registries: Partial<Record<GenerationName, TransactionModelRegistry>> = {};

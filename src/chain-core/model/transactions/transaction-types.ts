@@ -207,10 +207,9 @@ export const TransactionTypeCode: PerGeneration<Readonly<Record<string, string>>
 };
 
 function codesOf(generation: GenerationName): Record<string, string> {
-  const codes: Record<string, string> = {};
-  for (const [key, row] of Object.entries(transactionTypes)) {
-    const code = row.codes[generation];
-    if (code) codes[spelledKey(key, generation)] = code;
-  }
-  return codes;
+  const entries = Object.entries(transactionTypes).flatMap(([key, { codes }]) => {
+    const code = codes[generation];
+    return code ? [[spelledKey(key, generation), code]] : [];
+  });
+  return Object.fromEntries(entries) as Record<string, string>;
 }

@@ -13,6 +13,7 @@ import {
   optional,
   text,
   uint32,
+  when,
   type Field,
 } from '../wire/fields';
 import type { MessageModel } from '../wire/message-model';
@@ -39,7 +40,7 @@ export function transactionFields<Asset extends Field>({ delegates }: Generation
     signatureBuffer: hex(next, 'signature'),
     remark: map(text(next + 3)),
     asset,
-    ...(delegates ? { nonce: fixed32(18) } : {}),
+    ...when(delegates, { nonce: fixed32(18) }),
     recipientId: optional(text(6)),
     dappid: optional(text(11)),
     lns: optional(text(12)),

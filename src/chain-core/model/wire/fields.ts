@@ -269,3 +269,8 @@ interface Hidden<T extends FieldTypes> extends FieldTypes {
 export function hidden<T extends FieldTypes>(field: Field<T>) {
   return { ...field, shown: 'never' } as Field<Hidden<T>>;
 }
+
+/** Fields that only some generations have. The type has them for all. */
+export function when<F extends object>(condition: boolean, fields: F): F {
+  return condition ? fields : ({} as F);
+}
