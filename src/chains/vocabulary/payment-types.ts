@@ -356,3 +356,23 @@ export const ChainHelper = {
 function unknownChain(lookup: string, chainName: string): never {
   throw new Error(`${lookup} error. chainName:${chainName}`);
 }
+
+/** The side of a payment form. */
+export enum WALLET_TYPE {
+  FROM = 'FROM',
+  GET = 'GET',
+}
+
+/** The steps of an order, as the operator names them. */
+export enum DETAIL_ORDER_TYPE {
+  INIT = 'INIT',
+  INTERNALWAITONCHAIN = 'INTERNALWAITONCHAIN',
+  INTERNALONCHAINFAIL = 'INTERNALONCHAINFAIL',
+  EXTERNALWAITONCHAIN = 'EXTERNALWAITONCHAIN',
+  EXTERNALONCHAINFAIL = 'EXTERNALONCHAINFAIL',
+  FROMTXWAITONCHAIN = 'FROMTXWAITONCHAIN',
+  FROMTXONCHAINFAIL = 'FROMTXONCHAINFAIL',
+  TOTXWAITONCHAIN = 'TOTXWAITONCHAIN',
+  TOTXONCHAINFAIL = 'TOTXONCHAINFAIL',
+  SUCCESS = 'SUCCESS',
+}
