@@ -1,4 +1,4 @@
-import { inject, Injectable, InjectionToken } from '@angular/core';
+import { inject, Injectable, InjectionToken, signal } from '@angular/core';
 import { BehaviorSubject } from 'rxjs';
 import { ChainService } from '#chains/chain-registry';
 import { newAddressInfo, newChainWallet } from '#chains/new-wallet-records';
@@ -70,6 +70,9 @@ export class WalletService {
 
   /** Pages read it, follow it and set it. */
   readonly lastWalletActivate_subject = new BehaviorSubject<ActiveWallet | undefined>(undefined);
+  private readonly isUnanswered = signal(false);
+  /** Whether the active wallet's chain could not be asked last time: its assets are shown as they were. */
+  readonly isOutdated = this.isUnanswered.asReadonly();
   private mainWalleter = new PromiseOut<PublishedWalleter>();
   /** Another one after each sign-out: what began before must neither be published nor go on. */
   private session = {};
@@ -216,8 +219,11 @@ export class WalletService {
     if (!wallet) return;
     const { session } = this;
     const info = await this.wallets.getChainAddressInfo(wallet.addressKey);
-    await this.logged(this.refresh(info, session));
+    const isAnswered = await this.logged(this.refresh(info, session));
     if (session !== this.session) return;
+    if (wallet.addressKey === this.lastWalletActivate_subject.value?.addressKey) {
+      this.isUnanswered.set(!isAnswered);
+    }
     clearTimeout(this.refreshTimer);
     this.refreshTimer = setTimeout(() => void this.logged(this.getActivateWalletAssets()), REFRESH_MS);
   }
@@ -229,7 +235,14 @@ export class WalletService {
     }
   }
 
-  private async logged(work: Promise<unknown>): Promise<void> {
-    await work.catch((error: unknown) => this.console.error(error));
+  /** Whether the work succeeded. */
+  private async logged(work: Promise<unknown>): Promise<boolean> {
+    try {
+      await work;
+      return true;
+    } catch (error) {
+      this.console.error(error);
+      return false;
+    }
   }
 }
