@@ -1,0 +1,48 @@
+/** What the app's own codes are about. */
+export const QRCODE_PROTOCAL_TYPE = { ADDRESS: 'address', INVITE_CODE: 'inviteCode' } as const;
+
+/** Where to pay; a plain text names the address alone. */
+export interface ScannedAddress {
+  readonly address: string;
+  /** A decimal text, as one types it. */
+  readonly amount?: string;
+  readonly assetType?: string;
+  /** The address is meant on this chain alone. */
+  readonly chainName?: string;
+}
+
+/** The record that the app's codes hold as JSON. The key is spelled so in every code that exists. */
+export type QrCodePayload =
+  | ({ readonly protocal: typeof QRCODE_PROTOCAL_TYPE.ADDRESS } & ScannedAddress)
+  | { readonly protocal: typeof QRCODE_PROTOCAL_TYPE.INVITE_CODE; readonly inviteCode: string };
+
+/** A code's content as the scanner answers it: parsed where it is JSON, else the text. */
+export function parseScannedText(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
+
+/** The address that was scanned; nothing when the code was about something else. */
+export function readScannedAddress(scanned: unknown): ScannedAddress | undefined {
+  if (typeof scanned === 'string') return { address: scanned };
+  const { address, amount, assetType, chainName } = textsOf(scanned, QRCODE_PROTOCAL_TYPE.ADDRESS);
+  return address === undefined ? undefined : { address, amount, assetType, chainName };
+}
+
+export function readScannedInviteCode(scanned: unknown): string | undefined {
+  return textsOf(scanned, QRCODE_PROTOCAL_TYPE.INVITE_CODE)['inviteCode'];
+}
+
+/** The texts of a record of that kind. Anyone can print a code: members of another type count as missing. */
+function textsOf(scanned: unknown, protocal: QrCodePayload['protocal']): Partial<Record<string, string>> {
+  const record = (scanned ?? {}) as Record<string, unknown>;
+  if (record['protocal'] !== protocal) return {};
+  return Object.fromEntries(
+    Object.entries(record).filter(
+      (entry): entry is [string, string] => !!entry[1] && typeof entry[1] === 'string',
+    ),
+  );
+}
