@@ -1,3 +1,4 @@
+import { readdirSync, readFileSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
 import { blockModels, BlockType } from './block-models';
 import { HomeChainStatisticInfoModel, StatisticInfoModel, TypeStatisticModel } from './statistics';
@@ -91,6 +92,18 @@ describe('a block', () => {
     const roundLastAsset = { maxBeginBalance, maxTxCount };
     expect(model('general').fromObject({ asset: { roundLastAsset } }).asset.roundLastAsset!.rate).toBe(rate);
   });
+});
+
+const documents = new URL('../../../assets/genesis/', import.meta.url);
+
+it.each(readdirSync(documents))('reads and writes the genesis block %s without a change', (name) => {
+  const document = JSON.parse(readFileSync(new URL(name, documents), 'utf8'));
+  const Genesis = model(
+    'maxSupply' in document.asset.genesisAsset ? 'homeChain' : 'general',
+    BlockType.GENESIS,
+  );
+  const read = Genesis.decode(Genesis.fromObject(document).getBytes());
+  expect(JSON.stringify(read)).toBe(JSON.stringify(document));
 });
 
 describe('a block holder', () => {

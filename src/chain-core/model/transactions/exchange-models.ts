@@ -85,12 +85,6 @@ export class BeExchangeAssetModel extends defineModel('BeExchangeAssetModel', {
   }
 }
 
-export enum EXCHANGE_ASSET_TYPE {
-  DAPP_ID = 0,
-  LOCATION_NAME = 1,
-  ENTITY = 2,
-}
-
 export enum EXCHANGE_DIRECTION {
   /** The special item is offered for an amount of an asset. */
   ITEM_FOR_ASSET = 0,
@@ -103,6 +97,7 @@ export class ToExchangeSpecialAssetModel extends defineModel('ToExchangeSpecialA
   toExchangeAsset: text(6),
   beExchangeAsset: text(7),
   exchangeNumber: text(8),
+  /** What the special item is: 0 a DApp id, 1 a location name, 2 an entity. */
   exchangeAssetType: uint32(9),
   exchangeDirection: uint32(10),
 }) {

@@ -27,16 +27,11 @@ export class LocationNameRecordInfo extends defineModel('LocationNameRecordInfo'
   recordValue: text(2),
 }) {}
 
-export enum RECORD_OPERATION_TYPE {
-  ADD = 0,
-  DELETE = 1,
-  REPLACE = 2,
-}
-
 export class SetLnsRecordValueModel extends defineModel('SetLnsRecordValueModel', {
   name: text(1),
   sourceChainName: text(2),
   sourceChainMagic: text(3),
+  /** 0 adds `addRecord`, 1 deletes `deleteRecord`, 2 does both. */
   operationType: uint32(4),
   addRecord: optional(message(5, LocationNameRecordInfo)),
   deleteRecord: optional(message(6, LocationNameRecordInfo)),

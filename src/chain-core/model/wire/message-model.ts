@@ -36,10 +36,6 @@ export class MessageModel {
     return this.read(new WireReader(bytes), bytes.length);
   }
 
-  static encode(model: MessageModel): Uint8Array {
-    return model.getBytes();
-  }
-
   /** From a JSON form or another plain record; an instance is returned as it is. */
   static fromObject<M extends MessageModel>(this: ModelClass<M>, object: object): M {
     return object instanceof this ? object : new this(object);
