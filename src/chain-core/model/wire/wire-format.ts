@@ -7,7 +7,10 @@ const BLOCK_SIZE = 16 * 1024;
 const utf8Encoder = new TextEncoder();
 const utf8Decoder = new TextDecoder('utf-8', { ignoreBOM: true });
 
-/** Writes messages one behind the other into shared blocks of memory; each finished one is a view of its part. */
+/**
+ * Writes messages one behind the other into shared blocks of memory. A finished one is a view of its part: its
+ * buffer belongs to others as well, and must not be transferred to a worker.
+ */
 export class WireWriter {
   private block = new Uint8Array(BLOCK_SIZE);
   private start = 0;
