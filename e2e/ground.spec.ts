@@ -11,7 +11,7 @@ async function expectLocale(page: Page, locale: string): Promise<void> {
   await expect(page.locator('ravelin-app')).toBeVisible();
   await expect(page.locator('html')).toHaveAttribute('lang', locale);
   await expect(page.locator('ravelin-app')).toContainText(
-    { 'en-US': 'Welcome', 'zh-Hant': '歡迎', 'zh-Hans': '欢迎' }[locale] ?? '?',
+    { 'en-US': 'Create Wallet', 'zh-Hant': '創建錢包', 'zh-Hans': '创建钱包' }[locale] ?? '?',
   );
 }
 

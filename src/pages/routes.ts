@@ -1,11 +1,19 @@
 import type { Routes } from '@angular/router';
-import { accountRoutes, entryRoutes } from './onboarding/routes';
+import { beginAtSignIn } from './onboarding/entry-guards';
+import { accountRoutes, entryRoutes, lockRoutes } from './onboarding/routes';
 import { assetRoutes, homeRoutes } from './wallet/routes';
 
 /** Everything under "wallet". A path that nothing matches ends at the sign-in page, whose guard sends the user on. */
 export const walletRoutes: Routes = [
-  ...entryRoutes,
-  ...homeRoutes,
-  { path: 'mnemonic', children: [...accountRoutes, ...assetRoutes] },
-  { path: '**', redirectTo: 'wallet-sign-in' },
+  {
+    path: '',
+    canActivateChild: [beginAtSignIn],
+    children: [
+      ...entryRoutes,
+      ...homeRoutes,
+      { path: 'mnemonic', children: [...accountRoutes, ...assetRoutes] },
+      { path: 'mime', children: lockRoutes },
+      { path: '**', redirectTo: 'wallet-sign-in' },
+    ],
+  },
 ];

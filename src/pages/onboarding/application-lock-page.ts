@@ -1,0 +1,94 @@
+import { Component, inject } from '@angular/core';
+import { showFailure } from '#pages/shared/failures';
+import { PageBase } from '#shell/framework/bases';
+import { PageReturnController } from '#shell/framework/page-results';
+import { ToggleComponent } from '#ui-kit/components/toggle';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { WalletService } from '#wallet/services/wallet-service';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type { Walleter } from '#wallet/stores/wallet-records';
+import { FINGERPRINT_PROHIBITION_OF_USE, NativeBiometricAdaptor } from './fingerprint';
+import { VerifyFingerprintPage } from './verify-fingerprint-page';
+import { WalletSignInPage } from './wallet-sign-in-page';
+
+type Lock = Required<Pick<Walleter, 'passwordLock' | 'fingerprint'>>;
+
+/** Switches the lock of the app, by password and by fingerprint. Each change asks for what it is about. */
+@Component({
+  selector: 'w-application-lock',
+  imports: [IconComponent, PAGE_KIT, ToggleComponent],
+  template: `
+    <common-page contentBackground="env-2" contentSafeArea>
+      <div class="mt-3 rounded-2xl bg-white px-4">
+        <button voRippleButton class="flex h-14 w-full items-center gap-3" (click)="switchLock()">
+          <ky-icon class="text-2xl" name="al-wallet-password" />
+          <span i18n="@@lock.password">Wallet password</span>
+          <vo-toggle class="ml-auto" [checked]="lock.passwordLock" />
+        </button>
+        @if (lock.passwordLock && hasFingerprint) {
+          <button
+            voRippleButton
+            class="border-line flex h-14 w-full items-center gap-3 border-t"
+            (click)="switchFingerprint()"
+          >
+            <ky-icon class="text-2xl" name="al-touch-id" />
+            <span i18n="@@lock.fingerprint">Fingerprint</span>
+            <vo-toggle class="ml-auto" [checked]="lock.fingerprint" />
+          </button>
+        }
+      </div>
+      <p class="text-text mt-3 px-4 text-sm" i18n="@@lock.explanation">
+        With the lock on, Ravelin asks for you whenever it starts, and after some minutes in the background.
+      </p>
+    </common-page>
+  `,
+})
+export class ApplicationLockPage extends PageBase {
+  @PageBase.State() protected lock: Lock = { passwordLock: false, fingerprint: false };
+  @PageBase.State() protected hasFingerprint = false;
+
+  private readonly store = inject(WalletDataStorageService);
+  private readonly wallets = inject(WalletService);
+
+  constructor() {
+    super();
+    new PageReturnController(this, WalletSignInPage).pageReturn$.subscribe(() => {
+      const passwordLock = !this.lock.passwordLock;
+      void this.save({ passwordLock, fingerprint: passwordLock && this.lock.fingerprint });
+    });
+    new PageReturnController(this, VerifyFingerprintPage).pageReturn$.subscribe(() => {
+      localStorage.removeItem(FINGERPRINT_PROHIBITION_OF_USE); // the phone has just shown that it works again
+      void this.save({ ...this.lock, fingerprint: true });
+    });
+  }
+
+  @PageBase.OnInit()
+  protected async showLock(): Promise<void> {
+    const { passwordLock = false, fingerprint = false } = await this.wallets.getMainWalletInfo();
+    this.lock = { passwordLock, fingerprint };
+    const { isAvailable } = await this.injectorForceGet(NativeBiometricAdaptor).isAvailable();
+    this.hasFingerprint = isAvailable;
+  }
+
+  protected switchLock(): void {
+    void this.nav.routeTo('wallet/wallet-sign-in', { onlyPwd: true });
+  }
+
+  protected switchFingerprint(): void {
+    if (this.lock.fingerprint) void this.save({ ...this.lock, fingerprint: false });
+    else void this.nav.routeTo('wallet/mime/verify-fingerprint');
+  }
+
+  private async save(lock: Lock): Promise<void> {
+    try {
+      const walleter = await this.store.getWalleterInfo();
+      if (!walleter) throw new Error('not find walleter info');
+      await this.store.saveWalleterInfo({ ...walleter, ...lock });
+      await this.wallets.upDateMainWalleter();
+      this.lock = lock;
+    } catch (error) {
+      showFailure(error);
+    }
+  }
+}

@@ -1,0 +1,127 @@
+import { inject, Injectable } from '@angular/core';
+import {
+  Router,
+  type CanActivate,
+  type CanActivateChildFn,
+  type Resolve,
+  type ResolveData,
+  type UrlTree,
+} from '@angular/router';
+import { ChainService } from '#chains/chain-registry';
+import { Environment } from '#shell/framework/environment';
+import { LoggerService } from '#shell/framework/logger';
+import { NavController } from '#shell/framework/navigation';
+import { PermissionService } from '#shell/services/permission-service';
+import { MnemonicService } from '#wallet/keys/mnemonic-service';
+import { WalletService } from '#wallet/services/wallet-service';
+
+/** The sign-in page opens only for a wallet with the password lock; everybody else is sent on. */
+@Injectable({ providedIn: 'root' })
+export class WalletSignInGuard implements CanActivate {
+  private readonly router = inject(Router);
+  private readonly nav = inject(NavController);
+  private readonly environment = inject(Environment);
+  private readonly wallets = inject(WalletService);
+  /** Whether it has been asked in this run of the app. */
+  hasRun = false;
+
+  async canActivate(): Promise<boolean | UrlTree> {
+    const isStart = !this.hasRun;
+    this.hasRun = true;
+    // A page that wants the password confirmed asks for it whether the lock is on or not.
+    if (!isStart && this.nav.getQueryParams()['onlyPwd'] === 'true') return this.wallets.initMainWallet();
+    if (this.environment.development || this.languageWasChanged()) return this.router.parseUrl('wallet/tabs');
+    if (!(await this.wallets.initMainWallet())) return this.router.parseUrl('wallet/mnemonic');
+    const { passwordLock } = await this.wallets.getMainWalletInfo();
+    return passwordLock === true || this.router.parseUrl('wallet/tabs');
+  }
+
+  /** The restart after a change of language does not ask for the password; the next one does. */
+  private languageWasChanged(): boolean {
+    const isChanged = sessionStorage.getItem('SELECT_LANGUAGE') !== null;
+    sessionStorage.removeItem('SELECT_LANGUAGE');
+    return isChanged;
+  }
+}
+
+/** Every run begins at the sign-in route, whatever address it was opened with: nothing leads around the lock. */
+export const beginAtSignIn: CanActivateChildFn = ({ routeConfig }) =>
+  inject(WalletSignInGuard).hasRun ||
+  routeConfig?.path === 'wallet-sign-in' ||
+  inject(Router).parseUrl('wallet/wallet-sign-in');
+
+/** Without an identity wallet there are no tabs. */
+@Injectable({ providedIn: 'root' })
+export class TabsGuard implements CanActivate {
+  private readonly router = inject(Router);
+  private readonly wallets = inject(WalletService);
+  private readonly console = inject(LoggerService).createLoggerForGuard(this, 'tabs');
+
+  async canActivate(): Promise<true | UrlTree> {
+    const hasLogin = await this.wallets.initMainWallet();
+    this.console.log('hasLogin:', hasLogin);
+    return hasLogin || this.router.parseUrl('wallet/mnemonic');
+  }
+}
+
+@Injectable({ providedIn: 'root' })
+export class ScannerGuard implements CanActivate {
+  private readonly permissions = inject(PermissionService);
+  private readonly console = inject(LoggerService).createLoggerForGuard(this, 'ScannerGuard');
+
+  async canActivate(): Promise<boolean> {
+    try {
+      const hasPermission = await this.permissions.requestCamera();
+      this.console.log('hasPermission:', hasPermission);
+      return hasPermission;
+    } catch (error) {
+      this.console.error(error);
+      return false;
+    }
+  }
+}
+
+const INSTALLED_AT = '⏲APP_INSTALL_TIMESTAMP';
+const [WEEK, TEN_MINUTES] = [604_800_000, 600_000];
+
+export const tabsRouteResolve: ResolveData = {
+  installedFor7Day: () => {
+    const { production, test } = inject(Environment);
+    const installedAt = localStorage.getItem(INSTALLED_AT);
+    if (installedAt === null) localStorage.setItem(INSTALLED_AT, String(Date.now()));
+    return (
+      installedAt !== null && Date.now() > Number(installedAt) + (production && !test ? WEEK : TEN_MINUTES)
+    );
+  },
+};
+
+export interface ShownMnemonic {
+  readonly mnemonicString: string;
+  readonly mnemonicArr: readonly string[];
+}
+
+/** The phrase that was handed over, or else a new one. */
+@Injectable({ providedIn: 'root' })
+export class MnemonicResolver implements Resolve<ShownMnemonic> {
+  private readonly nav = inject(NavController);
+  private readonly mnemonics = inject(MnemonicService);
+
+  async resolve(): Promise<ShownMnemonic> {
+    const { mnemonicString: given, length = 12, language } = this.nav.getQueryParams();
+    const mnemonicString =
+      typeof given === 'string'
+        ? given
+        : (await this.mnemonics.createMnemonic(Number(length), language as string | undefined)).mnemonic;
+    return { mnemonicString, mnemonicArr: await this.mnemonics.getMnemonicArray(mnemonicString) };
+  }
+}
+
+@Injectable({ providedIn: 'root' })
+export class IsLarkspireChainResolver implements Resolve<boolean> {
+  private readonly nav = inject(NavController);
+  private readonly chains = inject(ChainService);
+
+  resolve(): boolean {
+    return this.chains.isLarkspireChainByChainName(this.nav.getQueryParams()['chain'] as string | undefined);
+  }
+}

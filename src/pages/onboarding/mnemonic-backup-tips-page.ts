@@ -1,0 +1,82 @@
+import { Component } from '@angular/core';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import type { BackupQuery } from '#pages/shared/backup-road';
+import { showFailure } from '#pages/shared/failures';
+import { SecretWarningComponent } from '#pages/shared/secret-views';
+import { PageBase } from '#shell/framework/bases';
+import { singleFlight } from '#shell/framework/pacing';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { MnemonicService } from '#wallet/keys/mnemonic-service';
+import { WalletService } from '#wallet/services/wallet-service';
+
+/** Warns before a phrase is shown. On a first run the user may put the backup off. */
+@Component({
+  selector: 'w-mnemonic-backup-tips-page',
+  imports: [ActionButtonComponent, PAGE_KIT, SecretWarningComponent],
+  template: `
+    <common-page headerTitle="" headerBackground="transparent" contentSafeArea footerTranslucent>
+      <w-secret-warning
+        picture="./assets/images/icon_mnemonic.svg"
+        heading="Please backup your wallet now"
+        i18n-heading="@@backup.now"
+        text="In the next step you can see the mnemonic (12 words) used to restore the wallet. In order to ensure the security of the wallet, please be sure to complete the backup of the mnemonic phrase as soon as possible."
+        i18n-text="@@backup.nextStep"
+        [hints]="hints"
+      />
+      <div footer role="group" class="grid gap-2" aria-label="Page footer" i18n-aria-label="@@secret.footer">
+        <button wAction [disabled]="!!askSkipBackup.running" i18n="@@backup.start" (click)="goToBackup()">
+          Backup Your Mnemonic Now
+        </button>
+        @if (skipBackup === 'true') {
+          <button
+            wAction="text"
+            [waitFor]="askSkipBackup.running"
+            i18n="@@backup.skip"
+            (click)="askSkipBackup()"
+          >
+            Skip Backup
+          </button>
+        }
+      </div>
+    </common-page>
+  `,
+})
+export class MnemonicBackupTipsPage extends PageBase {
+  @PageBase.QueryParam('skipBackup') protected skipBackup?: string;
+  @PageBase.QueryParams() protected _data: BackupQuery = {};
+
+  protected readonly hints = [
+    $localize`:@@backup.loss:If you lose your mnemonic phrase, your assets are lost forever.`,
+    $localize`:@@backup.secrecy:Do not disclose or share the mnemonic phrase with others.`,
+  ];
+
+  protected goToBackup(): void {
+    void this.nav.routeTo('wallet/mnemonic/mnemonics-backup', this._data, true);
+  }
+
+  protected readonly askSkipBackup = singleFlight(async () => {
+    const isSure = await this.confirm({
+      headerTitle: $localize`:@@backup.skipTitle:Are you sure you want to skip backup?`,
+      bodyMessage: $localize`:@@backup.skipBody:If it not backed up, the wallet cannot be restored, and asset loss may result.`,
+      bodyTheme: 'error',
+      confirmText: $localize`:@@backup.giveUp:Give Up Backup`,
+      cancelText: $localize`:@@backup.cancel:Cancel`,
+      footerTheme: 'error',
+    });
+    if (!isSure) return;
+    const { name = '', pwd = '', tip = '', length = 12, language } = this._data;
+    try {
+      const { mnemonic } = await this.injectorForceGet(MnemonicService).createMnemonic(
+        Number(length),
+        language,
+      );
+      await this.injectorForceGet(WalletService).createMainWallet(
+        { name: name.trim(), mnemonic, password: pwd, passwordTips: tip },
+        true,
+      );
+      await this.nav.setPageRoot('wallet/tabs');
+    } catch (error) {
+      showFailure(error);
+    }
+  });
+}

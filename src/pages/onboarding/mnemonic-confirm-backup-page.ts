@@ -1,0 +1,120 @@
+import { Component, inject, Output } from '@angular/core';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import type { BackupQuery } from '#pages/shared/backup-road';
+import { showFailure } from '#pages/shared/failures';
+import { ChainService } from '#chains/chain-registry';
+import type { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { PageBase } from '#shell/framework/bases';
+import { singleFlight } from '#shell/framework/pacing';
+import { ReturnValueSubject } from '#shell/framework/page-results';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { MnemonicService } from '#wallet/keys/mnemonic-service';
+import { WalletService } from '#wallet/services/wallet-service';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import { MnemonicQuiz } from './mnemonic-quiz';
+import { MnemonicWordsComponent } from './mnemonic-words';
+
+/** What the end of the road tells the page that opened it; true for a new wallet. */
+export type BackupResult =
+  | true
+  | { readonly backupMain: true }
+  | {
+      readonly backupMain: false;
+      readonly chain?: string;
+      readonly address?: string;
+      readonly notMainWalletKey: string;
+    };
+
+/** The user proves to have the phrase by putting its words in order. That ends the road. */
+@Component({
+  selector: 'w-mnemonic-confirm-backup-page',
+  imports: [ActionButtonComponent, IconComponent, MnemonicWordsComponent, PAGE_KIT],
+  templateUrl: './mnemonic-confirm-backup-page.html',
+})
+export class MnemonicConfirmBackupPage extends PageBase {
+  @Output() readonly returnValue$ = new ReturnValueSubject<BackupResult>();
+
+  @PageBase.QueryParams() protected _data: BackupQuery = {};
+  protected quiz!: MnemonicQuiz;
+
+  private readonly mnemonics = inject(MnemonicService);
+  private readonly wallets = inject(WalletService);
+  private readonly store = inject(WalletDataStorageService);
+
+  @PageBase.OnInit()
+  protected getWalletInfoAndMnemonic(): void {
+    this.quiz = new MnemonicQuiz(this._data.mnemonicArr ?? []);
+  }
+
+  /** Spares testers the quiz. Other builds never ask. */
+  @PageBase.OnReady()
+  protected async autoComplete(): Promise<void> {
+    if (!this.environment.test) return;
+    const headerTitle = '非正式版';
+    if (!(await this.confirm({ headerTitle, bodyMessage: '是否需要自动补全助记词？' }))) return;
+    this.quiz.autoComplete();
+    this.requestUpdate();
+  }
+
+  protected readonly createMainWallet = singleFlight(async () => {
+    try {
+      const { backUrl } = this._data;
+      if (!backUrl) return await this.createIdentity();
+      const result = await this.finish();
+      if (result) this.returnValue$.next(result);
+      await this.nav.routeBack(backUrl);
+    } catch (error) {
+      showFailure(error);
+    }
+  });
+
+  private async createIdentity(): Promise<void> {
+    const { name = '', pwd = '', tip = '' } = this._data;
+    const mnemonic = await this.phrase();
+    await this.wallets.createMainWallet({ name: name.trim(), mnemonic, password: pwd, passwordTips: tip });
+    await this.nav.setPageRoot('wallet/tabs');
+  }
+
+  /** What the road was opened for, if it was for more than to look at the phrase. */
+  private async finish(): Promise<BackupResult | undefined> {
+    const {
+      backup,
+      backupMain = 'true',
+      notMainWalletKey,
+      backupAddress = '',
+      chain,
+      importType,
+    } = this._data;
+    if (backup === 'true' && backupMain === 'true') {
+      const walleter = await this.store.getWalleterInfo();
+      if (!walleter) throw new Error('not find walleter info');
+      await this.store.saveWalleterInfo({ ...walleter, skipBackup: false });
+      return { backupMain: true };
+    }
+    if (!notMainWalletKey) return undefined;
+    if (backup === 'true') {
+      const wallet = await this.store.getNotMainWallet(notMainWalletKey, backupAddress);
+      if (!wallet) throw new Error(`not find wallet:${backupAddress}-${notMainWalletKey}`);
+      await this.store.updateNotMainWallet(notMainWalletKey, { ...wallet, skipBackup: false });
+      return { backupMain: false, chain, address: backupAddress, notMainWalletKey };
+    }
+    if (!importType || !chain) return undefined;
+    await this.createChainWallet(notMainWalletKey, chain as CHAIN_NAME);
+    return true;
+  }
+
+  private async createChainWallet(notMainWalletKey: string, chain: CHAIN_NAME): Promise<void> {
+    const { name = '', pwd = '', tip = '' } = this._data;
+    const { symbol, coinId } = this.injectorForceGet(ChainService).getChainInfo(chain);
+    await this.wallets.createNotMainWallet(notMainWalletKey, {
+      ...{ name, password: pwd, passwordTips: tip, chain, symbol, coinId, notMainWalletKey },
+      importPhrase: await this.phrase(),
+      importType: 'mnemonic',
+    });
+  }
+
+  private phrase(): Promise<string> {
+    return this.mnemonics.getMnemonicStr(this._data.mnemonicArr ?? []);
+  }
+}

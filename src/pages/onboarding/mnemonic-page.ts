@@ -1,0 +1,33 @@
+import { Component } from '@angular/core';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { SplashScreenPlugin } from '#shell/device/bars';
+import { PageBase } from '#shell/framework/bases';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+
+/** The first page on a device without a wallet. */
+@Component({
+  selector: 'w-mnemonic-page',
+  imports: [ActionButtonComponent, PAGE_KIT],
+  template: `
+    <common-page
+      hideHeader
+      footerBackground="transparent"
+      contentClass="grid place-items-center"
+      [backButtonDisable]="true"
+    >
+      <img class="w-full max-w-[388px]" alt="Ravelin" src="./assets/images/wallet-sign-in-logo.svg" />
+      <div footer fadeInUp class="grid gap-3">
+        <button wAction wNavLink="mnemonic-create-wallet" i18n="@@onboarding.create">Create Wallet</button>
+        <button wAction="outlined" wNavLink="mnemonic-recover-wallet" i18n="@@onboarding.restore">
+          Already have a wallet, go to restore
+        </button>
+      </div>
+    </common-page>
+  `,
+})
+export class MnemonicPage extends PageBase {
+  @PageBase.OnInit()
+  protected hideSplashScreen(): void {
+    void SplashScreenPlugin.hide();
+  }
+}

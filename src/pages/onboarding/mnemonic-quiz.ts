@@ -1,0 +1,67 @@
+export interface QuizWord {
+  readonly data: string;
+}
+
+/** The words of a phrase, to be put back in order. A wrong one must be taken back before the next may come. */
+export class MnemonicQuiz {
+  /** The shuffled words to pick from. */
+  readonly _configMnemonicArr: readonly QuizWord[];
+  /** One place for each word, filled from the first on. */
+  exhibitionnemonicArr: readonly (QuizWord | undefined)[];
+
+  constructor(readonly configMnemonicArr: readonly string[]) {
+    this._configMnemonicArr = disorder(configMnemonicArr.map((data) => ({ data })));
+    this.exhibitionnemonicArr = configMnemonicArr.map(() => undefined);
+  }
+
+  /** By its text: a word that the phrase holds twice fits both places. */
+  isWrong(index: number): boolean {
+    const word = this.exhibitionnemonicArr[index];
+    return word !== undefined && word.data !== this.configMnemonicArr[index];
+  }
+
+  isUsed(word: QuizWord): boolean {
+    return this.exhibitionnemonicArr.includes(word);
+  }
+
+  /** True while no wrong word is placed. */
+  get allFlag(): boolean {
+    return !this.exhibitionnemonicArr.some((_, index) => this.isWrong(index));
+  }
+
+  /** True while a place is empty. */
+  get btnFlag(): boolean {
+    return this.exhibitionnemonicArr.includes(undefined);
+  }
+
+  /** Puts a word into the next place. */
+  randomClick(word: QuizWord): void {
+    if (!this.btnFlag || !this.allFlag || this.isUsed(word)) return;
+    const currentProgress = this.exhibitionnemonicArr.indexOf(undefined);
+    this.exhibitionnemonicArr = this.exhibitionnemonicArr.with(currentProgress, word);
+  }
+
+  /** Takes a wrong word back; the others stay. */
+  btnClick1(index: number): void {
+    if (this.isWrong(index)) this.exhibitionnemonicArr = this.exhibitionnemonicArr.with(index, undefined);
+  }
+
+  /** Every word at its place. */
+  autoComplete(): void {
+    const left = [...this._configMnemonicArr];
+    this.exhibitionnemonicArr = this.configMnemonicArr.map((data) => {
+      const index = left.findIndex((word) => word.data === data);
+      return left.splice(index, 1)[0];
+    });
+  }
+}
+
+/** Fisher and Yates: every order is as likely as any other. */
+function disorder<Item>(items: readonly Item[]): Item[] {
+  const shuffled = [...items];
+  for (let last = shuffled.length - 1; last > 0; last--) {
+    const other = Math.floor(Math.random() * (last + 1));
+    [shuffled[last], shuffled[other]] = [shuffled[other], shuffled[last]];
+  }
+  return shuffled;
+}

@@ -1,0 +1,105 @@
+import { Component, inject } from '@angular/core';
+import {
+  FormControl,
+  FormGroup,
+  ReactiveFormsModule,
+  Validators,
+  type AsyncValidatorFn,
+} from '@angular/forms';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { showFailure } from '#pages/shared/failures';
+import { AgreementBoxComponent } from '#pages/shared/wallet-form/agreement-box';
+import { SecretFieldComponent } from '#pages/shared/wallet-form/secret-field';
+import { walletControls } from '#pages/shared/wallet-form/wallet-controls';
+import { WalletFormComponent } from '#pages/shared/wallet-form/wallet-form';
+import { KeyboardPlugin } from '#shell/device/keyboard';
+import { PageBase } from '#shell/framework/bases';
+import { singleFlight } from '#shell/framework/pacing';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { MnemonicService } from '#wallet/keys/mnemonic-service';
+import { WalletService } from '#wallet/services/wallet-service';
+
+/** Brings the identity wallet back from its phrase. */
+@Component({
+  selector: 'w-mnemonic-recover-wallet-page',
+  imports: [
+    ActionButtonComponent,
+    AgreementBoxComponent,
+    PAGE_KIT,
+    ReactiveFormsModule,
+    SecretFieldComponent,
+    WalletFormComponent,
+  ],
+  template: `
+    <common-page
+      headerTitle="Restore your wallet"
+      i18n-headerTitle="@@onboarding.restoreTitle"
+      contentSafeArea
+      [titleTheme]="keyboard.value.height ? 'center-aligned' : 'large'"
+    >
+      <p class="text-text text-sm" i18n="@@onboarding.restoreIntroduction">
+        The words that you wrote down bring your wallet back on every chain.
+      </p>
+      <w-wallet-form class="mt-4" [fields]="form.controls">
+        <w-secret-field
+          first
+          label="Mnemonic"
+          i18n-label="@@walletForm.mnemonic"
+          placeholder="Enter the mnemonic, separated by spaces"
+          i18n-placeholder="@@walletForm.enterMnemonic"
+          [control]="form.controls.word"
+        />
+      </w-wallet-form>
+      <w-agreement-box footer [control]="form.controls.checked" />
+      <button
+        footer
+        wAction
+        [disabled]="!form.valid"
+        [waitFor]="onSubmit.running"
+        i18n="@@onboarding.restoreWallet"
+        (click)="onSubmit()"
+      >
+        Restore wallet
+      </button>
+    </common-page>
+  `,
+})
+export class MnemonicRecoverWalletPage extends PageBase {
+  private readonly mnemonics = inject(MnemonicService);
+  private readonly wallets = inject(WalletService);
+
+  private readonly checkPhrase: AsyncValidatorFn = async ({ value }) => {
+    try {
+      await this.mnemonics.checkMnemonic((value as string).trim());
+      return null;
+    } catch {
+      return { phrase: $localize`:@@walletForm.wrongMnemonic:Mnemonic input error, please re-enter` };
+    }
+  };
+
+  @PageBase.State() protected readonly keyboard = KeyboardPlugin.getKeyboardInfo$();
+  @PageBase.State() protected readonly form = new FormGroup({
+    word: new FormControl('', {
+      nonNullable: true,
+      validators: Validators.required,
+      asyncValidators: this.checkPhrase,
+    }),
+    ...walletControls(this),
+  });
+
+  protected readonly onSubmit = singleFlight(async () => {
+    const { word, name, pwd, tip } = this.form.getRawValue();
+    try {
+      // Internal chains make their keys from the text itself: it must be the word list's own spelling.
+      const words = await this.mnemonics.getMnemonicArray(word.normalize('NFKD'));
+      const mnemonic = await this.mnemonics.getMnemonicStr(words);
+      await this.wallets.createMainWallet({
+        ...{ name: name.trim(), mnemonic, password: pwd, passwordTips: tip.trim() },
+      });
+      this.form.reset();
+      await this.nav.setPageRoot('wallet/tabs');
+    } catch (error) {
+      showFailure(error);
+    }
+  });
+}

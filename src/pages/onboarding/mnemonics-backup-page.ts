@@ -1,0 +1,53 @@
+import { Component } from '@angular/core';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { SecretViewComponent } from '#pages/shared/secret-views';
+import { PageBase } from '#shell/framework/bases';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import type { ShownMnemonic } from './entry-guards';
+import { MnemonicWordsComponent } from './mnemonic-words';
+
+/** The phrase, to be written down. */
+@Component({
+  selector: 'w-mnemonics-backup-page',
+  imports: [ActionButtonComponent, MnemonicWordsComponent, PAGE_KIT, SecretViewComponent],
+  template: `
+    <common-page headerTitle="" contentSafeArea>
+      <w-secret-view
+        heading="Backup Mnemonic"
+        i18n-heading="@@backup.title"
+        caption="Your Mnemonic"
+        i18n-caption="@@backup.yours"
+        note="This is your mnemonic.Get the mnemonic to own the wallet asset! Please write it down on paper and keep it in a safe place."
+        i18n-note="@@backup.note"
+      >
+        <w-mnemonic-words [wordsOnPage]="mnemonicArr.length">
+          @for (word of mnemonicArr; track $index) {
+            <span class="bg-env-2"
+              >{{ word }}<small>{{ $index + 1 }}</small></span
+            >
+          }
+        </w-mnemonic-words>
+      </w-secret-view>
+      <button footer wAction="text" [wClickToCopy]="mnemonicString" i18n="@@backup.copy">
+        Copy The Mnemonic
+      </button>
+      <button footer wAction i18n="@@backup.done" (click)="confirmClick()">Confirm Backed Up</button>
+    </common-page>
+  `,
+})
+export class MnemonicsBackupPage extends PageBase {
+  @PageBase.State() protected mnemonicString = '';
+  @PageBase.State() protected mnemonicArr: readonly string[] = [];
+  @PageBase.QueryParam('export') protected export?: string;
+
+  /** Taken once: coming back to the page resolves another new phrase. */
+  @PageBase.OnInit()
+  protected initMnemonicArr(): void {
+    Object.assign(this, this.resolveData['mnemonic'] as ShownMnemonic);
+  }
+
+  protected confirmClick(): void {
+    const query = { ...this.nav.getQueryParams(), mnemonicArr: this.mnemonicArr };
+    void this.nav.routeTo('wallet/mnemonic/mnemonic-confirm-backup', query, this.export === 'true');
+  }
+}

@@ -1,0 +1,145 @@
+import { Component, inject, Output } from '@angular/core';
+import { FormControl } from '@angular/forms';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { showFailure } from '#pages/shared/failures';
+import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';
+import { PasswordInputComponent } from '#pages/shared/wallet-form/password-input';
+import { SplashScreenPlugin } from '#shell/device/bars';
+import { ToastPlugin } from '#shell/device/feedback';
+import { BackButtonService } from '#shell/framework/back-button';
+import { PageBase } from '#shell/framework/bases';
+import { singleFlight } from '#shell/framework/pacing';
+import { ReturnValueSubject } from '#shell/framework/page-results';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { WalletService } from '#wallet/services/wallet-service';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import {
+  askForFingerprint,
+  BiometricCode,
+  checkFingerprintTimestamp,
+  FINGERPRINT_INTERVAL_SESSION_KEY,
+  FINGERPRINT_PROHIBITION_OF_USE,
+  NativeBiometricAdaptor,
+} from './fingerprint';
+
+/** Lets the wallet's owner in, by password or fingerprint; or only confirms the password to the page that asks. */
+@Component({
+  selector: 'w-wallet-sign-in-page',
+  imports: [ActionButtonComponent, FormFieldComponent, IconComponent, PAGE_KIT, PasswordInputComponent],
+  templateUrl: './wallet-sign-in-page.html',
+})
+export class WalletSignInPage extends PageBase {
+  @Output() readonly returnValue$ = new ReturnValueSubject<true>();
+
+  @PageBase.QueryParam('onlyPwd') protected onlyPwd: string | boolean = false;
+  /** The app was locked while it was in the background: it goes on where it was. */
+  @PageBase.QueryParam('backgroundVerification') protected backgroundVerification: string | boolean = false;
+
+  @PageBase.State() protected readonly inputPassword = new FormControl('', { nonNullable: true });
+  @PageBase.State() protected passwordTips = '';
+  @PageBase.State() protected showFingerprint = false;
+  /** The password is asked for, not the fingerprint. */
+  @PageBase.State() protected pwdType = true;
+  private fingerprintProhibited = false;
+
+  private readonly wallets = inject(WalletService);
+  private readonly store = inject(WalletDataStorageService);
+  private readonly biometrics = inject(NativeBiometricAdaptor);
+
+  constructor() {
+    super();
+    inject(BackButtonService).registryInCompPrevent(this);
+  }
+
+  protected get isOnlyPwd(): boolean {
+    return String(this.onlyPwd) === 'true';
+  }
+
+  @PageBase.OnInit()
+  protected hideSplashScreen(): void {
+    void SplashScreenPlugin.hide();
+  }
+
+  @PageBase.OnInit()
+  protected async getMainPasswordInfo(): Promise<void> {
+    const { fingerprint, passwordTips } = await this.wallets.getMainWalletInfo();
+    this.passwordTips = passwordTips;
+    if (this.isOnlyPwd || !fingerprint || !(await this.canUseFingerprint())) return;
+    this.showFingerprint = true;
+    this.fingerprintProhibited = localStorage.getItem(FINGERPRINT_PROHIBITION_OF_USE) !== null;
+    if (this.fingerprintProhibited) return;
+    this.pwdType = false;
+    await this.checkFingerprint(true);
+  }
+
+  private async canUseFingerprint(): Promise<boolean> {
+    try {
+      if ((await this.biometrics.isAvailable()).isAvailable) return true;
+    } catch (error) {
+      this.console.error(error);
+    }
+    void ToastPlugin.show(usePasswordText);
+    return false;
+  }
+
+  protected readonly submit = singleFlight(async (skipsPassword = false) => {
+    try {
+      const walleter = await this.wallets.getMainWalletInfo();
+      if (!skipsPassword && !(await this.store.verifyWalletPassword(walleter, this.inputPassword.value))) {
+        return await ToastPlugin.show($localize`:@@signIn.wrongPassword: Password inout error`);
+      }
+      if (this.isOnlyPwd) {
+        this.returnValue$.next(true);
+        this.nav.back();
+      } else if (String(this.backgroundVerification) === 'true') {
+        this.nav.back();
+      } else {
+        await this.wallets.upDateMainWalleter();
+        sessionStorage.removeItem(FINGERPRINT_INTERVAL_SESSION_KEY);
+        await this.nav.setPageRoot('wallet/tabs');
+      }
+    } catch (error) {
+      showFailure(error);
+    }
+  });
+
+  protected async checkFingerprint(skipsLockOut = false): Promise<void> {
+    if (!skipsLockOut && !checkFingerprintTimestamp()) return;
+    try {
+      const { success, code } = await askForFingerprint(this.biometrics);
+      if (success) return await this.submit(true);
+      if (code === BiometricCode.noMatch && (await this.wantsAnotherTry()))
+        return await this.checkFingerprint();
+      if (code === BiometricCode.disabled) await this.alert({ bodyMessage: usePasswordText });
+      if (Object.values<number | undefined>(BiometricCode).includes(code)) this.switchType();
+    } catch (error) {
+      showFailure(error);
+    }
+  }
+
+  private wantsAnotherTry(): Promise<boolean> {
+    return this.confirm({
+      bodyMessage: $localize`:@@fingerprint.failed:Fingerprint verification failed`,
+      confirmText: $localize`:@@fingerprint.again:Try again`,
+      cancelText: $localize`:@@signIn.withPassword:Login with password`,
+      footerTheme: 'blank',
+    });
+  }
+
+  protected switchType(): void {
+    if (this.fingerprintProhibited) {
+      void ToastPlugin.show($localize`:@@signIn.prohibited:System fingerprinting has been disabled`);
+      return;
+    }
+    if (!this.showFingerprint) return;
+    if (this.pwdType) {
+      this.inputPassword.reset();
+      if (!checkFingerprintTimestamp()) return;
+    }
+    this.pwdType = !this.pwdType;
+    if (!this.pwdType) void this.checkFingerprint(true);
+  }
+}
+
+const usePasswordText = $localize`:@@signIn.usePassword:Fingerprint verification cannot be started, please use password verification`;

@@ -1,0 +1,67 @@
+import type { NavController } from '#shell/framework/navigation';
+import type { MnemonicLanguage } from '#wallet/keys/mnemonic-service';
+import type { WalletImportType } from '#wallet/stores/wallet-records';
+
+/** Which phrase to make. */
+export interface MnemonicInfo {
+  /** The number of words. */
+  readonly length: number;
+  readonly language: MnemonicLanguage;
+  /** The language's own name. */
+  readonly text: string;
+}
+
+/** Makes the identity wallet, at the end or where the user skips the backup. */
+interface FirstWallet extends MnemonicInfo {
+  readonly name: string;
+  readonly pwd: string;
+  readonly cpwd: string;
+  readonly tip: string;
+  readonly checked: true;
+  readonly skipBackup: true;
+}
+
+interface FromWallet {
+  /** The page to which the road leads back. */
+  readonly backUrl: string;
+}
+
+/** Makes a further wallet on one chain. */
+interface FurtherWallet extends FromWallet, MnemonicInfo {
+  readonly name: string;
+  readonly pwd: string;
+  readonly tip: string;
+  readonly importType: WalletImportType & 'mnemonic';
+  readonly chain: string;
+  readonly notMainWalletKey: string;
+}
+
+/** Shows the phrase of a wallet that exists. */
+interface Export extends FromWallet {
+  readonly mnemonicString: string;
+}
+
+/** Takes away the mark of a wallet whose phrase was never confirmed. */
+interface LateBackup extends Export {
+  readonly backup: true;
+  /** The identity wallet; else the next three name the wallet. */
+  readonly backupMain: boolean;
+  readonly notMainWalletKey?: string;
+  readonly backupAddress?: string;
+  readonly chain?: string;
+}
+
+export type BackupRoad = FirstWallet | FurtherWallet | Export | LateBackup;
+
+type KeyOf<Road> = Road extends Road ? keyof Road : never;
+/** What the pages of the road receive and hand on: everything is a text by then. */
+export type BackupQuery = Partial<Record<KeyOf<BackupRoad> | 'export', string>> & {
+  /** The words, from the page that showed them to the quiz. */
+  readonly mnemonicArr?: readonly string[];
+};
+
+/** The warning, the phrase, then the quiz. The page that opens the road may give its own place in the history away. */
+export function openBackup(nav: NavController, road: BackupRoad, replacesPage = false): Promise<boolean> {
+  const query = 'backUrl' in road ? { ...road, export: true } : road;
+  return nav.routeTo('wallet/mnemonic/mnemonic-backup-tips', query, replacesPage);
+}

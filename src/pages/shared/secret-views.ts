@@ -1,0 +1,46 @@
+import { Component, input } from '@angular/core';
+
+/** What stands before a secret is shown: what it is, and what its loss or its reader would mean. */
+@Component({
+  selector: 'w-secret-warning',
+  template: `
+    <img class="mx-auto mt-4 h-40" alt="" [src]="picture()" />
+    <h1 class="mt-6 text-center text-2xl font-semibold text-balance">{{ heading() }}</h1>
+    <p class="text-text mt-3 text-center text-sm">{{ text() }}</p>
+    <section class="bg-error/8 mt-8 rounded-2xl p-4 text-sm">
+      <h2 class="text-error font-semibold" i18n="@@secret.important">Important Hint !</h2>
+      <ul class="mt-2 grid gap-2">
+        @for (hint of hints(); track hint) {
+          <li
+            class="before:bg-error flex gap-2.5 before:mt-2 before:size-1.5 before:shrink-0 before:rounded-full"
+          >
+            {{ hint }}
+          </li>
+        }
+      </ul>
+    </section>
+  `,
+})
+export class SecretWarningComponent {
+  readonly picture = input.required<string>();
+  readonly heading = input.required<string>();
+  readonly text = input.required<string>();
+  readonly hints = input.required<readonly string[]>();
+}
+
+/** A secret, which stands inside, between what it is and what to do with it. */
+@Component({
+  selector: 'w-secret-view',
+  template: `
+    <h1 class="text-2xl font-semibold">{{ heading() }}</h1>
+    <p class="text-text mt-1 text-sm">{{ caption() }}</p>
+    <div class="mt-4"><ng-content /></div>
+    <p class="text-text mt-4 text-xs leading-5">{{ note() }}</p>
+  `,
+  host: { class: 'block' },
+})
+export class SecretViewComponent {
+  readonly heading = input.required<string>();
+  readonly caption = input.required<string>();
+  readonly note = input.required<string>();
+}

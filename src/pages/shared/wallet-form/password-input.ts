@@ -1,0 +1,30 @@
+import { Component, input } from '@angular/core';
+import { ReactiveFormsModule, type FormControl } from '@angular/forms';
+import { ComponentBase } from '#shell/framework/bases';
+import { InputHiddenIconSwapComponent } from './input-hidden-icon-swap';
+
+/** A password that its owner may look at. */
+@Component({
+  selector: 'w-password-input',
+  imports: [InputHiddenIconSwapComponent, ReactiveFormsModule],
+  template: `
+    <input
+      class="pr-12"
+      autocapitalize="off"
+      spellcheck="false"
+      [type]="showPwd ? 'text' : 'password'"
+      [autocomplete]="autocomplete()"
+      [formControl]="control()"
+      [placeholder]="placeholder()"
+    />
+    <w-input-hidden-icon-swap class="absolute top-0.5 right-1" [(show)]="showPwd" />
+  `,
+  host: { class: 'relative block' },
+})
+export class PasswordInputComponent extends ComponentBase {
+  readonly control = input.required<FormControl<string>>();
+  readonly placeholder = input('');
+  readonly autocomplete = input<'new-password' | 'current-password'>('new-password');
+
+  @ComponentBase.State() protected showPwd = false;
+}

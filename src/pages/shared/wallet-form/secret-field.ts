@@ -1,0 +1,37 @@
+import { Component, input } from '@angular/core';
+import { ReactiveFormsModule, type FormControl } from '@angular/forms';
+import { FormFieldComponent } from './form-field';
+
+/** Takes a phrase or a key, and grows with it up to a few lines. */
+@Component({
+  selector: 'w-secret-field',
+  imports: [FormFieldComponent, ReactiveFormsModule],
+  template: `
+    <w-form-field [label]="label()" [controls]="control()">
+      <textarea
+        rows="3"
+        autocapitalize="off"
+        autocomplete="off"
+        spellcheck="false"
+        [formControl]="control()"
+        [placeholder]="placeholder()"
+      ></textarea>
+    </w-form-field>
+  `,
+  styles: `
+    textarea {
+      height: auto;
+      min-height: 84px;
+      max-height: 150px;
+      padding-block: 12px;
+      line-height: 20px;
+      resize: none;
+      field-sizing: content;
+    }
+  `,
+})
+export class SecretFieldComponent {
+  readonly label = input.required<string>();
+  readonly placeholder = input.required<string>();
+  readonly control = input.required<FormControl<string>>();
+}
