@@ -8,6 +8,7 @@ import type { ChainAccount } from '#wallet/keys/chain-accounts';
 import { MnemonicService } from '#wallet/keys/mnemonic-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { AddressKey, ChainAddressInfo } from '#wallet/stores/wallet-records';
+import type { ChainServiceInterface } from './chain-service';
 import { ChainServices, type ServiceOf } from './chain-services';
 import { ChainConfigs, chainTable, type OutsideChain, type ServedChain } from './chain-table';
 import {
@@ -137,8 +138,8 @@ export class ChainService {
   }
 
   getChainService<Chain extends ServedChain>(chain: Chain): ServiceOf<Chain>;
-  getChainService(chain: string): ServiceOf<ServedChain>;
-  getChainService(chain: string): ServiceOf<ServedChain> {
+  getChainService(chain: string): ChainServiceInterface;
+  getChainService(chain: string): ChainServiceInterface {
     return this.getChainInfo(chain).service;
   }
 

@@ -54,14 +54,16 @@ export class ChainServices {
   }
 }
 
+/** By whoever waits for a value or writes it as JSON: no operations of a service. */
+const ASKED_OF_ANYTHING: readonly PropertyKey[] = ['then', 'toJSON'];
+
 type Operations = Record<PropertyKey, (...args: unknown[]) => unknown>;
 
 /** Has the configuration, and passes every call on to the service once that is loaded. */
 function standIn(config: ChainConfig, load: () => Promise<ChainServiceInterface>): ChainServiceInterface {
   return new Proxy({ config } as ChainServiceInterface, {
     get: (own, name) => {
-      // Whoever waits for a stand-in asks it for `then`.
-      if (name in own || name === 'then') return Reflect.get(own, name);
+      if (name in own || ASKED_OF_ANYTHING.includes(name)) return Reflect.get(own, name);
       return async (...args: unknown[]) => ((await load()) as unknown as Operations)[name](...args);
     },
   });

@@ -40,7 +40,7 @@ export const chainTable = {
       dev: { scan: 'https://nile.tronscan.org/#/' },
       self: { scan: 'https://shasta.tronscan.org/#/' },
     },
-  } as OutsideRow,
+  } satisfies OutsideRow,
   [CHAIN_NAME.Ethereum]: {
     ...{ coinId: 'ETH - Ethereum', settingsKey: 'ethereum', symbol: 'ETH', decimals: 18, forgeInterval: 15 },
     explorer: EVM_PAGES,
@@ -49,7 +49,7 @@ export const chainTable = {
       dev: { scan: 'https://goerli.etherscan.io/', chainId: 5 },
       self: { scan: 'https://goerli.etherscan.io/', chainId: 5 },
     },
-  } as OutsideRow,
+  } satisfies OutsideRow,
   [CHAIN_NAME.Binance]: {
     ...{ coinId: 'BSC - Binance Smart Chain', settingsKey: 'Binance' },
     ...{ symbol: 'BNB', decimals: 18, forgeInterval: 3 },
@@ -59,7 +59,7 @@ export const chainTable = {
       dev: { scan: 'https://testnet.bscscan.com/', chainId: 97 },
       self: { scan: 'https://testnet.bscscan.com/', chainId: 97 },
     },
-  } as OutsideRow,
+  } satisfies OutsideRow,
   [CHAIN_NAME.Dunmore]: larkspire('DNM - Dunmore', 'dunmore', 'Orvane', { address: 'info/address?id=' }),
   [CHAIN_NAME.Caltris]: larkspire('CLQ - Caltris', 'clq', 'Orvane', {
     address: 'info/address-details?id=',

@@ -37,10 +37,11 @@ export class WalletAutoTaskService {
     this.task = undefined;
   }
 
+  /** The first round waits, too: the start of the app has other things to load. */
   private async run(task: Task): Promise<void> {
     while (this.task === task) {
-      await this.logged(this.broadcastPending(task));
       await sleep(task.isInternal ? 1000 * task.service.config.forgeInterval : OUTSIDE_ROUND_MS);
+      if (this.task === task) await this.logged(this.broadcastPending(task));
     }
   }
 

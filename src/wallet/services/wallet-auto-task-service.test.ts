@@ -1,0 +1,54 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ChainService } from '#chains/chain-registry';
+import { TRANS_STATUS } from '#chains/chain-service';
+import { rootInjector } from '#wallet/testing/root-injector';
+import { WalletAutoTaskService } from './wallet-auto-task-service';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+/** A chain with these transactions on their way; `sent` grows with each that is sent again. */
+function chainWith(pending: object[]) {
+  const sent: unknown[] = [];
+  const service = {
+    config: { forgeInterval: 15 },
+    getAssetTypePendingTrans: async () =>
+      pending.map((record) => ({ status: TRANS_STATUS.BROADCASTED, ...record })),
+    broadcast: async (...args: unknown[]) => {
+      sent.push(args);
+      if (sent.length === 2) throw new Error('refused');
+    },
+  };
+  return { service, sent };
+}
+
+test('what waits is sent again with each block, four at a time, until the wallet changes', async () => {
+  const ravelin = chainWith([
+    ...Array.from({ length: 6 }, (_, i) => ({ transaction: `t${i}` })),
+    { transaction: 'done', status: TRANS_STATUS.CONFIRM },
+  ]);
+  const tron = chainWith([
+    { type: 0, transaction: { signTransData: 'raw' }, senderId: 'T1', amount: '5', assetSymbol: 'TRX' },
+    { type: 1, transaction: 'old' },
+  ]);
+  const chains = {
+    chainConfig_Map: new Map(Object.entries({ Ravelin: ravelin, Tron: tron })),
+    isLarkspireChainByChainName: (chain: string) => chain === 'Ravelin',
+  };
+  const task = rootInjector({ provide: ChainService, useValue: chains }).get(WalletAutoTaskService);
+
+  task.startLarkspireChainAutoBroadcast('Ravelin', 'bA');
+  task.startLarkspireChainAutoBroadcast('Ravelin', 'bA');
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(ravelin.sent).toHaveLength(4);
+  await vi.advanceTimersByTimeAsync(500);
+  expect(ravelin.sent).toEqual([0, 1, 2, 3, 4, 5].map((i) => [`t${i}`]));
+
+  task.startLarkspireChainAutoBroadcast('Tron', 'T1');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(ravelin.sent).toHaveLength(6);
+  expect(tron.sent).toEqual([['raw', { from: 'T1', to: '', amount: '5', fee: '', assetSymbol: 'TRX' }]]);
+  task.stopLarkspireChainAutoBroadcast();
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(tron.sent).toHaveLength(1);
+});
