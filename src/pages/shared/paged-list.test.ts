@@ -1,0 +1,54 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { PagedList, type ListPage } from './paged-list';
+
+/** Pages are asked for and answered by hand. */
+function server() {
+  const asked: { page: number; answer: (page: ListPage<string>) => void; fail: (error: Error) => void }[] =
+    [];
+  const load = (page = 1) =>
+    new Promise<ListPage<string>>((answer, fail) => void asked.push({ page, answer, fail }));
+  return { asked, load };
+}
+const settle = () => vi.advanceTimersByTimeAsync(350);
+
+beforeEach(() => void vi.useFakeTimers());
+
+it('asks for a page that failed again, and never for one after it', async () => {
+  const { asked, load } = server();
+  const list = new PagedList(load);
+  list.restart();
+  asked[0]!.answer({ entries: ['a'], next: 2 });
+  await settle();
+
+  const failing = list.loadMore();
+  expect(list.loadMore()).toBe(failing);
+  asked[1]!.fail(new Error('offline'));
+  await expect(failing).rejects.toThrow('offline');
+  expect([list.entries(), list.hasMore(), list.failure()]).toEqual([['a'], true, new Error('offline')]);
+
+  const again = list.loadMore();
+  asked[2]!.answer({ entries: ['b'] });
+  await again;
+  expect(asked.map(({ page }) => page)).toEqual([1, 2, 2]);
+  expect([list.entries(), list.hasMore(), list.failure()]).toEqual([['a', 'b'], false, undefined]);
+});
+
+it('drops what comes for an earlier list, and shows a first page after 350 ms', async () => {
+  const { asked, load } = server();
+  const list = new PagedList(load);
+  list.restart();
+  list.restart();
+  asked[0]!.answer({ entries: ['earlier'] });
+  asked[1]!.answer({ entries: ['present'] });
+  await vi.advanceTimersByTimeAsync(300);
+  expect([list.isReady(), list.entries()]).toEqual([false, []]);
+  await settle();
+  expect([list.isReady(), list.entries()]).toEqual([true, ['present']]);
+});
+
+it('ends at a page without entries, whatever the server promises', async () => {
+  const list = new PagedList<string>(async () => ({ entries: [], next: 2 }));
+  list.restart();
+  await settle();
+  expect(list.hasMore()).toBe(false);
+});

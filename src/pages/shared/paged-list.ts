@@ -1,0 +1,83 @@
+import { computed, signal } from '@angular/core';
+import { sleep } from '#toolkit/deferred';
+
+export interface ListPage<Entry, Cursor = number> {
+  readonly entries: readonly Entry[];
+  /** Where the next page begins: its number, or whatever the server goes by. Nothing at the end of the list. */
+  readonly next?: Cursor;
+}
+
+/** What is shown once a page has come. A first page meets the entries of the list that it replaces. */
+export type MergeRule<Entry> = (
+  shown: readonly Entry[],
+  page: readonly Entry[],
+  isFirst: boolean,
+) => readonly Entry[];
+
+/** For less time, the loading state would only flash. */
+const SHORTEST_LOADING_MS = 350;
+
+/**
+ * A list that a server hands out in pages. It keeps its place: after a failure the same page is asked for again, and
+ * what comes for an earlier list is dropped. One load runs at a time; who asks meanwhile joins it.
+ */
+export class PagedList<Entry, Cursor = number> {
+  private readonly shown = signal<readonly Entry[]>([]);
+  private readonly next = signal<Cursor | undefined>(undefined);
+  private readonly ready = signal(false);
+  private readonly error = signal<unknown>(undefined);
+  private running?: Promise<void>;
+  private generation = 0;
+
+  readonly entries = this.shown.asReadonly();
+  readonly hasMore = computed(() => this.next() !== undefined);
+  /** The first page has come, or failed. */
+  readonly isReady = this.ready.asReadonly();
+  /** Why the last load failed. */
+  readonly failure = this.error.asReadonly();
+
+  /** @param load answers the page at the cursor, or the first one */
+  constructor(
+    private readonly load: (cursor?: Cursor) => Promise<ListPage<Entry, Cursor>>,
+    private readonly merge: MergeRule<Entry> = (shown, page, isFirst) =>
+      isFirst ? page : [...shown, ...page],
+  ) {}
+
+  /** Fails when the page does, so that an infinite scroll does not ask for ever. */
+  loadMore(): Promise<void> {
+    return (this.running ??= this.run(this.next()));
+  }
+
+  /** The entries stay until the first page has come anew. */
+  refresh(): Promise<void> {
+    return (this.running ??= this.run());
+  }
+
+  /** Begins another list, of another wallet or with another filter. Its failure is known by `failure` alone. */
+  restart(keepsEntries = false): void {
+    this.generation++;
+    this.running = undefined;
+    this.next.set(undefined);
+    this.ready.set(false);
+    if (!keepsEntries) this.shown.set([]);
+    this.refresh().catch(() => {});
+  }
+
+  private async run(cursor?: Cursor): Promise<void> {
+    const { generation } = this;
+    const pause = this.shown().length === 0 ? sleep(SHORTEST_LOADING_MS) : undefined;
+    const [answer] = await Promise.allSettled([this.load(cursor), pause]);
+    if (generation !== this.generation) return;
+    this.running = undefined;
+    this.ready.set(true);
+    if (answer.status === 'rejected') {
+      this.error.set(answer.reason);
+      throw answer.reason;
+    }
+    const { entries, next } = answer.value;
+    this.error.set(undefined);
+    this.shown.set(this.merge(this.shown(), entries, cursor === undefined));
+    // A server that promises more and sends nothing would be asked for ever.
+    this.next.set(entries.length > 0 ? next : undefined);
+  }
+}
