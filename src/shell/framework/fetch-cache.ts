@@ -5,15 +5,16 @@ type CacheKind = 'once' | 'time';
 export type CacheRules = Record<'GET' | 'POST', Record<string, CacheKind>>;
 
 const internalChains = ['pellor', 'clq', 'virelle', 'ravelin'];
-const outsideChains = ['tron', 'eth', 'bsc'];
 
 const rule = (kind: CacheKind, ...paths: string[]) => Object.fromEntries(paths.map((path) => [path, kind]));
 
-/** Whose answers are kept: data that changes slowly or is asked for often. */
+/**
+ * Whose answers are kept: data that changes slowly or is asked for often. Single balances are not among them: the chain
+ * services keep those, and may be told to ask anew.
+ */
 export const HttpCacheRules: CacheRules = {
   GET: {
     ...rule('once', '/payment/swap/trend', '/payment/swap/price', '/payment/swap/assetTypeList'),
-    ...rule('time', ...outsideChains.map((chain) => `/wallet/${chain}/balance`)),
     ...rule(
       'time',
       '/wallet/bsc/baseGas',
@@ -25,8 +26,6 @@ export const HttpCacheRules: CacheRules = {
   POST: {
     ...rule('once', ...internalChains.map((chain) => `/wallet/${chain}/assets`)),
     ...rule('time', ...internalChains.map((chain) => `/wallet/${chain}/blockAveFee`)),
-    ...rule('time', ...internalChains.map((chain) => `/wallet/${chain}/address/balance`)),
-    ...rule('time', ...outsideChains.map((chain) => `/wallet/${chain}/account/balance/v2`)),
     ...rule('time', '/wallet/chainData/multiGetAssetInfo'),
   },
 };
