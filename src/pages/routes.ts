@@ -1,7 +1,7 @@
 import type { Routes } from '@angular/router';
 import { beginAtSignIn } from './onboarding/entry-guards';
 import { accountRoutes, entryRoutes, lockRoutes } from './onboarding/routes';
-import { assetRoutes, homeRoutes } from './wallet/routes';
+import { assetRoutes, homeRoutes, mimeRoutes } from './wallet/routes';
 
 /** Everything under "wallet". A path that nothing matches ends at the sign-in page, whose guard sends the user on. */
 export const walletRoutes: Routes = [
@@ -12,7 +12,7 @@ export const walletRoutes: Routes = [
       ...entryRoutes,
       ...homeRoutes,
       { path: 'mnemonic', children: [...accountRoutes, ...assetRoutes] },
-      { path: 'mime', children: lockRoutes },
+      { path: 'mime', children: [...mimeRoutes, ...lockRoutes] },
       { path: '**', redirectTo: 'wallet-sign-in' },
     ],
   },

@@ -1,0 +1,98 @@
+import { inject, Injectable } from '@angular/core';
+import { ChainService } from '#chains/chain-registry';
+import type { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { WalletService, type ActiveWallet } from '#wallet/services/wallet-service';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type { ChainWallet, NotMainWallet } from '#wallet/stores/wallet-records';
+
+/** A chain as the tabs beside a list of wallets show it. */
+export interface WalletListChainEntry {
+  readonly chain: string;
+  readonly symbol: string;
+}
+
+/** What a list of wallets shows. */
+export interface WalletListData {
+  /** The identity wallet's own wallets. */
+  readonly mainWalletList: readonly ChainWallet[];
+  readonly notMainWalletList: readonly NotMainWallet[];
+  readonly chainList: readonly WalletListChainEntry[];
+  /** The active one. */
+  readonly selectedWallet?: ActiveWallet;
+  /** The identity wallet's phrase was never confirmed. */
+  readonly skipBackup: boolean;
+}
+
+/** A wallet to pick, as the operator's order forms offer it. */
+export interface SelectWalletItem {
+  readonly notMainWalletKey: string;
+  readonly addressKey: string;
+  readonly name: string;
+  readonly chain: CHAIN_NAME;
+  readonly symbol: string;
+  readonly address: string;
+  readonly isMain: boolean;
+  /** Filled in by whoever shows it. */
+  balance?: string;
+  readonly decimals: number;
+}
+
+/** Every list of wallets and chains comes from here, and the choice of the active one is stored here. */
+@Injectable({ providedIn: 'root' })
+export class WalletDirectory {
+  private readonly chains = inject(ChainService);
+  private readonly wallets = inject(WalletDataStorageService);
+  private readonly walletService = inject(WalletService);
+
+  /** Of all chains, or of some, then in the order in which pages list chains. */
+  async getWalletListData(chains?: readonly string[]): Promise<WalletListData> {
+    const supported = this.chains.supportChainList();
+    const chainList = chains ? supported.filter(({ chain }) => chains.includes(chain)) : supported;
+    const [main, imported, walleter] = await Promise.all([
+      this.wallets.getAllChainMainWallet(),
+      this.wallets.getAllNotMainWalletList(),
+      this.wallets.getWalleterInfo(),
+    ]);
+    const order = chainList.map(({ chain }) => chain);
+    return {
+      mainWalletList: chains ? inOrder(main, order) : main,
+      notMainWalletList: chains ? inOrder(imported.flat(), order) : imported.flat(),
+      chainList,
+      selectedWallet: walleter?.lastWalletActivate,
+      skipBackup: walleter?.skipBackup === true,
+    };
+  }
+
+  /** The wallets of some chains, in the order of those; each chain's main wallet leads. */
+  async getWalletList(chains: readonly string[]): Promise<SelectWalletItem[]> {
+    const { mainWalletList, notMainWalletList } = await this.getWalletListData(chains);
+    return inOrder<ActiveWallet>([...mainWalletList, ...notMainWalletList], chains).map((wallet) => {
+      const { notMainWalletKey, addressKey, name, chain, symbol, address } = wallet;
+      const { decimals } = this.chains.getChainInfo(chain);
+      return {
+        ...{ notMainWalletKey, addressKey, name, chain, symbol, address, decimals },
+        isMain: !isImported(wallet),
+      };
+    });
+  }
+
+  /** Every page that shows the active wallet follows. */
+  async activate(wallet: ActiveWallet): Promise<void> {
+    const walleter = await this.wallets.getWalleterInfo();
+    if (!walleter) throw new Error('not find mainWalleter');
+    await this.wallets.saveWalleterInfo({ ...walleter, lastWalletActivate: wallet });
+    await this.walletService.initMainWallet();
+  }
+}
+
+/** For a route; it is read again whenever the user comes back to the page. */
+export const walletListResolveMap = { walletList: () => inject(WalletDirectory).getWalletListData() };
+
+export const isImported = (wallet: ActiveWallet): wallet is NotMainWallet => 'importPhrase' in wallet;
+
+function inOrder<Wallet extends { readonly chain: string }>(
+  wallets: readonly Wallet[],
+  chains: readonly string[],
+): Wallet[] {
+  return chains.flatMap((chain) => wallets.filter((wallet) => wallet.chain === chain));
+}

@@ -1,0 +1,47 @@
+import { inject, Injectable } from '@angular/core';
+import { NavController } from '#shell/framework/navigation';
+import { PermissionService } from '#shell/services/permission-service';
+import type { ActiveWallet } from '#wallet/services/wallet-service';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type { NotMainWallet } from '#wallet/stores/wallet-records';
+import { openBackup } from './backup-road';
+import { isImported } from './wallet-directory';
+
+/** The ways from a wallet, wherever it is shown, to the pages that look after it. */
+@Injectable({ providedIn: 'root' })
+export class WalletRoads {
+  private readonly nav = inject(NavController);
+  private readonly permissions = inject(PermissionService);
+  private readonly wallets = inject(WalletDataStorageService);
+
+  /** Asks for the password, then shows the phrase of the identity wallet, or that of an imported one. */
+  async backUp(backUrl: string, imported?: NotMainWallet): Promise<void> {
+    const walleter = await this.permissions.requestPassword();
+    if (!walleter) return;
+    const {
+      importPhrase: mnemonicString = walleter.mnemonic,
+      notMainWalletKey,
+      address,
+      chain,
+    } = imported ?? {};
+    await openBackup(this.nav, {
+      ...{ backUrl, mnemonicString, notMainWalletKey, chain, backupAddress: address },
+      ...{ backup: true, backupMain: !imported },
+    });
+  }
+
+  /** The page reads the wallet's secrets itself, once it has asked for the password. */
+  async manage(wallet: ActiveWallet): Promise<void> {
+    const { name: walletName, address: walletAddress, chain, addressKey } = wallet;
+    const shared = { walletName, walletAddress, chain, addressKey };
+    if (isImported(wallet)) {
+      const { notMainWalletKey, importType } = wallet;
+      const own = { pageType: 'noIdentityWallet', name: walletName, notMainWalletKey, importType };
+      await this.nav.routeTo('wallet/mnemonic/manage', { ...shared, ...own });
+    } else {
+      const name = (await this.wallets.getWalleterInfo())?.name;
+      const own = { pageType: 'identityWallet', name, notMainWalletKey: '' };
+      await this.nav.routeTo('wallet/mnemonic/manage', { ...shared, ...own });
+    }
+  }
+}

@@ -1,0 +1,101 @@
+import '@angular/localize/init';
+import { expect, test, vi } from 'vitest';
+import type { ChainService } from '#chains/chain-registry';
+import {
+  FIND_TRANS_TYPE,
+  TRANS_STATUS,
+  type ChainTransactionRecord,
+  type HistoryPage,
+  type HistoryQuery,
+} from '#chains/chain-service';
+import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { AssetHistory, mergeHistory, type HistoryAsset } from './asset-history';
+
+const { CONFIRM, BROADCASTED, FAILED } = TRANS_STATUS;
+const { ALL, INTO, OUT, FAIL } = FIND_TRANS_TYPE;
+
+const entry = (signature: string, status = CONFIRM, timestamp = 0, senderId = 'me', recipientId = 'you') =>
+  ({ signature, status, timestamp, senderId, recipientId }) as ChainTransactionRecord;
+const entries = (count: number, start = 0) =>
+  Array.from({ length: count }, (_, index) => entry(`${start + index}`));
+const signatures = (list: readonly ChainTransactionRecord[]) => list.map(({ signature }) => signature);
+
+/** A history of an asset of "me", whose server answers the pages one after another. */
+function historyOf(asset: Partial<HistoryAsset>, pages: HistoryPage[], pending: ChainTransactionRecord[] = []) {
+  const service = {
+    getBlockInfo: vi.fn(async () => ({ height: 7 })),
+    getAssetTypeTrans: vi.fn(async (_query: HistoryQuery) => pages.shift()),
+    getAssetTypePendingTrans: vi.fn(async () => pending),
+  };
+  const chains = {
+    getChainService: () => service,
+    isLarkspireChainByChainName: (chain: string) => chain === CHAIN_NAME.Ravelin,
+  } as unknown as ChainService;
+  const address = { chain: CHAIN_NAME.Ravelin, symbol: 'RVLN', address: 'me' };
+  return { service, history: new AssetHistory(chains, { ...address, assetType: 'RVLN', decimals: 8, ...asset }) };
+}
+
+test('a transaction stands once: waiting ones first, then the newest; a later page confirms what waits', () => {
+  const first = mergeHistory(
+    [entry('earlier list')],
+    [entry('old', CONFIRM, 1), entry('new', CONFIRM, 3), entry('new', BROADCASTED, 4), entry('waits', BROADCASTED, 2)],
+    true,
+  );
+  expect(signatures(first)).toEqual(['waits', 'new', 'old']);
+  const second = mergeHistory(first, [entry('waits', CONFIRM, 0)], false);
+  expect(signatures(second)).toEqual(['new', 'old', 'waits']);
+});
+
+test('pages of an internal chain end at the block that was the last one at first', async () => {
+  const { service, history } = historyOf({}, [
+    { list: entries(50), hasMore: true },
+    { list: entries(3, 50), hasMore: false },
+  ]);
+  const { next } = await history.load(ALL);
+  await history.load(ALL, next);
+  expect(service.getAssetTypeTrans.mock.calls.map(([{ page, height }]) => [page, height])).toEqual([
+    [1, 7],
+    [2, 7],
+  ]);
+  expect(service.getBlockInfo).toHaveBeenCalledOnce();
+});
+
+test('each filter takes its own of what waits, from one answer', async () => {
+  const none = { list: [], hasMore: false };
+  const waiting = [
+    entry('out', BROADCASTED),
+    entry('in', BROADCASTED, 0, 'you', 'me'),
+    entry('failed', FAILED, 0, 'me', 'you'),
+  ];
+  const { service, history } = historyOf({}, [none, none, none, none], waiting);
+  const lists = await Promise.all([ALL, INTO, OUT, FAIL].map((filter) => history.load(filter)));
+  expect(lists.map((page) => signatures(page.entries))).toEqual([
+    ['out', 'in', 'failed'],
+    ['in'],
+    ['out', 'failed'],
+    ['failed'],
+  ]);
+  expect(service.getAssetTypePendingTrans).toHaveBeenCalledOnce();
+});
+
+test('outside chains: a short list is read to its end; Tron goes by its marks', async () => {
+  const tron = { chain: CHAIN_NAME.Tron, symbol: 'TRX', assetType: 'USDT', contractAddress: 'T1' };
+  const { service, history } = historyOf(tron, [
+    { list: entries(50), hasMore: true, fingerprint: 'a' },
+    { list: entries(1, 50), hasMore: true, fingerprint: 'b' },
+  ]);
+  expect(await history.load(ALL)).toMatchObject({ entries: { length: 51 }, next: 'b' });
+  expect(service.getAssetTypeTrans.mock.calls.map(([{ fingerprint }]) => fingerprint)).toEqual([undefined, 'a']);
+
+  const ethereum = { chain: CHAIN_NAME.Ethereum, symbol: 'ETH', assetType: 'ETH' };
+  const pages = [
+    { list: entries(2), hasMore: true },
+    { list: [], hasMore: true },
+  ];
+  expect(await historyOf(ethereum, pages).history.load(ALL)).toMatchObject({ next: undefined });
+});
+
+test('a token without its contract is no main asset', async () => {
+  const { history } = historyOf({ chain: CHAIN_NAME.Ethereum, symbol: 'ETH', assetType: 'USDT' }, []);
+  await expect(history.load(ALL)).rejects.toThrow('USDT has no contract address');
+});

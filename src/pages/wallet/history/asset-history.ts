@@ -1,0 +1,106 @@
+import { FIND_TRANS_TYPE, TRANS_STATUS, type ChainTransactionRecord } from '#chains/chain-service';
+import type { ChainService } from '#chains/chain-registry';
+import { loadOnce } from '#chains/load-once';
+import type { ListPage, MergeRule } from '#pages/shared/paged-list';
+import { isOwn, type HistoryOwner } from './entry-texts';
+
+/** An asset of an address. */
+export interface HistoryAsset extends HistoryOwner {
+  readonly assetType: string;
+  readonly decimals: number;
+  /** Of a token of an outside chain. */
+  readonly contractAddress?: string;
+}
+
+/** A page's number, or the mark that Tron's server gives for the next one. */
+export type HistoryCursor = number | string;
+
+type HistoryPage = ListPage<ChainTransactionRecord, HistoryCursor>;
+
+const PAGE_SIZE = 50;
+
+/** What happened to an asset up to one moment. For what came later, another one is made. */
+export class AssetHistory {
+  private readonly service = this.chains.getChainService(this.asset.chain);
+  private readonly isInternal = this.chains.isLarkspireChainByChainName(this.asset.chain);
+  /** The last block of that moment, on internal chains: later ones would shift the pages. */
+  private readonly height = loadOnce(async () => {
+    const { chain } = this.asset;
+    if (!this.chains.isLarkspireChainByChainName(chain)) return undefined;
+    return (await this.chains.getChainService(chain).getBlockInfo()).height;
+  });
+  /** One answer serves all filters. */
+  private readonly pending = loadOnce(() => {
+    const { address, assetType, decimals } = this.asset;
+    return this.service.getAssetTypePendingTrans(address, assetType, decimals);
+  });
+
+  constructor(
+    private readonly chains: ChainService,
+    private readonly asset: HistoryAsset,
+  ) {}
+
+  /** What waits for a block comes with the first page. */
+  async load(filter: FIND_TRANS_TYPE, cursor?: HistoryCursor): Promise<HistoryPage> {
+    if (cursor !== undefined) return this.confirmed(filter, cursor);
+    const [page, pending] = await Promise.all([this.begin(filter), this.pending()]);
+    return { ...page, entries: [...page.entries, ...pending.filter((entry) => this.passes(entry, filter))] };
+  }
+
+  /** Servers of outside chains promise more until a page is empty: a short list is not shown before that is known. */
+  private async begin(filter: FIND_TRANS_TYPE): Promise<HistoryPage> {
+    let { entries, next } = await this.confirmed(filter);
+    while (!this.isInternal && next !== undefined && entries.length <= PAGE_SIZE) {
+      const page = await this.confirmed(filter, next);
+      entries = [...entries, ...page.entries];
+      next = page.entries.length > 0 ? page.next : undefined;
+    }
+    return { entries, next };
+  }
+
+  /** Each family of chains reads its own part of the query. */
+  private async confirmed(findType: FIND_TRANS_TYPE, cursor?: HistoryCursor): Promise<HistoryPage> {
+    const { address, assetType, symbol, decimals, contractAddress: contractaddress } = this.asset;
+    const isMain = assetType === symbol;
+    if (!isMain && !this.isInternal && !contractaddress)
+      throw new Error(`${assetType} has no contract address`);
+    const page = typeof cursor === 'number' ? cursor : 1;
+    const answer = await this.service.getAssetTypeTrans({
+      ...{ address, page, pageSize: PAGE_SIZE },
+      ...{ findType, height: await this.height(), assetType: isMain ? '' : assetType },
+      ...{ decimals, contractaddress: isMain ? undefined : contractaddress },
+      fingerprint: typeof cursor === 'string' ? cursor : undefined,
+    });
+    return { entries: answer.list, next: answer.hasMore ? (answer.fingerprint ?? page + 1) : undefined };
+  }
+
+  private passes(
+    { senderId, recipientId, status }: ChainTransactionRecord,
+    filter: FIND_TRANS_TYPE,
+  ): boolean {
+    switch (filter) {
+      case FIND_TRANS_TYPE.ALL:
+        return true;
+      case FIND_TRANS_TYPE.INTO:
+        return isOwn(this.asset, recipientId);
+      case FIND_TRANS_TYPE.OUT:
+        return isOwn(this.asset, senderId);
+      case FIND_TRANS_TYPE.FAIL:
+        return status === TRANS_STATUS.FAILED;
+    }
+  }
+}
+
+/** A transaction stands once, confirmed where it is known to be. Those that wait lead; then the newest comes first. */
+export const mergeHistory: MergeRule<ChainTransactionRecord> = (shown, page, isFirst) => {
+  const bySignature = new Map<string, ChainTransactionRecord>();
+  for (const entry of isFirst ? page : [...shown, ...page]) {
+    const known = bySignature.get(entry.signature);
+    if (!known || (isConfirmed(entry) && !isConfirmed(known))) bySignature.set(entry.signature, entry);
+  }
+  return [...bySignature.values()].sort(
+    (a, b) => Number(isConfirmed(a)) - Number(isConfirmed(b)) || b.timestamp - a.timestamp,
+  );
+};
+
+const isConfirmed = ({ status }: ChainTransactionRecord): boolean => status === TRANS_STATUS.CONFIRM;

@@ -1,0 +1,34 @@
+import '@angular/localize/init';
+import { expect, test } from 'vitest';
+import type { ChainTransactionRecord } from '#chains/chain-service';
+import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { amountChangeOf, captionOf, typeNameOf } from './entry-texts';
+
+const { Tron, Ethereum, Ravelin } = CHAIN_NAME;
+const me = '0xAbCdef0000000000000000000000000000000001';
+const you = '0x1111111111111111111111111111111111111112';
+
+test.each<[string, string, Partial<ChainTransactionRecord>, text: string]>([
+  [Tron, 'TRX', { type: 0, amount: '1500000', assetSymbol: 'USDT' }, '- 1.5 USDT'],
+  [Tron, 'TRX', { type: 1, transaction: { amount: 2_000_000, value: '9' } }, '- 2 TRX'],
+  [Tron, 'TRX', { type: 2, transaction: { value: '30', token_symbol: 'USDC' } }, '- 0.00003 USDC'],
+  [Tron, 'TRX', { type: 1, transaction: {} }, 'Unknown'],
+  [Ethereum, 'ETH', { type: 1, transaction: { value: '1000000' } }, '- 1 ETH'],
+  [Ethereum, 'ETH', { type: 2, transaction: { value: 'x', tokenSymbol: 'DAI' } }, 'Unknown'],
+  [Ethereum, 'ETH', { type: 1, senderId: me.toLowerCase(), transaction: { value: '0' } }, '- 0 ETH'],
+  [Ethereum, 'ETH', { type: 1, senderId: you, transaction: { value: '5000000' } }, '+ 5 ETH'],
+])('%s: an amount as its server tells it', (chain, symbol, fields, text) => {
+  const entry = { decimals: 6, senderId: me, recipientId: you, ...fields } as ChainTransactionRecord;
+  expect(amountChangeOf(entry, { chain, symbol, address: me }).text).toBe(text);
+});
+
+test.each([
+  ['AST-02', { transferAsset: {} }, '0x11111111...11111112', 'Transfer'],
+  ['BSE-01', { signature: {} }, 'Set transaction password', 'Set transaction password'],
+  ['AST-99', {}, 'Unregistered', 'Unregistered'],
+])('%s: the other party of a payment, else the type', (code, asset, caption, type) => {
+  const transaction = { type: `RVLN-RAVELIN-${code}`, senderId: me, recipientId: you, asset };
+  const entry = { transaction, senderId: me, recipientId: you } as unknown as ChainTransactionRecord;
+  expect(captionOf(entry, { chain: Ravelin, symbol: 'RVLN', address: me })).toBe(caption);
+  expect(typeNameOf(entry, Ravelin)).toBe(type);
+});

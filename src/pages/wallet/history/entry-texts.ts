@@ -1,0 +1,106 @@
+import type { TransactionJson } from '#chain-core/model/transactions/transaction';
+import { describeTransactionAmountChange } from '#chains/amount-changes';
+import type { ChainTransactionRecord } from '#chains/chain-service';
+import { isInternalChain } from '#chains/chain-table';
+import type { TronHistoryEntry } from '#chains/outside/tron-chain-service';
+import {
+  getParentAssetType,
+  getTransactionTypeNameInfo,
+  parseTransactionType,
+} from '#chains/transaction-types';
+import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { addressHidden, amountFixed } from '#ui-kit/pipes/display-texts';
+
+/** Whose history an entry stands in. */
+export interface HistoryOwner {
+  readonly chain: string;
+  /** The chain's main asset. */
+  readonly symbol: string;
+  readonly address: string;
+}
+
+/** Ethereum's family writes one address in several ways. */
+export function isOwn({ chain, address }: HistoryOwner, other = ''): boolean {
+  const isEvm = chain === CHAIN_NAME.Ethereum || chain === CHAIN_NAME.Binance;
+  return isEvm ? address.toLowerCase() === other.toLowerCase() : address === other;
+}
+
+export interface AmountChange {
+  /** "- 1.5 RVLN"; of an exchange, both sides. */
+  readonly text: string;
+  /** The thing with a name of its own that changed hands. */
+  readonly entityId: string;
+}
+
+/** What an entry changed for the owner. Long names are shortened for a place in a list. */
+export function amountChangeOf(
+  entry: ChainTransactionRecord,
+  owner: HistoryOwner,
+  shorten = true,
+): AmountChange {
+  const { transaction, decimals, senderId } = entry;
+  if (isInternalChain(owner.chain)) {
+    const context = { address: owner.address, chainName: owner.chain };
+    const change = describeTransactionAmountChange(
+      transaction as TransactionJson,
+      decimals,
+      context,
+      true,
+      shorten,
+    );
+    return { text: change.detection, entityId: change.entityId };
+  }
+  const { amount, symbol } = paymentOf(entry, owner);
+  const isNumber = amount !== undefined && amount !== '' && Number.isFinite(Number(amount));
+  const sign = isOwn(owner, senderId) ? '-' : '+';
+  const text = isNumber
+    ? `${sign} ${amountFixed(amount, decimals, { removeZero: true })} ${symbol}`
+    : $localize`:@@history.unknownAmount:Unknown`;
+  return { text, entityId: '' };
+}
+
+/** Each outside chain's server has its own words. */
+type OutsideTransaction = Partial<TronHistoryEntry> & { readonly tokenSymbol?: string };
+
+function paymentOf(
+  { type, amount, assetSymbol, transaction }: ChainTransactionRecord,
+  { chain, symbol }: HistoryOwner,
+): { amount?: string | number; symbol?: string } {
+  if (type === 0) return { amount, symbol: assetSymbol };
+  const payment = transaction as OutsideTransaction;
+  if (type === 2) return { amount: payment.value, symbol: payment.token_symbol ?? payment.tokenSymbol };
+  return { amount: chain === CHAIN_NAME.Tron ? payment.amount : payment.value, symbol };
+}
+
+/** What people call the type of an internal chain's transaction. */
+export function typeNameOf({ transaction }: ChainTransactionRecord, chain: string): string {
+  return typeOf(transaction as TransactionJson, chain).i18n ?? unregistered;
+}
+
+/** Beside an amount, who was on the other side says more than that it was a transfer. */
+export function captionOf(entry: ChainTransactionRecord, owner: HistoryOwner): string {
+  const { transaction, senderId, recipientId } = entry;
+  if (isInternalChain(owner.chain)) {
+    const { typeName = '', i18n } = typeOf(transaction as TransactionJson, owner.chain);
+    if (!i18n || !BETWEEN_TWO.has(typeName)) return i18n ?? unregistered;
+  }
+  return addressHidden(isOwn(owner, senderId) ? recipientId : senderId) || unregistered;
+}
+
+function typeOf(transaction: TransactionJson, chain: string) {
+  const { baseType } = parseTransactionType(transaction.type);
+  return getTransactionTypeNameInfo(chain, baseType, getParentAssetType(transaction, chain));
+}
+
+const unregistered = $localize`:@@history.unregistered:Unregistered`;
+
+const BETWEEN_TWO: ReadonlySet<string> = new Set([
+  ...['TRANSFER_ASSET', 'TRANSFER_ANY', 'GRAB_ASSET', 'GRAB_ANY', 'DAPP_PURCHASING'],
+  ...[
+    'EMIGRATE_ASSET',
+    'IMMIGRATE_ASSET',
+    'BE_EXCHANGE_ASSET',
+    'BE_EXCHANGE_ANY',
+    'BE_EXCHANGE_SPECIAL_ASSET',
+  ],
+]);

@@ -1,0 +1,67 @@
+import { inject, Injectable, signal } from '@angular/core';
+import { VOREL_SWAP_COIN_NAME } from '#chains/vocabulary/payment-types';
+import { PaymentService, type PoolSnapshot } from '#pages/payment/client/payment-service';
+import { fractionOf, SwapService, type OperatorFraction } from '#pages/payment/client/swap-service';
+import { LoggerService } from '#shell/framework/logger';
+import { divideFractions, toFixedText, toFraction, type ExactFraction } from '#toolkit/exact-numbers';
+import { numberFormat } from '#ui-kit/pipes/display-texts';
+import { KyvoDataStorageService } from '#wallet/stores/store-services';
+import type { ChainAddressAsset } from '#wallet/stores/wallet-records';
+
+/** What assets are worth in ZUSK, which is a dollar. The pools' prices are kept on the device, for the next start. */
+@Injectable({ providedIn: 'root' })
+export class AssetPrices {
+  private readonly payments = inject(PaymentService);
+  private readonly swaps = inject(SwapService);
+  private readonly storage = inject(KyvoDataStorageService);
+  private readonly console = inject(LoggerService).createLoggerForService(this, 'AssetPrices');
+
+  /** By the coin's name in capitals. */
+  private readonly pools = signal<ReadonlyMap<string, PoolSnapshot>>(new Map());
+  /** Units for one dollar. */
+  private readonly market = signal<Readonly<Record<string, OperatorFraction>>>({});
+
+  /** Shows the stored pools, then those of today. */
+  async refreshPools(): Promise<void> {
+    await this.readPools();
+    for (const pool of await this.payments.getLiquidityPoolListRemote()) {
+      if (pool.quoteCoinsName !== VOREL_SWAP_COIN_NAME.ZUSK) continue;
+      await this.storage.savePoolInfo(pool.anchorCoinsName, pool);
+    }
+    await this.readPools();
+  }
+
+  private async readPools(): Promise<void> {
+    const pools = await this.storage.getAllPoolInfo<PoolSnapshot>();
+    this.pools.set(new Map(pools.map((pool) => [pool.anchorCoinsName.toUpperCase(), pool])));
+  }
+
+  /** When nobody answers, the last prices stay. */
+  async refreshMarket(): Promise<void> {
+    try {
+      this.market.set(await this.swaps.getAssetsPrice());
+    } catch (error) {
+      this.console.warn(error);
+    }
+  }
+
+  /** "$1,234.50", or nothing for an asset without an amount or without a pool. */
+  valueOf({ assetType, amount, decimals }: ChainAddressAsset): string | undefined {
+    const pool = this.pools().get(assetType.toUpperCase());
+    if (!pool || amount === undefined) return undefined;
+    const ofPool = { numerator: pool.anchorCoinsAmount, denominator: pool.quoteCoinsAmount };
+    const unitsPerDollar = fractionOf(this.market()[assetType] ?? ofPool);
+    if (unitsPerDollar.numerator === 0n) return undefined;
+    return dollarText(divideFractions(toFraction(amount, 10n ** BigInt(decimals)), unitsPerDollar));
+  }
+}
+
+const DOLLARS = { style: 'currency', currency: 'USD', currencyDisplay: 'narrowSymbol' } as const;
+
+function dollarText(value: ExactFraction): string {
+  const cents = toFixedText(value, 2, 'floor');
+  const isDust = value.numerator > 0n && Number(cents) === 0;
+  return isDust
+    ? `< ${numberFormat('0.01', DOLLARS)}`
+    : numberFormat(cents, { ...DOLLARS, minimumFractionDigits: 2 });
+}

@@ -1,0 +1,183 @@
+import { Component, computed, inject } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import {
+  catchError,
+  distinctUntilChanged,
+  EMPTY,
+  filter,
+  from,
+  map,
+  skip,
+  switchMap,
+  type Observable,
+} from 'rxjs';
+import { isLocalLogo } from '#chains/asset-logos';
+import { ChainService } from '#chains/chain-registry';
+import { showFailure } from '#pages/shared/failures';
+import { isImported, WalletDirectory, type WalletListData } from '#pages/shared/wallet-directory';
+import { WalletRoads } from '#pages/shared/wallet-roads';
+import { NetworkPlugin } from '#shell/device/network';
+import { PageBase } from '#shell/framework/bases';
+import { singleFlight } from '#shell/framework/pacing';
+import { KIT_COMPONENTS } from '#ui-kit/components/kit-components';
+import { ChainIconPipe } from '#ui-kit/icons/chain-icon';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { AddressHiddenPipe, AmountFixedPipe } from '#ui-kit/pipes/pipes';
+import { WalletService, type ActiveWallet } from '#wallet/services/wallet-service';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type { ChainAddressAsset } from '#wallet/stores/wallet-records';
+import { TabShell } from '../tabs/tab-shell';
+import { SelectWalletListPage } from '../wallets/wallet-pages';
+import { AssetPrices } from './asset-prices';
+
+/** What the page shows of a wallet. It is replaced as a whole: nothing of two wallets ever stands side by side. */
+interface WalletView {
+  readonly wallet: ActiveWallet;
+  readonly assets: readonly ChainAddressAsset[];
+  readonly isFreezed: boolean;
+  /** Its phrase was never confirmed. */
+  readonly skipBackup: boolean;
+}
+
+/** For so long an answer about a frozen address counts. */
+const FREEZE_CHECK_MS = 180_000;
+
+/** The Wallet tab: the active wallet, what it holds, and what can be done with it. */
+@Component({
+  selector: 'w-home-page',
+  imports: [
+    PAGE_KIT,
+    KIT_COMPONENTS,
+    AddressHiddenPipe,
+    AmountFixedPipe,
+    ChainIconPipe,
+    IconComponent,
+    SelectWalletListPage,
+  ],
+  templateUrl: './home-page.html',
+})
+export class HomePage extends PageBase {
+  private readonly wallets = inject(WalletService);
+  private readonly storage = inject(WalletDataStorageService);
+  private readonly chains = inject(ChainService);
+  private readonly directory = inject(WalletDirectory);
+  private readonly tabs = inject(TabShell, { optional: true });
+  protected readonly roads = inject(WalletRoads);
+  protected readonly prices = inject(AssetPrices);
+
+  @PageBase.State() protected view?: WalletView;
+  /** While the sheet is open in which the wallet is switched. */
+  @PageBase.State() protected walletList?: WalletListData;
+
+  private readonly online$ = NetworkPlugin.getOnlineStatus$();
+  private readonly isOnline = toSignal(this.online$, { requireSync: true });
+  protected readonly notice = computed(() => {
+    if (!this.isOnline()) return $localize`:@@home.offline:You are offline. Balances are as of last time.`;
+    if (this.wallets.isOutdated())
+      return $localize`:@@home.unanswered:Balances could not be updated. Trying again…`;
+    return undefined;
+  });
+
+  constructor() {
+    super();
+    const active$ = this.takeUntilDestroy(this.wallets.lastWalletActivate_subject).pipe(
+      filter((wallet) => wallet !== undefined),
+    );
+    active$.pipe(switchMap((wallet) => this.follow(wallet))).subscribe((view) => {
+      this.view = view;
+      void this.prices.refreshMarket();
+    });
+    active$.pipe(distinctUntilChanged((a, b) => a.addressKey === b.addressKey)).subscribe((wallet) => {
+      this.wallets.getActivateWalletAssets().catch((error: unknown) => this.console.error(error));
+      void this.checkAddressHasFreezed(wallet);
+    });
+    this.takeUntilDestroy(this.online$)
+      .pipe(skip(1), filter(Boolean))
+      .subscribe(() => void this.refreshAssets());
+    void this.prices.refreshPools();
+  }
+
+  /** The stored assets, and again whenever the wallet service has stored and published others. */
+  private follow(wallet: ActiveWallet): Observable<WalletView> {
+    return this.chains.getChainBalanceSubject(wallet.chain).pipe(
+      map((balances) => balances[wallet.address]),
+      distinctUntilChanged(),
+      switchMap(() =>
+        from(this.read(wallet)).pipe(
+          catchError((error: unknown) => {
+            this.console.error(error);
+            return EMPTY;
+          }),
+        ),
+      ),
+    );
+  }
+
+  private async read(wallet: ActiveWallet): Promise<WalletView> {
+    const { assets, isFreezed = false } = await this.chains.getChainAddressInfoByAddressKey(
+      wallet.addressKey,
+    );
+    const backedUp = isImported(wallet)
+      ? await this.storage.getNotMainWallet(wallet.notMainWalletKey, wallet.address)
+      : await this.wallets.getMainWalletInfo();
+    return { wallet, assets, isFreezed, skipBackup: backedUp?.skipBackup === true };
+  }
+
+  /** By the finger, when the page comes back, and when the network does. */
+  @PageBase.OnResume()
+  protected readonly refreshAssets = singleFlight(async () => {
+    void this.prices.refreshPools();
+    await this.wallets.getActivateWalletAssets();
+  });
+
+  private readonly freezeChecks = new Map<string, number>();
+
+  private async checkAddressHasFreezed({ addressKey, chain, address }: ActiveWallet): Promise<void> {
+    const isFresh = Date.now() - (this.freezeChecks.get(addressKey) ?? -Infinity) < FREEZE_CHECK_MS;
+    if (isFresh || !this.chains.isLarkspireChainByChainName(chain)) return;
+    this.freezeChecks.set(addressKey, Date.now());
+    try {
+      const { isFreezed } = await this.chains.getChainService(chain).getAddressInfo(address);
+      await this.chains.updateChainAddressInfo(addressKey, { isFreezed });
+      if (this.view?.wallet.addressKey === addressKey) this.view = { ...this.view, isFreezed };
+    } catch (error) {
+      this.console.warn(error);
+    }
+  }
+
+  protected async openSelectWallet(): Promise<void> {
+    this.walletList = await this.directory.getWalletListData();
+  }
+
+  protected async onSelectWallet(wallet: ActiveWallet): Promise<void> {
+    await this.directory.activate(wallet).catch(showFailure);
+  }
+
+  protected goToMint(): void {
+    void this.tabs?.selectTab(2, 'mint');
+  }
+
+  protected goBackup({ wallet }: WalletView): void {
+    void this.roads.backUp('wallet/tabs', isImported(wallet) ? wallet : undefined);
+  }
+
+  protected goToReceive({ wallet: { chain, symbol, address } }: WalletView): void {
+    void this.nav.routeTo('wallet/home-receive', { chain, symbol, address, assetType: symbol });
+  }
+
+  protected goToTokenDetails({ assetType, decimals }: ChainAddressAsset, { wallet }: WalletView): void {
+    const { addressKey, chain } = wallet;
+    void this.nav.routeTo('wallet/mnemonic/home-token-details', { assetType, decimals, addressKey, chain });
+  }
+
+  protected goToAddToken({ wallet }: WalletView): void {
+    const { chain, addressKey, name: walletName, symbol: chainSymbol } = wallet;
+    void this.nav.routeTo('wallet/home-add-token', { chain, walletName, addressKey, chainSymbol });
+  }
+
+  /** The asset's icon among the app's own. */
+  protected iconOf(assetType: string, chain: string): string {
+    return isLocalLogo(assetType, chain) ? `${chain}-${assetType.toLowerCase()}` : 'default';
+  }
+}

@@ -1,0 +1,71 @@
+import { Component, inject, LOCALE_ID } from '@angular/core';
+import { showFailure } from '#pages/shared/failures';
+import { ToastPlugin } from '#shell/device/feedback';
+import { PageBase } from '#shell/framework/bases';
+import { singleFlight } from '#shell/framework/pacing';
+import type { ServiceWorkerChannel } from '#shell/request-router/service-worker-channel';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+
+/** The way to the request router, which serves the app in the chosen language. */
+declare const swc: ServiceWorkerChannel;
+
+@Component({
+  selector: 'w-mime-language',
+  imports: [IconComponent, PAGE_KIT],
+  template: `
+    <common-page headerTitle="Language" i18n-headerTitle="@@me.language" contentBackground="env-2">
+      <button
+        endMenu
+        voRippleButton
+        class="text-primary -mr-2 h-11 px-2 disabled:opacity-50"
+        i18n="@@me.save"
+        [disabled]="language === localeId || !!saveSelectLanguage.running"
+        (click)="saveSelectLanguage()"
+      >
+        Save
+      </button>
+      <ul class="mx-5 mt-3 rounded-2xl bg-white py-1" role="radiogroup">
+        @for (item of languageList; track item.value) {
+          <li>
+            <button
+              voRippleButton
+              role="radio"
+              class="flex h-14 w-full items-center justify-between px-4"
+              [attr.aria-checked]="item.value === language"
+              [lang]="item.value"
+              (click)="language = item.value"
+            >
+              {{ item.title }}
+              @if (item.value === language) {
+                <ky-icon class="text-primary text-xl" name="language-selected" />
+              }
+            </button>
+          </li>
+        }
+      </ul>
+    </common-page>
+  `,
+})
+export class MimeLanguagePage extends PageBase {
+  protected readonly localeId = inject(LOCALE_ID);
+  @PageBase.State() protected language = this.localeId;
+  protected readonly languageList = [
+    { title: '简体中文', value: 'zh-Hans' },
+    { title: '繁体中文', value: 'zh-Hant' },
+    { title: 'English', value: 'en-US' },
+  ];
+
+  /** The app starts anew in the chosen language, and does not ask for the password this once. */
+  protected readonly saveSelectLanguage = singleFlight(async () => {
+    try {
+      const served = await swc.request('set-lang', this.language);
+      if (served !== this.language) throw new Error(`${this.language} is not available`);
+      void ToastPlugin.show($localize`:@@me.restart:App restart, please wait.`);
+      sessionStorage.setItem('SELECT_LANGUAGE', '1');
+      location.assign('/');
+    } catch (error) {
+      showFailure(error);
+    }
+  });
+}

@@ -1,0 +1,95 @@
+import { Component, inject } from '@angular/core';
+import { showFailure } from '#pages/shared/failures';
+import { PageBase } from '#shell/framework/bases';
+import { NamedDialogs } from '#shell/framework/dialogs';
+import { singleFlight } from '#shell/framework/pacing';
+import { VersionUpgradeService } from '#shell/services/version-upgrade';
+import { LoadingWrapperComponent } from '#ui-kit/components/loading-wrapper';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+
+/** The Me tab: the ways to what concerns the whole app. */
+@Component({
+  selector: 'w-mime-page',
+  imports: [IconComponent, LoadingWrapperComponent, PAGE_KIT],
+  template: `
+    <common-page
+      headerTitle="Me"
+      i18n-headerTitle="@@tabs.me"
+      contentBackground="env-2"
+      footerSpacerTheme="strict"
+      hideHeaderLoading
+      [backButtonDisable]="true"
+      [headerTranslucent]="false"
+    >
+      <ul class="mx-5 mt-3 rounded-2xl bg-white py-1">
+        @for (item of btnList; track item.routePath) {
+          <li>
+            <button
+              voRippleButton
+              class="flex h-14 w-full items-center gap-3 px-4"
+              (click)="nav.routeTo(item.routePath)"
+            >
+              <ky-icon class="text-2xl" [name]="item.iconName" />
+              <span class="text-title">{{ item.label }}</span>
+              <ky-icon class="text-subtext ml-auto" name="right" />
+            </button>
+          </li>
+        }
+      </ul>
+      <button
+        voRippleButton
+        class="m-5 mt-3 flex h-14 items-center gap-3 rounded-2xl bg-white px-4"
+        (click)="versionClick()"
+      >
+        <ky-icon class="text-2xl" name="version" />
+        <span class="text-title" i18n="@@me.version">Version</span>
+        <span class="text-text ml-auto text-sm">V {{ appVersion }}</span>
+        @if (showneedUpgradeAppTips()) {
+          <span
+            class="bg-error size-2 rounded-full"
+            role="img"
+            aria-label="New version"
+            i18n-aria-label="@@me.newVersion"
+          ></span>
+        }
+        <vo-loading-wrapper [waitFor]="versionClick.running">
+          <ky-icon class="text-subtext" name="right" />
+        </vo-loading-wrapper>
+      </button>
+    </common-page>
+  `,
+})
+export class MimePage extends PageBase {
+  protected readonly btnList = [
+    {
+      ...{ iconName: 'manage-wallets', routePath: 'wallet/home-manage-wallets' },
+      label: $localize`:@@me.manageWallets:Manage Wallets`,
+    },
+    {
+      ...{ iconName: 'address-book', routePath: 'wallet/mime/address-book' },
+      label: $localize`:@@me.addressBook:Address Book`,
+    },
+    {
+      ...{ iconName: 'language', routePath: 'wallet/mime/mime-language' },
+      label: $localize`:@@me.language:Language`,
+    },
+    {
+      ...{ iconName: 'al-wallet-password', routePath: 'wallet/mime/application-lock' },
+      label: $localize`:@@me.applicationLock:Application lock`,
+    },
+  ];
+  protected readonly appVersion = this.environment.APP_VERSION;
+  protected readonly showneedUpgradeAppTips = inject(VersionUpgradeService).needUpgradeApp.hasNeed;
+  private readonly dialogs = inject(NamedDialogs);
+
+  /** Offers a newer version, or tells that there is none, or that nobody could be asked. */
+  protected readonly versionClick = singleFlight(async () => {
+    try {
+      if ((await this.dialogs.openDialogByName('checkVersionUpgrade')) !== false) return;
+      void this.alert({ bodyMessage: $localize`:@@me.latestVersion:This is the latest version` });
+    } catch (error) {
+      showFailure(error);
+    }
+  });
+}

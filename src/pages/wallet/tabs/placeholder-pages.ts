@@ -1,0 +1,64 @@
+import { Component } from '@angular/core';
+import { PageBase } from '#shell/framework/bases';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+
+/** What stands where something is still to come. */
+@Component({
+  selector: 'w-stay-tuned',
+  template: `
+    <img class="w-52" src="./assets/state-trade.png" alt="" />
+    <p class="text-text mt-4" i18n="@@tabs.stayTuned">Stay Tuned</p>
+  `,
+  host: { class: 'grid h-full place-content-center justify-items-center' },
+})
+export class StayTunedComponent {}
+
+@Component({
+  selector: 'w-trade-page',
+  imports: [PAGE_KIT, StayTunedComponent],
+  template: `
+    <common-page headerTitle="Trade" i18n-headerTitle="@@tabs.trade" contentBackground="env">
+      <w-stay-tuned />
+    </common-page>
+  `,
+})
+export class TradePage extends PageBase {}
+
+@Component({
+  selector: 'ky-swap-page',
+  imports: [PAGE_KIT, StayTunedComponent],
+  template: `
+    <common-page
+      headerTitle="Swap"
+      i18n-headerTitle="@@tabs.swap"
+      contentBackground="env"
+      [backButtonDisable]="true"
+    >
+      <w-stay-tuned />
+    </common-page>
+  `,
+})
+export class SwapPage extends PageBase {}
+
+@Component({
+  selector: 'ky-staking-page',
+  imports: [PAGE_KIT, StayTunedComponent],
+  template: `
+    <common-page
+      headerTitle="Mint"
+      i18n-headerTitle="@@tabs.mint"
+      contentBackground="env"
+      [backButtonDisable]="true"
+    >
+      <w-stay-tuned />
+    </common-page>
+  `,
+})
+export class StakingPage extends PageBase {}
+
+@Component({
+  selector: 'w-settings-page',
+  imports: [PAGE_KIT],
+  template: `<common-page contentSafeArea><p>settings works!</p></common-page>`,
+})
+export class SettingsPage extends PageBase {}

@@ -1,0 +1,108 @@
+import { Component, inject, viewChildren, ViewContainerRef, type Type } from '@angular/core';
+import { loadOnce } from '#chains/load-once';
+import { AuthorizedFetchService } from '#pages/payment/client/authorized-fetch-service';
+import { showFailure } from '#pages/shared/failures';
+import { SplashScreenPlugin } from '#shell/device/bars';
+import { PageBase, type PauseReason } from '#shell/framework/bases';
+import { whenIdle } from '#shell/framework/pacing';
+import { ThemeStorageDirective } from '#shell/framework/theme-storage';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { WalletService } from '#wallet/services/wallet-service';
+import { HomePage } from '../home/home-page';
+import { TabShell, type TabPage } from './tab-shell';
+
+interface TabLink {
+  readonly href: string;
+  readonly icon: string;
+  /** The bar shows icons alone; this is read out. */
+  readonly label_text: string;
+  readonly load: () => Promise<Type<TabPage>>;
+}
+
+/** The root page of a wallet. Its four pages are built once, one in each idle moment, and kept. */
+@Component({
+  selector: 'w-tabs',
+  imports: [IconComponent, PAGE_KIT],
+  hostDirectives: [ThemeStorageDirective],
+  providers: [{ provide: TabShell, useExisting: TabsComponent }],
+  templateUrl: './tabs.html',
+  styleUrl: './tabs.css',
+})
+export class TabsComponent extends PageBase implements TabShell {
+  protected readonly links: readonly TabLink[] = [
+    {
+      ...{ href: 'home', icon: 'btn-wallet', label_text: $localize`:@@tabs.wallet:Wallet` },
+      load: async () => HomePage,
+    },
+    {
+      ...{ href: 'swap', icon: 'btn-swap', label_text: $localize`:@@tabs.swap:Swap` },
+      load: async () => (await import('./placeholder-pages')).SwapPage,
+    },
+    {
+      ...{ href: 'mint', icon: 'btn-redemption', label_text: $localize`:@@tabs.mint:Mint` },
+      load: async () => (await import('./placeholder-pages')).StakingPage,
+    },
+    {
+      ...{ href: 'mime', icon: 'btn-me', label_text: $localize`:@@tabs.me:Me` },
+      load: async () => (await import('../me/mime-page')).MimePage,
+    },
+  ];
+  @PageBase.State() selectIndex = 0;
+
+  private readonly panels = viewChildren('panel', { read: ViewContainerRef });
+  private readonly pages = this.links.map(({ load }, index) =>
+    loadOnce(async () => {
+      const type = await load();
+      return this.panels()[index]!.createComponent(type).instance;
+    }),
+  );
+
+  constructor() {
+    super();
+    inject(ThemeStorageDirective).background = 'primary';
+  }
+
+  /** The tab that is shown already stays as it is. */
+  async selectTab(index: number, subTab?: string): Promise<void> {
+    if (index === this.selectIndex) return;
+    this.selectIndex = index;
+    try {
+      (await this.pages[index]!()).updatePageInfo?.(subTab);
+    } catch (error) {
+      showFailure(error);
+    }
+  }
+
+  @PageBase.AfterViewInit()
+  protected async buildPages(): Promise<void> {
+    void SplashScreenPlugin.hide();
+    for (const build of this.pages) {
+      // One that cannot be loaded now is tried again when its tab is opened.
+      await build().catch((error: unknown) => this.console.warn(error));
+      await whenIdle();
+      if (this.isDestroyed) return;
+    }
+  }
+
+  /** Other pages may have changed what the tabs show, and added addresses that the operator must learn of. */
+  @PageBase.OnResume()
+  protected async takeUp(): Promise<void> {
+    try {
+      await this.injectorForceGet(WalletService).initMainWallet();
+      await this.injectorForceGet(AuthorizedFetchService).getVerifyToken();
+    } catch (error) {
+      this.console.warn(error);
+    }
+  }
+
+  override ngOnPause(reason: PauseReason): void {
+    super.ngOnPause(reason);
+    void this.pages[this.selectIndex]!().then((page) => page.ngOnPause(reason));
+  }
+
+  override ngOnResume(reason: PauseReason): void {
+    super.ngOnResume(reason);
+    void this.pages[this.selectIndex]!().then((page) => page.ngOnResume(reason));
+  }
+}

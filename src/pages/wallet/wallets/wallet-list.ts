@@ -1,0 +1,112 @@
+import {
+  booleanAttribute,
+  Component,
+  computed,
+  inject,
+  input,
+  output,
+  Pipe,
+  signal,
+  type PipeTransform,
+} from '@angular/core';
+import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { isImported, type WalletListData } from '#pages/shared/wallet-directory';
+import { WalletRoads } from '#pages/shared/wallet-roads';
+import { ChainIconPipe } from '#ui-kit/icons/chain-icon';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { AddressHiddenPipe } from '#ui-kit/pipes/pipes';
+import type { ActiveWallet } from '#wallet/services/wallet-service';
+
+/** Each chain's colour, and a text that can be read on it. */
+const CHAIN_CLASSES: Readonly<Partial<Record<string, string>>> = {
+  [CHAIN_NAME.Tron]: 'bg-tron text-white',
+  [CHAIN_NAME.Dunmore]: 'bg-dunmore text-title',
+  [CHAIN_NAME.Ethereum]: 'bg-ethereum text-white',
+  [CHAIN_NAME.Binance]: 'bg-binance text-title',
+  [CHAIN_NAME.Caltris]: 'bg-caltris text-white',
+  [CHAIN_NAME.Pellor]: 'bg-pellor text-white',
+  [CHAIN_NAME.Virelle]: 'bg-virelle text-white',
+  [CHAIN_NAME.OrvaneV2]: 'bg-orvanev2 text-title',
+  [CHAIN_NAME.Ravelin]: 'bg-ravelin text-title',
+};
+
+@Pipe({ name: 'bgcolor' })
+export class BgcolorPipe implements PipeTransform {
+  transform(chain: string, fallback = 'bg-black text-white'): string {
+    return CHAIN_CLASSES[chain] ?? fallback;
+  }
+}
+
+export interface WalletItemClick {
+  readonly type: 'main' | 'not-main';
+  readonly value: ActiveWallet;
+}
+
+interface Group extends Pick<WalletItemClick, 'type'> {
+  readonly heading: string;
+  readonly wallets: readonly ActiveWallet[];
+}
+
+const ALL_CHAINS = '*';
+
+/** Wallets in groups, beside a column of chains to choose from. */
+@Component({
+  selector: 'w-home-wallet-list',
+  imports: [PAGE_KIT, AddressHiddenPipe, BgcolorPipe, ChainIconPipe, IconComponent],
+  templateUrl: './wallet-list.html',
+  styleUrl: './wallet-list.css',
+})
+export class HomeWalletListComponent {
+  readonly walletList = input.required<WalletListData>();
+  /** Marks the selected wallet. */
+  readonly selectable = input(false, { transform: booleanAttribute });
+  /** Whose main wallets cannot be chosen. */
+  readonly disabledAddressList = input<readonly string[]>([]);
+  /** Where a backup leads back to; without it none is offered. */
+  readonly backUrl = input<string>();
+  readonly clickWalletItem = output<WalletItemClick>();
+
+  private readonly roads = inject(WalletRoads);
+  protected readonly activeChainName = signal(ALL_CHAINS);
+  protected readonly tabs = computed(() => [
+    { chain: ALL_CHAINS, icon: 'wallet-all', label: $localize`:@@wallets.allChains:All chains` },
+    ...this.walletList().chainList.map(({ chain }) => ({ chain, icon: `wallet-${chain}`, label: chain })),
+  ]);
+
+  protected readonly groups = computed<Group[]>(() => {
+    const chain = this.activeChainName();
+    const isAll = chain === ALL_CHAINS;
+    const shown = (wallets: readonly ActiveWallet[]) =>
+      wallets.filter((wallet) => isAll || wallet.chain === chain);
+    const { mainWalletList, notMainWalletList } = this.walletList();
+    const identity = isAll ? $localize`:@@wallets.identity:Identity Wallets` : chain;
+    const groups: Group[] = [
+      { type: 'main', heading: identity, wallets: shown(mainWalletList) },
+      {
+        type: 'not-main',
+        heading: $localize`:@@wallets.imported:Imported Wallets`,
+        wallets: shown(notMainWalletList),
+      },
+    ];
+    return groups.filter(({ type, wallets }) => type === 'main' || wallets.length > 0);
+  });
+
+  protected readonly offersIdentityBackup = computed(
+    () => this.activeChainName() === ALL_CHAINS && this.walletList().skipBackup && this.backUrl(),
+  );
+
+  protected offersBackup(wallet: ActiveWallet): boolean {
+    return isImported(wallet) && wallet.skipBackup === true && this.backUrl() !== undefined;
+  }
+
+  /** Of the identity wallet, or of an imported one. */
+  protected backUp(wallet?: ActiveWallet): void {
+    void this.roads.backUp(this.backUrl()!, wallet && isImported(wallet) ? wallet : undefined);
+  }
+
+  protected isSelected({ chain, address }: ActiveWallet): boolean {
+    const { selectedWallet } = this.walletList();
+    return this.selectable() && selectedWallet?.chain === chain && selectedWallet.address === address;
+  }
+}
