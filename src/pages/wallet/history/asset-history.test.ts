@@ -21,7 +21,11 @@ const entries = (count: number, start = 0) =>
 const signatures = (list: readonly ChainTransactionRecord[]) => list.map(({ signature }) => signature);
 
 /** A history of an asset of "me", whose server answers the pages one after another. */
-function historyOf(asset: Partial<HistoryAsset>, pages: HistoryPage[], pending: ChainTransactionRecord[] = []) {
+function historyOf(
+  asset: Partial<HistoryAsset>,
+  pages: HistoryPage[],
+  pending: ChainTransactionRecord[] = [],
+) {
   const service = {
     getBlockInfo: vi.fn(async () => ({ height: 7 })),
     getAssetTypeTrans: vi.fn(async (_query: HistoryQuery) => pages.shift()),
@@ -32,13 +36,21 @@ function historyOf(asset: Partial<HistoryAsset>, pages: HistoryPage[], pending: 
     isLarkspireChainByChainName: (chain: string) => chain === CHAIN_NAME.Ravelin,
   } as unknown as ChainService;
   const address = { chain: CHAIN_NAME.Ravelin, symbol: 'RVLN', address: 'me' };
-  return { service, history: new AssetHistory(chains, { ...address, assetType: 'RVLN', decimals: 8, ...asset }) };
+  return {
+    service,
+    history: new AssetHistory(chains, { ...address, assetType: 'RVLN', decimals: 8, ...asset }),
+  };
 }
 
 test('a transaction stands once: waiting ones first, then the newest; a later page confirms what waits', () => {
   const first = mergeHistory(
     [entry('earlier list')],
-    [entry('old', CONFIRM, 1), entry('new', CONFIRM, 3), entry('new', BROADCASTED, 4), entry('waits', BROADCASTED, 2)],
+    [
+      entry('old', CONFIRM, 1),
+      entry('new', CONFIRM, 3),
+      entry('new', BROADCASTED, 4),
+      entry('waits', BROADCASTED, 2),
+    ],
     true,
   );
   expect(signatures(first)).toEqual(['waits', 'new', 'old']);
@@ -85,7 +97,10 @@ test('outside chains: a short list is read to its end; Tron goes by its marks', 
     { list: entries(1, 50), hasMore: true, fingerprint: 'b' },
   ]);
   expect(await history.load(ALL)).toMatchObject({ entries: { length: 51 }, next: 'b' });
-  expect(service.getAssetTypeTrans.mock.calls.map(([{ fingerprint }]) => fingerprint)).toEqual([undefined, 'a']);
+  expect(service.getAssetTypeTrans.mock.calls.map(([{ fingerprint }]) => fingerprint)).toEqual([
+    undefined,
+    'a',
+  ]);
 
   const ethereum = { chain: CHAIN_NAME.Ethereum, symbol: 'ETH', assetType: 'ETH' };
   const pages = [
