@@ -37,26 +37,24 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
           </li>
         }
       </ul>
-      <button
-        voRippleButton
-        class="m-5 mt-3 flex h-14 items-center gap-3 rounded-2xl bg-white px-4"
-        (click)="versionClick()"
-      >
-        <ky-icon class="text-2xl" name="version" />
-        <span class="text-title" i18n="@@me.version">Version</span>
-        <span class="text-text ml-auto text-sm">V {{ appVersion }}</span>
-        @if (showneedUpgradeAppTips()) {
-          <span
-            class="bg-error size-2 rounded-full"
-            role="img"
-            aria-label="New version"
-            i18n-aria-label="@@me.newVersion"
-          ></span>
-        }
-        <vo-loading-wrapper [waitFor]="versionClick.running">
-          <ky-icon class="text-subtext" name="right" />
-        </vo-loading-wrapper>
-      </button>
+      <div class="mx-5 mt-3 rounded-2xl bg-white py-1">
+        <button voRippleButton class="flex h-14 w-full items-center gap-3 px-4" (click)="versionClick()">
+          <ky-icon class="text-2xl" name="version" />
+          <span class="text-title" i18n="@@me.version">Version</span>
+          <span class="text-text ml-auto text-sm">V {{ appVersion }}</span>
+          @if (showneedUpgradeAppTips()) {
+            <span
+              role="img"
+              class="bg-error size-2 rounded-full"
+              aria-label="New version"
+              i18n-aria-label="@@me.newVersion"
+            ></span>
+          }
+          <vo-loading-wrapper [waitFor]="versionClick.running">
+            <ky-icon class="text-subtext" name="right" />
+          </vo-loading-wrapper>
+        </button>
+      </div>
     </common-page>
   `,
 })
