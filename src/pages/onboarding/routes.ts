@@ -41,6 +41,11 @@ export const accountRoutes: Routes = [
     title: $localize`:@@onboarding.title.agreement:User agreement`,
     loadComponent: async () => (await import('./user-agreement-page')).UserAgreementPage,
   },
+  {
+    path: 'set-transaction-password',
+    title: $localize`:@@payment.setPassword:Set Transaction Password`,
+    loadComponent: async () => (await import('./transaction-password-page')).SetTransactionPasswordPage,
+  },
 ];
 
 /** The application lock: under "wallet/mime". */

@@ -50,4 +50,15 @@ export const mimeRoutes: Routes = [
 ];
 
 /** Tokens, transfers and histories: under "wallet/mnemonic". */
-export const assetRoutes: Routes = [];
+export const assetRoutes: Routes = [
+  {
+    path: 'home-transfer',
+    title: $localize`:@@transfer.title:Transfer`,
+    loadComponent: async () => (await import('./transfer/home-transfer-page')).HomeTransferPage,
+  },
+  {
+    path: 'home-select-token',
+    title: $localize`:@@transfer.selectAsset:Select Asset`,
+    loadComponent: async () => (await import('./transfer/home-select-token-page')).HomeSelectTokenPage,
+  },
+];

@@ -1,0 +1,127 @@
+import { Component, inject } from '@angular/core';
+import { FormControl, FormGroup, Validators } from '@angular/forms';
+import { ChainService } from '#chains/chain-registry';
+import { PAYSECRET_CHECK_RESULT } from '#chains/chain-service';
+import type { InternalChain } from '#chains/vocabulary/genesis-identities';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { showFailure } from '#pages/shared/failures';
+import { PAYMENT_DETAILS_PAGE_STATUS } from '#pages/shared/payment/payment-records';
+import { PaymentRoad } from '#pages/shared/payment/payment-road';
+import { confirmPayment } from '#pages/shared/payment/transfer-payment-details-sheet';
+import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';
+import { PasswordInputComponent } from '#pages/shared/wallet-form/password-input';
+import { ToastPlugin } from '#shell/device/feedback';
+import { PageBase } from '#shell/framework/bases';
+import { FormValidator } from '#shell/framework/form-validators';
+import { singleFlight } from '#shell/framework/pacing';
+import { sleep } from '#toolkit/deferred';
+import { Overlays } from '#ui-kit/overlays/overlays';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+
+/** Sets the password that every payment from an address of an internal chain is signed with, too, or replaces it. */
+@Component({
+  selector: 'w-set-transaction-password-page',
+  imports: [ActionButtonComponent, FormFieldComponent, PAGE_KIT, PasswordInputComponent],
+  template: `
+    <common-page contentSafeArea contentClass="pt-2">
+      <p class="text-text mb-5 text-sm" i18n="@@payPassword.introduction">
+        From then on, every payment from this address needs this password as well.
+      </p>
+      <w-form-field
+        label="Transaction password"
+        i18n-label="@@payment.payPasswordLabel"
+        [controls]="form.controls"
+      >
+        <w-password-input
+          placeholder="No spaces"
+          i18n-placeholder="@@payPassword.rule"
+          [control]="form.controls.pwd"
+        />
+        <w-password-input
+          class="mt-3"
+          placeholder="Repeat the password"
+          i18n-placeholder="@@walletForm.repeat"
+          [control]="form.controls.cpwd"
+        />
+      </w-form-field>
+      <button
+        footer
+        wAction
+        [disabled]="!form.valid"
+        [waitFor]="onSubmit.running"
+        i18n="@@payPassword.submit"
+        (click)="onSubmit()"
+      >
+        Set password
+      </button>
+    </common-page>
+  `,
+})
+export class SetTransactionPasswordPage extends PageBase {
+  @PageBase.QueryParam('chain') protected chain = '';
+  @PageBase.QueryParam('address') protected address = '';
+  @PageBase.QueryParam('addressKey') protected addressKey = '';
+
+  private readonly chains = inject(ChainService);
+  private readonly wallets = inject(WalletDataStorageService);
+  private readonly road = inject(PaymentRoad);
+  private readonly overlays = inject(Overlays);
+
+  @PageBase.State() protected readonly form = this.makeForm();
+
+  private makeForm() {
+    const validator = new FormValidator(this);
+    const pwd = new FormControl('', {
+      nonNullable: true,
+      validators: [validator.whitespace, Validators.required],
+    });
+    const cpwd = new FormControl('', {
+      nonNullable: true,
+      validators: [Validators.required, validator.equals(pwd)],
+    });
+    return new FormGroup({ pwd, cpwd });
+  }
+
+  protected readonly onSubmit = singleFlight(async () => {
+    const isSure = await this.confirm({
+      headerTitle: $localize`:@@payPassword.remember:Please keep in mind after setting the transaction password`,
+      bodyMessage: $localize`:@@payPassword.lost:Once the password is lost, it cannot be retrieved!`,
+      bodyTheme: 'error',
+    });
+    if (!isSure) return;
+    try {
+      if (!(await this.send())) return;
+      this.form.reset();
+      await sleep(880);
+      if (!this.isDestroyed) this.nav.back();
+    } catch (error) {
+      showFailure(error);
+    }
+  });
+
+  /** Whether it is on its way. */
+  private async send(): Promise<boolean> {
+    const { chain, address: senderAddress } = this;
+    const { symbol, decimals, service } = this.chains.getChainInfo(chain as InternalChain);
+    const [{ mnemonic }, larkspirePasswordPublicKey, balance, fee] = await Promise.all([
+      this.wallets.getChainAddressInfo(this.addressKey),
+      this.road.getPayPasswordKey(chain, senderAddress),
+      service.getAddressBalance(senderAddress),
+      service.getSignatureTransactionMinFee(),
+    ]);
+    const passwords = await confirmPayment(this.overlays, {
+      status: PAYMENT_DETAILS_PAGE_STATUS.TransactionPassword,
+      ...{ chain, senderAddress, fee, symbol, decimals, balance, mnemonic, larkspirePasswordPublicKey },
+    });
+    if (!passwords) return false;
+    const [{ status, paysecret: paySecret } = {}] = passwords;
+    const created = await service.createPasswordTransaction({
+      ...{ newPaySecret: this.form.controls.pwd.value, mainSecret: mnemonic, paySecret, fee },
+      usePaySecretV1: status === PAYSECRET_CHECK_RESULT.OLD_SUCCESS,
+    });
+    const isAccepted = await this.road.deliver({ chain, senderAddress, created });
+    if (isAccepted) void ToastPlugin.show($localize`:@@payment.sent:Transaction sent successfully`);
+    return true;
+  }
+}

@@ -1,0 +1,28 @@
+import { Component, computed, input } from '@angular/core';
+import { isLocalLogo } from '#chains/asset-logos';
+import { ChainIconPipe } from '#ui-kit/icons/chain-icon';
+import { IconComponent } from '#ui-kit/icons/icons';
+
+/** An asset's logo, or the app's own icon of it, as high as the text there. */
+@Component({
+  selector: 'w-asset-picture',
+  imports: [IconComponent],
+  template: `
+    @if (logoUrl()) {
+      <img class="size-[1em] rounded-full" alt="" [src]="logoUrl()" />
+    } @else {
+      <ky-icon [name]="icon()" />
+    }
+  `,
+  host: { class: 'inline-grid' },
+})
+export class AssetPictureComponent {
+  readonly assetType = input.required<string>();
+  readonly chain = input.required<string>();
+  readonly logoUrl = input<string>();
+
+  protected readonly icon = computed(() => {
+    const [asset, chain] = [this.assetType(), this.chain()];
+    return isLocalLogo(asset, chain) ? new ChainIconPipe().transform(asset, { chain }) : 'wallet';
+  });
+}

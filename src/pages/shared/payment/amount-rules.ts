@@ -1,0 +1,65 @@
+import { FormControl, Validators } from '@angular/forms';
+import type { DirectiveBase } from '#shell/framework/bases';
+import { toBaseUnits } from '#toolkit/exact-numbers';
+import { getValueByDecimalsRange } from '#wallet/client/typed-amount';
+import type { PaymentFee } from './payment-fees';
+
+/** What an address has for a payment, in smallest units. */
+export interface Funds {
+  /** Of the asset that is paid, and of the chain's main asset, which pays the fee. */
+  readonly balance: bigint;
+  readonly mainBalance: bigint;
+  readonly isToken: boolean;
+  /** The main asset. */
+  readonly symbol: string;
+  readonly fee: PaymentFee;
+}
+
+/** The most that can be paid: the fee of the main asset comes off its balance first. */
+export function spendable({ balance, isToken, fee }: Funds): bigint {
+  const left = isToken ? balance : balance - fee.units();
+  return left > 0n ? left : 0n;
+}
+
+/** Why the amount cannot be paid, in words for the user; nothing when it can. */
+export function fundsError(amount: bigint, funds: Funds): string | undefined {
+  const { balance, mainBalance, isToken, symbol, fee } = funds;
+  if (amount <= 0n) return $localize`:@@payment.zero:Enter a valid number`;
+  if (amount > balance) {
+    return $localize`:@@payment.aboveBalance:Transfer quantity cannot be greater than balance`;
+  }
+  // Tron's energy may come from elsewhere: there the user decides, just before the payment is sent.
+  if (isToken) return fee.family !== 'tron' && mainBalance < fee.units() ? feeUncovered(symbol) : undefined;
+  if (amount <= spendable(funds)) return undefined;
+  return fee.family === 'tron' && fee.tronAddressNotActive()
+    ? $localize`:@@payment.activationUncovered:The address is not activated, and the TRX balance does not meet the transfer fee`
+    : $localize`:@@payment.insufficient:insufficient funds`;
+}
+
+export const feeUncovered = (symbol: string): string =>
+  $localize`:@@payment.feeUncovered:${symbol}:symbol: is not enough to cover fees`;
+
+/** A field for an amount in whole coins. Whatever is no digit of the asset leaves it at once. */
+export function amountField(
+  page: DirectiveBase,
+  decimals: () => number,
+  /** The page's own check; its text stands beside the field. */
+  errorOf: (units: bigint) => string | undefined,
+): FormControl<string> {
+  const clean = (text: string) => getValueByDecimalsRange(text, decimals());
+  const field = new FormControl('', {
+    nonNullable: true,
+    validators: [
+      Validators.required,
+      ({ value }) => {
+        const text = clean(value as string);
+        const error = text && errorOf(toBaseUnits(text, decimals()));
+        return error ? { amount: error } : null;
+      },
+    ],
+  });
+  page.takeUntilDestroy(field.valueChanges).subscribe((text) => {
+    if (clean(text) !== text) field.setValue(clean(text));
+  });
+  return field;
+}

@@ -1,0 +1,50 @@
+import { Component, input } from '@angular/core';
+import { FormControl, ReactiveFormsModule } from '@angular/forms';
+import { ComponentBase } from '#shell/framework/bases';
+import { fromBaseUnits, toBaseUnits, trimZeros } from '#toolkit/exact-numbers';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { AmountFixedPipe } from '#ui-kit/pipes/pipes';
+import { getValueByDecimalsRange } from '#wallet/client/typed-amount';
+import type { LarkspireFee, PaymentFee } from './payment-fees';
+
+/** Shows a payment's fee, and lets the user choose where the chain leaves a choice. */
+@Component({
+  selector: 'w-fee-chooser',
+  imports: [AmountFixedPipe, IconComponent, PAGE_KIT, ReactiveFormsModule],
+  templateUrl: './fee-chooser.html',
+})
+export class FeeChooserComponent extends ComponentBase {
+  readonly fee = input.required<PaymentFee>();
+  /** The chain's main asset, which pays the fee. */
+  readonly symbol = input.required<string>();
+  readonly decimals = input.required<number>();
+
+  @ComponentBase.State() protected dialogIsOpen = false;
+  /** The fee as it is being typed. */
+  @ComponentBase.State() protected readonly larkspireChainFee = new FormControl('0', { nonNullable: true });
+
+  protected readonly rowClass =
+    'border-line flex h-12 w-full items-center justify-between rounded-xl border px-4 text-left';
+
+  @ComponentBase.OnInit()
+  protected cleanTypedFee(): void {
+    this.takeUntilDestroy(this.larkspireChainFee.valueChanges).subscribe((text) => {
+      const clean = getValueByDecimalsRange(text, this.decimals());
+      if (clean !== text) this.larkspireChainFee.setValue(clean);
+    });
+  }
+
+  protected startChangeLarkspireChainFee(fee: LarkspireFee): void {
+    this.larkspireChainFee.setValue(trimZeros(fromBaseUnits(fee.larkspireUseFee(), this.decimals())));
+    this.dialogIsOpen = true;
+  }
+
+  protected get typedFee(): bigint {
+    return toBaseUnits(this.larkspireChainFee.value || '0', this.decimals());
+  }
+
+  protected confirmChangeLarkspireChainFee(fee: LarkspireFee, isConfirmed: unknown): void {
+    if (isConfirmed === true) fee.larkspireUseFee.set(this.typedFee);
+  }
+}

@@ -1,0 +1,229 @@
+import { computed, signal, type Signal } from '@angular/core';
+import type { CreateTransactionArgs } from '#chains/chain-service';
+import type { InternalChainService } from '#chains/internal/internal-chain-service';
+import type { BinanceChainService, EthereumChainService, TronChainService } from '#chains/outside/index';
+import { fromBaseUnits, trimZeros } from '#toolkit/exact-numbers';
+
+/** What a payment costs beside its amount. It is paid in the chain's main asset, whatever the payment moves. */
+export type PaymentFee = LarkspireFee | SpeedFee | TronFee;
+
+/** On what the fee depends. */
+export interface FeeSubject {
+  readonly isToken: boolean;
+  readonly receiveAddress?: string;
+  readonly remark?: Record<string, string>;
+}
+
+interface Fee {
+  /** What must stay in the balance for it, in the main asset's smallest unit. */
+  readonly units: Signal<bigint>;
+  /** Asks the chain, and fails when the chosen fee cannot do. The user confirms no other fee than the settled one. */
+  settle(subject: FeeSubject): Promise<void>;
+  /** What the chain's service has to know of it. */
+  args(): Partial<CreateTransactionArgs>;
+}
+
+/** What tells the kinds of payments apart. */
+export interface FeeRules {
+  readonly draw: FeeDraw;
+  readonly speeds: readonly FeeSpeed[];
+}
+
+export interface FeeDraw {
+  readonly factor: bigint;
+  /** A fee that comes out higher is drawn again, from the last two. */
+  readonly limit: number;
+  readonly replacement: number;
+  readonly offset: number;
+}
+
+export interface FeeSpeed {
+  readonly title: string;
+  readonly time: string;
+  /** "[10, 15]" is one and a half times the price. */
+  readonly multiples: readonly [divisor: bigint, multiplier: bigint];
+}
+
+/** A speed as the user sees it. */
+export interface FeeSpeedOption extends FeeSpeed {
+  readonly fee: bigint;
+  readonly activeFlag: boolean;
+}
+
+export const TRANSFER_FEES: FeeRules = {
+  draw: { factor: 5n, limit: 11_888, replacement: 18_888, offset: 0.528 },
+  speeds: [
+    {
+      title: $localize`:@@payment.fastest:Fastest`,
+      time: $localize`:@@transfer.seconds15:Probably within 15 seconds`,
+      multiples: [10n, 20n],
+    },
+    {
+      title: $localize`:@@payment.standard:Standard`,
+      time: $localize`:@@transfer.seconds30:Could be within 30 seconds`,
+      multiples: [10n, 15n],
+    },
+    {
+      title: $localize`:@@payment.slowest:Slowest`,
+      time: $localize`:@@transfer.minute:Estimated 1 minute`,
+      multiples: [10n, 10n],
+    },
+  ],
+};
+
+/** A random fee above the least one, so that payments do not all look alike. */
+export function drawFee(least: bigint, { factor, limit, replacement, offset }: FeeDraw): bigint {
+  const first = Math.floor(Number(least * factor) * (0.288 + Math.random()));
+  const drawn = BigInt(first > limit ? Math.floor(replacement * (offset + Math.random())) : first);
+  return drawn > least ? drawn : least;
+}
+
+/** An internal chain: the user may choose any fee that is not below the least. */
+export class LarkspireFee implements Fee {
+  readonly family = 'larkspire';
+  /** The least fee; 0 until the chain has named it. */
+  readonly larkspireDefaultFee = signal(0n);
+  readonly larkspireUseFee = signal(0n);
+  readonly units = this.larkspireUseFee.asReadonly();
+
+  constructor(
+    private readonly service: InternalChainService,
+    private readonly draw: FeeDraw,
+  ) {}
+
+  async settle({ remark }: FeeSubject): Promise<void> {
+    if (!this.larkspireDefaultFee()) {
+      this.larkspireDefaultFee.set(BigInt(await this.service.getTransferTransactionMinFee()));
+      this.larkspireUseFee.set(drawFee(this.larkspireDefaultFee(), this.draw));
+    }
+    if (this.larkspireUseFee() < this.larkspireDefaultFee()) throw this.tooLow();
+    // The chain charges by the byte: a remark may cost more than the fee covers.
+    const least = remark ? BigInt(await this.service.getTransferTransactionMinFee(remark)) : 0n;
+    if (this.larkspireUseFee() < least) this.larkspireUseFee.set(least);
+  }
+
+  /** The chain asks for more than it said. The next try pays it. */
+  raise(least: string): Error {
+    this.larkspireDefaultFee.set(BigInt(least));
+    this.larkspireUseFee.set(BigInt(least));
+    return this.tooLow();
+  }
+
+  private tooLow(): Error {
+    const { decimals, symbol } = this.service.config;
+    const least = trimZeros(fromBaseUnits(this.larkspireDefaultFee(), decimals));
+    return new Error($localize`:@@payment.leastFee:The fee must be at least ${least}:fee: ${symbol}:symbol:`);
+  }
+
+  args(): Partial<CreateTransactionArgs> {
+    return { fee: String(this.larkspireUseFee()) };
+  }
+}
+
+/** In wei: what goes to the forger of a block on Ethereum, and what is set aside for it, should prices rise. */
+const TIP = 1_000_000_000n;
+const TIP_RESERVE = 1_500_000_000n;
+
+const scale = (value: bigint, [divisor, multiplier]: FeeSpeed['multiples']): bigint =>
+  (value / divisor) * multiplier;
+
+/** Ethereum and BNB Smart Chain: who pays more is served sooner. */
+export class SpeedFee implements Fee {
+  readonly family = 'speeds';
+  private readonly chosen = signal(this.speeds[1]!);
+  private readonly isToken = signal(false);
+  /** A guess at first: there are fees to be seen before the server has answered. */
+  private readonly gas = signal({
+    generalGas: 21_000,
+    contractGas: 210_000,
+    price: this.isEthereum ? (this.usualPrice * 3n) / 2n : this.usualPrice,
+  });
+
+  /** The speeds to choose from. */
+  readonly bscFeeArr = computed(() =>
+    this.speeds.map((speed): FeeSpeedOption => {
+      return { ...speed, fee: this.feeAt(speed), activeFlag: speed === this.chosen() };
+    }),
+  );
+  readonly units = computed(() => this.feeAt(this.chosen()));
+
+  /** @param usualPrice of one gas, in wei */
+  constructor(
+    private readonly service: EthereumChainService | BinanceChainService,
+    private readonly isEthereum: boolean,
+    private readonly speeds: readonly FeeSpeed[],
+    private readonly usualPrice: bigint,
+  ) {}
+
+  private get gasLimit(): bigint {
+    const { generalGas, contractGas } = this.gas();
+    return BigInt(this.isToken() ? contractGas : generalGas);
+  }
+
+  private feeAt({ multiples }: FeeSpeed): bigint {
+    const { price } = this.gas();
+    return this.isEthereum
+      ? (price + scale(TIP_RESERVE, multiples)) * this.gasLimit
+      : scale(this.gasLimit * price, multiples);
+  }
+
+  onEthFeeClick({ title }: FeeSpeed): void {
+    this.chosen.set(this.speeds.find((speed) => speed.title === title)!);
+  }
+
+  async settle({ isToken }: FeeSubject): Promise<void> {
+    this.isToken.set(isToken);
+    const [limits, price] = await Promise.all([this.service.getGasInfo(), this.service.getGasPrice()]);
+    // Ethereum's price may double until the payment is in a block.
+    this.gas.set({ ...limits, price: BigInt(price) * (this.isEthereum ? 2n : 1n) });
+  }
+
+  args(): Partial<CreateTransactionArgs> {
+    const { multiples } = this.chosen();
+    if (this.isEthereum) return { maxPriorityFeePerGas: String(scale(TIP, multiples)) };
+    return { gasLimit: String(this.gasLimit), gasPrice: String(scale(this.gas().price, multiples)) };
+  }
+}
+
+/** In sun: the bandwidth of a transfer where none is free, the energy of a token's contract, a new account. */
+const BANDWIDTH = 266_000n;
+const ENERGY = 10_000_000n;
+const ACTIVATION = 1_100_000n;
+
+/** Tron: nothing to choose, but much that the fee depends on. */
+export class TronFee implements Fee {
+  readonly family = 'tron';
+  /** The receiver has no account yet. */
+  readonly tronAddressNotActive = signal(false);
+  private readonly isToken = signal(false);
+  /** Bandwidth that the sender has left today, by its price. */
+  private readonly free = signal(0n);
+  private receiver = '';
+
+  readonly units = computed(() => {
+    if (this.tronAddressNotActive() && !this.isToken()) return ACTIVATION;
+    return (this.free() < BANDWIDTH ? BANDWIDTH : 0n) + (this.isToken() ? ENERGY : 0n);
+  });
+
+  constructor(
+    private readonly service: TronChainService,
+    private readonly sender: string,
+  ) {}
+
+  async settle({ isToken, receiveAddress = '' }: FeeSubject): Promise<void> {
+    this.isToken.set(isToken);
+    if (this.receiver !== receiveAddress) this.tronAddressNotActive.set(false);
+    this.receiver = receiveAddress;
+    const [free, isActive] = await Promise.all([
+      this.service.getAddressBandwidth(this.sender, true),
+      !receiveAddress || this.service.isAddressActive(receiveAddress),
+    ]);
+    this.free.set(BigInt(free));
+    if (this.receiver === receiveAddress) this.tronAddressNotActive.set(!isActive);
+  }
+
+  args(): Partial<CreateTransactionArgs> {
+    const trxAddressNotActive = this.tronAddressNotActive() && !this.isToken();
+    return { trxAddressNotActive, precisionInteger: String(ACTIVATION) };
+  }
+}

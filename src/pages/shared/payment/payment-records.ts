@@ -1,0 +1,51 @@
+import type { PAYSECRET_CHECK_RESULT } from '#chains/chain-service';
+
+/** What is confirmed, and where the sheet begins. */
+export enum PAYMENT_DETAILS_PAGE_STATUS {
+  /** A transfer with its details. */
+  TransferDetails = 1,
+  /** A new pay password, for which a fee is paid. */
+  TransactionPassword,
+  /** The page has shown the details itself: the passwords alone are asked for. */
+  InputPassword,
+}
+
+/** A payment as its sheet shows it. Amounts are in smallest units. */
+export interface PaymentDetailInput {
+  readonly status: PAYMENT_DETAILS_PAGE_STATUS;
+  readonly chain: string;
+  readonly senderAddress: string;
+  /** The fee, and what its asset, the chain's main one, still holds. */
+  readonly fee: string;
+  readonly symbol: string;
+  readonly decimals: number;
+  readonly balance: string;
+
+  readonly receiveAddress?: string;
+  readonly amount?: string;
+  readonly assetType?: string;
+  /** Of the asset that is paid. */
+  readonly contractDecimals?: number;
+
+  /** The sender's main secret, by which pay passwords are verified. */
+  readonly mnemonic?: string;
+  /** The public key of the sender's pay password, empty when there is none; or the keys of several payers. */
+  readonly larkspirePasswordPublicKey?: string | readonly PayPasswordKey[];
+}
+
+export interface PayPasswordKey {
+  readonly chain: string;
+  readonly larkspirePasswordPublicKey: string;
+  /** Where they are not the sheet's own. */
+  readonly address?: string;
+  readonly mnemonic?: string;
+}
+
+/** A pay password to ask for, and what came of it. */
+export interface PayPasswordCheckEntry extends PayPasswordKey {
+  readonly status?: PAYSECRET_CHECK_RESULT;
+  readonly paysecret?: string;
+}
+
+/** False when the user gave up. */
+export type PaymentDetailOutput = readonly PayPasswordCheckEntry[] | false;

@@ -1,0 +1,231 @@
+import { inject, Injectable } from '@angular/core';
+import { ChainService } from '#chains/chain-registry';
+import {
+  PAYSECRET_CHECK_RESULT,
+  TRANS_STATUS,
+  type ChainServiceInterface,
+  type CreatedTransaction,
+  type CreateTransactionArgs,
+  type ExternalBroadcastDetail,
+} from '#chains/chain-service';
+import type { OutsideChain } from '#chains/chain-table';
+import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { NetworkPlugin } from '#shell/device/network';
+import { StandardDialogs } from '#shell/framework/dialogs';
+import { Environment } from '#shell/framework/environment';
+import { FetchError } from '#shell/framework/fetch-service';
+import { LoggerService } from '#shell/framework/logger';
+import { toBaseUnits } from '#toolkit/exact-numbers';
+import { FeeError } from '#wallet/client/wallet-fetch-service';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type { AddressKey } from '#wallet/stores/wallet-records';
+import { fundsError, spendable } from './amount-rules';
+import { LarkspireFee, SpeedFee, TronFee, type FeeRules, type PaymentFee } from './payment-fees';
+import {
+  PAYMENT_DETAILS_PAGE_STATUS,
+  type PayPasswordCheckEntry,
+  type PaymentDetailInput,
+} from './payment-records';
+
+/** What a page wants to be paid. */
+export interface Payment {
+  readonly chain: string;
+  /** Who pays. */
+  readonly addressKey: AddressKey;
+  readonly assetType: string;
+  /** In whole coins, as typed, or all that the fee leaves. */
+  readonly amount: string;
+  readonly receiveAddress: string;
+  readonly remark?: Record<string, string>;
+  readonly fee: PaymentFee;
+}
+export const ALL = 'all';
+
+/** A payment that the chain could take, for the user to confirm. It holds the payer's keys. */
+export interface PreparedPayment {
+  readonly detail: PaymentDetailInput;
+  readonly args: CreateTransactionArgs;
+  readonly fee: PaymentFee;
+}
+
+/** A signed transaction: it may be sent again and again, and is paid once. */
+export interface SignedTransaction {
+  readonly chain: string;
+  readonly senderAddress: string;
+  readonly created: CreatedTransaction;
+  /** Outside chains. */
+  readonly detail?: ExternalBroadcastDetail;
+  readonly fee?: PaymentFee;
+}
+
+/** The one way of every payment: `prepare`, let the user confirm, `sign`, `deliver`. */
+@Injectable({ providedIn: 'root' })
+export class PaymentRoad {
+  private readonly chains = inject(ChainService);
+  private readonly wallets = inject(WalletDataStorageService);
+  private readonly dialogs = inject(StandardDialogs);
+  private readonly environment = inject(Environment);
+  private readonly console = inject(LoggerService).createLoggerForService(this, 'payment');
+
+  /** The fee of a page's payments from an address. */
+  feeOf(chain: string, address: string, { draw, speeds }: FeeRules): PaymentFee {
+    if (chain === CHAIN_NAME.Tron) return new TronFee(this.chains.getChainService(chain), address);
+    if (chain === CHAIN_NAME.Ethereum || chain === CHAIN_NAME.Binance) {
+      const usualPrice = BigInt(this.environment.binanceGasPrice);
+      const service = this.chains.getChainService(chain);
+      return new SpeedFee(service, chain === CHAIN_NAME.Ethereum, speeds, usualPrice);
+    }
+    if (!this.chains.isLarkspireChainByChainName(chain)) throw new Error(`chain: ${chain} is not find.`);
+    return new LarkspireFee(this.chains.getChainService(chain), draw);
+  }
+
+  /** Asks the chain for all that the payment depends on. Fails with words for the user when it cannot be made. */
+  async prepare({ chain, addressKey, fee, ...payment }: Payment): Promise<PreparedPayment> {
+    if (!NetworkPlugin.getOnlineStatus$().value) {
+      throw new Error($localize`:@@payment.offline:Network not connected`);
+    }
+    const { assetType, receiveAddress, remark } = payment;
+    const { service, symbol, decimals } = this.chains.getChainInfo(chain);
+    const { address, assets, mnemonic, privateKey } = await this.wallets.getChainAddressInfo(addressKey);
+    const isToken = assetType !== symbol;
+    const contractAddress = assets.find((asset) => asset.assetType === assetType)?.contractAddress;
+    const [larkspirePasswordPublicKey, balance, token] = await Promise.all([
+      this.getPayPasswordKey(chain, address),
+      service.getAddressBalance(address, true),
+      isToken ? this.getTokenBalance(chain, address, assetType, contractAddress) : undefined,
+      fee.settle({ isToken, receiveAddress, remark }),
+    ]);
+
+    const mainBalance = BigInt(balance);
+    const funds = { balance: BigInt(token?.amount ?? balance), mainBalance, isToken, symbol, fee };
+    const contractDecimals = token?.decimals ?? decimals;
+    const units = payment.amount === ALL ? spendable(funds) : toBaseUnits(payment.amount, contractDecimals);
+    const problem = fundsError(units, funds);
+    if (problem) throw new Error(problem);
+
+    const shared = { receiveAddress, assetType, amount: String(units) };
+    const isLarkspire = larkspirePasswordPublicKey !== undefined;
+    return {
+      fee,
+      args: {
+        ...{ ...shared, ...fee.args(), sendAddress: address, contractAddress, chainSymbol: symbol },
+        ...(isLarkspire ? { mainSecret: mnemonic, remark } : { privateKey }),
+      },
+      detail: {
+        ...{ ...shared, chain, senderAddress: address, contractDecimals },
+        ...{ fee: String(fee.units()), symbol, decimals, balance },
+        ...{ mnemonic, larkspirePasswordPublicKey },
+        status: PAYMENT_DETAILS_PAGE_STATUS.TransferDetails,
+      },
+    };
+  }
+
+  /** On internal chains: the public key of the address's pay password, empty when it has none. */
+  async getPayPasswordKey(chain: string, address: string): Promise<string | undefined> {
+    if (!this.chains.isLarkspireChainByChainName(chain)) return undefined;
+    const { isFreezed, secondPublicKey } = await this.chains.getChainService(chain).getAddressInfo(address);
+    if (isFreezed) throw new Error($localize`:@@payment.frozen:The frozen address cannot be transferred`);
+    return secondPublicKey ?? '';
+  }
+
+  /** With the decimals of this very token, which the stored record may not know yet. */
+  private async getTokenBalance(
+    chain: string,
+    address: string,
+    assetType: string,
+    contract = '',
+  ): Promise<{ amount: string; decimals: number }> {
+    if (this.chains.isLarkspireChainByChainName(chain)) {
+      const service = this.chains.getChainService(chain);
+      const { magic, decimals } = service.config;
+      const holdings = await service.getAddressAssets(address);
+      return { amount: holdings?.assets[magic]?.[assetType]?.assetNumber ?? '0', decimals };
+    }
+    const service = this.chains.getChainService(chain as OutsideChain);
+    const [token] = await service.getBalanceV2(address, [contract]);
+    if (!token) throw new Error(`${assetType} has no contract address`);
+    return { amount: token.amount, decimals: Number(token.decimals) };
+  }
+
+  /** Nothing when the user heeds a warning. */
+  async sign(
+    { args, detail, fee }: PreparedPayment,
+    { status, paysecret }: Pick<PayPasswordCheckEntry, 'status' | 'paysecret'> = {},
+  ): Promise<SignedTransaction | undefined> {
+    const { chain, senderAddress, balance, symbol } = detail;
+    const usePaySecretV1 = status === PAYSECRET_CHECK_RESULT.OLD_SUCCESS;
+    const create = () =>
+      this.chains.getChainService(chain).createTransaction({ ...args, paySecret: paysecret, usePaySecretV1 });
+    let created = await create();
+    if (chain === CHAIN_NAME.Tron && args.assetType !== symbol && BigInt(created.fee) > BigInt(balance)) {
+      if (!(await this.confirmLowFee())) return undefined;
+      if (this.chains.checkTransactionExpiration(created.transaction, chain)) {
+        this.console.warn('This transfer has expired, please operate again');
+        created = await create();
+      }
+    }
+    const { sendAddress: from, receiveAddress: to, amount, assetType: assetSymbol } = args;
+    return {
+      ...{ chain, senderAddress, created, fee },
+      detail: { from, to, amount, fee: String(fee.units()), assetSymbol },
+    };
+  }
+
+  private confirmLowFee(): Promise<boolean> {
+    return this.dialogs.confirm({
+      bodyMessage: $localize`:@@payment.lowTrx:At present, there is less TRX, and continued transfers may fail due to insufficient handling fees.`,
+    });
+  }
+
+  /**
+   * Sends a signed transaction until the server has it. False when nobody can tell and the user leaves it at that: the
+   * history will show. A refusal fails.
+   */
+  async deliver(payment: SignedTransaction): Promise<boolean> {
+    while (!(await this.send(payment))) {
+      const again = await this.dialogs.confirm({
+        headerTitle: $localize`:@@payment.unknownTitle:No answer yet`,
+        bodyMessage: $localize`:@@payment.unknown:Your payment was sent, but nobody has confirmed it. You can send the same payment again: it is never paid twice. Or look at the history later, before you pay anew.`,
+        confirmText: $localize`:@@payment.sendAgain:Send again`,
+        cancelText: $localize`:@@payment.later:Later`,
+      });
+      if (!again) return false;
+    }
+    return true;
+  }
+
+  /** Whether the server has it. Only a refusal of something that the chain doesn't know is a failure. */
+  private async send(payment: SignedTransaction): Promise<boolean> {
+    const { chain, created, detail, fee } = payment;
+    const service = this.chains.getChainService(chain) as ChainServiceInterface;
+    let refusal: unknown;
+    try {
+      if (await service.broadcast(created.transaction, detail)) return true;
+      refusal = new Error($localize`:@@payment.refused:The payment was not accepted`);
+    } catch (error) {
+      this.console.warn(error);
+      if (error instanceof FetchError && error.reply) refusal = error;
+      if (error instanceof FeeError && fee?.family === 'larkspire') refusal = fee.raise(error.minFee);
+    }
+    try {
+      if (await this.hasArrived(payment)) return true;
+    } catch (error) {
+      this.console.warn(error);
+      return false;
+    }
+    if (refusal) throw refusal;
+    return false;
+  }
+
+  private async hasArrived({ chain, senderAddress, created: { txId } }: SignedTransaction): Promise<boolean> {
+    const service = this.chains.getChainService(chain);
+    const [isInBlock, waiting] = await Promise.all([
+      service.hasTransactionInBlockById(txId),
+      service.getAssetTypePendingTrans(senderAddress, '', 0),
+    ]);
+    return (
+      isInBlock ||
+      waiting.some(({ signature, status }) => signature === txId && status === TRANS_STATUS.BROADCASTED)
+    );
+  }
+}

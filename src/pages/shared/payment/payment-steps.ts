@@ -1,0 +1,155 @@
+import { Component, inject, input, Output } from '@angular/core';
+import { FormControl, Validators } from '@angular/forms';
+import { ChainService } from '#chains/chain-registry';
+import { PAYSECRET_CHECK_RESULT } from '#chains/chain-service';
+import type { InternalChain } from '#chains/vocabulary/genesis-identities';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { showFailure } from '#pages/shared/failures';
+import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';
+import { PasswordInputComponent } from '#pages/shared/wallet-form/password-input';
+import { ToastPlugin } from '#shell/device/feedback';
+import { PageBase } from '#shell/framework/bases';
+import { singleFlight } from '#shell/framework/pacing';
+import { ReturnValueSubject } from '#shell/framework/page-results';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import {
+  PAYMENT_DETAILS_PAGE_STATUS,
+  type PayPasswordCheckEntry,
+  type PaymentDetailInput,
+  type PaymentDetailOutput,
+} from './payment-records';
+
+/**
+ * The steps of every payment's sheet: the details, which stand inside, the pay password of each payer that has one, and
+ * the wallet's password. It answers once.
+ */
+@Component({
+  selector: 'w-payment-steps',
+  imports: [ActionButtonComponent, FormFieldComponent, IconComponent, PAGE_KIT, PasswordInputComponent],
+  templateUrl: './payment-steps.html',
+})
+export class PaymentStepsComponent extends PageBase {
+  readonly dataInfo = input.required<PaymentDetailInput>();
+  readonly detailsTitle = input($localize`:@@payment.details:Payment Details`);
+  @Output() readonly returnValue$ = new ReturnValueSubject<PaymentDetailOutput>();
+
+  @PageBase.State() protected pageType: 'paymentDetails' | 'larkspirePassword' | 'walletPassword' =
+    'paymentDetails';
+  /** Those that were asked for have their answer. */
+  protected larkspirePasswordPublicKeyList: PayPasswordCheckEntry[] = [];
+  /** The entry that is being asked for. */
+  @PageBase.State() protected active = 0;
+  @PageBase.State() protected readonly larkspirePassword = textField();
+  @PageBase.State() protected readonly password = textField();
+
+  private readonly chains = inject(ChainService);
+  private readonly wallets = inject(WalletDataStorageService);
+
+  @PageBase.OnInit()
+  protected start(): void {
+    const { chain, larkspirePasswordPublicKey: keys = '' } = this.dataInfo();
+    this.larkspirePasswordPublicKeyList =
+      typeof keys === 'string' ? [{ chain, larkspirePasswordPublicKey: keys }] : [...keys];
+    if (this.startsWithPasswords) this.askFrom(0);
+  }
+
+  private get startsWithPasswords(): boolean {
+    return this.dataInfo().status === PAYMENT_DETAILS_PAGE_STATUS.InputPassword;
+  }
+
+  protected get pageTitle(): string {
+    if (this.pageType === 'paymentDetails') return this.detailsTitle();
+    if (this.pageType === 'walletPassword') return $localize`:@@payment.password:Password`;
+    return $localize`:@@payment.payPassword:${this.payer.chain}:chain: Trading Password`;
+  }
+
+  protected get payer(): PayPasswordCheckEntry {
+    return this.larkspirePasswordPublicKeyList[this.active]!;
+  }
+
+  protected get canStepBack(): boolean {
+    return this.pageType !== 'paymentDetails' && !this.startsWithPasswords;
+  }
+
+  protected get canGoOn(): boolean {
+    if (this.pageType === 'paymentDetails') return true;
+    return (this.pageType === 'walletPassword' ? this.password : this.larkspirePassword).value !== '';
+  }
+
+  /** The next pay password from that entry on, or the wallet's password after the last one. */
+  private askFrom(index: number): void {
+    const list = this.larkspirePasswordPublicKeyList;
+    while (index < list.length && !list[index]!.larkspirePasswordPublicKey) index++;
+    this.active = index;
+    this.larkspirePassword.reset();
+    this.pageType = index < list.length ? 'larkspirePassword' : 'walletPassword';
+  }
+
+  /** One step further. While a password is being checked, further taps wait for the same answer. */
+  protected readonly next = singleFlight(async () => {
+    try {
+      if (this.pageType === 'paymentDetails') return this.leaveDetails();
+      if (this.pageType === 'larkspirePassword') return await this.checkLarkspirePassword();
+      await this.checkWalletPassword();
+    } catch (error) {
+      showFailure(error);
+    }
+  });
+
+  private leaveDetails(): void {
+    const { status, balance, fee, symbol } = this.dataInfo();
+    if (status === PAYMENT_DETAILS_PAGE_STATUS.TransactionPassword && BigInt(balance) < BigInt(fee)) {
+      void ToastPlugin.show($localize`:@@payment.lowBalance:Insufficient balance in ${symbol}:symbol:`);
+    } else this.askFrom(0);
+  }
+
+  private async checkLarkspirePassword(): Promise<void> {
+    const { chain, larkspirePasswordPublicKey, mnemonic = this.dataInfo().mnemonic } = this.payer;
+    if (!mnemonic) throw new Error('lack mnemonic');
+    const paysecret = this.larkspirePassword.value;
+    const service = this.chains.getChainService(chain as InternalChain);
+    const status = await service.verifySecondPassphrase(mnemonic, paysecret, larkspirePasswordPublicKey);
+    if (status === PAYSECRET_CHECK_RESULT.FAIL) {
+      return this.larkspirePassword.setErrors({ password: wrongPassword });
+    }
+    this.larkspirePasswordPublicKeyList[this.active] = { ...this.payer, status, paysecret };
+    this.askFrom(this.active + 1);
+  }
+
+  private async checkWalletPassword(): Promise<void> {
+    const wallet = await this.getWallet();
+    if (await this.wallets.verifyWalletPassword(wallet, this.password.value)) {
+      this.returnValue$.return(this.larkspirePasswordPublicKeyList);
+    } else this.password.setErrors({ pwdErr: wrongPassword });
+  }
+
+  private getWallet() {
+    const { chain, senderAddress } = this.dataInfo();
+    return this.wallets.getChainWalletInfoByChainAndAddress(chain, senderAddress);
+  }
+
+  /** To the details again; whoever goes on from there begins anew. */
+  protected back(): void {
+    this.password.reset();
+    this.start();
+    this.pageType = 'paymentDetails';
+  }
+
+  protected async resetPassword(): Promise<void> {
+    try {
+      const { importType, notMainWalletKey } = await this.getWallet();
+      const { chain, senderAddress: address } = this.dataInfo();
+      this.returnValue$.return(false);
+      await this.nav.routeTo('wallet/mnemonic/reset-password', {
+        ...{ importType, chain, address, notMainWalletKey },
+      });
+    } catch (error) {
+      showFailure(error);
+    }
+  }
+}
+
+const textField = () => new FormControl('', { nonNullable: true, validators: Validators.required });
+const wrongPassword = $localize`:@@permission.wrongPassword:password input error`;

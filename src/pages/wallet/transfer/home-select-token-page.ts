@@ -1,0 +1,73 @@
+import { Component, inject } from '@angular/core';
+import { ChainService } from '#chains/chain-registry';
+import { AssetPictureComponent } from '#pages/shared/asset-picture';
+import { PageBase } from '#shell/framework/bases';
+import { ReturnValueSubject } from '#shell/framework/page-results';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { AmountFixedPipe } from '#ui-kit/pipes/pipes';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+
+/** The chosen asset; it has no amount while the balances do not name it. */
+export interface SelectedToken {
+  readonly assetType: string;
+  readonly amount?: string;
+  readonly decimals: number;
+}
+
+interface TokenRow extends Omit<SelectedToken, 'assetType'> {
+  readonly tokeyName: string;
+  readonly logoUrl?: string;
+}
+
+/** The assets of an address; a tap answers one. */
+@Component({
+  selector: 'w-clq-home-select-token-page',
+  imports: [AmountFixedPipe, AssetPictureComponent, PAGE_KIT],
+  template: `
+    <common-page contentSafeArea contentBackground="env-2" contentClass="pt-3">
+      @for (row of tokeyArr; track row.tokeyName) {
+        <button
+          voRippleButton
+          class="mb-2 flex h-16 w-full items-center gap-3 rounded-2xl bg-white px-4 text-start"
+          (click)="confirmSelect(row)"
+        >
+          <w-asset-picture
+            class="text-4xl"
+            [assetType]="row.tokeyName"
+            [chain]="chain"
+            [logoUrl]="row.logoUrl"
+          />
+          <span class="font-medium">{{ row.tokeyName }}</span>
+          <span class="ml-auto tabular-nums">
+            {{ row.amount === undefined ? '------' : (row.amount | amountFixed: row.decimals) }}
+          </span>
+        </button>
+      }
+    </common-page>
+  `,
+})
+export class HomeSelectTokenPage extends PageBase {
+  readonly returnValue$ = new ReturnValueSubject<SelectedToken>();
+
+  @PageBase.QueryParam('addressKey') protected addressKey = '';
+  @PageBase.QueryParam('chain') protected chain = '';
+  @PageBase.State() protected tokeyArr: readonly TokenRow[] = [];
+
+  private readonly chains = inject(ChainService);
+  private readonly wallets = inject(WalletDataStorageService);
+
+  @PageBase.OnReady()
+  protected async getTokenType(): Promise<void> {
+    const { address, assets } = await this.wallets.getChainAddressInfo(this.addressKey);
+    this.takeUntilDestroy(this.chains.getChainBalanceSubject(this.chain)).subscribe((balances) => {
+      this.tokeyArr = assets.map(({ assetType: tokeyName, decimals, logoUrl }) => {
+        return { tokeyName, amount: balances[address]?.[tokeyName], decimals, logoUrl };
+      });
+    });
+  }
+
+  protected confirmSelect({ tokeyName: assetType, amount, decimals }: TokenRow): void {
+    this.returnValue$.next({ assetType, amount, decimals });
+    this.nav.back();
+  }
+}

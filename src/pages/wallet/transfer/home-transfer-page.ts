@@ -1,0 +1,306 @@
+import { Component, effect, inject, untracked } from '@angular/core';
+import {
+  FormControl,
+  FormGroup,
+  ReactiveFormsModule,
+  Validators,
+  type AsyncValidatorFn,
+} from '@angular/forms';
+import { ChainService, type ChainEntry } from '#chains/chain-registry';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { AssetPictureComponent } from '#pages/shared/asset-picture';
+import { showFailure } from '#pages/shared/failures';
+import { amountField, fundsError, spendable, type Funds } from '#pages/shared/payment/amount-rules';
+import { FeeChooserComponent } from '#pages/shared/payment/fee-chooser';
+import { TRANSFER_FEES, type PaymentFee } from '#pages/shared/payment/payment-fees';
+import { ALL, PaymentRoad } from '#pages/shared/payment/payment-road';
+import { confirmPayment } from '#pages/shared/payment/transfer-payment-details-sheet';
+import { readScannedAddress } from '#pages/shared/scanned-text';
+import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';
+import { AddressBookPage } from '#pages/wallet/address-book/address-book-page';
+import { ScannerPage } from '#pages/wallet/scanner/scanner-page';
+import { ToastPlugin } from '#shell/device/feedback';
+import { PageBase } from '#shell/framework/bases';
+import { FormValidator } from '#shell/framework/form-validators';
+import { singleFlight } from '#shell/framework/pacing';
+import { PageReturnController, ReturnValueSubject } from '#shell/framework/page-results';
+import { FormValidationTopTipsComponent } from '#shell/framework/validation-top-tips';
+import { sleep } from '#toolkit/deferred';
+import { distinctUntilChanged, map } from 'rxjs';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { Overlays } from '#ui-kit/overlays/overlays';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { amountFixed } from '#ui-kit/pipes/display-texts';
+import { AmountFixedPipe } from '#ui-kit/pipes/pipes';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type { ChainAddressAsset } from '#wallet/stores/wallet-records';
+import { HomeSelectTokenPage } from './home-select-token-page';
+
+/** What a history needs to show the payment. */
+export interface TransferResult {
+  readonly assetType: string;
+  readonly decimals: number;
+  readonly addressKey: string;
+  readonly chain: string;
+  readonly fromTransaction: true;
+}
+
+interface Payer {
+  readonly address: string;
+  readonly addressKey: string;
+  readonly chain: ChainEntry;
+  readonly fee: PaymentFee;
+}
+
+/** Sends an amount of one asset from the active wallet to another address of its chain. */
+@Component({
+  selector: 'w-home-transfer-page',
+  imports: [
+    ActionButtonComponent,
+    AmountFixedPipe,
+    AssetPictureComponent,
+    FeeChooserComponent,
+    FormFieldComponent,
+    FormValidationTopTipsComponent,
+    IconComponent,
+    PAGE_KIT,
+    ReactiveFormsModule,
+  ],
+  templateUrl: './home-transfer-page.html',
+})
+export class HomeTransferPage extends PageBase {
+  readonly returnValue$ = new ReturnValueSubject<TransferResult>();
+
+  @PageBase.QueryParams() protected query: { assetType?: string; QR_address?: string; amount?: string } = {};
+
+  /** The active wallet. */
+  @PageBase.State() protected payer?: Payer;
+  @PageBase.State() protected asset?: ChainAddressAsset;
+  /** What the payer has, by asset. */
+  @PageBase.State() protected currentAddressAssets: Readonly<Record<string, string>> = {};
+  /** What "all" came to. */
+  private allAmount?: string;
+  /** Another page lies over this one. */
+  @PageBase.State() protected isCovered = false;
+
+  private readonly chains = inject(ChainService);
+  private readonly wallets = inject(WalletDataStorageService);
+  private readonly road = inject(PaymentRoad);
+  private readonly overlays = inject(Overlays);
+
+  private readonly checkAddress: AsyncValidatorFn = async ({ value }) => {
+    const address = await this.addressError(value as string);
+    return address ? { address } : null;
+  };
+
+  @PageBase.State() protected readonly form = new FormGroup({
+    address: new FormControl('', {
+      nonNullable: true,
+      validators: [Validators.required, new FormValidator(this).whitespace],
+      asyncValidators: this.checkAddress,
+    }),
+    amount: amountField(
+      this,
+      () => this.asset?.decimals ?? 0,
+      (units) => this.funds && fundsError(units, this.funds),
+    ),
+    memo: new FormControl('', { nonNullable: true, validators: Validators.maxLength(24) }),
+  });
+
+  private readonly assetReturn = new PageReturnController(this, HomeSelectTokenPage);
+  private readonly addressReturn = new PageReturnController(this, AddressBookPage);
+  private readonly scannerReturn = new PageReturnController(this, ScannerPage, true);
+
+  constructor() {
+    super();
+    effect(() => {
+      this.funds?.fee.units(); // balances and fees move while the form is open
+      untracked(() => this.checkAmountAnew());
+    });
+  }
+
+  // Opening
+
+  @PageBase.OnInit()
+  protected async initChainInfo(): Promise<void> {
+    const walleter = await this.wallets.getWalleterInfo();
+    if (!walleter) {
+      this.nav.back();
+      throw new Error('not find mainWalleter.');
+    }
+    const { address, addressKey, chain } = walleter.lastWalletActivate;
+    const fee = this.road.feeOf(chain, address, TRANSFER_FEES);
+    this.payer = { address, addressKey, fee, chain: this.chains.getChainInfo(chain) };
+    this.takeUntilDestroy(this.chains.getChainBalanceSubject(chain)).subscribe((balances) => {
+      this.currentAddressAssets = balances[address] ?? {};
+    });
+    const { assetType, QR_address, amount } = this.query;
+    if (!(await this.selectAsset(assetType))) return void this.nav.back();
+    if (QR_address) this.fillIn('address', QR_address);
+    if (amount) this.fillIn('amount', amount);
+  }
+
+  /** The first asset where none is named. Answers whether the payer has it, and tells the user if not. */
+  private async selectAsset(assetType?: string): Promise<boolean> {
+    const { assets } = await this.wallets.getChainAddressInfo(this.payer!.addressKey);
+    const asset = assets.find((asset) => !assetType || asset.assetType === assetType);
+    if (asset) {
+      this.asset = asset;
+      this.form.controls.amount.reset();
+      void this.settleFee();
+    } else {
+      await this.alert({
+        headerTitle: hintTitle,
+        bodyMessage: $localize`:@@transfer.missingAsset:The current address does not have ${assetType}:asset: assets and cannot be transferred.`,
+        buttonText: $localize`:@@transfer.back:Back`,
+      });
+    }
+    return asset !== undefined;
+  }
+
+  private fillIn(name: 'address' | 'amount', text: string): void {
+    const control = this.form.controls[name];
+    control.markAsDirty();
+    control.setValue(text);
+  }
+
+  // Receiving address
+
+  private async addressError(address: string): Promise<string | undefined> {
+    if (!this.payer) return undefined;
+    if (address === this.payer.address) return ownAddressText;
+    try {
+      if (await this.payer.chain.service.isAddress(address)) return undefined;
+      return $localize`:@@transfer.wrongAddress:Incorrect Wallet Address`;
+    } catch (error) {
+      return error instanceof Error ? error.message : String(error);
+    }
+  }
+
+  /** On Tron the fee depends on the receiver. */
+  @PageBase.OnInit()
+  protected watchReceiver(): void {
+    const { address } = this.form.controls;
+    const receiver$ = address.statusChanges.pipe(
+      map((status) => (status === 'VALID' ? address.value : '')),
+      distinctUntilChanged(),
+    );
+    this.takeUntilDestroy(receiver$).subscribe((receiver) => void this.settleFee(receiver));
+  }
+
+  private async settleFee(receiveAddress = this.form.controls.address.value): Promise<void> {
+    const { payer, asset } = this;
+    if (!payer || !asset) return;
+    const isToken = asset.assetType !== payer.chain.symbol;
+    await payer.fee.settle({ isToken, receiveAddress }).catch((error: unknown) => this.console.warn(error));
+  }
+
+  protected get enterAddressPlaceholder(): string {
+    return $localize`:@@transfer.enterAddress:Enter the address of ${this.payer!.chain.chain}:chain:`;
+  }
+
+  protected goSelectAddress(): void {
+    const { chain, symbol } = this.payer!.chain;
+    void this.nav.routeTo('wallet/mime/address-book', { chain, symbol });
+  }
+
+  protected routeToScanner(): void {
+    void this.nav.routeTo('wallet/scanner', { scanType: 'QR_CODE', cameraDirection: 'BACK' });
+  }
+
+  @PageBase.OnInit()
+  protected watchToPageReturn(): void {
+    this.assetReturn.pageReturn$.subscribe(({ assetType }) => void this.selectAsset(assetType));
+    this.addressReturn.pageReturn$.subscribe(({ selectAddress }) => this.fillIn('address', selectAddress));
+    this.scannerReturn.pageReturn$.subscribe((scanned) => void this.takeScanned(scanned));
+  }
+
+  private async takeScanned(scanned: unknown): Promise<void> {
+    await sleep(350); // the scanner is still sliding away
+    const { chain, address: ownAddress } = this.payer!;
+    const code = readScannedAddress(scanned);
+    if (code?.chainName && code.chainName !== chain.chain) {
+      return this.alert({
+        headerTitle: hintTitle,
+        bodyMessage: $localize`:@@transfer.otherChain:The current wallet does not belong to the ${code.chainName}:chain:.`,
+        buttonText: $localize`:@@transfer.confirm:Confirm`,
+      });
+    }
+    if (!code || !(await chain.service.isAddress(code.address))) {
+      return ToastPlugin.show(
+        $localize`:@@transfer.noAddressScanned:Scan results do not match address rules`,
+      );
+    }
+    if (code.address === ownAddress) return ToastPlugin.show(ownAddressText);
+    if (code.assetType && !(await this.selectAsset(code.assetType))) return;
+    this.fillIn('address', code.address);
+    if (code.amount) this.fillIn('amount', code.amount);
+  }
+
+  // Asset and amount
+
+  protected goSelectAsset(): void {
+    const { addressKey, chain } = this.payer!;
+    void this.nav.routeTo('wallet/mnemonic/home-select-token', { addressKey, chain: chain.chain });
+  }
+
+  private get funds(): Funds | undefined {
+    const { payer, asset, currentAddressAssets: balances } = this;
+    if (!payer || !asset) return undefined;
+    const { symbol } = payer.chain;
+    const balance = BigInt(balances[asset.assetType] || 0);
+    const mainBalance = BigInt(balances[symbol] || 0);
+    return { balance, mainBalance, isToken: asset.assetType !== symbol, symbol, fee: payer.fee };
+  }
+
+  protected fullAssets(): void {
+    this.allAmount = amountFixed(spendable(this.funds!), this.asset!.decimals, { removeZero: true });
+    this.fillIn('amount', this.allAmount);
+  }
+
+  private checkAmountAnew(): void {
+    const { amount } = this.form.controls;
+    if (amount.value && amount.value === this.allAmount) this.fullAssets();
+    else amount.updateValueAndValidity();
+  }
+
+  // The payment
+
+  protected readonly onSubmit = singleFlight(async () => {
+    const { address: receiveAddress, amount, memo } = this.form.getRawValue();
+    const { addressKey, chain, fee } = this.payer!;
+    const { assetType, decimals } = this.asset!;
+    try {
+      const payment = await this.road.prepare({
+        ...{ chain: chain.chain, addressKey, assetType, receiveAddress, fee },
+        amount: amount === this.allAmount ? ALL : amount,
+        remark: memo ? { memo } : undefined,
+      });
+      if (this.isDestroyed) return;
+      const passwords = await confirmPayment(this.overlays, payment.detail);
+      const signed = passwords && (await this.road.sign(payment, passwords[0]));
+      if (!signed) return;
+      if (await this.road.deliver(signed)) void ToastPlugin.show(sentText);
+      if (this.isDestroyed) return;
+      const history = { assetType, decimals, addressKey, chain: chain.chain };
+      this.returnValue$.return({ ...history, fromTransaction: true });
+      await this.nav.routeBack('wallet/mnemonic/home-token-details', history, true);
+    } catch (error) {
+      showFailure(error);
+    }
+  });
+
+  @PageBase.OnPause()
+  protected cover(): void {
+    this.isCovered = true;
+  }
+
+  @PageBase.OnResume()
+  protected uncover(): void {
+    this.isCovered = false;
+  }
+}
+
+const hintTitle = $localize`:@@transfer.hint:Hint`;
+const ownAddressText = $localize`:@@transfer.ownAddress:Receive cannot be the same`;
+const sentText = $localize`:@@payment.sent:Transaction sent successfully`;
