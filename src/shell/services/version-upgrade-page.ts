@@ -21,7 +21,9 @@ import type { LatestVersionInfo } from './version-upgrade';
     <common-card [headerTitle]="title">
       <common-card-text-body align="whitespace-pre-line">{{ description }}</common-card-text-body>
       @if (download; as download) {
-        <progress class="mt-4 block h-1.5 w-full" [value]="download.progress()"></progress>
+        <div role="progressbar" class="bg-env-2 mt-4 h-1.5 overflow-hidden rounded-full">
+          <div class="bg-primary h-full transition-[width]" [style.width.%]="100 * download.progress()"></div>
+        </div>
       }
       <button
         voRippleButton

@@ -28,18 +28,22 @@ export class CommonCardComponent extends PageBase {
   @Output() readonly returnValue$ = new ReturnValueSubject<unknown>();
 }
 
-const ALIGNMENTS: Record<string, string> = { left: 'text-left', right: 'text-right', center: 'text-center' };
+const ALIGNMENTS: Record<string, string> = {
+  left: 'text-left',
+  right: 'text-right',
+  center: 'text-center text-balance',
+};
 
 @Component({
   selector: 'common-card-text-body',
   template: `
-    <p class="wrap-anywhere" [class]="[align(), theme() === 'error' ? 'text-error' : '']"><ng-content /></p>
+    <p class="wrap-anywhere" [class]="align()" [class.text-error]="theme() === 'error'"><ng-content /></p>
   `,
 })
 export class CommonCardTextBodyComponent {
   readonly theme = input<string>();
   /** "left", "right", "center" or a class. */
-  readonly align = input('text-center', {
+  readonly align = input(ALIGNMENTS['center'], {
     transform: (align: string | undefined) => ALIGNMENTS[align ?? 'center'] ?? align,
   });
 }

@@ -21,12 +21,12 @@ export interface OverlayOptions extends DialogOpenOptions {
   readonly autoCloseAfterReturn?: boolean;
 }
 
-/** Where a surface comes from and goes to, and how fast. */
-const MOTION = {
-  dialog: { away: { opacity: 0, transform: 'scale(0.92)' }, timing: AnimationTiming },
-  'bottom-sheet': { away: { transform: 'translateY(100%)' }, timing: PageTransitionTiming },
-  'side-sheet': { away: { transform: 'translateX(110%)' }, timing: PageTransitionTiming },
-} satisfies Record<OverlayKind, object>;
+/** Where a surface comes from, and goes to. */
+const AWAY: Record<OverlayKind, Keyframe> = {
+  dialog: { opacity: 0, transform: 'scale(0.92)' },
+  'bottom-sheet': { transform: 'translateY(100%)' },
+  'side-sheet': { transform: 'translateX(110%)' },
+};
 
 /** Opens dialogs and sheets. */
 @Injectable({ providedIn: 'root' })
@@ -97,7 +97,7 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
     this.kind,
     this.kind === 'dialog' && !this._config.options.notHFull ? 'h-full' : '',
     this._config.options.panelClass,
-  ];
+  ].join(' ');
   isClosing = false;
 
   /** Pages inside report here. */
@@ -128,8 +128,8 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
         if (event.key === 'Escape' && !hasModifierKey(event)) this.close();
       });
     }
-    const { away, timing } = MOTION[this.kind];
-    this.move({ ...away, offset: 0 }, timing.ENTER_DURATION, timing.ENTER_EASING);
+    const { ENTER_DURATION, ENTER_EASING } = this.kind === 'dialog' ? AnimationTiming : PageTransitionTiming;
+    this.move({ ...AWAY[this.kind], offset: 0 }, { duration: ENTER_DURATION, easing: ENTER_EASING });
   }
 
   /** The surface leaves the screen first; touches no longer reach it. */
@@ -141,8 +141,8 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
     this.firstAnswer.resolve(undefined);
     this.element.inert = true;
     this.dialog.overlayRef.detachBackdrop();
-    const { away, timing } = MOTION[this.kind];
-    const duration = this.move({ ...away, offset: 1 }, timing.LEAVE_DURATION, timing.LEAVE_EASING);
+    const { LEAVE_DURATION: duration, LEAVE_EASING: easing } = AnimationTiming;
+    this.move({ ...AWAY[this.kind], offset: 1 }, { duration, easing, fill: 'forwards' });
     setTimeout(() => this.dialog.close(), duration);
   }
 
@@ -151,10 +151,8 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
   }
 
   /** From the key frame to where the surface stands, or from there to it. */
-  private move(frame: Keyframe, duration: number, easing: string): number {
-    if (matchMedia('(prefers-reduced-motion)').matches) return 0;
-    this.element.animate([frame], { duration, easing, fill: frame.offset ? 'forwards' : 'none' });
-    return duration;
+  private move(frame: Keyframe, timing: KeyframeAnimationOptions): void {
+    if (!matchMedia('(prefers-reduced-motion)').matches) this.element.animate([frame], timing);
   }
 
   private follow(page: PageBase & ReturningPage): void {
@@ -184,7 +182,7 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
       const speed = distance / (timeStamp - down.timeStamp);
       if (distance > this.element.offsetHeight / 3 || speed > 0.5) return this.close();
       const { ENTER_DURATION: duration, ENTER_EASING: easing } = AnimationTiming;
-      this.element.animate([{ translate: this.element.style.translate }, {}], { duration, easing });
+      this.move({ translate: this.element.style.translate, offset: 0 }, { duration, easing });
       this.element.style.translate = '';
     };
   }
