@@ -53,14 +53,19 @@ export class PagedList<Entry, Cursor = number> {
     return (this.running ??= this.run());
   }
 
-  /** Begins another list, of another wallet or with another filter. Its failure is known by `failure` alone. */
-  restart(keepsEntries = false): void {
+  /** For a list that comes into view. Its failure is told by `failure` alone. */
+  open(): void {
+    if (this.shown().length === 0) this.refresh().catch(() => {});
+  }
+
+  /** Begins another list: of another wallet, or with another filter. */
+  restart(): void {
     this.generation++;
     this.running = undefined;
     this.next.set(undefined);
     this.ready.set(false);
-    if (!keepsEntries) this.shown.set([]);
-    this.refresh().catch(() => {});
+    this.shown.set([]);
+    this.open();
   }
 
   private async run(cursor?: Cursor): Promise<void> {

@@ -1,6 +1,12 @@
 import type { Routes } from '@angular/router';
-import { TabsGuard, tabsRouteResolve } from '#pages/onboarding/entry-guards';
+import {
+  IsLarkspireChainResolver,
+  ScannerGuard,
+  TabsGuard,
+  tabsRouteResolve,
+} from '#pages/onboarding/entry-guards';
 import { walletListResolveMap } from '#pages/shared/wallet-directory';
+import { ModifyAddressResolver } from './address-book/address-types';
 
 /** The tab shell and the pages that it leads to: under "wallet". */
 export const homeRoutes: Routes = [
@@ -32,6 +38,17 @@ export const homeRoutes: Routes = [
     resolve: walletListResolveMap,
     loadComponent: async () => (await import('./wallets/wallet-pages')).HomeManageWalletsPage,
   },
+  {
+    path: 'home-receive',
+    title: $localize`:@@receive.title:Receive`,
+    loadComponent: async () => (await import('./receive/home-receive-page')).HomeReceivePage,
+  },
+  {
+    path: 'scanner',
+    title: $localize`:@@scanner.routeTitle:Scanner`,
+    canActivate: [ScannerGuard],
+    loadComponent: async () => (await import('./scanner/scanner-page')).ScannerPage,
+  },
 ];
 
 /** The Me tab's pages: under "wallet/mime". */
@@ -47,6 +64,23 @@ export const mimeRoutes: Routes = [
     title: $localize`:@@me.languageTitle:language`,
     loadComponent: async () => (await import('./me/mime-language-page')).MimeLanguagePage,
   },
+  {
+    path: 'address-book',
+    title: $localize`:@@addressBook.title:Address Book`,
+    loadComponent: async () => (await import('./address-book/address-book-page')).AddressBookPage,
+  },
+  {
+    path: 'modify-address',
+    title: $localize`:@@addressBook.modifyTitle:Modify Address`,
+    resolve: { address: ModifyAddressResolver },
+    loadComponent: async () => (await import('./address-book/modify-address-page')).ModifyAddressPage,
+  },
+  {
+    path: 'select-address-type',
+    title: $localize`:@@addressBook.typeTitle:Select Address Type`,
+    loadComponent: async () =>
+      (await import('./address-book/select-address-type-page')).SelectAddressTypePage,
+  },
 ];
 
 /** Tokens, transfers and histories: under "wallet/mnemonic". */
@@ -60,5 +94,15 @@ export const assetRoutes: Routes = [
     path: 'home-select-token',
     title: $localize`:@@transfer.selectAsset:Select Asset`,
     loadComponent: async () => (await import('./transfer/home-select-token-page')).HomeSelectTokenPage,
+  },
+  {
+    path: 'home-token-details',
+    resolve: { isLarkspireChain: IsLarkspireChainResolver },
+    loadComponent: async () => (await import('./history/home-token-details-page')).HomeTokenDetailsPage,
+  },
+  {
+    path: 'home-token-transaction-details',
+    loadComponent: async () =>
+      (await import('./history/home-token-transaction-details-page')).HomeTokenTransactionDetailsPage,
   },
 ];

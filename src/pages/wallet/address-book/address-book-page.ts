@@ -1,14 +1,61 @@
-import { Component } from '@angular/core';
+import { Component, inject, Output } from '@angular/core';
+import { ChainService } from '#chains/chain-registry';
+import { showFailure } from '#pages/shared/failures';
 import { PageBase } from '#shell/framework/bases';
-import { ReturnValueSubject } from '#shell/framework/page-results';
+import { PageReturnController, ReturnValueSubject } from '#shell/framework/page-results';
+import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type { ChainAddressBook } from '#wallet/stores/wallet-records';
+import { ModifyAddressPage } from './modify-address-page';
+import { OperateAddressPage } from './operate-address-page';
 
-/** The saved addresses. Opened with a `chain` (and its `symbol`), a tap answers an address of that chain. */
+/** The saved addresses. Opened with a `chain` (and its `symbol`), it answers the address that is tapped. */
 @Component({
   selector: 'w-address-book-page',
-  imports: [PAGE_KIT],
-  template: `<common-page />`,
+  imports: [IconComponent, OperateAddressPage, PAGE_KIT],
+  templateUrl: './address-book-page.html',
 })
 export class AddressBookPage extends PageBase {
-  readonly returnValue$ = new ReturnValueSubject<{ readonly selectAddress: string }>();
+  @Output() readonly returnValue$ = new ReturnValueSubject<{ readonly selectAddress: string }>();
+  @PageBase.QueryParam('chain') protected chain?: string;
+  @PageBase.QueryParam('symbol') protected symbol?: string;
+
+  @PageBase.State() protected addressList: readonly ChainAddressBook[] = [];
+  /** Whose actions are offered. */
+  @PageBase.State() protected selectdAddress?: ChainAddressBook;
+
+  private readonly chains = inject(ChainService);
+  private readonly wallets = inject(WalletDataStorageService);
+  private readonly entryReturn = new PageReturnController(this, ModifyAddressPage);
+
+  @PageBase.OnInit()
+  protected watchPageReturn(): void {
+    this.takeUntilDestroy(this.entryReturn.pageReturn$).subscribe(() => void this.initMenu());
+  }
+
+  @PageBase.OnInit()
+  protected async initMenu(): Promise<void> {
+    try {
+      const entries = await this.wallets.getAllChainAddressBook();
+      const chains = this.chains.supportChainList().map(({ chain }) => chain as string);
+      this.addressList = entries
+        .filter(({ chain }) => !this.chain || chain === this.chain)
+        .sort((a, b) => chains.indexOf(a.chain) - chains.indexOf(b.chain) || byName.compare(a.name, b.name));
+    } catch (error) {
+      showFailure(error);
+    }
+  }
+
+  protected selectSheet(entry: ChainAddressBook): void {
+    if (!this.chain) {
+      this.selectdAddress = entry;
+      return;
+    }
+    this.returnValue$.return({ selectAddress: entry.address });
+    this.nav.back();
+  }
 }
+
+/** Chinese names by their sound, whatever the app's language; "a" and "A" are the same. */
+const byName = new Intl.Collator('zh-CN', { sensitivity: 'accent' });

@@ -1,21 +1,42 @@
-import { Component } from '@angular/core';
+import { Component, inject, Output } from '@angular/core';
 import { PageBase } from '#shell/framework/bases';
 import { ReturnValueSubject } from '#shell/framework/page-results';
+import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import { addressTypeOf, type AddressType } from './address-types';
 
-/** A chain and its picture among the icons. */
-export interface AddressType {
-  readonly iconName: string;
-  readonly symbol: string;
-  readonly chain: string;
-}
-
-/** The chains on which the identity wallet has a wallet, to choose one. */
+/** Answers one of the chains on which the identity wallet has a wallet. */
 @Component({
   selector: 'w-select-address-type-page',
-  imports: [PAGE_KIT],
-  template: `<common-page />`,
+  imports: [IconComponent, PAGE_KIT],
+  template: `
+    <common-page contentBackground="env-2">
+      <ul listFadeInRight class="mx-5 my-3 overflow-hidden rounded-2xl bg-white py-1">
+        @for (item of chainList; track item.chain) {
+          <li>
+            <button voRippleButton class="flex h-16 w-full items-center gap-3 px-4" (click)="select(item)">
+              <ky-icon class="text-4xl" [name]="item.iconName" />
+              {{ item.chain }}
+            </button>
+          </li>
+        }
+      </ul>
+    </common-page>
+  `,
 })
 export class SelectAddressTypePage extends PageBase {
-  readonly returnValue$ = new ReturnValueSubject<AddressType>();
+  @Output() readonly returnValue$ = new ReturnValueSubject<AddressType>();
+  @PageBase.State() protected chainList: readonly AddressType[] = [];
+  private readonly wallets = inject(WalletDataStorageService);
+
+  @PageBase.OnReady()
+  protected async initMenu(): Promise<void> {
+    this.chainList = (await this.wallets.getAllChainMainWallet()).map(addressTypeOf);
+  }
+
+  protected select(item: AddressType): void {
+    this.returnValue$.return(item);
+    this.nav.back();
+  }
 }

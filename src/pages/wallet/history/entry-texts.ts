@@ -1,7 +1,9 @@
 import type { TransactionJson } from '#chain-core/model/transactions/transaction';
 import { describeTransactionAmountChange } from '#chains/amount-changes';
+import type { ChainEntry } from '#chains/chain-registry';
 import type { ChainTransactionRecord } from '#chains/chain-service';
 import { isInternalChain } from '#chains/chain-table';
+import type { EvmHistoryEntry } from '#chains/outside/evm-chain-service';
 import type { TronHistoryEntry } from '#chains/outside/tron-chain-service';
 import {
   getParentAssetType,
@@ -9,7 +11,8 @@ import {
   parseTransactionType,
 } from '#chains/transaction-types';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
-import { addressHidden, amountFixed } from '#ui-kit/pipes/display-texts';
+import { toBigInt } from '#toolkit/exact-numbers';
+import { addressHidden, amountFixed, type NumberLike } from '#ui-kit/pipes/display-texts';
 
 /** Whose history an entry stands in. */
 export interface HistoryOwner {
@@ -60,7 +63,7 @@ export function amountChangeOf(
 }
 
 /** Each outside chain's server has its own words. */
-type OutsideTransaction = Partial<TronHistoryEntry> & { readonly tokenSymbol?: string };
+type OutsideTransaction = Partial<TronHistoryEntry & EvmHistoryEntry>;
 
 function paymentOf(
   { type, amount, assetSymbol, transaction }: ChainTransactionRecord,
@@ -104,3 +107,33 @@ const BETWEEN_TWO: ReadonlySet<string> = new Set([
     'BE_EXCHANGE_SPECIAL_ASSET',
   ],
 ]);
+
+/** What a transaction cost, in the chain's main asset. On Tron free bandwidth and energy are used up first. */
+export function feeOf(
+  { transaction, type, fee: pendingFee }: ChainTransactionRecord,
+  chain: Pick<ChainEntry, 'chain' | 'symbol' | 'decimals'>,
+): string {
+  if (isInternalChain(chain.chain)) return coins((transaction as TransactionJson).fee, chain);
+  const { fee, net_usage, energy_usage, gasUsed, gasPrice } = transaction as OutsideTransaction;
+  if (chain.chain !== CHAIN_NAME.Tron) {
+    return coins(type === 0 ? pendingFee : toBigInt(gasUsed || 0) * toBigInt(gasPrice || 0), chain);
+  }
+  // Of a token's transfer, only the receipt tells.
+  return type === 1 ? tronFeeOf({ fee, bandwidth: net_usage, energy: energy_usage }, chain) : '--';
+}
+
+export function tronFeeOf(
+  { fee, bandwidth, energy }: Readonly<Record<'fee' | 'bandwidth' | 'energy', string | number | undefined>>,
+  chain: Pick<ChainEntry, 'symbol' | 'decimals'>,
+): string {
+  const parts = [
+    Number(fee) && coins(fee, chain),
+    Number(bandwidth) && $localize`:@@history.bandwidth:${bandwidth}:amount: Bandwidth`,
+    Number(energy) && $localize`:@@history.energy:${energy}:amount: Energy`,
+  ];
+  return parts.filter(Boolean).join(', ') || '--';
+}
+
+function coins(units: NumberLike, { decimals, symbol }: Pick<ChainEntry, 'symbol' | 'decimals'>): string {
+  return `${amountFixed(units, decimals)} ${symbol}`;
+}

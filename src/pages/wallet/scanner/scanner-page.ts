@@ -1,15 +1,172 @@
-import { Component } from '@angular/core';
+import { Component, inject, Output, viewChild, type ElementRef } from '@angular/core';
+import { parseScannedText } from '#pages/shared/scanned-text';
+import { BarcodeScannerPlugin, CameraPlugin, type ScanCamera, type ScanFormat } from '#shell/device/camera';
+import { ToastPlugin } from '#shell/device/feedback';
 import { PageBase } from '#shell/framework/bases';
+import { singleFlight } from '#shell/framework/pacing';
 import { ReturnValueSubject } from '#shell/framework/page-results';
+import { QRCodeDecoderService } from '#shell/qr-worker/qr-decoder-service';
+import { sleep } from '#toolkit/deferred';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
+
+/** After so many seconds without a result, the user is asked whether to go on. */
+const _exitSeconds = 60;
 
 /** Answers what a QR code holds, for `readScannedAddress` and `readScannedInviteCode`. */
 @Component({
   selector: 'w-scanner-page',
   imports: [PAGE_KIT],
-  template: `<common-page />`,
+  templateUrl: './scanner-page.html',
+  styleUrl: './scanner-page.css',
 })
 export class ScannerPage extends PageBase {
-  readonly returnValue$ = new ReturnValueSubject<unknown>();
+  @Output() readonly returnValue$ = new ReturnValueSubject<unknown>();
   readonly specificReturnPages = new Set<object>();
+
+  @PageBase.QueryParam('scanType') private readonly scanType: ScanFormat = 'QR_CODE';
+  @PageBase.QueryParam('cameraDirection') private readonly cameraDirection: ScanCamera = 'BACK';
+  /** Stands under the window. */
+  @PageBase.QueryParam('text') protected text = $localize`:@@scanner.tip:Scan to transfer`;
+
+  @PageBase.State() protected contentBackground = 'black';
+  @PageBase.State() protected showCanvas = false;
+  private readonly canvas = viewChild.required<ElementRef<HTMLCanvasElement>>('canvas');
+  private readonly decoder = inject(QRCodeDecoderService);
+  private readonly tesselScanner = this.environment.TESSEL_APP
+    ? (document.createElement('tessel-barcode-scanning') as TesselScanner)
+    : undefined;
+  private exitTimer?: ReturnType<typeof setTimeout>;
+
+  @PageBase.OnReady()
+  protected start(): void {
+    if (this.tesselScanner) {
+      this.text = '';
+      this.hostElement.append(this.tesselScanner);
+    } else {
+      this._resetExitTimeout();
+    }
+    void this._startScanner();
+  }
+
+  private readonly _startScanner = singleFlight(async () => {
+    try {
+      const text = await (this.tesselScanner ? scanOnTessel(this.tesselScanner) : this.scanWithCamera());
+      if (text) await this._handleScanRes(text);
+    } catch (error) {
+      this.console.error(error);
+      if (this.tesselScanner) this._exitPage();
+      else await BarcodeScannerPlugin.stopScan(); // pictures of the album can still be read
+    }
+  });
+
+  private async scanWithCamera(): Promise<string | undefined> {
+    const { scanType, cameraDirection } = this;
+    await BarcodeScannerPlugin.prepare(scanType, cameraDirection);
+    await sleep(500); // the first frames are dark
+    if (this.isDestroyed) return undefined;
+    await BarcodeScannerPlugin.hideBackground();
+    this.contentBackground = 'transparent';
+    return BarcodeScannerPlugin.startScan(scanType, cameraDirection);
+  }
+
+  private async _handleScanRes(text: string): Promise<void> {
+    clearTimeout(this.exitTimer);
+    await sleep(150);
+    this.returnValue$.next(parseScannedText(text));
+    this._exitPage();
+  }
+
+  /** Who went back already must not be taken back another page. */
+  private _exitPage(): void {
+    if (!this.isDestroyed) this.nav.back();
+  }
+
+  // A picture of the album
+
+  protected async openPhotoLibrary(): Promise<void> {
+    clearTimeout(this.exitTimer);
+    // What the camera sees meanwhile would win over the picture.
+    await BarcodeScannerPlugin.pauseScanning();
+    const problem = await this.readPhoto();
+    if (problem) await this._exitPageConfirm(problem);
+    else await BarcodeScannerPlugin.resumeScanning();
+  }
+
+  /** Answers what was wrong with the picture, if there was one. */
+  private async readPhoto(): Promise<string | undefined> {
+    const photo = await CameraPlugin.pickPhoto().catch(() => undefined); // cancelled
+    if (!photo?.webPath) return undefined;
+    this.showCanvas = true;
+    try {
+      const { text } = await this.decoder.decodeImageData(await this.drawPhoto(photo.webPath));
+      if (text) return void (await this._handleScanRes(text));
+      void ToastPlugin.show(codeNotFound);
+      return codeNotFound;
+    } catch (error) {
+      this.console.error(error);
+      void ToastPlugin.show($localize`:@@scanner.pictureFailed:Scan error from image`);
+      return $localize`:@@scanner.pictureUnreadable:Error parsing image`;
+    } finally {
+      await sleep(500);
+      this.showCanvas = false;
+    }
+  }
+
+  private async drawPhoto(address: string): Promise<ImageData> {
+    const image = new Image();
+    image.src = address;
+    await image.decode();
+    const canvas = this.canvas().nativeElement;
+    const { width, height } = Object.assign(canvas, { width: image.width, height: image.height });
+    const context = canvas.getContext('2d')!;
+    context.drawImage(image, 0, 0);
+    return context.getImageData(0, 0, width, height);
+  }
+
+  // Leaving without a result
+
+  @PageBase.OnResume()
+  protected _resetExitTimeout(): void {
+    clearTimeout(this.exitTimer);
+    this.exitTimer = setTimeout(() => {
+      if (this.nav.canGoBack) void this._exitPageConfirm(codeNotFound);
+    }, _exitSeconds * 1000);
+  }
+
+  private async _exitPageConfirm(message: string): Promise<void> {
+    await BarcodeScannerPlugin.pauseScanning();
+    const goesOn = await this.confirm({
+      bodyMessage: message,
+      confirmText: $localize`:@@scanner.again:Scan again`,
+      cancelText: $localize`:@@scanner.exit:Exit`,
+    });
+    if (goesOn) {
+      await BarcodeScannerPlugin.resumeScanning();
+      this._resetExitTimeout();
+      void this._startScanner();
+    } else {
+      await sleep(100);
+      this._exitPage();
+    }
+  }
+
+  @PageBase.OnDestroy()
+  protected recover(): void {
+    clearTimeout(this.exitTimer);
+    this.tesselScanner?.stopScanning();
+    void BarcodeScannerPlugin.stopScan();
+  }
+}
+
+const codeNotFound = $localize`:@@scanner.notFound:QR code not found`;
+
+/** The Tessel platform scans in a dialog of its own; its kit defines the element. */
+interface TesselScanner extends HTMLElement {
+  startScanning(): Promise<{ readonly hasContent: boolean; readonly content: readonly string[] }>;
+  stopScanning(): void;
+}
+
+async function scanOnTessel(scanner: TesselScanner): Promise<string | undefined> {
+  const { hasContent, content } = await scanner.startScanning();
+  return hasContent ? content[0] : undefined;
 }

@@ -1,0 +1,79 @@
+import { Component, input } from '@angular/core';
+import { singleFlight } from '#shell/framework/pacing';
+import { SpinnerComponent } from '#ui-kit/components/spinner';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { InfiniteScrollDirective, InfiniteScrollSpinnerComponent } from '#ui-kit/lists/infinite-scroll';
+import { PullToRefreshDirective, PullToRefreshSpinnerComponent } from '#ui-kit/lists/pull-to-refresh';
+import { ActionButtonComponent } from './action-button';
+import type { PagedList } from './paged-list';
+
+/**
+ * Scrolls a paged list, whose entries the page draws inside, and tells when it loads, is empty or has failed:
+ * `<w-paged-list [list]="records" emptyText="…">@for …</w-paged-list>`.
+ */
+@Component({
+  selector: 'w-paged-list',
+  imports: [
+    ActionButtonComponent,
+    IconComponent,
+    InfiniteScrollDirective,
+    InfiniteScrollSpinnerComponent,
+    PullToRefreshDirective,
+    PullToRefreshSpinnerComponent,
+    SpinnerComponent,
+  ],
+  template: `
+    @let shown = list();
+    @if (!shown.isReady()) {
+      <div class="text-text grid justify-items-center gap-2 pt-24 text-sm" role="status">
+        <vo-spinner class="text-3xl" />
+        <ng-container i18n="@@list.loading">Loading…</ng-container>
+      </div>
+    } @else {
+      <div
+        class="h-full overflow-x-hidden overflow-y-auto overscroll-contain pb-6"
+        wPullToRefresh
+        wInfiniteScroll
+        [hasMore]="shown.hasMore()"
+        (pulled$)="$event.waitFor(refresh()())"
+        (infinited$)="$event.waitFor(shown.loadMore())"
+      >
+        <vo-pull-to-refresh-spinner class="text-text" />
+        @if (shown.entries().length > 0) {
+          <ng-content />
+        } @else if (!shown.failure()) {
+          <div class="text-text grid justify-items-center gap-3 pt-24 text-sm">
+            <ky-icon class="text-8xl" name="no-data" />
+            {{ emptyText() }}
+          </div>
+        }
+        @if (shown.failure()) {
+          <div class="text-text mx-auto grid w-56 gap-4 py-6 text-center text-sm">
+            <p role="alert" i18n="@@list.failed">This could not be loaded. Please check your connection.</p>
+            <button wAction="outlined" i18n="@@list.retry" [waitFor]="retry.running" (click)="retry()">
+              Try again
+            </button>
+          </div>
+        } @else {
+          <vo-infinite-scroll-spinner class="text-text pt-4 text-sm" i18n="@@list.loadingMore">
+            Loading more…
+          </vo-infinite-scroll-spinner>
+        }
+      </div>
+    }
+  `,
+  host: { class: 'block h-full' },
+})
+export class PagedListComponent {
+  readonly list = input.required<PagedList<unknown, unknown>>();
+  readonly emptyText = input.required<string>();
+  /** What a pull does, where that is more than to load this list anew. */
+  readonly refresh = input<() => Promise<unknown>>(() => this.list().refresh());
+
+  /** The list itself tells how it ended. */
+  protected readonly retry = singleFlight(() =>
+    this.list()
+      .loadMore()
+      .catch(() => {}),
+  );
+}

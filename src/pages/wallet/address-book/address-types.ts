@@ -1,0 +1,29 @@
+import { inject, Injectable } from '@angular/core';
+import type { Resolve } from '@angular/router';
+import { NavController } from '#shell/framework/navigation';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type { ChainAddressBook } from '#wallet/stores/wallet-records';
+
+/** A chain, as an entry of the address book names it. */
+export type AddressType = Pick<ChainAddressBook, 'chain' | 'symbol' | 'iconName'>;
+
+export function addressTypeOf({ chain, symbol }: Omit<AddressType, 'iconName'>): AddressType {
+  return { chain, symbol, iconName: `${chain}-${symbol.toLowerCase()}` };
+}
+
+/** The entry to edit; or a new one, on the chain of the query or else of the active wallet. */
+@Injectable({ providedIn: 'root' })
+export class ModifyAddressResolver implements Resolve<AddressType & Partial<ChainAddressBook>> {
+  private readonly nav = inject(NavController);
+  private readonly wallets = inject(WalletDataStorageService);
+
+  async resolve(): Promise<AddressType & Partial<ChainAddressBook>> {
+    const query = this.nav.getQueryParams() as Partial<ChainAddressBook>;
+    if (query.addressBookId) return query as ChainAddressBook;
+    const { chain, symbol = '' } = query;
+    if (chain) return addressTypeOf({ chain, symbol });
+    const walleter = await this.wallets.getWalleterInfo();
+    if (!walleter) throw new Error('not find mainWalleter');
+    return addressTypeOf(walleter.lastWalletActivate);
+  }
+}

@@ -1,0 +1,150 @@
+import { Component, inject } from '@angular/core';
+import { ChainService } from '#chains/chain-registry';
+import { FIND_TRANS_TYPE, TRANS_STATUS, type ChainTransactionRecord } from '#chains/chain-service';
+import { loadOnce } from '#chains/load-once';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { PagedList } from '#pages/shared/paged-list';
+import { PagedListComponent } from '#pages/shared/paged-list-view';
+import { PageBase } from '#shell/framework/bases';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { DayFormatPipe } from '#ui-kit/pipes/pipes';
+import type { AddressKey } from '#wallet/stores/wallet-records';
+import { AssetHistory, mergeHistory, type HistoryAsset, type HistoryCursor } from './asset-history';
+import { amountChangeOf, captionOf, isOwn } from './entry-texts';
+
+/** Names an asset of an address; a query holds texts. */
+interface AssetQuery {
+  readonly assetType: string;
+  readonly decimals: string | number;
+  readonly addressKey: AddressKey;
+  readonly chain: string;
+  /** Something was sent: the history has changed. */
+  readonly fromTransaction?: string | boolean;
+}
+
+interface HistoryFilter {
+  readonly type: FIND_TRANS_TYPE;
+  readonly label: string;
+}
+
+const { ALL, INTO, OUT, FAIL } = FIND_TRANS_TYPE;
+
+/** The history of an asset, and the ways to send and receive it. */
+@Component({
+  selector: 'w-home-token-details-page',
+  imports: [ActionButtonComponent, DayFormatPipe, IconComponent, PAGE_KIT, PagedListComponent],
+  templateUrl: './home-token-details-page.html',
+})
+export class HomeTokenDetailsPage extends PageBase {
+  private readonly chains = inject(ChainService);
+  @PageBase.State() @PageBase.QueryParams() protected asset!: AssetQuery;
+  @PageBase.State() protected assetInfo?: HistoryAsset;
+  /** All filters show the same moment. */
+  private history = this.readHistory();
+
+  /** Only internal chains can be asked for one side alone. */
+  protected readonly isLarkspireChain = this.resolveData['isLarkspireChain'] as boolean;
+  protected readonly filters: readonly HistoryFilter[] = [
+    { type: ALL, label: $localize`:@@history.all:All` },
+    { type: INTO, label: $localize`:@@history.received:Received` },
+    { type: OUT, label: $localize`:@@history.sent:Sent` },
+    { type: FAIL, label: $localize`:@@history.failed:Failed` },
+  ];
+  @PageBase.State() protected selectType = ALL;
+  /** In the order of the filters. */
+  @PageBase.State() private findConfigList = this.createLists();
+
+  protected get title(): string {
+    return $localize`:@@history.title:${this.asset.assetType}:asset: Details`;
+  }
+
+  protected get selectIndex(): number {
+    return this.selectType - 1;
+  }
+
+  protected get currentConfig() {
+    return this.findConfigList[this.selectIndex]!;
+  }
+
+  private readHistory() {
+    return loadOnce(async () => {
+      const { assetType, decimals, addressKey, chain } = this.asset;
+      const { address, assets } = await this.chains.getChainAddressInfoByAddressKey(addressKey);
+      const { symbol } = this.chains.getChainInfo(chain);
+      const contractAddress = assets.find((asset) => asset.assetType === assetType)?.contractAddress;
+      this.assetInfo = { chain, symbol, address, assetType, decimals: Number(decimals), contractAddress };
+      return new AssetHistory(this.chains, this.assetInfo);
+    });
+  }
+
+  private createLists() {
+    return this.filters.map(
+      ({ type }) =>
+        new PagedList<ChainTransactionRecord, HistoryCursor>(
+          async (cursor) => (await this.history()).load(type, cursor),
+          mergeHistory,
+        ),
+    );
+  }
+
+  @PageBase.OnReady()
+  protected openList(): void {
+    this.currentConfig.open();
+  }
+
+  protected selectTransType(type: FIND_TRANS_TYPE): void {
+    this.selectType = type;
+    this.openList();
+  }
+
+  protected readonly resetTransList = async (): Promise<void> => {
+    this.history = this.readHistory();
+    const shown = this.isLarkspireChain ? this.findConfigList : [this.currentConfig];
+    await Promise.all(shown.map((list) => list.refresh()));
+  };
+
+  protected getShowTransactionAmount(entry: ChainTransactionRecord): string {
+    return amountChangeOf(entry, this.assetInfo!).text;
+  }
+
+  protected getTranscationTypeName(entry: ChainTransactionRecord): string {
+    return captionOf(entry, this.assetInfo!);
+  }
+
+  /** What an address sent to itself came in, where only that is listed. */
+  protected getInOrOutIcon({ senderId, recipientId }: ChainTransactionRecord): boolean {
+    return this.selectType === INTO ? isOwn(this.assetInfo!, recipientId) : !isOwn(this.assetInfo!, senderId);
+  }
+
+  protected stateMark({ status }: ChainTransactionRecord): string {
+    switch (status) {
+      case TRANS_STATUS.CONFIRM:
+        return '';
+      case TRANS_STATUS.BROADCASTED:
+        return $localize`:@@history.pendingMark:Pending`;
+      case TRANS_STATUS.EFFECTIVED:
+        return $localize`:@@history.timeOutMark:Timed out`;
+      default:
+        return $localize`:@@history.failedMark:Failed`;
+    }
+  }
+
+  protected async goToTrsDetails(entry: ChainTransactionRecord): Promise<void> {
+    const { status, decimals } = entry;
+    const { address: userAddress, chain } = this.assetInfo!;
+    const trsStringify = JSON.stringify(entry);
+    const query = { trsStringify, status, userAddress, decimals, chain };
+    await this.nav.routeTo('wallet/mnemonic/home-token-transaction-details', query);
+  }
+
+  protected async goToTransfer(): Promise<void> {
+    const { assetType } = this.assetInfo!;
+    await this.nav.routeTo('wallet/mnemonic/home-transfer', { assetType });
+  }
+
+  protected async goToReceive(): Promise<void> {
+    const { chain, address, assetType } = this.assetInfo!;
+    await this.nav.routeTo('wallet/home-receive', { chain, address, assetType });
+  }
+}

@@ -1,0 +1,112 @@
+import { Component, inject } from '@angular/core';
+import { ChainService } from '#chains/chain-registry';
+import { TRANS_STATUS, type ChainTransactionRecord } from '#chains/chain-service';
+import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { BrowserPlugin } from '#shell/device/app';
+import { PageBase } from '#shell/framework/bases';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { addressHidden } from '#ui-kit/pipes/display-texts';
+import { DayFormatPipe } from '#ui-kit/pipes/pipes';
+import { amountChangeOf, feeOf, tronFeeOf, typeNameOf } from './entry-texts';
+
+interface DetailRow {
+  readonly label: string;
+  readonly text: string;
+  /** The text in full, to copy. */
+  readonly copy?: string;
+}
+
+const { EFFECTIVED, BROADCASTED, CONFIRM } = TRANS_STATUS;
+const STATES: Readonly<Partial<Record<number, { readonly iconName: string; readonly message: string }>>> = {
+  [EFFECTIVED]: { iconName: 'trade-time', message: $localize`:@@transaction.timeOut:Time out` },
+  [BROADCASTED]: { iconName: 'trade-pending', message: $localize`:@@transaction.pending:Pending` },
+  [CONFIRM]: { iconName: 'trade-successful', message: $localize`:@@transaction.successful:Successful` },
+};
+const FAILED = { iconName: 'trade-failed', message: $localize`:@@transaction.failed:Fail` };
+
+/** One entry of a history, as it was there. */
+@Component({
+  selector: 'w-home-token-transaction-details-page',
+  imports: [ActionButtonComponent, DayFormatPipe, IconComponent, PAGE_KIT],
+  templateUrl: './home-token-transaction-details-page.html',
+})
+export class HomeTokenTransactionDetailsPage extends PageBase {
+  @PageBase.QueryParam('trsStringify') private readonly trsStringify!: string;
+  /** In whose history the entry stands. */
+  @PageBase.QueryParam('userAddress') private readonly userAddress!: string;
+  @PageBase.QueryParam('status') private readonly status!: string;
+  @PageBase.QueryParam('chain') private readonly chain!: string;
+
+  private readonly chains = inject(ChainService);
+  protected trs!: ChainTransactionRecord;
+  protected state = FAILED;
+  @PageBase.State() protected rows: readonly DetailRow[] = [];
+
+  protected get isConfirmed(): boolean {
+    return Number(this.status) === CONFIRM;
+  }
+  protected get isTimedOut(): boolean {
+    return Number(this.status) === EFFECTIVED;
+  }
+
+  @PageBase.OnInit()
+  protected dataInit(): void {
+    this.trs = JSON.parse(this.trsStringify) as ChainTransactionRecord;
+    this.state = STATES[Number(this.status)] ?? FAILED;
+    this.rows = this.describe(feeOf(this.trs, this.chains.getChainInfo(this.chain)));
+  }
+
+  private describe(fee: string): DetailRow[] {
+    const { trs, userAddress: address, chain } = this;
+    const { symbol } = this.chains.getChainInfo(chain);
+    const { recipientId, senderId, signature } = trs;
+    const isInternal = this.chains.isLarkspireChainByChainName(chain);
+    const change = amountChangeOf(trs, { chain, symbol, address }, false);
+    const rows: (DetailRow | false)[] = [
+      isInternal && { label: $localize`:@@transaction.type:Type`, text: typeNameOf(trs, chain) },
+      {
+        label: isInternal
+          ? $localize`:@@transaction.assetChange:Asset Change`
+          : $localize`:@@transaction.amount:Amount`,
+        // One change in a line, under the name of what changed.
+        text: change.text.replaceAll(', ', '\n').replace(': ', ':\n'),
+        copy: change.entityId,
+      },
+      { label: $localize`:@@transaction.fee:Fee`, text: fee },
+      !!recipientId && {
+        label: $localize`:@@transaction.to:To`,
+        text: addressHidden(recipientId),
+        copy: recipientId,
+      },
+      { label: $localize`:@@transaction.from:From`, text: addressHidden(senderId), copy: senderId },
+      this.isConfirmed && {
+        label: $localize`:@@transaction.id:Transaction ID`,
+        text: signature,
+        copy: signature,
+      },
+    ];
+    return rows.filter((row) => row !== false && row.text !== '') as DetailRow[];
+  }
+
+  /** Tron's history does not tell what the transfer of a token cost. */
+  @PageBase.OnReady()
+  protected async getTronContractTrsFee(): Promise<void> {
+    if (this.chain !== CHAIN_NAME.Tron || this.trs.type !== 2) return;
+    try {
+      const tron = this.chains.getChainInfo(CHAIN_NAME.Tron);
+      const receipt = (await tron.service.getTransactionByTxId(this.trs.signature))?.receipt;
+      if (!receipt) return;
+      const { energy_fee: fee, energy_usage_total: energy, net_usage: bandwidth } = receipt;
+      this.rows = this.describe(tronFeeOf({ fee, bandwidth, energy }, tron));
+    } catch (error) {
+      this.console.warn(error);
+    }
+  }
+
+  protected async goScanDetail(): Promise<void> {
+    const url = this.chains.getChainScanTransactionByIdURL(this.chain, this.trs.signature);
+    await BrowserPlugin.open({ url });
+  }
+}

@@ -1,0 +1,107 @@
+import { buildQrCodeSvg } from '#ui-kit/images/qr-code-svg';
+
+/** Where everything stands, in design pixels. */
+const WIDTH = 375;
+const HEIGHT = 547;
+const LOGO = 60;
+const CARD = 278;
+const CARD_INSET = 24;
+const TEXT_LEFT = 48;
+
+interface CanvasTextStyle {
+  readonly fontSize: number;
+  readonly fontWeight: number;
+  readonly lineHeight: number;
+  readonly textAlign: CanvasTextAlign;
+}
+
+/** An address as a picture to hand on: as a QR code and as text, under the app's logo. */
+export async function drawReceivePoster(address: string): Promise<HTMLCanvasElement> {
+  const scale = Math.max(1, Math.round(devicePixelRatio));
+  const qrCodeSide = CARD - 2 * CARD_INSET;
+  const svg = buildQrCodeSvg({
+    ...{ text: address, size: qrCodeSide * scale, padding: 0, ecl: 'L' },
+    ...{ color: '#000000', background: '#ffffff' },
+  });
+  const [logo, qrCode] = await Promise.all([
+    getImageInfo('./assets/images/logo.svg'),
+    getImageInfo(`data:image/svg+xml;base64,${btoa(svg)}`),
+  ]);
+
+  const canvas = document.createElement('canvas');
+  canvas.width = WIDTH * scale;
+  canvas.height = HEIGHT * scale;
+  const context = canvas.getContext('2d')!;
+  context.scale(scale, scale);
+  const centred = (width: number) => (WIDTH - width) / 2;
+
+  context.fillStyle = '#fff4e2';
+  context.fillRect(0, 0, WIDTH, HEIGHT);
+  let y = 32;
+  context.drawImage(logo, centred(LOGO), y, LOGO, LOGO);
+  y += LOGO + 12;
+  const headline = $localize`:@@receive.posterHeadline:Open Ravelin [Scan]`;
+  const bold = { fontSize: 16, fontWeight: 600, lineHeight: 22, textAlign: 'center' } as const;
+  renderCanvasText(context, headline, WIDTH / 2, y, bold);
+  y += bold.lineHeight + 24;
+
+  context.fillStyle = '#ffffff';
+  context.beginPath();
+  context.roundRect(centred(CARD), y, CARD, CARD, 8);
+  context.fill();
+  context.drawImage(qrCode, centred(qrCodeSide), y + CARD_INSET, qrCodeSide, qrCodeSide);
+  y += CARD + 24;
+
+  const label = { fontSize: 12, fontWeight: 400, lineHeight: 17, textAlign: 'left' } as const;
+  renderCanvasText(context, $localize`:@@receive.posterLabel:Receiver`, TEXT_LEFT, y, label);
+  y += label.lineHeight + 6;
+  const text = { fontSize: 14, fontWeight: 400, lineHeight: 20, textAlign: 'left' } as const;
+  renderCanvasMultiLineText(context, address, TEXT_LEFT, y, text, CARD);
+  return canvas;
+}
+
+function setCanvasFont(context: CanvasRenderingContext2D, style: CanvasTextStyle): void {
+  // The page's fonts serve phones without the first one: they fit the language.
+  const { fontFamily } = getComputedStyle(document.body);
+  context.font = `${style.fontWeight} ${style.fontSize}px PingFangSC, ${fontFamily}`;
+  context.fillStyle = '#222222';
+  context.textAlign = style.textAlign;
+  context.textBaseline = 'middle';
+}
+
+function renderCanvasText(
+  context: CanvasRenderingContext2D,
+  text: string,
+  x: number,
+  y: number,
+  style: CanvasTextStyle,
+): void {
+  setCanvasFont(context, style);
+  context.fillText(text, x, y + style.lineHeight / 2);
+}
+
+/** Breaks between any two characters: an address has no words. */
+function renderCanvasMultiLineText(
+  context: CanvasRenderingContext2D,
+  text: string,
+  x: number,
+  y: number,
+  style: CanvasTextStyle,
+  maxWidth: number,
+): void {
+  setCanvasFont(context, style);
+  const lines = [''];
+  for (const character of text) {
+    const line = lines.at(-1)! + character;
+    if (context.measureText(line).width > maxWidth) lines.push(character);
+    else lines[lines.length - 1] = line;
+  }
+  lines.forEach((line, index) => renderCanvasText(context, line, x, y + index * style.lineHeight, style));
+}
+
+async function getImageInfo(source: string): Promise<HTMLImageElement> {
+  const image = new Image();
+  image.src = source;
+  await image.decode();
+  return image;
+}
