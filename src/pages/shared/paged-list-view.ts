@@ -7,6 +7,11 @@ import { PullToRefreshDirective, PullToRefreshSpinnerComponent } from '#ui-kit/l
 import { ActionButtonComponent } from './action-button';
 import type { PagedList } from './paged-list';
 
+type ShownList = Pick<
+  PagedList<unknown>,
+  'entries' | 'isReady' | 'hasMore' | 'failure' | 'loadMore' | 'refresh'
+>;
+
 /**
  * Scrolls a paged list, whose entries the page draws inside, and tells when it loads, is empty or has failed:
  * `<w-paged-list [list]="records" emptyText="…">@for …</w-paged-list>`.
@@ -65,7 +70,7 @@ import type { PagedList } from './paged-list';
   host: { class: 'block h-full' },
 })
 export class PagedListComponent {
-  readonly list = input.required<PagedList<unknown, unknown>>();
+  readonly list = input.required<ShownList>();
   readonly emptyText = input.required<string>();
   /** What a pull does, where that is more than to load this list anew. */
   readonly refresh = input<() => Promise<unknown>>(() => this.list().refresh());
