@@ -96,8 +96,13 @@ export function writeList(writer: WireWriter, { tag, kind }: Slot, elements: rea
 }
 
 export function readList(reader: WireReader, tag: number, { kind }: Slot, elements: unknown[]): void {
-  if ((tag & 7) === kind.wireType) elements.push(kind.read(reader));
-  else for (const end = reader.end(); reader.position < end;) elements.push(kind.read(reader));
+  if ((tag & 7) === kind.wireType) {
+    elements.push(kind.read(reader));
+    return;
+  }
+  const end = reader.end();
+  while (reader.position < end) elements.push(kind.read(reader));
+  reader.finish(end);
 }
 
 const KEY = tagOf(1, 2);
@@ -118,11 +123,13 @@ export function writeMap(writer: WireWriter, { tag, kind }: Slot, map: PlainReco
 export function readMap(reader: WireReader, { kind }: Slot, map: PlainRecord): void {
   let key = '';
   let value = kind.fallback;
-  for (const end = reader.end(); reader.position < end;) {
+  const end = reader.end();
+  while (reader.position < end) {
     const tag = reader.uint32();
     if (tag === KEY) key = reader.text();
     else if (tag === tagOf(2, kind.wireType)) value = kind.read(reader);
     else reader.skip(tag);
   }
+  reader.finish(end);
   map[key] = value;
 }

@@ -75,6 +75,13 @@ it('keeps texts of any length and script, and earlier encodings when the memory 
   }
 });
 
+it('reads bytes that are no text alike, whatever text it has read before', () => {
+  const read = () => Leaf.decode(hexToBytes('0a02d3e9')).name;
+  const before = read();
+  Leaf.decode(new Leaf({ name: 'Óé' }).getBytes());
+  expect([before, read()]).toEqual(['\ufffd\ufffd', '\ufffd\ufffd']);
+});
+
 it('reads fields in any order and passes over unknown ones of every type', () => {
   const unknown = ['9801ac02', 'a1010102030405060708', 'aa0102beef', 'b50101020304'].join('');
   const tree = Tree.decode(hexToBytes(`${unknown}2200${unknown}0802`));
@@ -84,10 +91,13 @@ it('reads fields in any order and passes over unknown ones of every type', () =>
 it.each([
   ['a text longer than the message', '220a0a05'],
   ['a part that runs over its end', '22030a0561'],
+  ['a map entry that runs over its end', '2200' + '4a020a056162636465'],
+  ['a list that runs over its end', '2200' + '2a01ac02'],
   ['a number that does not end', '2200' + '10' + 'ff'.repeat(11)],
   ['a cut number', '220010'],
   ['a cut fixed number', '22005501'],
   ['a known field of another type', '22000a00'],
+  ['a known list of another type', '22003000'],
   ['a field of a type that is no longer in use', '22009b01'],
   ['no leaf', '0802'],
 ])('refuses %s', (_, malformed) => {

@@ -51,8 +51,10 @@ export class MessageModel {
         reader.skip(tag);
         continue;
       }
-      const { form, index, name } = slot;
-      if (tag !== slot.tag && form !== 'list') throw malformed(`${name} has another type`, reader.position);
+      const { form, index, name, kind } = slot;
+      // Numbers of a list may also stand each in a field of its own.
+      const isElement = form === 'list' && (tag & 7) === kind.wireType;
+      if (tag !== slot.tag && !isElement) throw malformed(`${name} has another type`, reader.position);
       switch (form) {
         case 'text':
           values[index] = reader.text();
@@ -70,10 +72,10 @@ export class MessageModel {
           readMap(reader, slot, values[index] as PlainRecord);
           break;
         default:
-          values[index] = slot.kind.read(reader);
+          values[index] = kind.read(reader);
       }
     }
-    if (reader.position !== end) throw malformed(`${this.modelName} runs over its end`, end);
+    reader.finish(end);
     for (const { index, name } of layout.required) {
       if (values[index] === undefined) throw new Error(`${this.modelName} lacks its ${name}`);
     }

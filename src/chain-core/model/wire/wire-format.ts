@@ -166,6 +166,11 @@ export class WireReader {
     return end;
   }
 
+  /** What is in a part must end where its length says. */
+  finish(end: number): void {
+    if (this.position !== end) throw malformed('a part runs over its end', end);
+  }
+
   /** A copy: the message must not change when its buffer is used again. */
   bytes(): Uint8Array {
     const end = this.end();
@@ -190,7 +195,10 @@ export class WireReader {
       while (i < length && recent.charCodeAt(i) === source[position + i]) i++;
       if (i === length) return recent;
     }
-    return (recentTexts[slot] = decodeShort(source, position, end));
+    const text = decodeShort(source, position, end);
+    // Only where each byte is a character of its own: "é" would answer to a lone byte 0xe9, which is no text.
+    if (text.length === length) recentTexts[slot] = text;
+    return text;
   }
 
   /** Passes over a field that the model does not know. */
