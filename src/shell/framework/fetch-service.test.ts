@@ -52,7 +52,11 @@ test.each<[text: string, outcome: unknown]>([
     '{"success":false,"error":{"message":"invite code is error","code":10200}}',
     { message: 'invite code is error', code: 10200 },
   ],
-  ['{"success":false,"message":"busy","code":5}', { message: 'busy', code: 5 }],
+  ['{"success":false,"message":"busy","code":5}', { message: 'busy', code: 5, reply: { success: false } }],
+  ['{"error":{"message":"low fee"},"minFee":7}', { message: 'low fee', reply: { minFee: 7 } }],
+  // A gateway gave up waiting: the operator may still be at it.
+  ['{"message":"Endpoint request timed out"}', { message: 'Endpoint request timed out', reply: undefined }],
+  ['{"status":504,"error":"Gateway Timeout"}', { reply: undefined }],
   ['[1]', { message: '[1]' }],
   ['null', { message: 'null' }],
   ['<html>', { name: 'SyntaxError' }],

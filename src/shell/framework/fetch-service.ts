@@ -20,7 +20,7 @@ export class FetchError extends Error {
   constructor(
     readonly errorMessage: string,
     readonly code?: number,
-    /** Without one, nobody knows what became of the request: a payment may have been made. */
+    /** The operator's refusal. Without one, nobody knows what became of the request: a payment may have been made. */
     readonly reply?: ApiEnvelope,
   ) {
     super(errorMessage);
@@ -126,9 +126,11 @@ function unwrap(reply: unknown): unknown {
   const envelope = Object(reply) as ApiEnvelope;
   if (envelope.success === true) return 'result' in envelope ? envelope.result : envelope;
   const { message, code } = envelope.error ?? envelope;
+  // What stands between here and the operator has errors of its own: they say nothing about the request.
+  const isRefusal = envelope.success === false || envelope.error?.message !== undefined;
   throw new FetchError(
     isOffline() ? 'network not connected' : (message ?? JSON.stringify(reply)),
     code,
-    envelope,
+    isRefusal ? envelope : undefined,
   );
 }
