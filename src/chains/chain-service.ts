@@ -1,3 +1,4 @@
+import { toBigInt, type IntegerLike } from '#toolkit/exact-numbers';
 import type { ChainTokenDetail, ChainAuthInfo } from '#wallet/stores/wallet-records';
 import type { CHAIN_NAME } from './vocabulary/chain-names';
 import { isAuthorisationText } from './vocabulary/device-authorisation';
@@ -245,11 +246,11 @@ export abstract class ChainServiceBase {
   protected async cachedBalance(
     address: string,
     force: boolean,
-    ask: () => Promise<unknown>,
+    ask: () => Promise<IntegerLike>,
   ): Promise<string> {
     const known = this.balances.get(address);
     if (known && !force && Date.now() - known.time <= BALANCE_MS) return known.balance;
-    const balance = String(await ask());
+    const balance = String(toBigInt(await ask()));
     this.balances.set(address, { balance, time: Date.now() });
     return balance;
   }

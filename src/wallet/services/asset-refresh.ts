@@ -2,8 +2,9 @@ import { inject, Injectable } from '@angular/core';
 import { isLocalLogo } from '#chains/asset-logos';
 import { ChainService } from '#chains/chain-registry';
 import type { OutsideAddressAssets } from '#chains/chain-service';
+import { toBigInt } from '#toolkit/exact-numbers';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
-import type { ChainAddressAsset, ChainAddressInfo } from '#wallet/stores/wallet-records';
+import type { AddressKey, ChainAddressAsset, ChainAddressInfo } from '#wallet/stores/wallet-records';
 
 /** An asset as its chain reports it. */
 export interface ReportedAsset {
@@ -11,7 +12,7 @@ export interface ReportedAsset {
   readonly amount: string;
   readonly icon?: string;
   /** Outside chains only; 0 or none where the contract was not asked yet. */
-  readonly decimals?: number;
+  readonly decimals?: number | string;
   readonly contractAddress?: string;
 }
 
@@ -20,12 +21,18 @@ export interface ReportedAsset {
 export class AssetRefresh {
   private readonly chains = inject(ChainService);
   private readonly wallets = inject(WalletDataStorageService);
+  /** Questions are numbered; of each address, the latest one that was answered. */
+  private asked = 0;
+  private readonly answered = new Map<AddressKey, number>();
 
   /** Answers the new amounts, or nothing when there is no news. */
   async refresh(stored: ChainAddressInfo): Promise<Record<string, string> | undefined> {
     const { addressKey, chain } = stored;
+    const question = ++this.asked;
     const reported = await this.ask(stored);
-    if (!reported) return undefined;
+    // An answer that took longer than a later one is older: it would bring back what was paid meanwhile.
+    if (!reported || question < (this.answered.get(addressKey) ?? 0)) return undefined;
+    this.answered.set(addressKey, question);
     // Read again: the user may have chosen other assets meanwhile.
     const current = await this.wallets.getChainAddressInfo(addressKey);
     const { kept, gone } = mergeAssets(current, reported, this.chains.getChainInfo(chain));
@@ -51,12 +58,10 @@ export class AssetRefresh {
       );
       const answer = (await service.getAddressAssets(address, contracts)) as OutsideAddressAssets | null;
       if (!answer) return [];
-      reported = Object.values(answer.assets).map((asset) => ({
-        ...asset,
-        decimals: Number(asset.decimals),
-      }));
+      reported = Object.values(answer.assets);
     }
-    return reported.length > 0 ? reported : undefined;
+    if (reported.length === 0) return undefined;
+    return reported.map((asset) => ({ ...asset, amount: String(toBigInt(asset.amount ?? 0)) }));
   }
 
   /** The chain's picture, the app's own, which needs no address, or a drawn one. */
@@ -104,6 +109,6 @@ function newAsset(
   { assetType, decimals, contractAddress }: ReportedAsset,
   chainDecimals: number,
 ): ChainAddressAsset {
-  const useDefaultDecimals = !(decimals && decimals > 0);
-  return { assetType, decimals: decimals ?? chainDecimals, useDefaultDecimals, contractAddress };
+  const useDefaultDecimals = !(Number(decimals) > 0);
+  return { assetType, decimals: Number(decimals ?? chainDecimals), useDefaultDecimals, contractAddress };
 }

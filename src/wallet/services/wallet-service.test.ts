@@ -6,6 +6,7 @@ import { CHAIN_SERVICE_EXPANSION_TOOLS, ChainService } from '#chains/chain-regis
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { DevicePlugin } from '#shell/device/app';
 import { AppEnvironment, Environment } from '#shell/framework/environment';
+import { sleep } from '#toolkit/deferred';
 import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
 import { KyvoDataStorageService, WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ChainAddressInfo } from '#wallet/stores/wallet-records';
@@ -15,6 +16,11 @@ import { WalletService, type ImportedWallet } from './wallet-service';
 
 const mnemonic = 'test test test test test test test test test test test junk';
 const identity = { name: 'me', mnemonic, password: 'secret', passwordTips: '' };
+
+const imported: ImportedWallet = {
+  ...{ name: 'second', chain: CHAIN_NAME.Caltris, symbol: 'CLQ', coinId: '' },
+  ...{ notMainWalletKey: 'Caltris-CLQTEST', importPhrase: mnemonic, importType: 'mnemonic', password: 'p' },
+};
 
 /** What the wallet server answers to every request. */
 let answer: () => Promise<unknown>;
@@ -103,7 +109,10 @@ describe('the identity wallet', () => {
     answer = () => new Promise((resolve) => (reply = resolve));
     const refreshed = wallet.getActivateWalletAssets();
     await vi.waitFor(() => expect(reply).toBeTruthy());
+    vi.mocked(DevicePlugin.uuid).mockImplementationOnce(() => sleep(200, () => 'device'));
+    const added = wallet.createNotMainWallet('Caltris-CLQTEST', { ...imported, importPhrase: 'another' });
     await wallet.mainWalletSignOut();
+    await added;
     const { magic, symbol } = chains.getChainService(CHAIN_NAME.Pellor).config;
     reply({ assets: { [magic]: { [symbol]: { assetType: symbol, assetNumber: '5' } } } });
     await refreshed;
@@ -115,18 +124,31 @@ describe('the identity wallet', () => {
   });
 });
 
-describe('an import', () => {
-  const imported: ImportedWallet = {
-    ...{
-      name: 'second',
-      chain: CHAIN_NAME.Caltris,
-      symbol: 'CLQ',
-      coinId: '',
-      notMainWalletKey: 'Caltris-CLQTEST',
-    },
-    ...{ importPhrase: mnemonic, importType: 'mnemonic', password: 'p' },
-  };
+it('shows what the chain said to the latest question, if it makes sense', async () => {
+  const { wallet, wallets, chains } = start(OUTSIDE_AND_MORE);
+  await wallet.createMainWallet(identity);
+  const { addressKey, address, chain, symbol } = (await wallets.getChainWallet(CHAIN_NAME.Pellor))!;
+  const { magic } = chains.getChainService(CHAIN_NAME.Pellor).config;
+  const replies: ((assetNumber: string) => void)[] = [];
+  const assetsOf = (assetNumber: string) => ({ [magic]: { any: { assetType: symbol, assetNumber } } });
+  answer = () => new Promise((resolve) => replies.push((amount) => resolve({ assets: assetsOf(amount) })));
 
+  const refreshes = [1, 2, 3].map(() => wallet.getActivateWalletAssets());
+  await vi.waitFor(() => expect(replies).toHaveLength(3));
+  for (const [question, amount, isOutdated] of [
+    [1, '5', false],
+    [0, '9', false],
+    [2, 'NaN', true],
+  ] as const) {
+    replies[question](amount);
+    await refreshes[question];
+    const { assets } = await wallets.getChainAddressInfo(addressKey);
+    const shown = chains.getChainBalanceSubject(chain).value[address][symbol];
+    expect([assets[0].amount, shown, wallet.isOutdated()]).toEqual(['5', '5', isOutdated]);
+  }
+});
+
+describe('an import', () => {
   it('of a known address is refused; one that failed can be tried again', async () => {
     const { wallet, wallets, authorisations } = start(OUTSIDE_AND_MORE);
     await wallet.createMainWallet(identity);

@@ -78,6 +78,8 @@ export class WalletService {
   private session = {};
   private shownAddressKey?: string;
   private refreshTimer?: ReturnType<typeof setTimeout>;
+  /** What is under way. */
+  private readonly imports = new Set<Promise<string>>();
 
   constructor() {
     this.lastWalletActivate_subject.subscribe((wallet) => void this.logged(this.showBalances(wallet)));
@@ -139,6 +141,20 @@ export class WalletService {
 
   /** Adds a wallet to one chain and answers its address. The active wallet stays. */
   async createNotMainWallet(listKey: string, imported: ImportedWallet, followMapped = true): Promise<string> {
+    const address = this.importWallet(listKey, imported, followMapped);
+    this.imports.add(address);
+    try {
+      return await address;
+    } finally {
+      this.imports.delete(address);
+    }
+  }
+
+  private async importWallet(
+    listKey: string,
+    imported: ImportedWallet,
+    followMapped: boolean,
+  ): Promise<string> {
     const wallet = { ...imported, ...(await this.tools.checkNotMainWalletName?.({ ...imported })) };
     const { chain, coinId, importPhrase, importType } = wallet;
     const isKey = importType === 'privateKey';
@@ -164,7 +180,7 @@ export class WalletService {
     try {
       const mapped = await this.tools.checkNotMainWalletNeedMappedAddress?.({ ...wallet });
       if (mapped?.need) {
-        await this.createNotMainWallet(mapped.mappedAddressNotMainWalletKey, mapped.mappedAddressInfo, false);
+        await this.importWallet(mapped.mappedAddressNotMainWalletKey, mapped.mappedAddressInfo, false);
       }
     } catch (error) {
       this.console.error('createNotMainWallet: mapped address ->', error);
@@ -189,7 +205,8 @@ export class WalletService {
     clearTimeout(this.refreshTimer);
     this.shownAddressKey = undefined;
     this.autoTask.stopLarkspireChainAutoBroadcast();
-    await this.chains.stopCompletion();
+    // Neither may store a key after the stores are cleared.
+    await Promise.allSettled([this.chains.stopCompletion(), ...this.imports]);
     await this.authorisations.clearAll();
     await this.wallets.clearAll();
     this.withdraw();
