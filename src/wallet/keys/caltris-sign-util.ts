@@ -88,6 +88,7 @@ export class CaltrisSignUtil {
   ): Uint8Array | false {
     return accounts.asymmetricDecrypt(encryptedMessage, publicKey, secretKey, nonce);
   }
+
   readonly createSecondKeypair = joined.keypair;
   readonly getSecondPublicKeyFromSecretAndSecondSecret = joined.publicKey;
   readonly getSecondPublicKeyStringFromSecretAndSecondSecret = joined.publicKeyText;

@@ -82,10 +82,11 @@ export class RecordProtection {
   private async keyForWriting(): Promise<Uint8Array> {
     const key = await this.keyStore.read(this.alias);
     if (key) return key;
-    const keyIsLost = await this.holdsSecrets();
-    // Unless another writer made the key meanwhile, and stored the secrets under it.
-    if (keyIsLost && !(await this.keyStore.read(this.alias))) throw new SecretsLostError();
-    return this.keyStore.create(this.alias);
+    if (!(await this.holdsSecrets())) return this.keyStore.create(this.alias);
+    // Another writer may have made the key meanwhile, and stored the secrets under it.
+    const made = await this.keyStore.read(this.alias);
+    if (!made) throw new SecretsLostError();
+    return made;
   }
 
   private async encrypt(text: string, keys: Keys): Promise<ProtectedSecret> {

@@ -1,19 +1,62 @@
 import { InjectionToken } from '@angular/core';
+import { registerPlugin } from '@capacitor/core';
+import { base64 } from '@scure/base';
+import { onPhone } from '#shell/device/phone';
 import { randomBytes, toBytes } from '#wallet/crypto/digests';
 import { Database } from './database';
 
 /** Keeps 256-bit keys where only this app reaches them. */
 export interface SecureKeyStore {
   read(alias: string): Promise<Uint8Array | undefined>;
-  /** Makes a key, unless another tab was first: its key is given then. */
+  /** Makes a key, unless somebody else was first, as another tab: that key is given then. */
   create(alias: string): Promise<Uint8Array>;
 }
 
-/** The place for a key store of the phone's system. */
 export const SECURE_KEY_STORE = new InjectionToken<SecureKeyStore>('secure-key-store', {
   providedIn: 'root',
-  factory: () => new BrowserKeyStore(),
+  factory: () =>
+    onPhone ? new PhoneKeyStore(registerPlugin<PhoneSecrets>('NativeBiometric')) : new BrowserKeyStore(),
 });
+
+/** Texts under the Keystore of Android or in the Keychain of iOS. Without anything to read, reading fails. */
+export interface PhoneSecrets {
+  getData(options: { key: string }): Promise<{ value: string }>;
+  setData(options: { key: string; value: string }): Promise<void>;
+}
+
+export class PhoneKeyStore implements SecureKeyStore {
+  /** The phone takes its time to decrypt: each key is read once. */
+  private readonly known = new Map<string, Uint8Array>();
+  private lastCreation: Promise<unknown> = Promise.resolve();
+
+  constructor(private readonly phone: PhoneSecrets) {}
+
+  async read(alias: string): Promise<Uint8Array | undefined> {
+    if (!this.known.has(alias)) {
+      // What came in a backup from another phone cannot be read either: that key is lost.
+      const stored = await this.phone.getData({ key: alias }).catch(() => undefined);
+      if (stored) this.known.set(alias, base64.decode(stored.value));
+    }
+    return this.known.get(alias);
+  }
+
+  /** One after another: of two keys made at the same time, the second would replace the first. */
+  create(alias: string): Promise<Uint8Array> {
+    const creation = this.lastCreation.then(() => this.makeMissing(alias));
+    this.lastCreation = creation.catch(() => undefined);
+    return creation;
+  }
+
+  private async makeMissing(alias: string): Promise<Uint8Array> {
+    if (!(await this.read(alias))) {
+      await this.phone.setData({ key: alias, value: base64.encode(randomBytes(32)) });
+    }
+    // Only what can be read again may encrypt anything.
+    const key = await this.read(alias);
+    if (!key) throw new Error('This phone does not keep keys');
+    return key;
+  }
+}
 
 interface WrappedKey {
   readonly wrappingKey: CryptoKey;
