@@ -1,0 +1,30 @@
+import type { Page } from '@playwright/test';
+import type { Switches } from '#operator/switches';
+
+export const PASSWORD = 'correct-horse-battery';
+
+/** The form that creates or restores the identity wallet, up to its last tick. */
+export async function fillWalletForm(page: Page): Promise<void> {
+  const fields = page.locator('w-wallet-form input:not([type=checkbox])');
+  for (const [index, value] of ['Anna', PASSWORD, PASSWORD, 'from a comic'].entries()) {
+    await fields.nth(index).fill(value);
+  }
+  await page.locator('w-agreement-box').getByRole('checkbox').check();
+}
+
+/** From the first page to the tabs, in any language; the phrase is not backed up. */
+export async function createWallet(page: Page): Promise<void> {
+  await page.goto('/');
+  await page.locator('w-mnemonic-page footer button').first().click();
+  await fillWalletForm(page);
+  await page.locator('w-mnemonic-create-wallet-page footer button').click();
+  await page.locator('w-mnemonic-backup-tips-page footer button').last().click();
+  await page.locator('common-confirm-footer button').last().click();
+  await page.waitForURL(/\/wallet\/tabs/);
+}
+
+/** Troubles between this page and the operator, until others are set. */
+export async function setTroubles(page: Page, switches: Switches): Promise<void> {
+  const value = encodeURIComponent(JSON.stringify(switches));
+  await page.context().addCookies([{ name: 'operator-switches', value, url: new URL(page.url()).origin }]);
+}
