@@ -1,6 +1,13 @@
 import { ToastPlugin } from '#shell/device/feedback';
 
+/** What the clients of the operator's servers say when there is no answer. */
+const UNANSWERED: Readonly<Record<string, string>> = {
+  'network not connected': $localize`:@@payment.offline:Network not connected`,
+  'time out': $localize`:@@failure.timeOut:The server does not answer. Please try again later.`,
+};
+
 /** Tells the user why a step failed; the page stays as it is for another try. */
 export function showFailure(error: unknown): void {
-  void ToastPlugin.show(error instanceof Error ? error.message : String(error));
+  const message = error instanceof Error ? error.message : String(error);
+  void ToastPlugin.show(UNANSWERED[message] ?? message);
 }

@@ -11,8 +11,8 @@ import {
   switchMap,
   type Observable,
 } from 'rxjs';
-import { isLocalLogo } from '#chains/asset-logos';
 import { ChainService } from '#chains/chain-registry';
+import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { showFailure } from '#pages/shared/failures';
 import { isImported, WalletDirectory, type WalletListData } from '#pages/shared/wallet-directory';
 import { WalletRoads } from '#pages/shared/wallet-roads';
@@ -30,6 +30,7 @@ import type { ChainAddressAsset } from '#wallet/stores/wallet-records';
 import { TabShell } from '../tabs/tab-shell';
 import { SelectWalletListPage } from '../wallets/wallet-pages';
 import { AssetPrices } from './asset-prices';
+import { ScannedPaymentComponent } from './scanned-payment';
 
 /** What the page shows of a wallet. It is replaced as a whole: nothing of two wallets ever stands side by side. */
 interface WalletView {
@@ -51,8 +52,10 @@ const FREEZE_CHECK_MS = 180_000;
     KIT_COMPONENTS,
     AddressHiddenPipe,
     AmountFixedPipe,
+    AssetPictureComponent,
     ChainIconPipe,
     IconComponent,
+    ScannedPaymentComponent,
     SelectWalletListPage,
   ],
   templateUrl: './home-page.html',
@@ -174,10 +177,5 @@ export class HomePage extends PageBase {
   protected goToAddToken({ wallet }: WalletView): void {
     const { chain, addressKey, name: walletName, symbol: chainSymbol } = wallet;
     void this.nav.routeTo('wallet/home-add-token', { chain, walletName, addressKey, chainSymbol });
-  }
-
-  /** The asset's icon among the app's own. */
-  protected iconOf(assetType: string, chain: string): string {
-    return isLocalLogo(assetType, chain) ? `${chain}-${assetType.toLowerCase()}` : 'default';
   }
 }

@@ -1,0 +1,90 @@
+import { Component, input, Output } from '@angular/core';
+import { ChainService } from '#chains/chain-registry';
+import { showFailure } from '#pages/shared/failures';
+import { readScannedAddress, type ScannedAddress } from '#pages/shared/scanned-text';
+import { WalletDirectory, type WalletListData } from '#pages/shared/wallet-directory';
+import { ToastPlugin } from '#shell/device/feedback';
+import { NavComponentBase, PageBase } from '#shell/framework/bases';
+import { PageReturnController, ReturnValueSubject } from '#shell/framework/page-results';
+import { sleep } from '#toolkit/deferred';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import type { ActiveWallet } from '#wallet/services/wallet-service';
+import { ScannerPage } from '../scanner/scanner-page';
+import { HomeWalletListComponent } from '../wallets/wallet-list';
+
+/** Answers the wallet that is to pay a scanned address, or nothing. */
+@Component({
+  selector: 'w-home-select-wallet-transation-page',
+  imports: [HomeWalletListComponent, PAGE_KIT],
+  template: `
+    <common-page headerTitle="Pay from" i18n-headerTitle="@@home.payFrom" noScroll>
+      <w-home-wallet-list
+        backUrl="wallet/tabs"
+        [walletList]="walletList()"
+        [disabledAddressList]="[address()]"
+        (clickWalletItem)="selectWallet($event.value)"
+      />
+    </common-page>
+  `,
+})
+export class HomeSelectWalletTransationPage extends PageBase {
+  readonly walletList = input.required<WalletListData>();
+  /** The scanned one. */
+  readonly address = input.required<string>();
+  @Output() readonly returnValue$ = new ReturnValueSubject<ActiveWallet>();
+
+  protected selectWallet(wallet: ActiveWallet): void {
+    if (wallet.address !== this.address()) return this.returnValue$.return(wallet);
+    void ToastPlugin.show($localize`:@@home.sameAddress:Receive cannot be the same`, 'short');
+    this.returnValue$.complete();
+  }
+}
+
+/** An address that was scanned for no other page is one to pay: from which wallet, the user chooses in a sheet. */
+@Component({
+  selector: 'w-scanned-payment',
+  imports: [HomeSelectWalletTransationPage, PAGE_KIT],
+  template: `
+    <common-bottom-sheet panelClass="h-2/3" [isOpen]="payment !== undefined" (closed$)="payment = undefined">
+      <ng-template>
+        @if (payment) {
+          <w-home-select-wallet-transation-page
+            [walletList]="payment.walletList"
+            [address]="payment.address"
+            (returnValue$)="pay($event, payment)"
+          />
+        }
+      </ng-template>
+    </common-bottom-sheet>
+  `,
+})
+export class ScannedPaymentComponent extends NavComponentBase {
+  @NavComponentBase.State() protected payment?: ScannedAddress & { readonly walletList: WalletListData };
+
+  @NavComponentBase.OnInit()
+  protected followScanner(): void {
+    new PageReturnController(this, ScannerPage).pageReturn$.subscribe((scanned) => {
+      const found = readScannedAddress(scanned);
+      if (found) this.choosePayer(found).catch(showFailure);
+    });
+  }
+
+  private async choosePayer(scanned: ScannedAddress): Promise<void> {
+    await sleep(350); // the scanner is still sliding away
+    const possible = await this.injectorForceGet(ChainService).findChainWhichAddress(scanned.address);
+    const chains = possible.filter((chain) => !scanned.chainName || chain === scanned.chainName);
+    if (chains.length === 0) return;
+    const walletList = await this.injectorForceGet(WalletDirectory).getWalletListData(chains);
+    this.payment = { ...scanned, walletList };
+  }
+
+  /** The transfer page pays from the active wallet. */
+  protected async pay(wallet: ActiveWallet, { address, amount, assetType }: ScannedAddress): Promise<void> {
+    try {
+      await this.injectorForceGet(WalletDirectory).activate(wallet);
+      await this.nav.routeTo('wallet/mnemonic/home-transfer', { QR_address: address, amount, assetType });
+    } catch (error) {
+      showFailure(error);
+    }
+  }
+}
