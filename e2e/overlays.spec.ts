@@ -148,7 +148,7 @@ test('the keyboard raises a sheet by its height, and gives the room back', async
   });
   await page.reload();
   await open(page, 'Fee sheet');
-  const height = () => overlay(page).evaluate((sheet) => sheet.offsetHeight);
+  const height = () => overlay(page).evaluate((sheet: HTMLElement) => sheet.offsetHeight);
   const natural = await height();
   const field = page.getByLabel('Gas limit');
   await field.focus();

@@ -41,7 +41,7 @@ export const ToastPlugin = {
 
 let pageToast: HTMLElement | undefined;
 
-/** A phone shows its own messages elsewhere and for times of its own. */
+/** For exactly so long: a phone's own toasts know two durations alone. */
 export function showInPage(text: string, ms: number): void {
   pageToast?.remove();
   const toast = (pageToast = document.createElement('output'));

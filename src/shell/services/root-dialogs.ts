@@ -25,11 +25,9 @@ export class RootDialogs extends NamedDialogs {
   private readonly injector = inject(Injector);
 
   private readonly dialogs: Record<string, (options?: DialogOpenOptions) => Promise<unknown>> = {
-    // These three must open without a network, too.
-    tip: (options) => this.overlays.open('dialog', TipDialog, options).answer,
-    confirm: (options) => this.overlays.open('dialog', ConfirmDialog, options).answer,
-    input: (options) => this.overlays.open('dialog', PromptDialog, options).answer,
-
+    tip: (options) => this.ask('tip', options),
+    confirm: (options) => this.ask('confirm', options),
+    input: (options) => this.ask('input', options),
     checkVersionUpgrade: () => this.injector.get(VersionUpgradeService).offerUpgrade(),
     identityVerification: async (options) =>
       this.show((await import('./identity-verification')).IdentityVerificationPage, options),
@@ -43,109 +41,98 @@ export class RootDialogs extends NamedDialogs {
     return open(options);
   }
 
+  private ask(question: Question, options?: DialogOpenOptions): Promise<unknown> {
+    const input = { ...(options?.input as object), question };
+    return this.overlays.open('dialog', QuestionDialog, { ...options, input }).answer;
+  }
+
   private show(page: Type<unknown>, options?: DialogOpenOptions): void {
     this.overlays.open('dialog', page, options);
   }
 }
 
-/** The caller's looks of the buttons. */
-interface ButtonClasses {
+type Question = 'tip' | 'confirm' | 'input';
+
+interface QuestionInput extends TipDialogInput, ConfirmDialogInput, PromptDialogInput {
+  readonly question: Question;
   readonly confirmBtnClass?: string;
   readonly cancelBtnClass?: string;
 }
 
+/** A message with one button or two, or a field to fill in. */
 @Component({
-  selector: 'w-tip-dialog',
-  imports: [CommonCardComponent, CommonCardTextBodyComponent, CommonCardTipFooterComponent],
-  template: `
-    <common-card [headerTitle]="input.headerTitle">
-      <common-card-text-body [theme]="input.bodyTheme" [align]="input.bodyAlign">
-        {{ input.bodyMessage }}
-      </common-card-text-body>
-      <common-card-tip-footer
-        footer
-        [theme]="input.footerTheme"
-        [buttonText]="input.buttonText"
-        [btnClass]="input.confirmBtnClass"
-      />
-    </common-card>
-  `,
-})
-class TipDialog {
-  protected readonly input = inject<TipDialogInput & ButtonClasses>(DIALOG_DATA);
-}
-
-@Component({
-  selector: 'w-confirm-dialog',
-  imports: [CommonCardComponent, CommonCardTextBodyComponent, CommonConfirmFooterComponent],
-  template: `
-    <common-card [headerTitle]="input.headerTitle">
-      <common-card-text-body [theme]="input.bodyTheme" [align]="input.bodyAlign">
-        {{ input.bodyMessage }}
-      </common-card-text-body>
-      <common-confirm-footer
-        footer
-        [theme]="input.footerTheme"
-        [cancelText]="input.cancelText"
-        [confirmText]="input.confirmText"
-        [cancelBtnClass]="input.cancelBtnClass"
-        [confirmBtnClass]="input.confirmBtnClass"
-      />
-    </common-card>
-  `,
-})
-class ConfirmDialog {
-  protected readonly input = inject<ConfirmDialogInput & ButtonClasses>(DIALOG_DATA);
-}
-
-@Component({
-  selector: 'w-prompt-dialog',
-  imports: [CommonCardComponent, CommonConfirmFooterComponent, IconComponent, RippleButtonDirective],
+  selector: 'w-question-dialog',
+  imports: [
+    CommonCardComponent,
+    CommonCardTextBodyComponent,
+    CommonCardTipFooterComponent,
+    CommonConfirmFooterComponent,
+    IconComponent,
+    RippleButtonDirective,
+  ],
   template: `
     <common-card #card="card" [headerTitle]="input.headerTitle">
-      <div class="border-line focus-within:border-title flex h-12 items-center rounded-xl border">
-        <input
-          #field
-          class="h-full min-w-0 flex-1 px-4 outline-none"
-          autocomplete="off"
-          autocapitalize="off"
-          enterkeyhint="done"
-          [type]="isVisible() ? 'text' : (input.type ?? 'text')"
-          [placeholder]="input.placeholder ?? defaultPlaceholder"
-          [attr.aria-label]="input.headerTitle"
-          [value]="text()"
-          (input)="text.set(field.value)"
-          (keydown.enter)="card.returnValue$.return(text())"
+      @if (isPrompt) {
+        <form
+          class="border-line focus-within:border-title flex h-12 items-center rounded-xl border"
+          (submit)="$event.preventDefault(); card.returnValue$.return(text())"
+        >
+          <input
+            #field
+            class="h-full min-w-0 flex-1 px-4 outline-none"
+            autocomplete="off"
+            autocapitalize="off"
+            enterkeyhint="done"
+            [type]="isVisible() ? 'text' : (input.type ?? 'text')"
+            [placeholder]="input.placeholder ?? defaultPlaceholder"
+            [attr.aria-label]="input.headerTitle"
+            [value]="text()"
+            (input)="text.set(field.value)"
+          />
+          @if (input.type === 'password') {
+            <button
+              voRippleButton
+              mode="icon"
+              class="text-text size-11 text-xl"
+              aria-label="Show the text"
+              i18n-aria-label="@@dialog.showPassword"
+              [attr.aria-pressed]="isVisible()"
+              (click)="isVisible.set(!isVisible())"
+            >
+              <ky-icon [name]="isVisible() ? 'visible' : 'hidden'" />
+            </button>
+          }
+        </form>
+      } @else {
+        <common-card-text-body [theme]="input.bodyTheme" [align]="input.bodyAlign">
+          {{ input.bodyMessage }}
+        </common-card-text-body>
+      }
+      @if (input.question === 'tip') {
+        <common-card-tip-footer
+          footer
+          [theme]="input.footerTheme"
+          [buttonText]="input.buttonText"
+          [btnClass]="input.confirmBtnClass"
         />
-        @if (input.type === 'password') {
-          <button
-            voRippleButton
-            mode="icon"
-            class="text-text size-11 text-xl"
-            aria-label="Show the text"
-            i18n-aria-label="@@dialog.showPassword"
-            [attr.aria-pressed]="isVisible()"
-            (click)="isVisible.set(!isVisible())"
-          >
-            <ky-icon [name]="isVisible() ? 'visible' : 'hidden'" />
-          </button>
-        }
-      </div>
-      <common-confirm-footer
-        footer
-        [theme]="input.footerTheme"
-        [cancelText]="input.cancelText"
-        [confirmText]="input.confirmText"
-        [cancelBtnClass]="input.cancelBtnClass"
-        [confirmBtnClass]="input.confirmBtnClass"
-        [cancelValue]="null"
-        [confirmValue]="text()"
-      />
+      } @else {
+        <common-confirm-footer
+          footer
+          [theme]="input.footerTheme"
+          [cancelText]="input.cancelText"
+          [confirmText]="input.confirmText"
+          [cancelBtnClass]="input.cancelBtnClass"
+          [confirmBtnClass]="input.confirmBtnClass"
+          [cancelValue]="isPrompt ? null : false"
+          [confirmValue]="isPrompt ? text() : true"
+        />
+      }
     </common-card>
   `,
 })
-class PromptDialog {
-  protected readonly input = inject<PromptDialogInput & ButtonClasses>(DIALOG_DATA);
+class QuestionDialog {
+  protected readonly input = inject<QuestionInput>(DIALOG_DATA);
+  protected readonly isPrompt = this.input.question === 'input';
   protected readonly defaultPlaceholder = $localize`:@@dialog.placeholder:Please enter here`;
   protected readonly text = signal(this.input.value ?? '');
   protected readonly isVisible = signal(this.input.view_password ?? false);
