@@ -3,7 +3,7 @@ import { Component, input } from '@angular/core';
 /** A text with a broad line around its letters. */
 @Component({
   selector: 'vo-stroke-text',
-  template: `<span class="outline" aria-hidden="true">{{ text() }}</span
+  template: `<span class="rim" aria-hidden="true">{{ text() }}</span
     >{{ text() }}`,
   styles: `
     :host {
@@ -11,7 +11,7 @@ import { Component, input } from '@angular/core';
       z-index: 0;
       display: inline-block;
     }
-    .outline {
+    .rim {
       position: absolute;
       z-index: -1;
       inset: 0;
