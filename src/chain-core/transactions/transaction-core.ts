@@ -59,14 +59,6 @@ export class TransactionCore {
     return new TransactionTypeBase(this, key, rules as never);
   }
 
-  canCreateTransaction(type: string): boolean {
-    return this.transactionHelper.isTransactionInFilter(type);
-  }
-
-  get abortForbiddenTransaction(): boolean {
-    return this.transactionHelper.abortForbiddenTransaction;
-  }
-
   // Creating
 
   /** Checks the transaction as its receivers will, and signs it; the second key pair is that of the pay secret. */
@@ -77,10 +69,10 @@ export class TransactionCore {
     keypair: Keypair,
     secondKeypair?: Keypair,
   ): Promise<TransactionOf<Key>> {
-    const type = this.getTransactionFactory(key);
+    const type = this.getCreatableType(key);
     type.verifyKeypair(keypair);
     if (secondKeypair) type.verifyKeypair(secondKeypair);
-    const transaction = await this.createTransactionWithoutSignature(key, body, asset);
+    const transaction = await this.build(type, body, asset);
     transaction.signatureBuffer = detachedSign(transaction.getBytes(true, true), keypair.secretKey);
     if (secondKeypair) {
       transaction.signSignatureBuffer = detachedSign(
@@ -98,18 +90,29 @@ export class TransactionCore {
     body: NewTransactionBody,
     asset: object,
   ): Promise<TransactionOf<Key>> {
-    const type = this.getTransactionFactory(key);
-    const typedBody = { ...body, type: this.transactionHelper[key] };
-    this.passFilter(typedBody.type, key);
-    await type.verifyTransactionBody(typedBody, asset);
-    return type.init(typedBody, asset);
+    return this.build(this.getCreatableType(key), body, asset);
   }
 
-  private passFilter(type: string, trsName: string): void {
-    if (this.canCreateTransaction(type)) return;
-    const refusal = new Exception(ErrorCodeTable.DISABLED_CREATE_TRANSACTION, { trsName });
-    if (this.abortForbiddenTransaction) throw refusal;
-    console.warn(refusal.message);
+  /** A host may allow fewer types than its chain has. */
+  private getCreatableType<Key extends TransactionTypeKey>(key: Key): TransactionTypeBase<Key> {
+    const type = this.getTransactionFactory(key);
+    const { transactionHelper } = this;
+    if (!transactionHelper.isTransactionInFilter(transactionHelper[key])) {
+      const refusal = new Exception(ErrorCodeTable.DISABLED_CREATE_TRANSACTION, { trsName: key });
+      if (transactionHelper.abortForbiddenTransaction) throw refusal;
+      console.warn(refusal.message);
+    }
+    return type;
+  }
+
+  private async build<Key extends TransactionTypeKey>(
+    type: TransactionTypeBase<Key>,
+    body: NewTransactionBody,
+    asset: object,
+  ): Promise<TransactionOf<Key>> {
+    const typedBody = { ...body, type: this.transactionHelper[type.key] };
+    await type.verifyTransactionBody(typedBody, asset);
+    return type.init(typedBody, asset);
   }
 
   // Rebuilding

@@ -1,5 +1,5 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import generalGenesis from '../../assets/genesis/caltris-W2RHN.json';
 import homeChainGenesis from '../../assets/genesis/ravelin-RRJJO.json';
 import { createSecondKeypair } from '../model/accounts/account-keys';
@@ -169,6 +169,23 @@ it("transfers certificates of the chain itself, whatever else the caller's recor
       amount: '1',
     },
   });
+});
+
+it('refuses types that its host does not allow before it looks at anything else, or warns of them', async () => {
+  const core = await LarkspireChainBundleSetup({
+    ...generalGenesis,
+    magic: 'HOST',
+  } as unknown as GenesisDocument);
+  const { transactionHelper, transaction: transactionCore } = core.orvaneCore;
+  transactionHelper.isTransactionInFilter = (type) => type !== transactionHelper.TRANSFER_ASSET;
+  await expect(
+    transactionCore.createTransaction('TRANSFER_ASSET', {} as never, {}, {} as never),
+  ).rejects.toThrow('Disabled create TRANSFER_ASSET Transaction');
+  transactionHelper.abortForbiddenTransaction = false;
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  expect((await transfer(core)).signature).toHaveLength(128);
+  expect(warn.mock.calls).toEqual([['Disabled create TRANSFER_ASSET Transaction']]);
+  warn.mockRestore();
 });
 
 it('sets a chain up once, and builds no service before it is asked for', async () => {

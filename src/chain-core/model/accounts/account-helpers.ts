@@ -4,13 +4,9 @@ import type { ChainConfig } from '../config/chain-config';
 import type { PerGeneration } from '../generation';
 import {
   addressOf,
-  asymmetricDecrypt,
-  asymmetricEncrypt,
   binaryAddress,
   createKeypair,
   createSecondKeypair,
-  detachedSign,
-  detachedVerify,
   isAddress,
   type Keypair,
   type SecondKeyForm,
@@ -101,21 +97,3 @@ function paySecretOperations(form: SecondKeyForm) {
     (await publicKeyText(mainSecret, paySecret)) === expected;
   return { keypair, publicKey, publicKeyText, check };
 }
-
-/** Signatures over the SHA-256 digest of a message, and messages sealed between two accounts. */
-export const asymmetricHelper = {
-  detachedSign: async (message: Uint8Array, secretKey: Uint8Array) => detachedSign(message, secretKey),
-  /** Spelt as its callers call it. */
-  detachedVeriy: async (message: Uint8Array, signature: Uint8Array, publicKey: Uint8Array) =>
-    detachedVerify(message, signature, publicKey),
-  signToString: async (message: Uint8Array, secretKey: Uint8Array) =>
-    bytesToHex(detachedSign(message, secretKey)),
-  asymmetricEncrypt: async (message: Uint8Array, publicKey: Uint8Array, secretKey: Uint8Array) =>
-    asymmetricEncrypt(message, publicKey, secretKey),
-  asymmetricDecrypt: async (
-    encryptedMessage: Uint8Array,
-    publicKey: Uint8Array,
-    secretKey: Uint8Array,
-    nonce: Uint8Array,
-  ) => asymmetricDecrypt(encryptedMessage, publicKey, secretKey, nonce),
-};

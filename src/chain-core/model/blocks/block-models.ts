@@ -30,12 +30,25 @@ export enum BlockType {
   ROUNDEND = 3,
 }
 
+/** What the statistics of a block say in one figure each. */
+class Totals extends MessageModel {
+  declare readonly statisticInfo?: { readonly totalAsset: string; readonly totalFee: string };
+
+  get totalAmount(): string {
+    return this.statisticInfo?.totalAsset || '0';
+  }
+
+  get totalFee(): string {
+    return this.statisticInfo?.totalFee || '0';
+  }
+}
+
 /** The transaction section of a block. Its transactions stay encoded until they are read. */
 function transactionInfoModel(generation: Generation) {
   const { TransactionInBlock } = transactionModels(generation.name);
   const StatisticInfoModel = statisticInfoModels[generation.name] as ModelClass<HomeChainStatisticInfoModel>;
 
-  return class BlockTransactionInfoModel extends defineModel('BlockTransactionInfoModel', {
+  const fields = {
     startTindex: uint32(SECTION.startTindex),
     ...when(!generation.delegates, { offset: uint32(SECTION.offset) }),
     numberOfTransactions: uint32(SECTION.numberOfTransactions),
@@ -48,15 +61,8 @@ function transactionInfoModel(generation: Generation) {
       embedded(SECTION.transactionInBlockBufferList, 'transactionInBlocks', TransactionInBlock),
     ),
     statisticInfo: optional(message(SECTION.statisticInfo, StatisticInfoModel)),
-  }) {
-    get totalAmount(): string {
-      return this.statisticInfo?.totalAsset || '0';
-    }
-
-    get totalFee(): string {
-      return this.statisticInfo?.totalFee || '0';
-    }
   };
+  return defineModel('BlockTransactionInfoModel', fields, Totals);
 }
 
 /** Dunmore's blocks have no transaction section: what stands in it elsewhere, they hold themselves. */
@@ -66,7 +72,7 @@ function blockModel(generation: Generation) {
   const { TransactionInBlock } = transactionModels(generation.name);
   const StatisticInfoModel = statisticInfoModels[generation.name] as ModelClass<HomeChainStatisticInfoModel>;
 
-  class BlockModel extends defineModel('BlockModel', {
+  const fields = {
     version: uint32(BLOCK.version),
     height: uint32(BLOCK.height),
     blockSize: uint32(BLOCK.blockSize),
@@ -98,7 +104,9 @@ function blockModel(generation: Generation) {
       hex(BLOCK.generatorSecondPublicKeyBuffer, 'generatorSecondPublicKey'),
     ),
     signSignatureBuffer: optional(hex(BLOCK.signSignatureBuffer, 'signSignature')),
-  }) {
+  };
+
+  class BlockModel extends defineModel('BlockModel', fields, Totals) {
     declare readonly startTindex: number;
     declare readonly offset: number;
     declare readonly blobSize: number;
@@ -107,14 +115,6 @@ function blockModel(generation: Generation) {
     @cacheGetter
     get remarkMap(): TypedMap<string> {
       return new TypedMap(this.remark);
-    }
-
-    get totalAmount(): string {
-      return this.statisticInfo?.totalAsset || '0';
-    }
-
-    get totalFee(): string {
-      return this.statisticInfo?.totalFee || '0';
     }
 
     /** The generators that were skipped as offline, by the pass through the round's slots. */

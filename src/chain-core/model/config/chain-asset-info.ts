@@ -12,20 +12,13 @@ type AssetNames = [magic: string, assetType: string] | [chainName: string, magic
 
 export const chainAssetInfoHelper = {
   getAssetInfo: (...names: AssetNames): ChainAssetInfo => infos.forceGet(names),
-  isChainAssetInfo: (value: unknown): value is ChainAssetInfo => known.has(value as ChainAssetInfo),
 };
-
-const known = new WeakSet<ChainAssetInfo>();
 
 /** Keyed by JSON, because a name from outside may hold any character that could separate two names. */
 const infos = new EasyMap<string, ChainAssetInfo, AssetNames>(
   (names) => {
     const [assetType, magic, chainName] = names.toReversed();
-    const info = Object.freeze(
-      chainName === undefined ? { magic, assetType } : { chainName, magic, assetType },
-    );
-    known.add(info);
-    return info;
+    return Object.freeze(chainName === undefined ? { magic, assetType } : { chainName, magic, assetType });
   },
   [],
   JSON.stringify,

@@ -1,7 +1,7 @@
-import { enumeration, message, optional, text, uint32 } from '../wire/fields';
+import { enumeration, text, uint32 } from '../wire/fields';
 import { defineModel } from '../wire/message-model';
 import { INCREASE_ASSET, STAKE_ASSET } from '../field-numbers';
-import { TaxInformationModel } from './shared-models';
+import { taxInformation } from './shared-models';
 
 /** What an "any" transaction moves. For all but `ASSETS` the amount is "1" and `assetType` names the item. */
 export enum PARENT_ASSET_TYPE {
@@ -11,6 +11,8 @@ export enum PARENT_ASSET_TYPE {
   ASSETS = 5,
   CERTIFICATE = 6,
 }
+
+export const parentAssetType = (number: number) => enumeration<PARENT_ASSET_TYPE>(number, PARENT_ASSET_TYPE);
 
 const assetOfChain = {
   sourceChainName: text(1),
@@ -36,10 +38,10 @@ export class DestroyAssetModel extends defineModel('DestroyAssetModel', {
 export class TransferAnyModel extends defineModel('TransferAnyModel', {
   sourceChainName: text(1),
   sourceChainMagic: text(2),
-  parentAssetType: enumeration<PARENT_ASSET_TYPE>(3, PARENT_ASSET_TYPE),
+  parentAssetType: parentAssetType(3),
   assetType: text(4),
   amount: text(5),
-  taxInformation: optional(message(6, TaxInformationModel)),
+  ...taxInformation(6),
 }) {}
 
 export class EmigrateAssetModel extends defineModel('EmigrateAssetModel', {

@@ -1,27 +1,16 @@
 import { cacheGetter } from '#toolkit/members';
-import { embedded } from '../wire/embedded';
-import { enumeration, hex, list, message, optional, text, uint32 } from '../wire/fields';
+import { hex, list, message, optional, text, uint32 } from '../wire/fields';
 import { defineModel } from '../wire/message-model';
-import { PARENT_ASSET_TYPE } from './asset-models';
-import { AccountSignatureModel, RateModel, TaxInformationModel } from './shared-models';
+import { parentAssetType } from './asset-models';
+import { cipherPublicKeys, ciphertextSignature, RateModel, taxInformation } from './shared-models';
 
 /**
  * Offers to exchange, and their acceptances, which hold a copy of the offer. The "to" side is what the sender of
  * the offer gives, the "be" side what it wants.
  */
 
-const offer = {
-  /** Who has the secret of one of these keys may accept; without keys, anyone may. */
-  cipherPublicKeysBuffer: list(hex(1, 'cipherPublicKeys')),
-};
-
 const acceptance = {
   transactionSignatureBuffer: hex(1, 'transactionSignature'),
-};
-
-/** Proves one of the offer's cipher keys. */
-const proof = {
-  ciphertextSignatureBuffer: optional(embedded(2, 'ciphertextSignature', AccountSignatureModel)),
 };
 
 const chains = {
@@ -31,13 +20,8 @@ const chains = {
   beExchangeChainName: text(5),
 };
 
-const parentAssetType = (number: number) => enumeration<PARENT_ASSET_TYPE>(number, PARENT_ASSET_TYPE);
-const taxInformation = (number: number) => ({
-  taxInformation: optional(message(number, TaxInformationModel)),
-});
-
 export class ToExchangeAssetModel extends defineModel('ToExchangeAssetModel', {
-  ...offer,
+  ...cipherPublicKeys,
   ...chains,
   toExchangeAsset: text(6),
   beExchangeAsset: text(7),
@@ -69,7 +53,7 @@ export class BeExchangeAssetModel extends defineModel('BeExchangeAssetModel', {
   toExchangeNumber: text(3),
   beExchangeNumber: text(4),
   exchangeAsset: message(5, ToExchangeAssetModel),
-  ...proof,
+  ...ciphertextSignature(2),
 }) {
   get exchangeRate(): RateModel {
     return this.exchangeAsset.exchangeRate;
@@ -92,7 +76,7 @@ export enum EXCHANGE_DIRECTION {
 }
 
 export class ToExchangeSpecialAssetModel extends defineModel('ToExchangeSpecialAssetModel', {
-  ...offer,
+  ...cipherPublicKeys,
   ...chains,
   toExchangeAsset: text(6),
   beExchangeAsset: text(7),
@@ -125,7 +109,7 @@ export class ToExchangeSpecialAssetModel extends defineModel('ToExchangeSpecialA
 export class BeExchangeSpecialAssetModel extends defineModel('BeExchangeSpecialAssetModel', {
   ...acceptance,
   exchangeSpecialAsset: message(3, ToExchangeSpecialAssetModel),
-  ...proof,
+  ...ciphertextSignature(2),
 }) {}
 
 /** Of anything for anything. */
@@ -136,7 +120,7 @@ export class AssetExchangeWeightRatioModel extends defineModel('AssetExchangeWei
 }) {}
 
 export class ToExchangeAnyModel extends defineModel('ToExchangeAnyModel', {
-  ...offer,
+  ...cipherPublicKeys,
   ...chains,
   toExchangeAssetType: text(8),
   beExchangeAssetType: text(9),
@@ -174,7 +158,7 @@ export class BeExchangeAnyModel extends defineModel('BeExchangeAnyModel', {
   toExchangeAssetPrealnum: text(3),
   beExchangeAssetPrealnum: text(4),
   exchangeAny: message(5, ToExchangeAnyModel),
-  ...proof,
+  ...ciphertextSignature(2),
   ...taxInformation(14),
 }) {}
 
@@ -219,7 +203,7 @@ export class BeExchangeAssetV2Model extends defineModel('BeExchangeAssetV2Model'
 }) {}
 
 export class ToExchangeAnyMultiModel extends defineModel('ToExchangeAnyMultiModel', {
-  ...offer,
+  ...cipherPublicKeys,
   toExchangeAssets: list(message(2, ToExchangeAssetV1Model)),
   beExchangeAsset: message(3, BeExchangeAssetV1Model),
 }) {
@@ -237,11 +221,11 @@ export class BeExchangeAnyMultiModel extends defineModel('BeExchangeAnyMultiMode
   ...acceptance,
   toExchangeAssets: list(message(3, ToExchangeAssetV1Model)),
   beExchangeAsset: message(4, BeExchangeAssetV1Model),
-  ...proof,
+  ...ciphertextSignature(2),
 }) {}
 
 export class ToExchangeAnyMultiAllModel extends defineModel('ToExchangeAnyMultiAllModel', {
-  ...offer,
+  ...cipherPublicKeys,
   toExchangeAssets: list(message(2, ToExchangeAssetV2Model)),
   beExchangeAssets: list(message(3, BeExchangeAssetV2Model)),
 }) {
@@ -259,5 +243,5 @@ export class BeExchangeAnyMultiAllModel extends defineModel('BeExchangeAnyMultiA
   ...acceptance,
   toExchangeAssets: list(message(3, ToExchangeAssetV2Model)),
   beExchangeAssets: list(message(4, BeExchangeAssetV2Model)),
-  ...proof,
+  ...ciphertextSignature(2),
 }) {}

@@ -1,8 +1,7 @@
-import { embedded } from '../wire/embedded';
-import { enumeration, hex, list, message, optional, text, uint32 } from '../wire/fields';
+import { hex, list, message, optional, text, uint32 } from '../wire/fields';
 import { defineModel } from '../wire/message-model';
-import { PARENT_ASSET_TYPE } from './asset-models';
-import { AccountSignatureModel, TaxInformationModel } from './shared-models';
+import { parentAssetType } from './asset-models';
+import { cipherPublicKeys, ciphertextSignature, taxInformation } from './shared-models';
 
 /** Gifts, which others grab, and trusts, which others sign for. */
 
@@ -14,8 +13,7 @@ export enum GIFT_DISTRIBUTION_RULE {
 }
 
 export class GiftAssetModel extends defineModel('GiftAssetModel', {
-  /** Who has the secret of one of these keys may grab; without keys, anyone may. */
-  cipherPublicKeysBuffer: list(hex(1, 'cipherPublicKeys')),
+  ...cipherPublicKeys,
   sourceChainMagic: text(2),
   sourceChainName: text(3),
   assetType: text(4),
@@ -26,16 +24,16 @@ export class GiftAssetModel extends defineModel('GiftAssetModel', {
 }) {}
 
 export class GiftAnyModel extends defineModel('GiftAnyModel', {
-  cipherPublicKeysBuffer: list(hex(1, 'cipherPublicKeys')),
+  ...cipherPublicKeys,
   sourceChainMagic: text(2),
   sourceChainName: text(3),
-  parentAssetType: enumeration<PARENT_ASSET_TYPE>(4, PARENT_ASSET_TYPE),
+  parentAssetType: parentAssetType(4),
   assetType: text(5),
   amount: text(6),
   totalGrabableTimes: uint32(7),
   giftDistributionRule: optional(uint32(9), 'set'),
   beginUnfrozenBlockHeight: optional(uint32(8)),
-  taxInformation: optional(message(10, TaxInformationModel)),
+  ...taxInformation(10),
 }) {}
 
 /** The gift's block and transaction, by their signatures, and the share taken. */
@@ -44,11 +42,6 @@ const grabbed = {
   transactionSignatureBuffer: hex(2, 'transactionSignature'),
   amount: text(3),
 };
-
-/** Proves one of the cipher keys. */
-const ciphertextSignature = (number: number) => ({
-  ciphertextSignatureBuffer: optional(embedded(number, 'ciphertextSignature', AccountSignatureModel)),
-});
 
 export class GrabAssetModel extends defineModel('GrabAssetModel', {
   ...grabbed,

@@ -1,6 +1,7 @@
 import { TypedMap } from '#toolkit/collections';
 import { cacheGetter } from '#toolkit/members';
-import { hex, int32, map, message, optional, text, uint32 } from '../wire/fields';
+import { embedded } from '../wire/embedded';
+import { hex, int32, list, map, message, optional, text, uint32 } from '../wire/fields';
 import { defineModel } from '../wire/message-model';
 
 /** Small models that several others hold. */
@@ -39,6 +40,22 @@ export class AccountSignatureModel extends defineModel('AccountSignatureModel', 
   secondPublicKeyBuffer: optional(hex(3, 'secondPublicKey')),
   signSignatureBuffer: optional(hex(4, 'signSignature')),
 }) {}
+
+/** Fields that several assets have. */
+
+export const taxInformation = (number: number) => ({
+  taxInformation: optional(message(number, TaxInformationModel)),
+});
+
+/** Who has the secret of one of these keys may take what is given or offered; without keys, anyone may. */
+export const cipherPublicKeys = {
+  cipherPublicKeysBuffer: list(hex(1, 'cipherPublicKeys')),
+};
+
+/** Proves one of the cipher keys. */
+export const ciphertextSignature = (number: number) => ({
+  ciphertextSignatureBuffer: optional(embedded(number, 'ciphertextSignature', AccountSignatureModel)),
+});
 
 /** The entry under which a transaction can be looked up. */
 export class TransactionBaseStorageModel extends defineModel('TransactionBaseStorageModel', {
