@@ -133,8 +133,11 @@ it('shows what the chain said to the latest question, if it makes sense', async 
   const assetsOf = (assetNumber: string) => ({ [magic]: { any: { assetType: symbol, assetNumber } } });
   answer = () => new Promise((resolve) => replies.push((amount) => resolve({ assets: assetsOf(amount) })));
 
-  const refreshes = [1, 2, 3].map(() => wallet.getActivateWalletAssets());
-  await vi.waitFor(() => expect(replies).toHaveLength(3));
+  const refreshes: Promise<void>[] = [];
+  for (const questions of [1, 2, 3]) {
+    refreshes.push(wallet.getActivateWalletAssets());
+    await vi.waitFor(() => expect(replies).toHaveLength(questions));
+  }
   for (const [question, amount, isOutdated] of [
     [1, '5', false],
     [0, '9', false],

@@ -78,7 +78,7 @@ export class WalletService {
   private session = {};
   private shownAddressKey?: string;
   private refreshTimer?: ReturnType<typeof setTimeout>;
-  /** What is under way. */
+  /** Those that are under way. */
   private readonly imports = new Set<Promise<string>>();
 
   constructor() {
@@ -201,14 +201,14 @@ export class WalletService {
   }
 
   async mainWalletSignOut(): Promise<void> {
-    this.session = {};
-    clearTimeout(this.refreshTimer);
-    this.shownAddressKey = undefined;
-    this.autoTask.stopLarkspireChainAutoBroadcast();
     // Neither may store a key after the stores are cleared.
     await Promise.allSettled([this.chains.stopCompletion(), ...this.imports]);
     await this.authorisations.clearAll();
     await this.wallets.clearAll();
+    this.session = {};
+    clearTimeout(this.refreshTimer);
+    this.shownAddressKey = undefined;
+    this.autoTask.stopLarkspireChainAutoBroadcast();
     this.withdraw();
     this.chains.chainBalanceReturnZero();
   }
