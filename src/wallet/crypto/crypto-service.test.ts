@@ -32,9 +32,9 @@ it('reads texts that were encrypted before', async () => {
   const text = '\ufeffsecret 秘密';
   expect(await service.decrypt('pass word', stored)).toBe(text);
   expect(await service.decrypt('Pass word', stored)).not.toBe(text);
-  const again = await service.encrypt('pass word', text);
-  expect(again).not.toBe(stored);
-  expect(await service.decrypt('pass word', again)).toBe(text);
+  expect(await service.encrypt('pass word', text)).not.toBe(stored);
+  const long = text.repeat(20_000);
+  expect(await service.decrypt('pass word', await service.encrypt('pass word', long))).toBe(long);
   await expect(service.decrypt('pass word', 'not Base64!')).rejects.toThrow();
   await expect(service.decrypt('pass word', 'AAAA')).rejects.toThrow('32 bytes at least, not 3');
 });

@@ -1,5 +1,5 @@
 import { Injectable } from '@angular/core';
-import { bytesToHex } from '@noble/hashes/utils.js';
+import { bytesToHex, concatBytes } from '@noble/hashes/utils.js';
 import { base64 } from '@scure/base';
 import { pbkdf2, randomBytes, sha, toBytes, type Bytes } from './digests';
 
@@ -58,7 +58,7 @@ export class CryptoService {
     const salt = randomBytes(BLOCK);
     const counter = randomBytes(BLOCK);
     const encrypted = await aesCtr(await passwordKey(password, salt), counter, toBytes(content));
-    return base64.encode(Uint8Array.of(...salt, ...counter, ...encrypted));
+    return base64.encode(concatBytes(salt, counter, encrypted));
   }
 
   async decrypt(password: string, encrypted: string): Promise<string> {

@@ -1,3 +1,4 @@
+import { concatBytes } from '@noble/hashes/utils.js';
 import { toText, type CryptoService } from '#wallet/crypto/crypto-service';
 import { toBytes } from '#wallet/crypto/digests';
 import type { Table } from './database';
@@ -115,7 +116,7 @@ async function keysOf(data: Uint8Array): Promise<Keys> {
   return { data, tag: await crypto.subtle.deriveKey(rule, base, hmac, false, ['sign', 'verify']) };
 }
 
-const tagged = (counter: Uint8Array, data: Uint8Array) => Uint8Array.of(...counter, ...data);
+const tagged = (counter: Uint8Array, data: Uint8Array) => toBytes(concatBytes(counter, data));
 
 interface Field<Value = unknown> {
   readonly value: Value;
