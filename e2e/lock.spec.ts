@@ -1,0 +1,50 @@
+import { expect, test, type Page } from '@playwright/test';
+import { createWallet, PASSWORD } from './support/new-wallet';
+
+/** Puts the app into the background, as a phone does, and back after that time. */
+async function leaveFor(page: Page, ms: number): Promise<void> {
+  await page.evaluate((absence) => {
+    const show = (isHidden: boolean) => {
+      Object.defineProperty(document, 'hidden', { value: isHidden, configurable: true });
+      document.dispatchEvent(new Event('visibilitychange'));
+    };
+    show(true);
+    const { now } = Date;
+    Date.now = () => now() + absence;
+    show(false);
+  }, ms);
+}
+
+test('a locked wallet stays locked after a long absence, whatever is pressed', async ({ page }) => {
+  const signIn = page.locator('w-wallet-sign-in-page');
+  const enterPassword = async (password: string) => {
+    await signIn.locator('input:not([type=checkbox])').fill(password);
+    await signIn.locator('footer button, button.bg-title').last().click();
+  };
+  await createWallet(page);
+  await page.getByRole('tab', { name: 'Me' }).click();
+  await page.getByText('Application lock').click();
+  await page.getByText('Wallet password').click();
+  await enterPassword(PASSWORD);
+  await expect(page.locator('w-application-lock')).toBeVisible();
+  await expect(signIn).toHaveCount(0);
+
+  await leaveFor(page, 59_000); // test builds lock after a minute
+  await page.waitForTimeout(500);
+  await expect(signIn).toHaveCount(0);
+
+  await leaveFor(page, 61_000);
+  await expect(signIn).toBeVisible();
+  await leaveFor(page, 61_000);
+  await page.goBack();
+  await page.goBack();
+  await page.keyboard.press('Escape');
+  await enterPassword('wrong-password');
+  await page.waitForTimeout(500);
+  await expect(signIn).toHaveCount(1);
+  await expect(page.locator('w-application-lock')).toBeHidden();
+
+  await enterPassword(PASSWORD);
+  await expect(page.locator('w-application-lock')).toBeVisible();
+  await expect(signIn).toHaveCount(0);
+});
