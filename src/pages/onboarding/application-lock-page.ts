@@ -21,7 +21,13 @@ type Lock = Required<Pick<Walleter, 'passwordLock' | 'fingerprint'>>;
   template: `
     <common-page contentBackground="env-2" contentSafeArea>
       <div class="mt-3 rounded-2xl bg-white px-4">
-        <button voRippleButton class="flex h-14 w-full items-center gap-3" (click)="switchLock()">
+        <button
+          voRippleButton
+          role="switch"
+          class="flex h-14 w-full items-center gap-3"
+          [attr.aria-checked]="lock.passwordLock"
+          (click)="switchLock()"
+        >
           <ky-icon class="text-2xl" name="al-wallet-password" />
           <span i18n="@@lock.password">Wallet password</span>
           <vo-toggle class="ml-auto" [checked]="lock.passwordLock" />
@@ -29,7 +35,9 @@ type Lock = Required<Pick<Walleter, 'passwordLock' | 'fingerprint'>>;
         @if (lock.passwordLock && hasFingerprint) {
           <button
             voRippleButton
+            role="switch"
             class="border-line flex h-14 w-full items-center gap-3 border-t"
+            [attr.aria-checked]="lock.fingerprint"
             (click)="switchFingerprint()"
           >
             <ky-icon class="text-2xl" name="al-touch-id" />

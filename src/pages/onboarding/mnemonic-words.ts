@@ -28,6 +28,10 @@ import { Component, computed, input, ViewEncapsulation } from '@angular/core';
           --font-size: 12px;
         }
 
+        &.signs {
+          --font-size: 18px;
+        }
+
         > * {
           position: relative;
           display: grid;
@@ -52,15 +56,21 @@ import { Component, computed, input, ViewEncapsulation } from '@angular/core';
     }
   `,
   host: {
-    '[style.--columns]': 'columns()',
     '[class.many]': 'columns() === 4',
     '[class.most]': 'columns() === 5',
+    '[class.signs]': 'areSigns()',
+    '[style.--columns]': 'columns()',
   },
 })
 export class MnemonicWordsComponent {
-  readonly wordsOnPage = input.required<number>();
+  readonly words = input.required<readonly string[]>();
+  /** How often the words stand on the page. */
+  readonly times = input(1);
 
-  protected readonly columns = computed(() =>
-    this.wordsOnPage() <= 30 ? 3 : this.wordsOnPage() <= 48 ? 4 : 5,
-  );
+  protected readonly columns = computed(() => {
+    const count = this.words().length * this.times();
+    return count <= 30 ? 3 : count <= 48 ? 4 : 5;
+  });
+  /** A Chinese word is one sign, and needs its strokes to be seen. */
+  protected readonly areSigns = computed(() => this.words().every((word) => word.length === 1));
 }

@@ -20,7 +20,7 @@ import { MnemonicWordsComponent } from './mnemonic-words';
         note="This is your mnemonic.Get the mnemonic to own the wallet asset! Please write it down on paper and keep it in a safe place."
         i18n-note="@@backup.note"
       >
-        <w-mnemonic-words [wordsOnPage]="mnemonicArr.length">
+        <w-mnemonic-words [words]="mnemonicArr">
           @for (word of mnemonicArr; track $index) {
             <span class="bg-env-2"
               >{{ word }}<small>{{ $index + 1 }}</small></span

@@ -24,7 +24,7 @@ import { WalletDataStorageService } from '#wallet/stores/store-services';
   selector: 'w-set-transaction-password-page',
   imports: [ActionButtonComponent, FormFieldComponent, PAGE_KIT, PasswordInputComponent],
   template: `
-    <common-page contentSafeArea contentClass="pt-2">
+    <common-page contentSafeArea contentClass="pt-2" [contentHeaderArea]="false">
       <p class="text-text mb-5 text-sm" i18n="@@payPassword.introduction">
         From then on, every payment from this address needs this password as well.
       </p>

@@ -1,0 +1,374 @@
+import { pbkdf2Sync } from 'node:crypto';
+import { expect, test, type ConsoleMessage, type Locator, type Page } from '@playwright/test';
+import { HDNodeWallet } from 'ethers';
+import { createWallet, fillWalletForm, PASSWORD } from './support/new-wallet';
+
+const ENGLISH = {
+  create: 'Create Wallet',
+  restore: 'Already have a wallet, go to restore',
+  words: 'words',
+  next: 'Next',
+  backup: 'Backup Your Mnemonic Now',
+  written: 'Confirm Backed Up',
+  complete: 'All words are in order.',
+  cancel: 'Cancel',
+  confirm: 'Confirm',
+  agreementBegin: 'By creating or restoring a wallet',
+  restoreWallet: 'Restore wallet',
+};
+type Texts = typeof ENGLISH;
+
+const TEXTS: Record<'en-US' | 'zh-CN' | 'zh-TW', Texts> = {
+  'en-US': ENGLISH,
+  'zh-CN': {
+    create: '创建钱包',
+    restore: '恢复钱包',
+    words: '个字',
+    next: '下一步',
+    backup: '立即备份助记词',
+    written: '确认已备份',
+    complete: '顺序正确，助记词已全部确认。',
+    cancel: '取消',
+    confirm: '确认',
+    agreementBegin: '创建或恢复钱包，即表示您接受本协议',
+    restoreWallet: '恢复钱包',
+  },
+  'zh-TW': {
+    create: '創建錢包',
+    restore: '恢復錢包',
+    words: '個字',
+    next: '下一步',
+    backup: '立即備份助記詞',
+    written: '確認已備份',
+    complete: '順序正確，助記詞已全部確認。',
+    cancel: '取消',
+    confirm: '確認',
+    agreementBegin: '創建或恢復錢包，即表示您接受本協議',
+    restoreWallet: '恢復錢包',
+  },
+};
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const passwordField = (page: Page) => page.getByRole('textbox', { name: 'Enter the password' });
+
+/** From the first page to the phrase, which it answers. */
+async function createUntilPhrase(
+  page: Page,
+  text: Texts,
+  length = 12,
+  language = 'English',
+): Promise<string> {
+  await page.goto('/');
+  await button(page, text.create).click();
+  await fillWalletForm(page);
+  if (language !== 'English') {
+    await button(page, 'English').click();
+    await button(page, language).click();
+  }
+  if (length !== 12) {
+    await button(page, `12 ${text.words}`).click();
+    await button(page, `${length} ${text.words}`).click();
+  }
+  await button(page, text.next).click();
+  await button(page, text.backup).click();
+  return shownPhrase(page, length);
+}
+
+async function shownPhrase(page: Page, length = 12): Promise<string> {
+  const words = page.locator('w-mnemonics-backup-page w-mnemonic-words > *');
+  await expect(words).toHaveCount(length);
+  const shown = await words.evaluateAll((boxes) => boxes.map((box) => box.firstChild!.textContent!.trim()));
+  return shown.join(' ');
+}
+
+/** Puts the words back in order, after one mistake. */
+async function passQuiz(page: Page, text: Texts, phrase: string): Promise<void> {
+  await button(page, text.written).click();
+  await button(page, text.cancel).click(); // test builds offer to fill in the words
+  const [slots, pool] = [0, 1].map((index) => page.locator('w-mnemonic-words').nth(index)) as [
+    Locator,
+    Locator,
+  ];
+  const words = phrase.split(' ');
+  const left = (word: string) =>
+    pool.getByRole('button', { name: word, exact: true, disabled: false }).first();
+
+  const wrong = words.find((word) => word !== words[0])!;
+  await left(wrong).click();
+  await left(words[0]!).click();
+  await expect(slots.getByRole('button')).toHaveText([new RegExp(wrong)]);
+  await slots.getByRole('button').click();
+  for (const word of words) await left(word).click();
+  await expect(page.getByText(text.complete)).toBeVisible();
+  await button(page, text.confirm).click();
+  await page.waitForURL(/\/wallet\/tabs/);
+}
+
+async function restore(page: Page, text: Texts, phrase: string): Promise<void> {
+  await page.goto('/');
+  await button(page, text.restore).click();
+  await page.locator('textarea').fill(`\n ${phrase} `);
+  await fillWalletForm(page);
+  await button(page, text.restoreWallet).click();
+  await page.waitForURL(/\/wallet\/tabs/);
+}
+
+interface StoredValue {
+  readonly database: string;
+  readonly store: string;
+  readonly key: string;
+  readonly value: unknown;
+}
+
+/** Everything that the app keeps in its databases; bytes stand as the characters that they would be. */
+function stored(page: Page): Promise<StoredValue[]> {
+  return page.evaluate(async () => {
+    const result = <T>(request: IDBRequest<T>) =>
+      new Promise<T>((resolve, reject) => {
+        request.onsuccess = () => resolve(request.result);
+        request.onerror = () => reject(request.error);
+      });
+    const readable = (_key: string, value: unknown) =>
+      value instanceof Uint8Array ? new TextDecoder('latin1').decode(value) : value;
+    const found: StoredValue[] = [];
+    for (const { name } of await indexedDB.databases()) {
+      const opened = await result(indexedDB.open(name!));
+      for (const store of opened.objectStoreNames) {
+        const records = opened.transaction(store).objectStore(store);
+        const [keys, values] = await Promise.all([result(records.getAllKeys()), result(records.getAll())]);
+        keys.forEach((key, index) => {
+          const value: unknown = JSON.parse(JSON.stringify(values[index], readable) ?? 'null');
+          found.push({ database: name!, store, key: String(key), value });
+        });
+      }
+      opened.close();
+    }
+    return found;
+  });
+}
+
+async function addresses(page: Page): Promise<Record<string, string>> {
+  const wallets = (await stored(page)).filter(({ store }) => store === 'chainWallet');
+  return Object.fromEntries(
+    wallets.map(({ value }) => [(value as { chain: string }).chain, (value as { address: string }).address]),
+  );
+}
+
+/** By another library than the wallet's. */
+function ethereumAccount(phrase: string): { address: string; privateKey: string } {
+  const seed = pbkdf2Sync(phrase.normalize('NFKD'), 'mnemonic', 2048, 64, 'sha512');
+  return HDNodeWallet.fromSeed(seed).derivePath("m/44'/60'/0'/0/0");
+}
+
+test('a new wallet opens again after a restart, and nothing leads back into the first run', async ({
+  page,
+}) => {
+  const phrase = await createUntilPhrase(page, ENGLISH);
+  await passQuiz(page, ENGLISH, phrase);
+  expect((await addresses(page))['Ethereum']).toBe(ethereumAccount(phrase).address);
+  await page.reload();
+  await page.waitForURL(/\/wallet\/tabs/);
+  await page.goto('/wallet/mnemonic/mnemonic-create-wallet');
+  await page.waitForURL(/\/wallet\/tabs/);
+});
+
+test('restores a published phrase with its published addresses', async ({ page }) => {
+  await restore(page, ENGLISH, `${'abandon '.repeat(11)}about`);
+  expect(await addresses(page)).toMatchObject({
+    Ethereum: '0x9858EfFD232B4033E47d90003D41EC34EcaEda94',
+    Tron: 'TUEZSdKsoDHQMeZwihtdoBiN46zxhGWYdH',
+  });
+});
+
+for (const [tag, length, language] of [
+  ['zh-CN', 24, '中文（简体）'],
+  ['zh-TW', 36, '中文（繁體）'],
+] as const) {
+  test.describe(tag, () => {
+    test.use({ locale: tag });
+
+    test(`the whole road with ${length} words, there and back`, async ({ page, browser, baseURL }) => {
+      const text = TEXTS[tag];
+      const phrase = await createUntilPhrase(page, text, length, language);
+      await passQuiz(page, text, phrase);
+      const created = await addresses(page);
+      expect(created['Ethereum']).toBe(ethereumAccount(phrase).address);
+
+      const otherPhone = await browser.newContext({ locale: tag, baseURL });
+      const restored = await otherPhone.newPage();
+      await restored.goto('/');
+      await button(restored, text.restore).click();
+      await restored.locator('w-agreement-box a').click();
+      await expect(restored.getByText(text.agreementBegin)).toBeVisible();
+      await restore(restored, text, phrase);
+      expect(await addresses(restored)).toEqual(created);
+      await otherPhone.close();
+    });
+  });
+}
+
+test('an agreement that does not come says so, and comes at another try', async ({ page, context }) => {
+  await context.route('**/assets/user-agreement/*', (route) =>
+    route.fulfill({ status: 502, body: 'Bad gateway' }),
+  );
+  await page.goto('/');
+  await button(page, ENGLISH.create).click();
+  await page.locator('w-agreement-box a').click();
+  await expect(page.getByText('could not be loaded')).toBeVisible();
+  await context.unroute('**/assets/user-agreement/*');
+  await button(page, 'Try again').click();
+  await expect(page.getByText(ENGLISH.agreementBegin)).toBeVisible();
+  await expect(page.getByText('could not be loaded')).toBeHidden();
+});
+
+test('a skipped backup is asked for until it is made', async ({ page }) => {
+  await createWallet(page);
+  const reminder = page.getByRole('button', { name: 'The mnemonic is not backed up yet' });
+  await reminder.click();
+  await page.getByRole('dialog').getByRole('textbox').fill(PASSWORD);
+  await page.getByRole('dialog').getByRole('button', { name: ENGLISH.confirm }).click();
+  await expect(button(page, 'Skip Backup')).toHaveCount(0);
+  await button(page, ENGLISH.backup).click();
+  await passQuiz(page, ENGLISH, await shownPhrase(page));
+  await expect(page.getByTestId('assets')).toBeVisible();
+  await expect(reminder).toHaveCount(0);
+  await page.reload();
+  await expect(page.getByTestId('assets')).toBeVisible();
+  await expect(reminder).toHaveCount(0);
+});
+
+/** Switches the lock on in the settings, by password or by both. */
+async function lockApp(page: Page, byFingerprint = false): Promise<void> {
+  await page.getByRole('tab', { name: 'Me' }).click();
+  await button(page, 'Application lock').click();
+  const [password, fingerprint] = ['Wallet password', 'Fingerprint'].map((name) =>
+    page.getByRole('switch', { name }),
+  ) as [Locator, Locator];
+  await password.click();
+  await passwordField(page).fill(PASSWORD);
+  await button(page, 'Unlock').click();
+  await expect(password).toBeChecked();
+  if (!byFingerprint) return;
+  await fingerprint.click();
+  await expect(fingerprint).toBeChecked();
+}
+
+test.describe('the lock', () => {
+  /** What the phone's fingerprint check says next: nothing for a match, else the plugin's error code. */
+  let fingerprint: string | undefined;
+
+  test.beforeEach(async ({ page }) => {
+    await page.exposeFunction('touchSensor', () => fingerprint);
+    await page.addInitScript(() => {
+      const methods = ['isAvailable', 'verifyIdentity'].map((name) => ({ name, rtype: 'promise' }));
+      const nativePromise = async (_plugin: string, method: string) => {
+        if (method === 'isAvailable') return { isAvailable: true };
+        const code = await (globalThis as unknown as { touchSensor(): Promise<string> }).touchSensor();
+        if (code) throw Object.assign(new Error('Biometrics Error'), { code });
+        return undefined;
+      };
+      Object.assign(globalThis, {
+        Capacitor: { PluginHeaders: [{ name: 'NativeBiometric', methods }], nativePromise },
+      });
+    });
+    fingerprint = undefined;
+    await createWallet(page);
+  });
+
+  test('opens for the right password alone', async ({ page }) => {
+    await lockApp(page);
+    await page.goto('/wallet/tabs');
+    await page.waitForURL(/wallet-sign-in/);
+    await expect(page.getByText('from a comic')).toBeVisible();
+    await expect(button(page, 'Use fingerprint')).toBeHidden();
+
+    await passwordField(page).fill('wrong-horse');
+    await button(page, 'Unlock').click();
+    await expect(page.getByText('Password inout error')).toBeVisible();
+    await page.goBack();
+    await expect(page).toHaveURL(/wallet-sign-in/);
+
+    await passwordField(page).fill(PASSWORD);
+    await button(page, 'Unlock').click();
+    await page.waitForURL(/\/wallet\/tabs/);
+  });
+
+  test('opens for the fingerprint, unless the phone locked it', async ({ page }) => {
+    await lockApp(page, true);
+    fingerprint = '10'; // no match
+    await page.goto('/');
+    await expect(page.getByText('Fingerprint verification failed')).toBeVisible();
+    fingerprint = '4'; // too many attempts
+    await button(page, 'Try again').click();
+    await expect(page.getByText('Please try again in 30 seconds')).toBeVisible();
+
+    fingerprint = undefined;
+    await button(page, 'Use fingerprint').click();
+    await expect(page.getByText(/try again in (2\d|30) seconds/)).toBeVisible();
+    await expect(passwordField(page)).toBeVisible();
+    await page.evaluate(() => sessionStorage.setItem('👆INGERPRINT_INTERVAL', String(Date.now() - 30_000)));
+    await button(page, 'Use fingerprint').click();
+    await page.waitForURL(/\/wallet\/tabs/);
+    expect(await page.evaluate(() => sessionStorage.getItem('👆INGERPRINT_INTERVAL'))).toBeNull();
+
+    fingerprint = '2'; // disabled by the phone
+    await page.goto('/');
+    await button(page, 'Ok').click();
+    await page.reload();
+    await button(page, 'Use fingerprint').click();
+    await expect(page.getByText('System fingerprinting has been disabled')).toBeVisible();
+  });
+
+  test('is passed over once after a change of language', async ({ page }) => {
+    await lockApp(page);
+    await page.evaluate(() => sessionStorage.setItem('SELECT_LANGUAGE', '1'));
+    await page.goto('/');
+    await page.waitForURL(/\/wallet\/tabs/);
+    await page.reload();
+    await page.waitForURL(/wallet-sign-in/);
+  });
+});
+
+test('neither phrase nor password nor key ever stands anywhere in the clear', async ({ page }) => {
+  const told: string[] = [];
+  page.on('console', (message: ConsoleMessage) => told.push(message.text()));
+  page.on('framenavigated', (frame) => told.push(frame.url()));
+  await page.addInitScript(() => localStorage.setItem('logger', 'enable'));
+  const look = async () => {
+    const seen = await page.evaluate(() => [
+      location.href,
+      history.state,
+      { ...localStorage },
+      { ...sessionStorage },
+    ]);
+    told.push(JSON.stringify(seen), JSON.stringify(await stored(page)));
+  };
+
+  const phrase = await createUntilPhrase(page, ENGLISH);
+  await look();
+  await button(page, ENGLISH.written).click();
+  await page.getByRole('dialog').getByRole('button', { name: ENGLISH.confirm }).click(); // fills in the words
+  await look();
+  await button(page, ENGLISH.confirm).click();
+  await page.waitForURL(/\/wallet\/tabs/);
+  await lockApp(page);
+  await page.goto('/');
+  await passwordField(page).fill(PASSWORD);
+  await look();
+  await button(page, 'Unlock').click();
+  await page.waitForURL(/\/wallet\/tabs/);
+  await look();
+
+  const everything = told.join('\n');
+  expect(everything).toContain(ethereumAccount(phrase).address);
+  const { privateKey } = ethereumAccount(phrase);
+  const [first, second, third] = phrase.split(' ');
+  for (const secret of [
+    PASSWORD,
+    privateKey.slice(2),
+    `${first} ${second} ${third}`,
+    `"${first}","${second}"`,
+  ]) {
+    expect(everything.toLowerCase().includes(secret.toLowerCase()), secret).toBe(false);
+  }
+});
