@@ -234,6 +234,14 @@ export function statusOfState(state: number): TRANS_STATUS {
   return state === SUCCESS ? TRANS_STATUS.CONFIRM : TRANS_STATUS.FAILED;
 }
 
+/** A private key of another size than the chain's keys. It tells nothing of the key. */
+export class PrivateKeySizeError extends Error {
+  /** @param bytes what would be right */
+  constructor(readonly bytes: number) {
+    super('privateKey input error');
+  }
+}
+
 /** For how long a balance is taken to be true. */
 const BALANCE_MS = 30_000;
 

@@ -69,6 +69,12 @@ test.each(['', '0x', 'zz'.repeat(32), privateKey.slice(0, -1), '0'.repeat(64), '
   },
 );
 
+test('a key of the wrong size names the right one', () => {
+  expect(() => getAddressByPrivateKey(privateKey.slice(0, -2))).toThrow(
+    expect.objectContaining({ bytes: 32 }) as Error,
+  );
+});
+
 test("a Tron transfer's digest is its published id", () => {
   const transaction = {
     txID: '9f62a65d0616c749643c4e2620b7877efd0f04dd5b2b4cd14004570d39858d7e',

@@ -3,6 +3,7 @@ import { concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { addr, Transaction } from 'micro-eth-signer';
 import { serializeSignature, sign } from 'micro-eth-signer/utils.js';
 import { addHexPrefix, stripHexPrefix } from '#wallet/keys/ethereum-addresses';
+import { PrivateKeySizeError } from '../chain-service';
 
 /** Prices and the value are in wei. A legacy transaction has one price for its gas. */
 export type EvmTransaction = {
@@ -57,8 +58,12 @@ export function signDigest(digest: Uint8Array, privateKey: string): string {
   return serializeSignature({ r, s, yParity: recovery! });
 }
 
+const KEY_BYTES = 32;
+
 /** The library's own errors would quote from the key. */
 function keyBytes(privateKey: string): Uint8Array {
-  if (!addr.isValidPrivateKey(privateKey)) throw new Error('privateKey input error');
-  return hexToBytes(stripHexPrefix(privateKey));
+  const hex = stripHexPrefix(privateKey);
+  if (hex.length !== KEY_BYTES * 2) throw new PrivateKeySizeError(KEY_BYTES);
+  if (!addr.isValidPrivateKey(hex)) throw new Error('privateKey input error');
+  return hexToBytes(hex);
 }
