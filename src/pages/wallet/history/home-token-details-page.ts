@@ -6,10 +6,12 @@ import { ActionButtonComponent } from '#pages/shared/action-button';
 import { PagedList } from '#pages/shared/paged-list';
 import { PagedListComponent } from '#pages/shared/paged-list-view';
 import { PageBase } from '#shell/framework/bases';
+import { PageReturnController } from '#shell/framework/page-results';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { DayFormatPipe } from '#ui-kit/pipes/pipes';
 import type { AddressKey } from '#wallet/stores/wallet-records';
+import { HomeTransferPage } from '../transfer/home-transfer-page';
 import { AssetHistory, mergeHistory, type HistoryAsset, type HistoryCursor } from './asset-history';
 import { amountChangeOf, captionOf, isOwn } from './entry-texts';
 
@@ -19,8 +21,6 @@ interface AssetQuery {
   readonly decimals: string | number;
   readonly addressKey: AddressKey;
   readonly chain: string;
-  /** Something was sent: the history has changed. */
-  readonly fromTransaction?: string | boolean;
 }
 
 interface HistoryFilter {
@@ -55,6 +55,8 @@ export class HomeTokenDetailsPage extends PageBase {
   /** In the order of the filters. */
   @PageBase.State() private findConfigList = this.createLists();
 
+  private readonly homeTransferPageReturnController = new PageReturnController(this, HomeTransferPage);
+
   protected get title(): string {
     return $localize`:@@history.title:${this.asset.assetType}:asset: Details`;
   }
@@ -86,6 +88,17 @@ export class HomeTokenDetailsPage extends PageBase {
           mergeHistory,
         ),
     );
+  }
+
+  /** Something was sent, maybe of another asset. */
+  @PageBase.OnInit()
+  protected watchPageReturn(): void {
+    this.homeTransferPageReturnController.pageReturn$.subscribe((asset) => {
+      this.asset = asset;
+      this.history = this.readHistory();
+      this.findConfigList = this.createLists();
+      this.openList();
+    });
   }
 
   @PageBase.OnReady()

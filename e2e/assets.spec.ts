@@ -1,0 +1,202 @@
+import { expect, test, type Locator, type Page } from '@playwright/test';
+import { findChromium } from '../tools/chromium';
+import { createWallet, PASSWORD, setTroubles } from './support/new-wallet';
+import { pullDown } from './support/touch';
+
+test.use({
+  permissions: ['camera', 'clipboard-read', 'clipboard-write'],
+  launchOptions: {
+    executablePath: findChromium(),
+    args: ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream'],
+  },
+});
+
+const openAsset = (page: Page) =>
+  page.getByTestId('assets').getByRole('listitem').filter({ hasText: 'PWZ' }).getByRole('button').click();
+const history = (page: Page) => page.locator('w-home-token-details-page');
+const rows = (page: Page) => history(page).locator('w-paged-list li');
+const footerButton = (page: Locator, index: number) => page.locator('footer button').nth(index);
+const goBack = (from: Locator) => from.locator('header button').first().click();
+
+async function copied(page: Page, button: Locator): Promise<string> {
+  await button.click();
+  return page.evaluate(() => navigator.clipboard.readText());
+}
+
+/** The picture that the receive page saves, and the address that stands beside it. */
+async function savePoster(page: Page): Promise<{ address: string; poster: string }> {
+  const receive = page.locator('w-home-receive-page');
+  const address = await copied(page, receive.locator('section button'));
+  const download = page.waitForEvent('download');
+  await footerButton(receive, 1).click();
+  const poster = test.info().outputPath('poster.png');
+  await (await download).saveAs(poster);
+  return { address, poster };
+}
+
+/** Scans a picture of the album. */
+async function scanPicture(page: Page, picture: string): Promise<void> {
+  const chooser = page.waitForEvent('filechooser');
+  await page.locator('w-scanner-page header button').last().click();
+  await (await chooser).setFiles(picture);
+}
+
+interface Texts {
+  readonly locale: string;
+  readonly known: string;
+  readonly wrong: string;
+  readonly notFound: string;
+  readonly again: string;
+}
+
+const languages: Texts[] = [
+  {
+    locale: 'en-US',
+    known: 'The Address already exists',
+    wrong: 'Incorrect Wallet Address',
+    notFound: 'QR code not found',
+    again: 'Scan again',
+  },
+  {
+    locale: 'zh-CN',
+    known: '该地址已存在',
+    wrong: '地址不符合格式规则',
+    notFound: '未找到二维码',
+    again: '再次扫码',
+  },
+  {
+    locale: 'zh-TW',
+    known: '該地址已存在',
+    wrong: '地址不符合格式規則',
+    notFound: '未找到二維碼',
+    again: '再次掃碼',
+  },
+];
+
+for (const text of languages) {
+  test.describe(text.locale, () => {
+    test.use({ locale: text.locale });
+
+    test('an address goes from the poster into the address book, and from there into a payment', async ({
+      page,
+    }) => {
+      await createWallet(page);
+      await openAsset(page);
+      await footerButton(history(page), 1).click();
+      const { address, poster } = await savePoster(page);
+
+      await goBack(page.locator('w-home-receive-page'));
+      await goBack(history(page));
+      await page.locator('w-tabs > nav').getByRole('tab').last().click();
+      await page.locator('w-mime-page li button').nth(1).click();
+
+      const book = page.locator('w-address-book-page');
+      const form = page.locator('w-modify-address-page');
+      const field = (index: number) => form.locator('w-form-field').nth(index);
+      const save = form.locator('header button').last();
+      await book.locator('header button').last().click();
+      await field(0).getByRole('button').click();
+      await scanPicture(page, 'src/assets/images/Pellor Chain-noxa.png');
+      await expect(page.locator('common-card')).toContainText(text.notFound);
+      await page.getByRole('button', { name: text.again }).click();
+      await scanPicture(page, poster);
+      await expect(field(0).getByRole('textbox')).toHaveValue(address);
+      await expect(save).toBeDisabled();
+      await field(1).getByRole('textbox').fill('Anna');
+      await save.click();
+      await expect(book.getByRole('listitem')).toContainText(['Anna']);
+      await expect(book.getByRole('listitem')).toContainText([address]);
+
+      // The same address again, and on a chain to which it does not belong.
+      await book.locator('header button').last().click();
+      await field(0).getByRole('textbox').fill(address);
+      await field(0).getByRole('textbox').blur();
+      await expect(field(0).getByRole('alert')).toHaveText(text.known);
+      await form.locator('button').filter({ hasText: 'Pellor Chain' }).click();
+      await page.locator('w-select-address-type-page').getByRole('button', { name: 'Tron' }).click();
+      await expect(field(0).getByRole('alert')).toHaveText(text.wrong);
+      await goBack(form);
+
+      const sheet = page.locator('w-operate-address-page');
+      await book.getByRole('listitem').getByRole('button').click();
+      await sheet.getByRole('button').nth(1).click();
+      await field(2).getByRole('textbox').fill('myself');
+      await save.click();
+      await expect(book.getByRole('listitem')).toContainText(['myself']);
+
+      // The transfer page picks from the book.
+      await goBack(book);
+      await page.locator('w-tabs > nav').getByRole('tab').first().click();
+      await openAsset(page);
+      await footerButton(history(page), 0).click();
+      const receiver = page.locator('w-home-transfer-page textarea');
+      await page.locator('w-home-transfer-page w-form-field').first().getByRole('button').click();
+      await book.getByRole('listitem').getByRole('button').click();
+      await expect(receiver).toHaveValue(address);
+
+      await page.locator('w-home-transfer-page w-form-field').first().getByRole('button').click();
+      await expect(book.getByRole('listitem')).toHaveCount(1);
+    });
+  });
+}
+
+test('a payment waits in the history, and is confirmed there', async ({ page }) => {
+  await createWallet(page);
+  await openAsset(page);
+  const gift = rows(page).filter({ hasText: '+ 1000 PWZ' });
+  await expect(async () => {
+    await pullDown(page);
+    await expect(gift).toBeVisible({ timeout: 2000 });
+  }).toPass();
+
+  // Some of the gift goes back to where it came from.
+  await gift.getByRole('button').click();
+  const details = page.locator('w-home-token-transaction-details-page');
+  const row = (name: string) =>
+    details.locator('dl > div').filter({ has: page.getByText(name, { exact: true }) });
+  const giver = await copied(page, row('From').getByRole('button'));
+  await goBack(details);
+  await footerButton(history(page), 0).click();
+  const transfer = page.locator('w-home-transfer-page');
+  await transfer.locator('textarea').fill(giver);
+  await transfer.locator('input[formcontrolname=amount]').fill('1.5');
+  await footerButton(transfer, 0).click();
+  const sheet = page.locator('w-payment-steps');
+  await footerButton(sheet, 0).click();
+  await sheet.getByRole('textbox').fill(PASSWORD);
+  await footerButton(sheet, 0).click();
+
+  const sent = rows(page).filter({ hasText: '- 1.5 PWZ' });
+  await expect(sent).toContainText('Pending');
+  await expect(sent).toHaveCount(1);
+  await expect(async () => {
+    await pullDown(page);
+    await expect(sent).not.toContainText('Pending', { timeout: 2000 });
+  }).toPass();
+  await expect(sent).toHaveCount(1);
+
+  await sent.getByRole('button').click();
+  await expect(details).toContainText('Successful');
+  await expect(row('Type')).toContainText('Transfer');
+  await expect(row('Asset Change')).toContainText('- 1.5 PWZ');
+  await expect(row('Fee')).toContainText(/0\.000\d{5} PWZ/);
+  expect(await copied(page, row('To').getByRole('button'))).toBe(giver);
+  expect(await copied(page, row('Transaction ID').getByRole('button'))).toMatch(/^[\da-f]{128}$/);
+});
+
+test('a history that fails says so, does not ask for ever, and recovers', async ({ page }) => {
+  await createWallet(page);
+  const asked: string[] = [];
+  page.on(
+    'request',
+    (request) => void (request.url().endsWith('transactions/query') && asked.push(request.url())),
+  );
+  await setTroubles(page, { paths: '/wallet/pellor/transactions', offline: true });
+  await openAsset(page);
+  await expect(history(page).getByRole('alert')).toContainText('could not be loaded');
+  await page.waitForTimeout(2000);
+  expect(asked).toHaveLength(1);
+  await setTroubles(page, {});
+  await history(page).getByRole('button', { name: 'Try again' }).click();
+  await expect(history(page).getByRole('alert')).toHaveCount(0);
+});

@@ -1,0 +1,11 @@
+import type { Page } from '@playwright/test';
+
+/** A finger pulls the page's list down from its top. */
+export async function pullDown(page: Page): Promise<void> {
+  const touch = await page.context().newCDPSession(page);
+  const finger = (type: 'touchStart' | 'touchMove' | 'touchEnd', y?: number) =>
+    touch.send('Input.dispatchTouchEvent', { type, touchPoints: y === undefined ? [] : [{ x: 200, y }] });
+  await finger('touchStart', 300);
+  for (const y of [340, 370, 400]) await finger('touchMove', y);
+  await finger('touchEnd');
+}
