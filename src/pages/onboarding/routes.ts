@@ -9,6 +9,27 @@ export const entryRoutes: Routes = [
     canActivate: [WalletSignInGuard],
     loadComponent: async () => (await import('./wallet-sign-in-page')).WalletSignInPage,
   },
+  {
+    path: 'home-add-wallets',
+    title: $localize`:@@wallets.add:Add Wallet`,
+    loadComponent: async () => (await import('./add-wallet/home-add-wallets-page')).HomeAddWalletsPage,
+  },
+  {
+    path: 'home-import-wallet',
+    title: $localize`:@@addWallet.importRoute:Import Wallet`,
+    loadComponent: async () => (await import('./add-wallet/home-import-wallet-page')).HomeImportWalletPage,
+  },
+  {
+    path: 'home-create-wallet',
+    title: $localize`:@@onboarding.create:Create Wallet`,
+    loadComponent: async () => (await import('./add-wallet/home-create-wallet-page')).HomeCreateWalletPage,
+  },
+  {
+    path: 'home-one-step-create-wallet',
+    title: $localize`:@@onboarding.create:Create Wallet`,
+    loadComponent: async () =>
+      (await import('./add-wallet/home-one-step-create-wallet-page')).HomeOneStepCreateWalletPage,
+  },
 ];
 
 /** First run, backup, passwords and the management of a wallet: under "wallet/mnemonic". */
@@ -40,6 +61,47 @@ export const accountRoutes: Routes = [
     path: 'user-agreement',
     title: $localize`:@@onboarding.title.agreement:User agreement`,
     loadComponent: async () => (await import('./user-agreement-page')).UserAgreementPage,
+  },
+  {
+    path: 'manage',
+    title: $localize`:@@manage.title:Manage`,
+    loadComponent: async () => (await import('./management/manage-page')).ManagePage,
+  },
+  {
+    path: 'manage-identity-wallet',
+    title: $localize`:@@manage.identityTitle:Manage Identity Wallet`,
+    loadComponent: async () =>
+      (await import('./management/manage-identity-wallet-page')).ManageIdentityWalletPage,
+  },
+  {
+    path: 'change-password',
+    title: $localize`:@@manage.changePassword:Change Password`,
+    loadComponent: async () => (await import('./management/password-pages')).ChangePasswordPage,
+  },
+  {
+    path: 'reset-password',
+    title: $localize`:@@manage.resetPassword:Reset Password`,
+    loadComponent: async () => (await import('./management/password-pages')).ResetPasswordPage,
+  },
+  {
+    path: 'export-private-key-tips',
+    title: $localize`:@@manage.exportPrivateKey:Export Private Key`,
+    loadComponent: async () => (await import('./management/secret-pages')).ExportPrivateKeyTipsPage,
+  },
+  {
+    path: 'export-private-key',
+    title: $localize`:@@manage.exportPrivateKey:Export Private Key`,
+    loadComponent: async () => (await import('./management/secret-pages')).ExportPrivateKeyPage,
+  },
+  {
+    path: 'address-password-tips',
+    title: $localize`:@@addressPassword.export:Export Address Password`,
+    loadComponent: async () => (await import('./management/secret-pages')).AddressPasswordTipsPage,
+  },
+  {
+    path: 'address-password-backup',
+    title: $localize`:@@addressPassword.export:Export Address Password`,
+    loadComponent: async () => (await import('./management/secret-pages')).AddressPasswordBackupPage,
   },
   {
     path: 'set-transaction-password',

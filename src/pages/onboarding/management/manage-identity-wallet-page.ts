@@ -1,0 +1,119 @@
+import { Component, computed, inject } from '@angular/core';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { showFailure } from '#pages/shared/failures';
+import { WalletRoads } from '#pages/shared/wallet-roads';
+import { singleFlight } from '#shell/framework/pacing';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { WalletService } from '#wallet/services/wallet-service';
+import type { Walleter } from '#wallet/stores/wallet-records';
+import { ManagementPage, ManagementRowsComponent, passwordHint, type ManagementRow } from './management-page';
+
+/** Looks after the identity wallet: its name, phrase and password, and its end. */
+@Component({
+  selector: 'w-manage-identity-wallet-page',
+  imports: [ActionButtonComponent, ManagementRowsComponent, PAGE_KIT],
+  template: `
+    <common-page contentBackground="env-2" contentSafeArea contentClass="grid content-start gap-3 pt-3">
+      @if (identity) {
+        <w-management-rows [rows]="nameRows()" />
+        <w-management-rows [rows]="rows()" />
+      }
+      <button
+        footer
+        wAction="text"
+        class="text-error!"
+        [waitFor]="signOutMainWallet.running"
+        i18n="@@manage.deleteIdentity"
+        (click)="signOutMainWallet()"
+      >
+        Delete Identity Wallet
+      </button>
+    </common-page>
+  `,
+})
+export class ManageIdentityWalletPage extends ManagementPage {
+  @ManagementPage.State() protected identity?: Pick<Walleter, 'name' | 'passwordTips' | 'skipBackup'>;
+
+  private readonly wallets = inject(WalletService);
+  private readonly roads = inject(WalletRoads);
+
+  /** Again whenever the user comes back: the pages that open from here change what is shown. */
+  @ManagementPage.OnInit()
+  @ManagementPage.OnResume()
+  protected async initWalletInfo(): Promise<void> {
+    const { name, passwordTips, skipBackup } = await this.readWalleter();
+    this.identity = { name, passwordTips, skipBackup };
+  }
+
+  protected readonly nameRows = computed((): ManagementRow[] => [
+    {
+      isIdentity: true,
+      title: this.identity!.name,
+      value: $localize`:@@manage.editIdentityName:Modify Identity Name`,
+      open: () => this.editName(),
+    },
+  ]);
+
+  protected readonly rows = computed((): ManagementRow[] => {
+    const { passwordTips, skipBackup } = this.identity!;
+    return [
+      {
+        title: $localize`:@@manage.exportMnemonic:Export Mnemonic`,
+        warning: skipBackup ? $localize`:@@manage.noBackup:No Backup` : undefined,
+        open: () => this.backUp(),
+      },
+      { title: passwordHint, hide: !passwordTips, open: () => this.showPasswordHint(passwordTips) },
+      {
+        title: $localize`:@@manage.changePassword:Change Password`,
+        open: () => this.nav.routeTo('wallet/mnemonic/change-password'),
+      },
+      {
+        title: $localize`:@@manage.resetPassword:Reset Password`,
+        open: () => this.nav.routeTo('wallet/mnemonic/reset-password', { importType: 'mnemonic' }),
+      },
+    ];
+  });
+
+  private editName(): Promise<void> {
+    const title = $localize`:@@manage.identityNameTitle:Modify identity Name`;
+    return this.rename(title, this.identity!.name, async (name) => {
+      await this.store.saveWalleterInfo({ ...(await this.readWalleter()), name });
+      await this.initWalletInfo();
+    });
+  }
+
+  private backUp(): Promise<void> {
+    return this.roads.backUp('wallet/mnemonic/manage-identity-wallet');
+  }
+
+  private async readWalleter(): Promise<Walleter> {
+    const walleter = await this.store.getWalleterInfo();
+    if (!walleter) throw new Error('not find walleter info');
+    return walleter;
+  }
+
+  /** Takes all wallets off this device. What was never written down would be lost: it must be backed up first. */
+  protected readonly signOutMainWallet = singleFlight(async () => {
+    try {
+      if ((await this.readWalleter()).skipBackup) {
+        const backsUp = await this.confirm({
+          headerTitle: $localize`:@@manage.notBackedUp:Identity Not Backed Up`,
+          bodyMessage: $localize`:@@manage.backUpFirst:The identity is not backed up, you can only exit after the backup is completed.`,
+          confirmText: $localize`:@@manage.backUpNow:Backup Now`,
+        });
+        if (backsUp) await this.backUp();
+        return;
+      }
+      const isSure = await this.confirm({
+        headerTitle: $localize`:@@manage.hint:Hint`,
+        bodyMessage: $localize`:@@manage.identityDeletion:All wallet data will be dele after you delete your identity, Confirm to delete?`,
+        footerTheme: 'warn',
+      });
+      if (!isSure || !(await this.permissions.requestPassword())) return;
+      await this.wallets.mainWalletSignOut();
+      await this.nav.setPageRoot('wallet/mnemonic');
+    } catch (error) {
+      showFailure(error);
+    }
+  });
+}

@@ -1,0 +1,276 @@
+import { Component, computed, inject } from '@angular/core';
+import { ChainService } from '#chains/chain-registry';
+import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { openBackup } from '#pages/shared/backup-road';
+import { showFailure } from '#pages/shared/failures';
+import { isImported, WalletDirectory } from '#pages/shared/wallet-directory';
+import { DevicePlugin } from '#shell/device/app';
+import { ToastPlugin } from '#shell/device/feedback';
+import { singleFlight } from '#shell/framework/pacing';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { MnemonicService } from '#wallet/keys/mnemonic-service';
+import type { ActiveWallet } from '#wallet/services/wallet-service';
+import { KyvoDataStorageService } from '#wallet/stores/store-services';
+import type { NotMainWallet } from '#wallet/stores/wallet-records';
+import { ManagementPage, ManagementRowsComponent, passwordHint, type ManagementRow } from './management-page';
+
+/** What the page shows of its wallet: nothing secret. */
+interface ManagedWallet extends Pick<NotMainWallet, 'name' | 'prohibitChangeName' | 'passwordTips'> {
+  /** Of an imported wallet, which has a password of its own. */
+  readonly importType?: NotMainWallet['importType'];
+  readonly identityName: string;
+}
+
+/** Looks after one wallet of a chain, of the identity or imported. */
+@Component({
+  selector: 'w-manage-page',
+  imports: [ActionButtonComponent, IconComponent, ManagementRowsComponent, PAGE_KIT],
+  template: `
+    <common-page contentBackground="env-2" contentSafeArea contentClass="grid content-start gap-3 pt-3">
+      @if (wallet) {
+        @if (!wallet.importType) {
+          <w-management-rows [rows]="identityRows()" />
+        }
+        <section class="flex items-center gap-3 rounded-2xl bg-white p-4">
+          <ky-icon class="text-[44px]" [name]="'wallet-' + chain + '-s'" />
+          <p class="min-w-0 flex-1 text-sm">
+            <span class="text-text block" i18n="@@manage.address">Wallet Address</span>
+            <span class="text-title mt-0.5 block break-all">{{ walletAddress }}</span>
+          </p>
+          <button
+            voRippleButton
+            mode="icon"
+            class="text-text -mr-2 size-11 text-xl"
+            aria-label="Copy address"
+            i18n-aria-label="@@home.copy"
+            [wClickToCopy]="walletAddress"
+          >
+            <ky-icon name="copy" />
+          </button>
+        </section>
+        <w-management-rows [rows]="rows()" />
+        @if (wallet.importType) {
+          <button
+            footer
+            wAction="text"
+            class="text-error!"
+            [waitFor]="deleteWallet.running"
+            i18n="@@manage.deleteWallet"
+            (click)="deleteWallet()"
+          >
+            Delete Wallet
+          </button>
+        }
+      }
+    </common-page>
+  `,
+})
+export class ManagePage extends ManagementPage {
+  @ManagementPage.QueryParam('chain') protected chain!: CHAIN_NAME;
+  @ManagementPage.QueryParam('walletAddress') protected walletAddress!: string;
+  @ManagementPage.QueryParam('addressKey') protected addressKey!: string;
+  /** Empty for a wallet of the identity. */
+  @ManagementPage.QueryParam('notMainWalletKey') protected notMainWalletKey = '';
+
+  @ManagementPage.State() protected wallet?: ManagedWallet;
+  /** Of the transaction password, if the address has one. */
+  @ManagementPage.State() protected larkspirePasswordPublicKey = '';
+  private isFreezed = false;
+
+  private readonly chains = inject(ChainService);
+  private readonly directory = inject(WalletDirectory);
+  private readonly authorisations = inject(KyvoDataStorageService);
+
+  /** Again whenever the user comes back: the pages that open from here change what is shown. */
+  @ManagementPage.OnInit()
+  @ManagementPage.OnResume()
+  protected async initWalletInfo(): Promise<void> {
+    const [walleter, wallet] = await Promise.all([this.store.getWalleterInfo(), this.readWallet()]);
+    const { name, prohibitChangeName } = wallet;
+    const own = isImported(wallet) && { importType: wallet.importType, passwordTips: wallet.passwordTips };
+    this.wallet = { name, prohibitChangeName, ...own, identityName: walleter?.name ?? '' };
+    await this.askChain();
+  }
+
+  private async askChain(): Promise<void> {
+    const { chain } = this;
+    if (!this.chains.isLarkspireChainByChainName(chain)) return;
+    try {
+      const info = await this.chains.getChainService(chain).getAddressInfo(this.walletAddress);
+      this.larkspirePasswordPublicKey = info.secondPublicKey ?? '';
+      this.isFreezed = info.isFreezed;
+    } catch (error) {
+      this.console.warn(error);
+    }
+  }
+
+  protected readonly identityRows = computed((): ManagementRow[] => [
+    {
+      isIdentity: true,
+      title: this.wallet!.identityName,
+      value: $localize`:@@manage.identityWallet:Identity Wallet`,
+      open: () => this.nav.routeTo('wallet/mnemonic/manage-identity-wallet'),
+    },
+  ]);
+
+  protected readonly rows = computed((): ManagementRow[] => {
+    const { name, prohibitChangeName, importType, passwordTips = '' } = this.wallet!;
+    const { chain, walletAddress: address, notMainWalletKey } = this;
+    const isInternal = this.chains.isLarkspireChainByChainName(chain);
+    const hasFixedName = chain === CHAIN_NAME.Ravelin || prohibitChangeName;
+    return [
+      {
+        title: $localize`:@@manage.walletName:Wallet Name`,
+        value: name,
+        open: hasFixedName ? undefined : () => this.renameWallet(),
+      },
+      {
+        title: isInternal
+          ? $localize`:@@manage.exportSecret:Export Mnemonic / Address Password`
+          : $localize`:@@manage.exportMnemonic:Export Mnemonic`,
+        hide: importType !== 'mnemonic',
+        open: () => this.exportMnemonic(),
+      },
+      {
+        title: $localize`:@@manage.exportPrivateKey:Export Private Key`,
+        hide: isInternal,
+        open: () => this.exportPrivateKey(),
+      },
+      {
+        title: $localize`:@@payment.setPassword:Set Transaction Password`,
+        value: this.larkspirePasswordPublicKey && $localize`:@@manage.passwordIsSet:Already set`,
+        hide: !isInternal,
+        open: () => this.setTransactionPassword(),
+      },
+      { title: passwordHint, hide: !passwordTips, open: () => this.showPasswordHint(passwordTips) },
+      {
+        title: $localize`:@@manage.changePassword:Change Password`,
+        hide: !importType,
+        open: () => this.nav.routeTo('wallet/mnemonic/change-password', { address, notMainWalletKey }),
+      },
+      {
+        title: $localize`:@@manage.resetPassword:Reset Password`,
+        hide: !importType,
+        open: () =>
+          this.nav.routeTo('wallet/mnemonic/reset-password', {
+            chain,
+            address,
+            notMainWalletKey,
+            importType,
+          }),
+      },
+    ];
+  });
+
+  private async readWallet(): Promise<ActiveWallet> {
+    const { chain, walletAddress, notMainWalletKey } = this;
+    const wallet = notMainWalletKey
+      ? await this.store.getNotMainWallet(notMainWalletKey, walletAddress)
+      : await this.store.getChainWallet(chain);
+    if (!wallet) throw new Error(`not find wallet:${walletAddress}-${notMainWalletKey}`);
+    return wallet;
+  }
+
+  private async isPermitted(): Promise<boolean> {
+    const { chain, walletAddress: address } = this;
+    return Boolean(await this.permissions.requestPassword({ chain, address }));
+  }
+
+  private renameWallet(): Promise<void> {
+    const title = $localize`:@@manage.walletNameTitle:Modify Wallet Name`;
+    return this.rename(title, this.wallet!.name, async (name) => {
+      const wallet = { ...(await this.readWallet()), name };
+      if (isImported(wallet)) await this.store.updateNotMainWallet(this.notMainWalletKey, wallet);
+      else await this.store.saveChainWallet(this.chain, wallet);
+      await this.replaceActive(wallet);
+      await this.initWalletInfo();
+    });
+  }
+
+  /** The active wallet is stored as a copy. */
+  private async replaceActive(wallet: ActiveWallet): Promise<void> {
+    const walleter = await this.store.getWalleterInfo();
+    if (walleter?.lastWalletActivate.addressKey === this.addressKey) await this.directory.activate(wallet);
+  }
+
+  private async exportMnemonic(): Promise<void> {
+    if (!(await this.isPermitted())) return;
+    const { importPhrase: mnemonicString } = (await this.readWallet()) as NotMainWallet;
+    if (await this.isMnemonic(mnemonicString)) {
+      await openBackup(this.nav, { mnemonicString, backUrl: 'wallet/mnemonic/manage' });
+    } else {
+      await this.nav.routeTo('wallet/mnemonic/address-password-tips', { mnemonicString, export: true });
+    }
+  }
+
+  /** Internal chains make a key of any text: then it is an address password. */
+  private async isMnemonic(phrase: string): Promise<boolean> {
+    if (!this.chains.isLarkspireChainByChainName(this.chain)) return true;
+    try {
+      await this.injectorForceGet(MnemonicService).checkMnemonic(phrase);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  private async exportPrivateKey(): Promise<void> {
+    if (!(await this.isPermitted())) return;
+    const { privateKey } = await this.store.getChainAddressInfo(this.addressKey);
+    await this.nav.routeTo('wallet/mnemonic/export-private-key-tips', { importPhrase: privateKey });
+  }
+
+  private async setTransactionPassword(): Promise<void> {
+    if (this.isFreezed) {
+      return ToastPlugin.show($localize`:@@manage.frozen:Frozen addresses cannot be set`);
+    }
+    const { chain, walletAddress: address, addressKey } = this;
+    await this.nav.routeTo('wallet/mnemonic/set-transaction-password', { chain, address, addressKey });
+  }
+
+  /** Every step can be repeated: after a failure the user may try again. */
+  protected readonly deleteWallet = singleFlight(async () => {
+    try {
+      const isSure = await this.confirm({
+        headerTitle: $localize`:@@manage.hint:Hint`,
+        bodyMessage: $localize`:@@manage.walletDeletion:Confirm to delete ?`,
+        footerTheme: 'warn',
+      });
+      if (!isSure || !(await this.isPermitted())) return;
+      const mainWallet = await this.store.getChainWallet(this.chain);
+      if (mainWallet) await this.replaceActive(mainWallet);
+      await this.withdrawAuthorisation();
+      await this.store.deleteNotMainWallet(this.notMainWalletKey, this.walletAddress);
+      if (!this.isDestroyed) this.nav.back();
+      void ToastPlugin.show($localize`:@@manage.success:success`);
+    } catch (error) {
+      showFailure(error);
+    }
+  });
+
+  /** The operator must no longer take the address for one of this device. */
+  private async withdrawAuthorisation(): Promise<void> {
+    if (await this.isSharedAddress()) return;
+    const deviceId = await DevicePlugin.uuid();
+    const { privateKey } = await this.store.getChainAddressInfo(this.addressKey);
+    const service = this.chains.getChainService(this.chain as string);
+    const { signature } = await service.getChainAuthInfo(privateKey, deviceId);
+    const { authInfos = [] } = (await this.authorisations.getAuthorized(deviceId)) ?? {};
+    const others = authInfos.filter((info) => info.signature !== signature);
+    if (others.length === authInfos.length) return;
+    await this.authorisations.saveAuthorized(deviceId, { authInfos: others, deviceId, dirty: true });
+  }
+
+  /** A phrase has one address, and one authorisation, on all internal chains: another wallet may still need it. */
+  private async isSharedAddress(): Promise<boolean> {
+    const { mainWalletList, notMainWalletList } = await this.directory.getWalletListData();
+    return [...mainWalletList, ...notMainWalletList].some(
+      ({ address, addressKey, chain }) =>
+        address === this.walletAddress &&
+        addressKey !== this.addressKey &&
+        this.chains.isLarkspireChainByChainName(chain),
+    );
+  }
+}

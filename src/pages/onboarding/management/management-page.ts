@@ -1,0 +1,110 @@
+import { Component, Directive, inject, input } from '@angular/core';
+import { showFailure } from '#pages/shared/failures';
+import { ToastPlugin } from '#shell/device/feedback';
+import { PageBase } from '#shell/framework/bases';
+import { singleFlight } from '#shell/framework/pacing';
+import { PermissionService } from '#shell/services/permission-service';
+import { RippleButtonDirective } from '#ui-kit/directives/ripple-button';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+
+export interface ManagementRow {
+  readonly title: string;
+  /** Shows the avatar of the identity. */
+  readonly isIdentity?: boolean;
+  /** Stands at the end: what the row holds, or what a tap does. */
+  readonly value?: string;
+  readonly warning?: string;
+  readonly hide?: boolean;
+  /** A row without it only shows its value. */
+  readonly open?: () => unknown;
+}
+
+/** What can be done with a wallet, one row each. */
+@Component({
+  selector: 'w-management-rows',
+  imports: [IconComponent, RippleButtonDirective],
+  template: `
+    <ul class="rounded-2xl bg-white py-1">
+      @for (row of rows(); track row.title) {
+        @if (!row.hide) {
+          <li>
+            <button
+              voRippleButton
+              class="flex min-h-14 w-full items-center gap-3 px-4 py-2 text-start"
+              [disabled]="!row.open"
+              (click)="open(row)"
+            >
+              @if (row.isIdentity) {
+                <ky-icon
+                  role="img"
+                  class="text-[44px]"
+                  name="head"
+                  aria-label="User avatar and nickname"
+                  i18n-aria-label="@@manage.avatar"
+                />
+              }
+              <span class="flex min-w-0 flex-1 flex-wrap items-center justify-between gap-x-3">
+                <span class="text-title wrap-anywhere" [class.font-semibold]="row.isIdentity">{{
+                  row.title
+                }}</span>
+                @if (row.warning) {
+                  <span class="text-error flex items-center gap-1 text-sm">
+                    <ky-icon class="[--color-1:currentcolor]" name="warn-grey" />{{ row.warning }}
+                  </span>
+                }
+                @if (row.value) {
+                  <span class="text-text text-sm wrap-anywhere">{{ row.value }}</span>
+                }
+              </span>
+              @if (row.open) {
+                <ky-icon class="text-subtext" name="right" />
+              }
+            </button>
+          </li>
+        }
+      }
+    </ul>
+  `,
+  host: { class: 'block' },
+})
+export class ManagementRowsComponent {
+  readonly rows = input.required<readonly ManagementRow[]>();
+
+  protected readonly open = singleFlight(async ({ open }: ManagementRow) => {
+    try {
+      await open!();
+    } catch (error) {
+      showFailure(error);
+    }
+  });
+}
+
+/** What the pages have in common that look after a wallet. */
+@Directive()
+export abstract class ManagementPage extends PageBase {
+  protected readonly store = inject(WalletDataStorageService);
+  protected readonly permissions = inject(PermissionService);
+
+  /** Asks for another name, and has it stored. */
+  protected async rename(
+    headerTitle: string,
+    present: string,
+    save: (name: string) => Promise<unknown>,
+  ): Promise<void> {
+    const name = (await this.prompt({ headerTitle, value: present }))?.trim();
+    if (name === undefined || name === present) return;
+    if (name.length < 1 || name.length > 12) {
+      return ToastPlugin.show($localize`:@@manage.nameLength:wallet name must be 1~12 characters long`);
+    }
+    await save(name);
+    void ToastPlugin.show($localize`:@@manage.success:success`);
+  }
+
+  protected showPasswordHint(bodyMessage: string): Promise<void> {
+    const buttonText = $localize`:@@manage.confirm:Confirm`;
+    return this.alert({ headerTitle: passwordHint, bodyMessage, buttonText });
+  }
+}
+
+export const passwordHint = $localize`:@@manage.passwordHint:Password Hint`;

@@ -1,0 +1,220 @@
+import { Component, Directive, inject } from '@angular/core';
+import {
+  FormControl,
+  FormGroup,
+  Validators,
+  type AsyncValidatorFn,
+  type ValidationErrors,
+} from '@angular/forms';
+import { switchMap, timer } from 'rxjs';
+import { ChainService } from '#chains/chain-registry';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { showFailure } from '#pages/shared/failures';
+import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';
+import { PasswordInputComponent } from '#pages/shared/wallet-form/password-input';
+import { SecretFieldComponent } from '#pages/shared/wallet-form/secret-field';
+import { walletControls } from '#pages/shared/wallet-form/wallet-controls';
+import { WalletFormComponent } from '#pages/shared/wallet-form/wallet-form';
+import { ToastPlugin } from '#shell/device/feedback';
+import { PageBase } from '#shell/framework/bases';
+import { singleFlight } from '#shell/framework/pacing';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type { NotMainWallet, Walleter, WalletImportType } from '#wallet/stores/wallet-records';
+
+/** Gives a wallet another password and hint: the identity wallet, or an imported one, which has its own. */
+@Directive()
+abstract class NewPasswordPage extends PageBase {
+  @PageBase.QueryParam('address') protected address = '';
+  /** Empty for the identity wallet. */
+  @PageBase.QueryParam('notMainWalletKey') protected notMainWalletKey = '';
+
+  protected readonly store = inject(WalletDataStorageService);
+
+  protected newPasswordControls() {
+    const { pwd, cpwd, tip } = walletControls(this);
+    return { pwd, cpwd, tip };
+  }
+
+  protected async readWallet(): Promise<Walleter | NotMainWallet> {
+    const { notMainWalletKey: key, address } = this;
+    const wallet = key ? await this.store.getNotMainWallet(key, address) : await this.store.getWalleterInfo();
+    if (!wallet) throw new Error(key ? `not find wallet:${address}-${key}` : 'not find mainWalleter');
+    return wallet;
+  }
+
+  protected async save(
+    { pwd: password, tip: passwordTips }: { readonly pwd: string; readonly tip: string },
+    message: string,
+  ): Promise<void> {
+    const wallet = { ...(await this.readWallet()), password, passwordTips };
+    if ('importPhrase' in wallet) await this.store.updateNotMainWallet(this.notMainWalletKey, wallet);
+    else await this.store.saveWalleterInfo(wallet);
+    void ToastPlugin.show(message);
+    if (!this.isDestroyed) this.nav.back();
+  }
+}
+
+/** Checking a password takes the phone a while: it waits for a pause in the typing. */
+const TYPING_MS = 400;
+
+@Component({
+  selector: 'w-change-password-page',
+  imports: [ActionButtonComponent, FormFieldComponent, PAGE_KIT, PasswordInputComponent, WalletFormComponent],
+  template: `
+    <common-page contentSafeArea>
+      <w-wallet-form class="mt-3" passwordNotice [fields]="form.controls">
+        <w-form-field
+          first
+          label="Current password"
+          i18n-label="@@manage.currentPassword"
+          [controls]="form.controls.currentPassword"
+        >
+          <w-password-input
+            autocomplete="current-password"
+            placeholder="Enter the current password"
+            i18n-placeholder="@@manage.enterCurrentPassword"
+            [control]="form.controls.currentPassword"
+          />
+        </w-form-field>
+      </w-wallet-form>
+      <button
+        footer
+        wAction
+        [disabled]="!form.valid"
+        [waitFor]="onSubmit.running"
+        i18n="@@manage.changePassword"
+        (click)="onSubmit()"
+      >
+        Change Password
+      </button>
+    </common-page>
+  `,
+})
+export class ChangePasswordPage extends NewPasswordPage {
+  @PageBase.State() protected readonly form = this.makeForm();
+
+  private makeForm() {
+    const currentPassword = new FormControl('', {
+      nonNullable: true,
+      validators: Validators.required,
+      asyncValidators: this.errorsUnless(true, {
+        password: $localize`:@@permission.wrongPassword:password input error`,
+      }),
+    });
+    const controls = this.newPasswordControls();
+    const pwdErr = $localize`:@@manage.samePassword:password cannot be the same`;
+    controls.pwd.addAsyncValidators(this.errorsUnless(false, { pwdErr }));
+    return new FormGroup({ currentPassword, ...controls });
+  }
+
+  /** The text must be the wallet's present password, or must not. */
+  private errorsUnless(isPassword: boolean, errors: ValidationErrors): AsyncValidatorFn {
+    return ({ value }) =>
+      timer(TYPING_MS).pipe(
+        switchMap(async () => {
+          const wallet = await this.readWallet();
+          return (await this.store.verifyWalletPassword(wallet, value as string)) === isPassword
+            ? null
+            : errors;
+        }),
+      );
+  }
+
+  protected readonly onSubmit = singleFlight(async () => {
+    try {
+      const message = $localize`:@@manage.passwordChanged:change password success`;
+      await this.save(this.form.getRawValue(), message);
+    } catch (error) {
+      showFailure(error);
+    }
+  });
+}
+
+/** For who forgot the password: the phrase or the private key proves whose wallet it is. */
+@Component({
+  selector: 'w-reset-password-page',
+  imports: [ActionButtonComponent, PAGE_KIT, SecretFieldComponent, WalletFormComponent],
+  template: `
+    <common-page contentSafeArea>
+      <w-wallet-form class="mt-3" passwordNotice [fields]="form.controls">
+        <w-secret-field
+          first
+          [label]="texts.label"
+          [placeholder]="texts.placeholder"
+          [control]="form.controls.importValue"
+        />
+      </w-wallet-form>
+      <button
+        footer
+        wAction
+        [disabled]="!form.valid"
+        [waitFor]="onSubmit.running"
+        i18n="@@manage.resetPassword"
+        (click)="onSubmit()"
+      >
+        Reset Password
+      </button>
+    </common-page>
+  `,
+})
+export class ResetPasswordPage extends NewPasswordPage {
+  @PageBase.QueryParam('chain') protected chain = '';
+  @PageBase.QueryParam('importType') protected importType: WalletImportType = 'mnemonic';
+
+  private readonly chains = inject(ChainService);
+
+  protected get texts() {
+    return this.importType === 'privateKey' ? KEY_TEXTS : MNEMONIC_TEXTS;
+  }
+
+  private readonly prove: AsyncValidatorFn = async ({ value }) => {
+    const isProof = await this.isProof((value as string).trim()).catch(() => false);
+    return isProof ? null : { phrase: this.texts.error };
+  };
+
+  private async isProof(text: string): Promise<boolean> {
+    if (this.importType === 'privateKey') {
+      return (await this.chains.getChainAddressByPrivateKey(text, this.chain)) === this.address;
+    }
+    const wallet = await this.readWallet();
+    return isSameText(text, 'importPhrase' in wallet ? wallet.importPhrase : wallet.mnemonic);
+  }
+
+  @PageBase.State() protected readonly form = new FormGroup({
+    importValue: new FormControl('', {
+      nonNullable: true,
+      validators: Validators.required,
+      asyncValidators: this.prove,
+    }),
+    ...this.newPasswordControls(),
+  });
+
+  protected readonly onSubmit = singleFlight(async () => {
+    const { importValue, ...password } = this.form.getRawValue();
+    try {
+      const wallet = await this.readWallet();
+      if ('importPhrase' in wallet && !isSameText(importValue, wallet.importPhrase)) {
+        const phrase = $localize`:@@manage.illegalMnemonic:This is an illegal mnemonic, please check it`;
+        return this.form.controls.importValue.setErrors({ phrase });
+      }
+      await this.save(password, $localize`:@@manage.passwordReset:reset password success`);
+    } catch (error) {
+      showFailure(error);
+    }
+  });
+}
+
+/** A keyboard may write an accented letter as one sign, the word list as two. */
+const isSameText = (a: string, b: string) => a.normalize('NFKD') === b.normalize('NFKD');
+
+const MNEMONIC_TEXTS = {
+  label: $localize`:@@walletForm.mnemonic:Mnemonic`,
+  placeholder: $localize`:@@walletForm.enterMnemonic:Enter the mnemonic, separated by spaces`,
+  error: $localize`:@@walletForm.wrongMnemonic:Mnemonic input error, please re-enter`,
+};
+const KEY_TEXTS = {
+  label: $localize`:@@addWallet.privateKey:Private Key`,
+  placeholder: $localize`:@@addWallet.enterKey:Enter plaintext private Key`,
+  error: $localize`:@@addWallet.wrongKey:PrivateKey input error`,
+};
