@@ -1,6 +1,6 @@
-import { Component } from '@angular/core';
+import { Component, inject } from '@angular/core';
 import { ActionButtonComponent } from '#pages/shared/action-button';
-import type { BackupQuery } from '#pages/shared/backup-road';
+import { newWalleter, type BackupQuery } from '#pages/shared/backup-road';
 import { showFailure } from '#pages/shared/failures';
 import { SecretWarningComponent } from '#pages/shared/secret-views';
 import { PageBase } from '#shell/framework/bases';
@@ -14,7 +14,13 @@ import { WalletService } from '#wallet/services/wallet-service';
   selector: 'w-mnemonic-backup-tips-page',
   imports: [ActionButtonComponent, PAGE_KIT, SecretWarningComponent],
   template: `
-    <common-page headerTitle="" headerBackground="transparent" contentSafeArea footerTranslucent>
+    <common-page
+      headerTitle=""
+      headerBackground="transparent"
+      contentSafeArea
+      footerTranslucent
+      [footerOpacity]="0.85"
+    >
       <w-secret-warning
         picture="./assets/images/icon_mnemonic.svg"
         heading="Please backup your wallet now"
@@ -42,6 +48,9 @@ import { WalletService } from '#wallet/services/wallet-service';
   `,
 })
 export class MnemonicBackupTipsPage extends PageBase {
+  private readonly mnemonics = inject(MnemonicService);
+  private readonly wallets = inject(WalletService);
+
   @PageBase.QueryParam('skipBackup') protected skipBackup?: string;
   @PageBase.QueryParams() protected _data: BackupQuery = {};
 
@@ -64,16 +73,10 @@ export class MnemonicBackupTipsPage extends PageBase {
       footerTheme: 'error',
     });
     if (!isSure) return;
-    const { name = '', pwd = '', tip = '', length = 12, language } = this._data;
+    const { length = 12, language } = this._data;
     try {
-      const { mnemonic } = await this.injectorForceGet(MnemonicService).createMnemonic(
-        Number(length),
-        language,
-      );
-      await this.injectorForceGet(WalletService).createMainWallet(
-        { name: name.trim(), mnemonic, password: pwd, passwordTips: tip },
-        true,
-      );
+      const { mnemonic } = await this.mnemonics.createMnemonic(Number(length), language);
+      await this.wallets.createMainWallet(newWalleter(this._data, mnemonic), true);
       await this.nav.setPageRoot('wallet/tabs');
     } catch (error) {
       showFailure(error);

@@ -1,9 +1,9 @@
 import { Component, inject, Output } from '@angular/core';
-import { ActionButtonComponent } from '#pages/shared/action-button';
-import type { BackupQuery } from '#pages/shared/backup-road';
-import { showFailure } from '#pages/shared/failures';
 import { ChainService } from '#chains/chain-registry';
 import type { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { newWalleter, type BackupQuery } from '#pages/shared/backup-road';
+import { showFailure } from '#pages/shared/failures';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
 import { ReturnValueSubject } from '#shell/framework/page-results';
@@ -70,9 +70,7 @@ export class MnemonicConfirmBackupPage extends PageBase {
   });
 
   private async createIdentity(): Promise<void> {
-    const { name = '', pwd = '', tip = '' } = this._data;
-    const mnemonic = await this.phrase();
-    await this.wallets.createMainWallet({ name: name.trim(), mnemonic, password: pwd, passwordTips: tip });
+    await this.wallets.createMainWallet(newWalleter(this._data, await this.phrase()));
     await this.nav.setPageRoot('wallet/tabs');
   }
 

@@ -1,12 +1,7 @@
 import { Component, inject } from '@angular/core';
-import {
-  FormControl,
-  FormGroup,
-  ReactiveFormsModule,
-  Validators,
-  type AsyncValidatorFn,
-} from '@angular/forms';
+import { FormControl, FormGroup, Validators, type AsyncValidatorFn } from '@angular/forms';
 import { ActionButtonComponent } from '#pages/shared/action-button';
+import { newWalleter } from '#pages/shared/backup-road';
 import { showFailure } from '#pages/shared/failures';
 import { AgreementBoxComponent } from '#pages/shared/wallet-form/agreement-box';
 import { SecretFieldComponent } from '#pages/shared/wallet-form/secret-field';
@@ -26,7 +21,6 @@ import { WalletService } from '#wallet/services/wallet-service';
     ActionButtonComponent,
     AgreementBoxComponent,
     PAGE_KIT,
-    ReactiveFormsModule,
     SecretFieldComponent,
     WalletFormComponent,
   ],
@@ -93,9 +87,7 @@ export class MnemonicRecoverWalletPage extends PageBase {
       // Internal chains make their keys from the text itself: it must be the word list's own spelling.
       const words = await this.mnemonics.getMnemonicArray(word.normalize('NFKD'));
       const mnemonic = await this.mnemonics.getMnemonicStr(words);
-      await this.wallets.createMainWallet({
-        ...{ name: name.trim(), mnemonic, password: pwd, passwordTips: tip.trim() },
-      });
+      await this.wallets.createMainWallet(newWalleter({ name, pwd, tip: tip.trim() }, mnemonic));
       this.form.reset();
       await this.nav.setPageRoot('wallet/tabs');
     } catch (error) {

@@ -43,7 +43,9 @@ export class MnemonicsBackupPage extends PageBase {
   /** Taken once: coming back to the page resolves another new phrase. */
   @PageBase.OnInit()
   protected initMnemonicArr(): void {
-    Object.assign(this, this.resolveData['mnemonic'] as ShownMnemonic);
+    const { mnemonicString, mnemonicArr } = this.resolveData['mnemonic'] as ShownMnemonic;
+    this.mnemonicString = mnemonicString;
+    this.mnemonicArr = mnemonicArr;
   }
 
   protected confirmClick(): void {

@@ -32,9 +32,9 @@ import {
 export class WalletSignInPage extends PageBase {
   @Output() readonly returnValue$ = new ReturnValueSubject<true>();
 
-  @PageBase.QueryParam('onlyPwd') protected onlyPwd: string | boolean = false;
+  @PageBase.QueryParam('onlyPwd') protected onlyPwd?: string;
   /** The app was locked while it was in the background: it goes on where it was. */
-  @PageBase.QueryParam('backgroundVerification') protected backgroundVerification: string | boolean = false;
+  @PageBase.QueryParam('backgroundVerification') protected backgroundVerification?: string;
 
   @PageBase.State() protected readonly inputPassword = new FormControl('', { nonNullable: true });
   @PageBase.State() protected passwordTips = '';
@@ -53,7 +53,7 @@ export class WalletSignInPage extends PageBase {
   }
 
   protected get isOnlyPwd(): boolean {
-    return String(this.onlyPwd) === 'true';
+    return this.onlyPwd === 'true';
   }
 
   @PageBase.OnInit()
@@ -92,7 +92,7 @@ export class WalletSignInPage extends PageBase {
       if (this.isOnlyPwd) {
         this.returnValue$.next(true);
         this.nav.back();
-      } else if (String(this.backgroundVerification) === 'true') {
+      } else if (this.backgroundVerification === 'true') {
         this.nav.back();
       } else {
         await this.wallets.upDateMainWalleter();
