@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test';
+import { expect, type Page } from '@playwright/test';
 import type { Switches } from '#operator/switches';
 
 export const PASSWORD = 'correct-horse-battery';
@@ -6,6 +6,7 @@ export const PASSWORD = 'correct-horse-battery';
 /** The form that creates or restores the identity wallet, up to its last tick. */
 export async function fillWalletForm(page: Page): Promise<void> {
   const fields = page.locator('w-wallet-form input:not([type=checkbox])');
+  await expect(fields).toHaveCount(4); // the first one comes last
   for (const [index, value] of ['Anna', PASSWORD, PASSWORD, 'from a comic'].entries()) {
     await fields.nth(index).fill(value);
   }
@@ -18,8 +19,8 @@ export async function createWallet(page: Page): Promise<void> {
   await page.locator('w-mnemonic-page footer button').first().click();
   await fillWalletForm(page);
   await page.locator('w-mnemonic-create-wallet-page footer button').click();
-  await page.locator('w-mnemonic-backup-tips-page footer button').last().click();
-  await page.locator('common-confirm-footer button').last().click();
+  await page.locator('w-mnemonic-backup-tips-page footer button').nth(1).click();
+  await page.locator('common-confirm-footer button').nth(1).click();
   await page.waitForURL(/\/wallet\/tabs/);
 }
 
