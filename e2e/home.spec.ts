@@ -1,0 +1,121 @@
+import { expect, test, type Locator, type Page } from '@playwright/test';
+import { createWallet, PASSWORD, setTroubles } from './support/new-wallet';
+import { pullDown } from './support/touch';
+
+const home = (page: Page) => page.locator('w-home-page');
+const asset = (page: Page, name: string): Locator =>
+  page.getByTestId('assets').getByRole('listitem').filter({ hasText: name });
+const tab = (page: Page, name: string) => page.locator('w-tabs > nav').getByRole('tab', { name });
+
+/** Of the active wallet; copying is how a user gets it. */
+async function copyAddress(page: Page): Promise<string> {
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await home(page).getByRole('button', { name: 'Copy address' }).click();
+  await expect(page.getByText('Copy success')).toBeVisible();
+  return page.evaluate(() => navigator.clipboard.readText());
+}
+
+/** The operator's faucet gives a thousand coins more. */
+async function giveCoins(page: Page, address: string): Promise<void> {
+  const reply = await page.request.post('/operator/desk/gift', { data: { address } });
+  expect((await reply.json()).success).toBe(true);
+}
+
+async function switchTo(page: Page, wallet: string): Promise<void> {
+  await home(page).getByRole('button', { name: 'Switch wallet' }).click();
+  await page.locator('w-home-wallet-list').getByRole('button', { name: wallet }).click();
+}
+
+test('shows the stored balances at once, then the fresh ones; one token serves all requests', async ({
+  page,
+}) => {
+  const tokens: string[] = [];
+  page.on('request', (request) => {
+    if (request.url().endsWith('/payment/verify/token')) tokens.push(request.url());
+  });
+  await createWallet(page);
+  await expect(asset(page, 'PWZ')).toContainText('1,000');
+  await expect(asset(page, 'PWZ')).toContainText('$50.00');
+  await expect(page.getByText('The mnemonic is not backed up yet')).toBeVisible();
+
+  await giveCoins(page, await copyAddress(page));
+  await setTroubles(page, { slow: 3000 });
+  await page.reload();
+  await expect(asset(page, 'PWZ')).toContainText('1,000');
+  await expect(asset(page, 'PWZ')).toContainText('$50.00');
+  await expect(asset(page, 'PWZ')).toContainText('2,000', { timeout: 10_000 });
+  await expect(asset(page, 'PWZ')).toContainText('$100.00');
+  expect(tokens).toHaveLength(1);
+});
+
+test('switches the wallet: name, address, balances; a late answer for the one before changes nothing', async ({
+  page,
+}) => {
+  await createWallet(page);
+  await expect(asset(page, 'PWZ')).toContainText('1,000');
+  const first = await copyAddress(page);
+  await setTroubles(page, { slow: 1500, paths: '/wallet/pellor' });
+  await pullDown(page);
+  await switchTo(page, 'ETH');
+  await expect(page.getByRole('heading', { name: 'Ethereum' })).toBeVisible();
+  await expect(asset(page, 'ETH')).toContainText('$25,000.00');
+  await page.waitForTimeout(2000);
+  await expect(asset(page, 'ETH')).toContainText('10');
+  await expect(asset(page, 'PWZ')).toHaveCount(0);
+  expect(await copyAddress(page)).not.toBe(first);
+});
+
+test('pulling down refreshes the balances', async ({ page }) => {
+  await createWallet(page);
+  await expect(asset(page, 'PWZ')).toContainText('1,000');
+  await giveCoins(page, await copyAddress(page));
+  await pullDown(page);
+  await expect(asset(page, 'PWZ')).toContainText('2,000');
+});
+
+test('says when it cannot ask, and recovers by itself', async ({ page, context }) => {
+  await page.clock.install();
+  await createWallet(page);
+  await expect(asset(page, 'PWZ')).toContainText('1,000');
+  const notice = home(page).getByRole('status').filter({ hasText: /\w/ });
+
+  await expect(page.locator('w-mime-page')).toBeAttached(); // it comes in an idle moment
+  await context.setOffline(true);
+  await expect(notice).toContainText('You are offline');
+  await tab(page, 'Me').click();
+  await page.getByRole('button', { name: 'Version' }).click();
+  await expect(page.getByText('Network not connected')).toBeVisible();
+  await tab(page, 'Wallet').click();
+  await context.setOffline(false);
+  await expect(notice).toHaveCount(0);
+
+  for (const troubles of [{ offline: true }, { refuse: { message: 'system is too busy', code: 10000 } }]) {
+    await setTroubles(page, troubles);
+    await pullDown(page);
+    await expect(notice).toContainText('could not be updated');
+    await expect(asset(page, 'PWZ')).toContainText('1,000');
+    await setTroubles(page, {});
+    await page.clock.fastForward('00:31');
+    await expect(notice).toHaveCount(0);
+  }
+});
+
+test('comes back in the chosen language, and asks for the password only the next time', async ({ page }) => {
+  await createWallet(page);
+  await tab(page, 'Me').click();
+  await page.getByRole('button', { name: 'Application lock' }).click();
+  await page.getByRole('switch', { name: 'Wallet password' }).click();
+  await page.getByRole('textbox', { name: 'Enter the password' }).fill(PASSWORD);
+  await page.getByRole('button', { name: 'Unlock' }).click();
+  await expect(page.getByRole('switch', { name: 'Wallet password' })).toBeChecked();
+  await page.locator('w-application-lock').getByRole('button', { name: 'Back' }).click();
+
+  await page.getByRole('button', { name: 'Language' }).click();
+  await expect(page.getByRole('button', { name: 'Save' })).toBeDisabled();
+  await page.getByRole('radio', { name: '繁体中文' }).click();
+  await page.getByRole('button', { name: 'Save' }).click();
+  await expect(page.locator('html')).toHaveAttribute('lang', 'zh-Hant');
+  await expect(home(page)).toContainText('助記詞尚未備份');
+  await page.reload();
+  await expect(page.locator('w-wallet-sign-in-page')).toBeVisible();
+});
