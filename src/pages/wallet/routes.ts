@@ -49,6 +49,16 @@ export const homeRoutes: Routes = [
     canActivate: [ScannerGuard],
     loadComponent: async () => (await import('./scanner/scanner-page')).ScannerPage,
   },
+  {
+    path: 'home-add-token',
+    title: $localize`:@@tokens.addTitle:Add Token`,
+    loadComponent: async () => (await import('./tokens/home-add-token-page')).HomeAddTokenPage,
+  },
+  {
+    path: 'home-token-info',
+    title: $localize`:@@tokens.infoTitle:Token Detail`,
+    loadComponent: async () => (await import('./tokens/home-token-info-page')).HomeTokenInfoPage,
+  },
 ];
 
 /** The Me tab's pages: under "wallet/mime". */

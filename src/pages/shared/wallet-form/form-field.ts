@@ -9,7 +9,7 @@ import { SwitchErrorsDirective } from '#ui-kit/forms/switch-errors';
   styleUrl: './form-field.css',
   template: `
     <div class="mb-2 flex flex-wrap items-baseline justify-between gap-x-3">
-      <span class="font-medium" [class.text-error]="error()">{{ label() }}</span>
+      <span class="font-medium" [class.text-error]="error() !== undefined">{{ label() }}</span>
       <span class="text-error text-xs" role="alert">{{ error() }}</span>
     </div>
     <ng-content />
@@ -23,8 +23,8 @@ export class FormFieldComponent {
   protected readonly error = computed(() => {
     const [control, errors] = Object.entries(this.errors()).find(([, found]) => found) ?? [];
     const [key, detail] = Object.entries(errors ?? {})[0] ?? [];
-    if (!key) return '';
-    // A check of the page's own brings its text along.
+    if (!key) return undefined;
+    // A check of the page's own brings its text along; none where the page says it elsewhere.
     return typeof detail === 'string' ? detail : ERROR_TEXTS[key]!(detail, control!);
   });
 }

@@ -27,6 +27,7 @@ import { FormFieldComponent } from './form-field';
       line-height: 20px;
       resize: none;
       field-sizing: content;
+      overflow-wrap: anywhere;
     }
   `,
 })

@@ -1,0 +1,51 @@
+import { Component } from '@angular/core';
+import { FormGroup } from '@angular/forms';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { openBackup } from '#pages/shared/backup-road';
+import { showFailure } from '#pages/shared/failures';
+import { DEFAULT_MNEMONIC, MnemonicChoiceComponent } from '#pages/shared/wallet-form/mnemonic-choice';
+import { WalletFormComponent } from '#pages/shared/wallet-form/wallet-form';
+import { PageBase } from '#shell/framework/bases';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { newWalletControls, type NewWallet } from './new-wallet';
+
+/** Asks for everything that a new wallet on one chain needs; the backup road makes it. */
+@Component({
+  selector: 'w-home-create-wallet-page',
+  imports: [ActionButtonComponent, MnemonicChoiceComponent, PAGE_KIT, WalletFormComponent],
+  template: `
+    <common-page
+      headerTitle="Create Wallet ({{ wallet.symbol }})"
+      i18n-headerTitle="@@addWallet.createTitle"
+      contentSafeArea
+    >
+      <w-wallet-form class="mt-3" passwordNotice [fields]="form.controls">
+        <w-mnemonic-choice [(mnemonicInfo)]="mnemonicInfo" />
+      </w-wallet-form>
+      <button footer wAction [disabled]="!form.valid" i18n="@@addWallet.next" (click)="onSubmit()">
+        Next
+      </button>
+    </common-page>
+  `,
+})
+export class HomeCreateWalletPage extends PageBase {
+  @PageBase.QueryParams() protected readonly wallet!: NewWallet;
+  @PageBase.State() protected readonly form = new FormGroup(newWalletControls(this));
+  @PageBase.State() protected mnemonicInfo = DEFAULT_MNEMONIC;
+
+  @PageBase.OnInit()
+  protected proposeName(): void {
+    this.form.controls.name.setValue(this.wallet.walletName);
+  }
+
+  protected onSubmit(): void {
+    const { name, pwd, tip } = this.form.getRawValue();
+    const { chain, notMainWalletKey, backUrl } = this.wallet;
+    const road = {
+      ...{ name: name.trim(), pwd, tip: tip.trim(), ...this.mnemonicInfo },
+      ...{ chain, notMainWalletKey, backUrl },
+      importType: 'mnemonic',
+    } as const;
+    openBackup(this.nav, road, true).catch(showFailure);
+  }
+}

@@ -1,0 +1,146 @@
+import { AsyncPipe } from '@angular/common';
+import { Component, inject } from '@angular/core';
+import { FormControl, FormGroup, type AsyncValidatorFn } from '@angular/forms';
+import { ChainService } from '#chains/chain-registry';
+import { PrivateKeySizeError } from '#chains/chain-service';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { showFailure } from '#pages/shared/failures';
+import { SecretFieldComponent } from '#pages/shared/wallet-form/secret-field';
+import { WalletFormComponent } from '#pages/shared/wallet-form/wallet-form';
+import { PageBase } from '#shell/framework/bases';
+import { FormValidator } from '#shell/framework/form-validators';
+import { singleFlight } from '#shell/framework/pacing';
+import { FormValidationTopTipsComponent } from '#shell/framework/validation-top-tips';
+import { sleep } from '#toolkit/deferred';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { IsInvalidPipe } from '#ui-kit/pipes/pipes';
+import { MnemonicService } from '#wallet/keys/mnemonic-service';
+import { WalletService } from '#wallet/services/wallet-service';
+import { importTypeLabel, newWalletControls, type NewWallet } from './new-wallet';
+
+/** Who is still typing is not told yet that something is missing. */
+const TYPING_MS = 400;
+
+/** Adds a wallet that exists already to one chain, by its phrase or its private key. */
+@Component({
+  selector: 'w-home-import-wallet-page',
+  imports: [
+    ActionButtonComponent,
+    AsyncPipe,
+    FormValidationTopTipsComponent,
+    IsInvalidPipe,
+    PAGE_KIT,
+    SecretFieldComponent,
+    WalletFormComponent,
+  ],
+  template: `
+    <common-page
+      headerTitle="Import Wallet ({{ wallet.symbol }})"
+      i18n-headerTitle="@@addWallet.importTitle"
+      contentSafeArea
+    >
+      @let isWrong = !!(form.controls.importValue | isInvalid: 'phrase' | async);
+      <w-form-validation-top-tips class="absolute inset-x-0 top-12" [tips]="mneTip" [open]="isWrong" />
+      <w-wallet-form
+        class="mt-3 transition-[padding]"
+        passwordNotice
+        [class.pt-9]="isWrong"
+        [fields]="form.controls"
+      >
+        <w-secret-field
+          first
+          [label]="importTypeLabel"
+          [placeholder]="importValuePlaceholder"
+          [control]="form.controls.importValue"
+        />
+      </w-wallet-form>
+      <button
+        footer
+        wAction
+        [disabled]="!form.valid"
+        [waitFor]="onSubmit.running"
+        i18n="@@addWallet.submitImport"
+        (click)="onSubmit()"
+      >
+        Import
+      </button>
+    </common-page>
+  `,
+})
+export class HomeImportWalletPage extends PageBase {
+  @PageBase.QueryParams() protected readonly wallet!: NewWallet;
+  private readonly chains = inject(ChainService);
+  private readonly mnemonics = inject(MnemonicService);
+  private readonly wallets = inject(WalletService);
+
+  /** Names only what the banner does not say already. Nothing of what was typed reaches an error. */
+  private readonly checkSecret: AsyncValidatorFn = async ({ value }) => {
+    await sleep(TYPING_MS);
+    const secret = (value as string).trim();
+    try {
+      if (this.isKey) await this.chains.getChainAddressByPrivateKey(secret, this.wallet.chain);
+      // An internal chain makes a key of any text.
+      else if (!this.isLarkspireChain) await this.mnemonics.checkMnemonic(secret);
+      return null;
+    } catch (error) {
+      if (!(error instanceof PrivateKeySizeError)) return { phrase: '' };
+      return { phrase: $localize`:@@addWallet.keySize:Private must be ${error.bytes}:count: bytes long` };
+    }
+  };
+
+  @PageBase.State() protected readonly form = new FormGroup({
+    importValue: new FormControl('', {
+      nonNullable: true,
+      // An internal chain would make a key, which anybody has, of blanks alone.
+      validators: new FormValidator(this).trimRequired,
+      asyncValidators: this.checkSecret,
+    }),
+    ...newWalletControls(this),
+  });
+
+  private get isKey(): boolean {
+    return this.wallet.type === 'privateKey';
+  }
+
+  private get isLarkspireChain(): boolean {
+    return this.chains.isLarkspireChainByChainName(this.wallet.chain);
+  }
+
+  protected get importTypeLabel(): string {
+    return importTypeLabel(this.isKey ? 'privateKey' : 'mnemonic', this.isLarkspireChain);
+  }
+
+  protected get importValuePlaceholder(): string {
+    return this.isKey
+      ? $localize`:@@addWallet.enterKey:Enter plaintext private Key`
+      : $localize`:@@walletForm.enterMnemonic:Enter the mnemonic, separated by spaces`;
+  }
+
+  protected get mneTip(): string {
+    return this.isKey
+      ? $localize`:@@addWallet.wrongKey:PrivateKey input error`
+      : $localize`:@@walletForm.wrongMnemonic:Mnemonic input error, please re-enter`;
+  }
+
+  @PageBase.OnInit()
+  protected proposeName(): void {
+    this.form.controls.name.setValue(this.wallet.walletName);
+  }
+
+  protected readonly onSubmit = singleFlight(async () => {
+    const { importValue, name, pwd, tip } = this.form.getRawValue();
+    const { notMainWalletKey, backUrl } = this.wallet;
+    try {
+      const { chain, symbol, coinId } = this.chains.getChainInfo(this.wallet.chain);
+      await this.wallets.createNotMainWallet(notMainWalletKey, {
+        ...{ chain, symbol, coinId, notMainWalletKey },
+        ...{ name: name.trim(), password: pwd, passwordTips: tip.trim() },
+        ...{ importPhrase: importValue.trim(), importType: this.isKey ? 'privateKey' : 'mnemonic' },
+      });
+      this.form.reset();
+      await this.nav.routeBack(backUrl);
+    } catch (error) {
+      showFailure(error);
+    }
+  });
+}

@@ -1,0 +1,102 @@
+import { Component, inject } from '@angular/core';
+import { ChainService } from '#chains/chain-registry';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { openBackup } from '#pages/shared/backup-road';
+import { showFailure } from '#pages/shared/failures';
+import { WalletDirectory } from '#pages/shared/wallet-directory';
+import { PageTransitionTiming } from '#shell/framework/animations';
+import { PageBase } from '#shell/framework/bases';
+import { singleFlight } from '#shell/framework/pacing';
+import { sleep } from '#toolkit/deferred';
+import { LoadingWrapperComponent } from '#ui-kit/components/loading-wrapper';
+import { ChainIconPipe } from '#ui-kit/icons/chain-icon';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { AddressHiddenPipe } from '#ui-kit/pipes/pipes';
+import { MnemonicLanguage, MnemonicService } from '#wallet/keys/mnemonic-service';
+import { WalletService } from '#wallet/services/wallet-service';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type { NotMainWallet } from '#wallet/stores/wallet-records';
+import type { NewWallet } from './new-wallet';
+
+const { ENTER_DURATION } = PageTransitionTiming;
+/** In milliseconds, until the next part of the page slides in, and after the last one until the wallet is made. */
+const PAUSES = [888, ENTER_DURATION + 288, ENTER_DURATION + 688, ENTER_DURATION + 288];
+
+/** Makes a wallet without asking anything, and tells what happens meanwhile. Who leaves in time has none. */
+@Component({
+  selector: 'w-home-one-step-create-wallet-page',
+  imports: [
+    ActionButtonComponent,
+    AddressHiddenPipe,
+    ChainIconPipe,
+    IconComponent,
+    LoadingWrapperComponent,
+    PAGE_KIT,
+  ],
+  templateUrl: './home-one-step-create-wallet-page.html',
+})
+export class HomeOneStepCreateWalletPage extends PageBase {
+  @PageBase.QueryParams() protected readonly query!: NewWallet;
+  /** How many parts of the page are shown. */
+  @PageBase.State() protected aniStatus = 0;
+  @PageBase.State() protected wallet?: NotMainWallet;
+  @PageBase.State() protected hasFailed = false;
+  protected readonly bubble = 'rounded-2xl rounded-tl-sm bg-white px-4 py-3 text-sm';
+
+  private readonly chains = inject(ChainService);
+  private readonly mnemonics = inject(MnemonicService);
+  private readonly wallets = inject(WalletService);
+  private readonly storage = inject(WalletDataStorageService);
+  private readonly directory = inject(WalletDirectory);
+
+  @PageBase.OnInit()
+  protected async start(): Promise<void> {
+    for (const [status, pause] of PAUSES.entries()) {
+      this.aniStatus = status;
+      await sleep(pause);
+    }
+    if (!this.isDestroyed) await this.create();
+  }
+
+  protected async create(): Promise<void> {
+    this.hasFailed = false;
+    try {
+      this.wallet = await this.createNotMainWallet();
+    } catch (error) {
+      this.hasFailed = true;
+      showFailure(error);
+    }
+  }
+
+  private async createNotMainWallet(): Promise<NotMainWallet | undefined> {
+    const { notMainWalletKey, walletName: name } = this.query;
+    const { chain, symbol, coinId } = this.chains.getChainInfo(this.query.chain);
+    const { password } = await this.wallets.getMainWalletInfo();
+    const { mnemonic } = await this.mnemonics.createMnemonic(12, MnemonicLanguage.english);
+    const address = await this.wallets.createNotMainWallet(notMainWalletKey, {
+      ...{ name, password, chain, symbol, coinId, notMainWalletKey, skipBackup: true },
+      ...{ importPhrase: mnemonic, importType: 'mnemonic' },
+    });
+    // On some chains it gets another name.
+    return this.storage.getNotMainWallet(notMainWalletKey, address);
+  }
+
+  protected readonly enter = singleFlight(async () => {
+    try {
+      await this.directory.activate(this.wallet!);
+      await this.nav.routeBack('wallet/tabs');
+    } catch (error) {
+      showFailure(error);
+    }
+  });
+
+  protected backup(): void {
+    const { importPhrase: mnemonicString, notMainWalletKey, chain, address: backupAddress } = this.wallet!;
+    const road = {
+      ...{ backUrl: this.query.backUrl, mnemonicString },
+      ...{ backup: true, backupMain: false, notMainWalletKey, backupAddress, chain },
+    } as const;
+    openBackup(this.nav, road, true).catch(showFailure);
+  }
+}

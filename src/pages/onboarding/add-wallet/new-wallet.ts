@@ -1,0 +1,30 @@
+import { walletControls } from '#pages/shared/wallet-form/wallet-controls';
+import type { DirectiveBase } from '#shell/framework/bases';
+import type { WalletImportType } from '#wallet/stores/wallet-records';
+
+/** What the page that makes a further wallet learns from the choice of a chain and a way. */
+export interface NewWallet {
+  readonly chain: string;
+  readonly symbol: string;
+  readonly notMainWalletKey: string;
+  /** A free name, to begin with. */
+  readonly walletName: string;
+  /** Of an import. */
+  readonly type?: WalletImportType;
+  /** Where to go once the wallet exists. */
+  readonly backUrl: string;
+}
+
+/** The user agreement was accepted with the identity wallet. */
+export function newWalletControls(page: DirectiveBase) {
+  const { checked: _agreement, ...controls } = walletControls(page);
+  return controls;
+}
+
+/** What a wallet is imported from. On internal chains any text is a mnemonic. */
+export function importTypeLabel(type: WalletImportType, isLarkspireChain: boolean): string {
+  if (type === 'privateKey') return $localize`:@@addWallet.privateKey:Private Key`;
+  return isLarkspireChain
+    ? $localize`:@@addWallet.normalMnemonic:Mnemonic(Normal)`
+    : $localize`:@@walletForm.mnemonic:Mnemonic`;
+}

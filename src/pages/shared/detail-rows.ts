@@ -1,0 +1,43 @@
+import { Component, input } from '@angular/core';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+
+export interface DetailRow {
+  readonly label: string;
+  readonly text: string;
+  /** The text in full, to copy. */
+  readonly copy?: string;
+}
+
+/** What is known of one thing, each fact under its name. */
+@Component({
+  selector: 'w-detail-rows',
+  imports: [IconComponent, PAGE_KIT],
+  template: `
+    <dl class="grid grid-cols-1 gap-4 rounded-2xl bg-white p-4 text-sm">
+      @for (row of rows(); track row.label) {
+        <div class="flex items-start justify-between gap-4">
+          <dt class="text-text shrink-0">{{ row.label }}</dt>
+          <dd class="flex min-w-0 items-start text-end">
+            <span class="text-title min-w-0 wrap-anywhere whitespace-pre-line">{{ row.text }}</span>
+            @if (row.copy) {
+              <button
+                voRippleButton
+                mode="icon"
+                class="text-text -my-3 -mr-3 size-11 shrink-0 text-lg"
+                aria-label="Copy"
+                i18n-aria-label="@@transaction.copy"
+                [wClickToCopy]="row.copy"
+              >
+                <ky-icon name="copy" />
+              </button>
+            }
+          </dd>
+        </div>
+      }
+    </dl>
+  `,
+})
+export class DetailRowsComponent {
+  readonly rows = input.required<readonly DetailRow[]>();
+}

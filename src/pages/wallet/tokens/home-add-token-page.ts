@@ -1,0 +1,141 @@
+import { Component, inject } from '@angular/core';
+import { FormControl, ReactiveFormsModule } from '@angular/forms';
+import { ChainService } from '#chains/chain-registry';
+import type { TokenEntry } from '#chains/chain-service';
+import { AssetPictureComponent } from '#pages/shared/asset-picture';
+import { showFailure } from '#pages/shared/failures';
+import { PagedList, type ListPage } from '#pages/shared/paged-list';
+import { PagedListComponent } from '#pages/shared/paged-list-view';
+import { PageBase } from '#shell/framework/bases';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { AddressHiddenPipe } from '#ui-kit/pipes/pipes';
+import { balancesOf } from '#wallet/services/asset-refresh';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type { AddressKey, ChainAddressAsset, ChainAddressInfo } from '#wallet/stores/wallet-records';
+import type { TokenQuery } from './home-token-info-page';
+
+const PAGE_SIZE = 200;
+
+/** Chooses which tokens of its chain an address lists. */
+@Component({
+  selector: 'w-home-add-token-page',
+  imports: [
+    AddressHiddenPipe,
+    AssetPictureComponent,
+    IconComponent,
+    PAGE_KIT,
+    PagedListComponent,
+    ReactiveFormsModule,
+  ],
+  templateUrl: './home-add-token-page.html',
+})
+export class HomeAddTokenPage extends PageBase {
+  @PageBase.QueryParam('chain') protected readonly chain: string = '';
+  @PageBase.QueryParam('addressKey') private readonly addressKey: AddressKey = '';
+  @PageBase.QueryParam('chainSymbol') protected readonly chainSymbol: string = '';
+
+  /** What the address lists now. */
+  @PageBase.State() private showAsset: readonly ChainAddressAsset[] = [];
+  @PageBase.State() protected readonly inputKeywords = new FormControl('', { nonNullable: true });
+  private searchKeywords = '';
+  protected readonly tokenListInfo = new PagedList<TokenEntry>((page) => this.queryTokenList(page));
+  protected readonly texts = {
+    add: $localize`:@@tokens.add:Add`,
+    remove: $localize`:@@tokens.remove:Remove`,
+  };
+
+  private readonly chains = inject(ChainService);
+  private readonly storage = inject(WalletDataStorageService);
+
+  protected get isLarkspireChain(): boolean {
+    return this.chains.isLarkspireChainByChainName(this.chain);
+  }
+
+  protected get placeholder(): string {
+    return this.isLarkspireChain
+      ? $localize`:@@tokens.name:Token Name`
+      : $localize`:@@tokens.nameOrContract:Token Name/Contract Address`;
+  }
+
+  @PageBase.OnInit()
+  protected getTokenList(): void {
+    this.tokenListInfo.open();
+  }
+
+  private async queryTokenList(page = 1): Promise<ListPage<TokenEntry>> {
+    if (page === 1) await this.readAddress();
+    const keywords = this.searchKeywords;
+    const service = this.chains.getChainService(this.chain);
+    const { dataList } = await service.getTokenList({ page, pageSize: PAGE_SIZE, keywords });
+    const tokens = dataList.filter(({ assetType }) => assetType !== this.chainSymbol);
+    const isMainFound = this.chainSymbol.toLowerCase().includes(keywords.toLowerCase());
+    return {
+      entries: page === 1 && isMainFound ? [await this.mainAsset(), ...tokens] : tokens,
+      next: dataList.length < PAGE_SIZE ? undefined : page + 1,
+    };
+  }
+
+  private async mainAsset(): Promise<TokenEntry> {
+    const { chain } = this;
+    const { symbol: assetType, decimals } = this.chains.getChainInfo(chain);
+    const main = { assetType, decimals, logoUrl: '' };
+    if (!this.chains.isLarkspireChainByChainName(chain)) return main;
+    const service = this.chains.getChainService(chain);
+    const { generatorPublicKey } = service.config;
+    if (!generatorPublicKey) return main;
+    return { ...main, applyAddress: await service.getAddressByPublicKeyString(generatorPublicKey) };
+  }
+
+  private async readAddress(): Promise<ChainAddressInfo> {
+    const info = await this.storage.getChainAddressInfo(this.addressKey);
+    this.showAsset = info.assets;
+    return info;
+  }
+
+  protected search(): void {
+    const keywords = this.inputKeywords.value.trim();
+    if (keywords === this.searchKeywords) return;
+    this.searchKeywords = keywords;
+    this.tokenListInfo.restart();
+  }
+
+  protected cleanQuery(): void {
+    this.inputKeywords.reset();
+    this.search();
+  }
+
+  protected gotoTokenDetail({ applyAddress, assetType, decimals }: TokenEntry): void {
+    const query: TokenQuery = { chain: this.chain, applyAddress, assetType, decimals };
+    void this.nav.routeTo('wallet/home-token-info', query);
+  }
+
+  /** Anybody can issue a token under any name: on outside chains the contract tells it from others. */
+  protected isAdded({ assetType, applyAddress }: TokenEntry): boolean {
+    return this.showAsset.some(
+      (asset) =>
+        asset.assetType === assetType && (this.isLarkspireChain || asset.contractAddress === applyAddress),
+    );
+  }
+
+  /** One tap after the other: each finds what the one before has left. */
+  protected changeIcon(token: TokenEntry): void {
+    this.changes = this.changes.then(() => this.change(token)).catch(showFailure);
+  }
+  private changes = Promise.resolve();
+
+  private async change(token: TokenEntry): Promise<void> {
+    const { assetType, decimals, logoUrl, applyAddress: contractAddress } = token;
+    const isAdded = this.isAdded(token);
+    const options = { delAssets: [token], isCustomAssets: true };
+    // Before adding, too: another token of that name would keep its contract.
+    await this.storage.updateChainAddressAssetsInfo(this.addressKey, [], options);
+    if (!isAdded) {
+      const asset = { assetType, decimals, logoUrl, contractAddress };
+      await this.storage.updateChainAddressAssetsInfo(this.addressKey, [asset]);
+    }
+    const { address, assets } = await this.readAddress();
+    // The pages that show the address follow its balances.
+    this.chains.updateChainBalance(this.chain, address, balancesOf(assets));
+  }
+}

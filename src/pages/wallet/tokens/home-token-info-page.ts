@@ -1,0 +1,123 @@
+import { Component, inject } from '@angular/core';
+import { ChainService } from '#chains/chain-registry';
+import { AssetPictureComponent } from '#pages/shared/asset-picture';
+import { DetailRowsComponent, type DetailRow } from '#pages/shared/detail-rows';
+import { showFailure } from '#pages/shared/failures';
+import { PageBase } from '#shell/framework/bases';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { amountFixed } from '#ui-kit/pipes/display-texts';
+import { DayFormatPipe } from '#ui-kit/pipes/pipes';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type { ChainTokenDetail } from '#wallet/stores/wallet-records';
+
+/** Names a token; a query holds texts. */
+export interface TokenQuery {
+  readonly chain: string;
+  readonly assetType: string;
+  /** The issuer, or the contract. The main asset of an outside chain has none. */
+  readonly applyAddress?: string;
+  readonly decimals?: string | number;
+}
+
+/** Who issued a token, when, and how much of it. */
+@Component({
+  selector: 'w-home-token-info-page',
+  imports: [AssetPictureComponent, DetailRowsComponent, PAGE_KIT],
+  providers: [DayFormatPipe],
+  template: `
+    <common-page contentSafeArea contentBackground="env-2" [headerTitle]="query.assetType">
+      <header class="grid justify-items-center gap-3 pt-6 pb-8">
+        <w-asset-picture
+          class="text-6xl"
+          [assetType]="query.assetType"
+          [chain]="query.chain"
+          [logoUrl]="tokenInfo.logoUrl"
+        />
+        <h2 class="text-title text-xl font-semibold">{{ query.assetType }}</h2>
+      </header>
+      <w-detail-rows class="mb-6 block" [rows]="rows" />
+    </common-page>
+  `,
+})
+export class HomeTokenInfoPage extends PageBase {
+  @PageBase.QueryParams() protected readonly query!: TokenQuery;
+  @PageBase.State() protected tokenInfo: Partial<ChainTokenDetail> = {};
+
+  private readonly chains = inject(ChainService);
+  private readonly storage = inject(WalletDataStorageService);
+  private readonly days = inject(DayFormatPipe);
+
+  /** Shows what is stored until the chain has answered. */
+  @PageBase.OnInit()
+  protected async getTokenDetail(): Promise<void> {
+    const { chain, assetType, applyAddress } = this.query;
+    try {
+      this.tokenInfo = await this.storage.getChainTokenDetail(chain, assetType, applyAddress);
+      await this.queryTokenDetail();
+    } catch (error) {
+      showFailure(error);
+    }
+  }
+
+  private async queryTokenDetail(): Promise<void> {
+    const { chain, assetType, applyAddress = '' } = this.query;
+    const service = this.chains.getChainService(chain);
+    const detail = await service.getTokenDetail({ assetType, address: applyAddress });
+    const address = detail.applyAddress ?? '';
+    // Servers of outside chains go by the name alone, and anybody can issue another token under it.
+    if (applyAddress && address && !(await this.chains.isAddressEqual(chain, applyAddress, address))) return;
+    const own = { chain, assetType, applyAddress: applyAddress || address };
+    this.tokenInfo = { ...this.tokenInfo, ...detail, ...own };
+    await this.storage.updateChainTokenDetail({ ...this.tokenInfo, ...own });
+  }
+
+  protected get rows(): DetailRow[] {
+    const { chain, assetType } = this.query;
+    const { symbol } = this.chains.getChainInfo(chain);
+    const { publishTime, project, website, genesisAddress } = this.tokenInfo;
+    const { issuedAssetPrealnum, remainAssetPrealnum, frozenMainAssetPrealnum } = this.tokenInfo;
+    const applyAddress = this.query.applyAddress || this.tokenInfo.applyAddress;
+    const published = {
+      label: $localize`:@@tokens.published:Issue time`,
+      text: publishTime ? this.days.transform(publishTime, 'YYYY-MM-DD') : UNKNOWN,
+    };
+    const issued = (unit = '') => ({
+      label: $localize`:@@tokens.issued:Issued amount`,
+      text: this.amount(issuedAssetPrealnum, unit),
+    });
+    if (!this.chains.isLarkspireChainByChainName(chain)) {
+      return [
+        fact($localize`:@@tokens.project:Project`, project),
+        fact($localize`:@@tokens.website:Website`, website),
+        address($localize`:@@tokens.contract:Contract address`, applyAddress),
+        issued(),
+        published,
+      ];
+    }
+    const frozen = {
+      label: $localize`:@@tokens.frozen:Frozen ${symbol}:symbol:`,
+      text: this.amount(frozenMainAssetPrealnum, symbol),
+    };
+    return [
+      published,
+      ...(assetType === symbol ? [] : [frozen]),
+      issued(assetType),
+      {
+        label: $localize`:@@tokens.remaining:Remaining amount`,
+        text: this.amount(remainAssetPrealnum) + ` ${assetType}`,
+      },
+      address($localize`:@@tokens.issuer:Issuer address`, applyAddress),
+      address($localize`:@@tokens.genesis:Genesis address`, genesisAddress),
+    ];
+  }
+
+  /** In whole units. */
+  private amount(units: string | undefined, unit = ''): string {
+    if (!units) return UNKNOWN;
+    return `${amountFixed(units, this.query.decimals, { round: true })} ${unit}`.trim();
+  }
+}
+
+const UNKNOWN = '--';
+const fact = (label: string, text?: string): DetailRow => ({ label, text: text || UNKNOWN });
+const address = (label: string, text?: string): DetailRow => ({ ...fact(label, text), copy: text });
