@@ -3,6 +3,7 @@ import { BackButtonService } from '#shell/framework/back-button';
 import { ComponentBase } from '#shell/framework/bases';
 import { NamedDialogs } from '#shell/framework/dialogs';
 import { LoggerService } from '#shell/framework/logger';
+import { singleFlight } from '#shell/framework/pacing';
 import { RippleButtonDirective } from '#ui-kit/directives/ripple-button';
 import { CommonCardComponent, CommonCardTextBodyComponent } from '#ui-kit/overlays/cards';
 
@@ -12,13 +13,14 @@ export class IdentityVerificationService {
   private readonly dialogs = inject(NamedDialogs);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'IdentityVerification');
 
-  async openIdentityVerificationDialog(): Promise<void> {
+  /** Once, however many requests are refused while it is open. */
+  readonly openIdentityVerificationDialog = singleFlight(async (): Promise<void> => {
     try {
       await this.dialogs.openDialogByName('identityVerification');
     } catch (error) {
       this.console.error(error);
     }
-  }
+  });
 }
 
 @Component({

@@ -46,8 +46,9 @@ export class RootDialogs extends NamedDialogs {
     return this.overlays.open('dialog', QuestionDialog, { ...options, input }).answer;
   }
 
-  private show(page: Type<unknown>, options?: DialogOpenOptions): void {
-    this.overlays.open('dialog', page, options);
+  /** These give no answer: they end with the dialog. */
+  private show(page: Type<unknown>, options?: DialogOpenOptions): Promise<unknown> {
+    return this.overlays.open('dialog', page, options).closed;
   }
 }
 

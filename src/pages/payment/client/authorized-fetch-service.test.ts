@@ -7,7 +7,8 @@ import { AuthorizedFetchService } from './authorized-fetch-service';
 
 const HOUR = 3_600_000;
 const authInfos = [{ chainId: 'TRON', address: 'a', signature: 'signed' }];
-const dialogs = { openDialogByName: vi.fn(async () => undefined) };
+/** They stay open. */
+const dialogs = { openDialogByName: vi.fn(() => new Promise(() => {})) };
 vi.mock('@capacitor/device', () => ({ Device: { getId: async () => ({ identifier: 'phone' }) } }));
 
 /** An operator that knows one token at a time, and gives a new one for each request. */
@@ -61,9 +62,10 @@ test.each([
 });
 const known = async () => (await stored.getAuthorized('phone'))!;
 
-test('asks the user to prove who he is when the operator does not recognise the device', async () => {
+test('asks the user once to prove who he is when the operator does not recognise the device', async () => {
   operator.refuses = { code: 10201, message: 'can not auth' };
-  await expect(ask()).rejects.toThrow('verify token error');
+  const refusals = await Promise.allSettled([ask(), ask()]);
+  for (const refusal of refusals) expect(refusal).toHaveProperty('reason.message', 'verify token error');
   expect(dialogs.openDialogByName).toHaveBeenCalledWith('identityVerification');
   await expect(client.getVerifyToken(false)).rejects.toMatchObject({ code: 10201 });
   const handler = vi.fn();
