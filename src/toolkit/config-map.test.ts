@@ -6,7 +6,7 @@ it('merges records into the first and leaves the others alone', () => {
   const merged = deepMerge({ a: { x: 1 }, list: [1] }, patch, { a: { y: 3, z: { deep: true } } }, undefined);
   expect(merged).toEqual({ a: { x: 1, y: 3, z: { deep: true } }, list: [2] });
   expect(patch).toEqual({ a: { y: 2 }, list: [2] });
-  expect(deepMerge(null, patch).a).not.toBe(patch.a);
+  expect(deepMerge<typeof patch>(null, patch).a).not.toBe(patch.a);
   deepMerge({}, JSON.parse('{"__proto__": {"polluted": true}}') as object);
   expect('polluted' in {}).toBe(false);
 });
