@@ -1,4 +1,4 @@
-import { Component, inject, input, Output } from '@angular/core';
+import { afterNextRender, Component, inject, input, Output } from '@angular/core';
 import { FormControl, Validators } from '@angular/forms';
 import { ChainService } from '#chains/chain-registry';
 import { PAYSECRET_CHECK_RESULT } from '#chains/chain-service';
@@ -32,7 +32,7 @@ import {
 })
 export class PaymentStepsComponent extends PageBase {
   readonly dataInfo = input.required<PaymentDetailInput>();
-  readonly detailsTitle = input($localize`:@@payment.details:Payment Details`);
+  readonly detailsTitle = input.required<string>();
   @Output() readonly returnValue$ = new ReturnValueSubject<PaymentDetailOutput>();
 
   @PageBase.State() protected pageType: 'paymentDetails' | 'larkspirePassword' | 'walletPassword' =
@@ -85,6 +85,7 @@ export class PaymentStepsComponent extends PageBase {
     this.active = index;
     this.larkspirePassword.reset();
     this.pageType = index < list.length ? 'larkspirePassword' : 'walletPassword';
+    afterNextRender(() => this.hostElement.querySelector('input')?.focus(), { injector: this.injector });
   }
 
   /** One step further. While a password is being checked, further taps wait for the same answer. */

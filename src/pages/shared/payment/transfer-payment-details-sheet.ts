@@ -1,7 +1,7 @@
 import { DIALOG_DATA } from '@angular/cdk/dialog';
 import { Component, inject } from '@angular/core';
-import { AmountFixedPipe } from '#ui-kit/pipes/pipes';
 import type { Overlays } from '#ui-kit/overlays/overlays';
+import { amountFixed } from '#ui-kit/pipes/display-texts';
 import { PaymentStepsComponent } from './payment-steps';
 import {
   PAYMENT_DETAILS_PAGE_STATUS,
@@ -12,15 +12,54 @@ import {
 /** Shows what a transfer, or a new pay password, will do, and collects the passwords for it. */
 @Component({
   selector: 'w-transfer-payment-details-sheet',
-  imports: [AmountFixedPipe, PaymentStepsComponent],
-  templateUrl: './transfer-payment-details-sheet.html',
+  imports: [PaymentStepsComponent],
+  template: `
+    <w-payment-steps [dataInfo]="dataInfo" [detailsTitle]="title">
+      @if (amount) {
+        <p class="pt-4 pb-8 text-center text-3xl font-semibold wrap-anywhere">
+          {{ amount }} <span class="text-xl">{{ dataInfo.assetType }}</span>
+        </p>
+      }
+      <dl class="grid gap-4 text-sm" [class.pt-4]="!amount">
+        @for (row of rows; track row.label) {
+          <div class="flex justify-between gap-6">
+            <dt class="text-text shrink-0">{{ row.label }}</dt>
+            <dd class="text-end wrap-anywhere">{{ row.text }}</dd>
+          </div>
+        }
+      </dl>
+    </w-payment-steps>
+  `,
 })
 export class TransferPaymentDetailsSheet {
   protected readonly dataInfo = inject<PaymentDetailInput>(DIALOG_DATA);
-  protected readonly isTransfer = this.dataInfo.status !== PAYMENT_DETAILS_PAGE_STATUS.TransactionPassword;
-  protected readonly title = this.isTransfer
-    ? $localize`:@@payment.details:Payment Details`
-    : $localize`:@@payment.setPassword:Set Transaction Password`;
+  protected readonly title: string;
+  protected readonly amount?: string;
+  protected readonly rows: readonly { readonly label: string; readonly text?: string }[];
+
+  constructor() {
+    const { chain, fee, decimals, symbol, status } = this.dataInfo;
+    const chainRow = { label: $localize`:@@payment.chain:Network`, text: chain };
+    const feeRow = {
+      label: $localize`:@@payment.fee:Network fee`,
+      text: `≈ ${amountFixed(fee, decimals, { removeZero: true })} ${symbol}`,
+    };
+    if (status === PAYMENT_DETAILS_PAGE_STATUS.TransactionPassword) {
+      const kind = $localize`:@@payment.setPassword:Set Transaction Password`;
+      this.title = kind;
+      this.rows = [chainRow, { label: $localize`:@@payment.kind:Transaction`, text: kind }, feeRow];
+      return;
+    }
+    const { amount, contractDecimals, receiveAddress, senderAddress } = this.dataInfo;
+    this.title = $localize`:@@payment.details:Payment Details`;
+    this.amount = amountFixed(amount, contractDecimals, { removeZero: true });
+    this.rows = [
+      { label: $localize`:@@payment.to:To`, text: receiveAddress },
+      { label: $localize`:@@payment.from:From`, text: senderAddress },
+      chainRow,
+      feeRow,
+    ];
+  }
 }
 
 /** Also a dismissed sheet answers: with false. */

@@ -24,7 +24,7 @@ interface TokenRow extends Omit<SelectedToken, 'assetType'> {
   selector: 'w-clq-home-select-token-page',
   imports: [AmountFixedPipe, AssetPictureComponent, PAGE_KIT],
   template: `
-    <common-page contentSafeArea contentBackground="env-2" contentClass="pt-3">
+    <common-page contentSafeArea contentBackground="env-2" contentClass="pt-3" [contentHeaderArea]="false">
       @for (row of tokeyArr; track row.tokeyName) {
         <button
           voRippleButton
@@ -39,7 +39,11 @@ interface TokenRow extends Omit<SelectedToken, 'assetType'> {
           />
           <span class="font-medium">{{ row.tokeyName }}</span>
           <span class="ml-auto tabular-nums">
-            {{ row.amount === undefined ? '------' : (row.amount | amountFixed: row.decimals) }}
+            {{
+              row.amount === undefined
+                ? '------'
+                : (row.amount | amountFixed: row.decimals : { removeZero: true, useGrouping: true })
+            }}
           </span>
         </button>
       }

@@ -26,7 +26,7 @@ import { singleFlight } from '#shell/framework/pacing';
 import { PageReturnController, ReturnValueSubject } from '#shell/framework/page-results';
 import { FormValidationTopTipsComponent } from '#shell/framework/validation-top-tips';
 import { sleep } from '#toolkit/deferred';
-import { distinctUntilChanged, map } from 'rxjs';
+import { distinctUntilChanged, map, skip } from 'rxjs';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { Overlays } from '#ui-kit/overlays/overlays';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
@@ -80,8 +80,8 @@ export class HomeTransferPage extends PageBase {
   @PageBase.State() protected currentAddressAssets: Readonly<Record<string, string>> = {};
   /** What "all" came to. */
   private allAmount?: string;
-  /** Another page lies over this one. */
-  @PageBase.State() protected isCovered = false;
+  /** Another page lies over this one, or is about to. */
+  @PageBase.State() private isCovered = false;
 
   private readonly chains = inject(ChainService);
   private readonly wallets = inject(WalletDataStorageService);
@@ -195,6 +195,20 @@ export class HomeTransferPage extends PageBase {
     await payer.fee.settle({ isToken, receiveAddress }).catch((error: unknown) => this.console.warn(error));
   }
 
+  protected get tronAddressNotActive(): boolean {
+    const fee = this.payer?.fee;
+    return fee?.family === 'tron' && fee.tronAddressNotActive() && !this.isCovered;
+  }
+
+  /** The tip lies over all pages: it has to go before the next one comes. */
+  @PageBase.OnInit()
+  protected watchCover(): void {
+    this.takeUntilDestroy(this.nav.isNavigating$.pipe(skip(1))).subscribe((isNavigating) => {
+      this.isCovered = isNavigating || this.nav.instance !== this;
+      this.performUpdate();
+    });
+  }
+
   protected get enterAddressPlaceholder(): string {
     return $localize`:@@transfer.enterAddress:Enter the address of ${this.payer!.chain.chain}:chain:`;
   }
@@ -289,16 +303,6 @@ export class HomeTransferPage extends PageBase {
       showFailure(error);
     }
   });
-
-  @PageBase.OnPause()
-  protected cover(): void {
-    this.isCovered = true;
-  }
-
-  @PageBase.OnResume()
-  protected uncover(): void {
-    this.isCovered = false;
-  }
 }
 
 const hintTitle = $localize`:@@transfer.hint:Hint`;
