@@ -53,7 +53,10 @@ type ShownList = Pick<
           </div>
         }
         @if (shown.failure()) {
-          <div class="text-text mx-auto grid w-56 gap-4 py-6 text-center text-sm">
+          <div
+            class="text-text mx-auto grid w-56 gap-4 py-6 text-center text-sm"
+            [class.pt-24]="shown.entries().length === 0"
+          >
             <p role="alert" i18n="@@list.failed">This could not be loaded. Please check your connection.</p>
             <button wAction="outlined" i18n="@@list.retry" [waitFor]="retry.running" (click)="retry()">
               Try again

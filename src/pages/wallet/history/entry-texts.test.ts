@@ -2,7 +2,7 @@ import '@angular/localize/init';
 import { expect, test } from 'vitest';
 import type { ChainTransactionRecord } from '#chains/chain-service';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
-import { amountChangeOf, captionOf, typeNameOf } from './entry-texts';
+import { amountChangeOf, captionOf, feeOf, typeNameOf } from './entry-texts';
 
 const { Tron, Ethereum, Ravelin } = CHAIN_NAME;
 const me = '0xAbCdef0000000000000000000000000000000001';
@@ -31,4 +31,17 @@ test.each([
   const entry = { transaction, senderId: me, recipientId: you } as unknown as ChainTransactionRecord;
   expect(captionOf(entry, { chain: Ravelin, symbol: 'RVLN', address: me })).toBe(caption);
   expect(typeNameOf(entry, Ravelin)).toBe(type);
+});
+
+test.each<[string, Partial<ChainTransactionRecord>, text: string]>([
+  // Burnt TRX is no bandwidth: the fee has it already.
+  [Tron, { type: 1, transaction: { fee: '345000', net_fee: 345_000, net_usage: 0 } }, '0.345000 COIN'],
+  [Tron, { type: 1, transaction: { fee: 0, net_usage: 266, energy_usage: 7 } }, '266 Bandwidth, 7 Energy'],
+  [Tron, { type: 2, transaction: { fee: '345000' } }, '--'],
+  [Ethereum, { type: 0, fee: '1500000' }, '1.500000 COIN'],
+  [Ethereum, { type: 2, transaction: { gasUsed: '21000', gasPrice: '10' } }, '0.210000 COIN'],
+  [Ravelin, { transaction: { fee: '888' } }, '0.000888 COIN'],
+])('%s: a fee in the main asset, whatever was sent', (chain, fields, text) => {
+  const entry = { decimals: 18, ...fields } as ChainTransactionRecord;
+  expect(feeOf(entry, { chain: chain as typeof Tron, symbol: 'COIN', decimals: 6 })).toBe(text);
 });

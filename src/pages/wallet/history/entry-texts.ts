@@ -114,7 +114,7 @@ export function feeOf(
   chain: Pick<ChainEntry, 'chain' | 'symbol' | 'decimals'>,
 ): string {
   if (isInternalChain(chain.chain)) return coins((transaction as TransactionJson).fee, chain);
-  const { fee, net_usage, energy_usage, gasUsed, gasPrice } = transaction as OutsideTransaction;
+  const { fee, net_usage, energy_usage, gasUsed, gasPrice } = (transaction ?? {}) as OutsideTransaction;
   if (chain.chain !== CHAIN_NAME.Tron) {
     return coins(type === 0 ? pendingFee : toBigInt(gasUsed || 0) * toBigInt(gasPrice || 0), chain);
   }

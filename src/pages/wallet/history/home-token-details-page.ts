@@ -30,6 +30,17 @@ interface HistoryFilter {
 
 const { ALL, INTO, OUT, FAIL } = FIND_TRANS_TYPE;
 
+interface StateMark {
+  readonly text: string;
+  readonly color: string;
+}
+
+const FAILED: StateMark = { text: $localize`:@@history.failed:Failed`, color: 'text-error' };
+const STATE_MARKS: Readonly<Partial<Record<TRANS_STATUS, StateMark>>> = {
+  [TRANS_STATUS.BROADCASTED]: { text: $localize`:@@history.pending:Pending`, color: 'text-third' },
+  [TRANS_STATUS.EFFECTIVED]: { text: $localize`:@@history.timedOut:Timed out`, color: 'text-text' },
+};
+
 /** The history of an asset, and the ways to send and receive it. */
 @Component({
   selector: 'w-home-token-details-page',
@@ -130,17 +141,9 @@ export class HomeTokenDetailsPage extends PageBase {
     return this.selectType === INTO ? isOwn(this.assetInfo!, recipientId) : !isOwn(this.assetInfo!, senderId);
   }
 
-  protected stateMark({ status }: ChainTransactionRecord): string {
-    switch (status) {
-      case TRANS_STATUS.CONFIRM:
-        return '';
-      case TRANS_STATUS.BROADCASTED:
-        return $localize`:@@history.pendingMark:Pending`;
-      case TRANS_STATUS.EFFECTIVED:
-        return $localize`:@@history.timeOutMark:Timed out`;
-      default:
-        return $localize`:@@history.failedMark:Failed`;
-    }
+  /** Confirmed transactions need none. */
+  protected stateMark({ status }: ChainTransactionRecord): StateMark | undefined {
+    return status === TRANS_STATUS.CONFIRM ? undefined : (STATE_MARKS[status] ?? FAILED);
   }
 
   protected async goToTrsDetails(entry: ChainTransactionRecord): Promise<void> {
