@@ -1,5 +1,5 @@
 import { expect, test, type Page } from '@playwright/test';
-import { createWallet, PASSWORD } from './support/new-wallet';
+import { createWallet, fillWalletForm, PASSWORD } from './support/new-wallet';
 
 /** Puts the app into the background, as a phone does, and back after that time. */
 async function leaveFor(page: Page, ms: number): Promise<void> {
@@ -47,4 +47,30 @@ test('a locked wallet stays locked after a long absence, whatever is pressed', a
   await enterPassword(PASSWORD);
   await expect(page.locator('w-application-lock')).toBeVisible();
   await expect(signIn).toHaveCount(0);
+});
+
+test('a wallet whose key was deleted says so, and is restored from its phrase', async ({ page }) => {
+  await createWallet(page);
+  await page.goto('about:blank');
+  await page.goto('/assets/images/logo.svg'); // the app's origin without the app
+  await page.evaluate(
+    () =>
+      new Promise((resolve, reject) => {
+        const request = indexedDB.deleteDatabase('secure-keys');
+        request.onsuccess = resolve;
+        request.onerror = reject;
+      }),
+  );
+  await page.goto('/');
+  await expect(page.getByText('The key to your wallets is gone')).toBeVisible();
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await page.getByRole('button', { name: 'Restore from the mnemonic' }).click();
+  await page.getByRole('button', { name: 'Confirm', exact: true }).click();
+
+  const phrase =
+    'abandon abandon abandon abandon abandon abandon abandon abandon abandon abandon abandon about';
+  await page.locator('w-mnemonic-recover-wallet-page textarea').fill(phrase);
+  await fillWalletForm(page);
+  await page.locator('w-mnemonic-recover-wallet-page footer button').click();
+  await page.waitForURL(/\/wallet\/tabs/);
 });

@@ -15,6 +15,9 @@ import { PermissionService } from '#shell/services/permission-service';
 import { MnemonicService } from '#wallet/keys/mnemonic-service';
 import { WalletService } from '#wallet/services/wallet-service';
 
+/** Where the user learns why a stored wallet does not open; a failed guard would leave a blank screen. */
+const UNREADABLE_WALLET = 'wallet/mnemonic/unreadable-wallet';
+
 /** The sign-in page opens only for a wallet with the password lock; everybody else is sent on. */
 @Injectable({ providedIn: 'root' })
 export class WalletSignInGuard implements CanActivate {
@@ -22,10 +25,20 @@ export class WalletSignInGuard implements CanActivate {
   private readonly nav = inject(NavController);
   private readonly environment = inject(Environment);
   private readonly wallets = inject(WalletService);
+  private readonly console = inject(LoggerService).createLoggerForGuard(this, 'WalletSignInGuard');
   /** Whether it has been asked in this run of the app. */
   hasRun = false;
 
   async canActivate(): Promise<boolean | UrlTree> {
+    try {
+      return await this.findEntry();
+    } catch (error) {
+      this.console.error(error);
+      return this.router.parseUrl(UNREADABLE_WALLET);
+    }
+  }
+
+  private async findEntry(): Promise<boolean | UrlTree> {
     const isStart = !this.hasRun;
     this.hasRun = true;
     // A page that wants the password confirmed asks for it whether the lock is on or not.
@@ -58,9 +71,14 @@ export class TabsGuard implements CanActivate {
   private readonly console = inject(LoggerService).createLoggerForGuard(this, 'tabs');
 
   async canActivate(): Promise<true | UrlTree> {
-    const hasLogin = await this.wallets.initMainWallet();
-    this.console.log('hasLogin:', hasLogin);
-    return hasLogin || this.router.parseUrl('wallet/mnemonic');
+    try {
+      const hasLogin = await this.wallets.initMainWallet();
+      this.console.log('hasLogin:', hasLogin);
+      return hasLogin || this.router.parseUrl('wallet/mnemonic');
+    } catch (error) {
+      this.console.error(error);
+      return this.router.parseUrl(UNREADABLE_WALLET);
+    }
   }
 }
 

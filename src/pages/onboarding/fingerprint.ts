@@ -1,13 +1,8 @@
 import { Injectable } from '@angular/core';
-import { Capacitor, registerPlugin } from '@capacitor/core';
+import { Capacitor } from '@capacitor/core';
+import { NativeBiometric } from '#shell/device/biometric';
 import { ToastPlugin } from '#shell/device/feedback';
 import type { AvailableResult, BiometricOptions } from '@capgo/capacitor-native-biometric';
-
-/** The plugin's phone side alone: what it does in a browser is to say yes to everybody. */
-const NativeBiometric = registerPlugin<{
-  isAvailable(): Promise<AvailableResult>;
-  verifyIdentity(options: BiometricOptions): Promise<void>;
-}>('NativeBiometric');
 
 /** Why a check failed, as Android numbers it; other numbers are the plugin's own. */
 export const BiometricCode = {

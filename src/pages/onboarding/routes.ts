@@ -36,6 +36,10 @@ export const entryRoutes: Routes = [
 export const accountRoutes: Routes = [
   { path: '', pathMatch: 'full', loadComponent: async () => (await import('./mnemonic-page')).MnemonicPage },
   {
+    path: 'unreadable-wallet',
+    loadComponent: async () => (await import('./unreadable-wallet-page')).UnreadableWalletPage,
+  },
+  {
     path: 'mnemonic-create-wallet',
     title: $localize`:@@onboarding.title.create:Mnemonic create wallet`,
     loadComponent: async () => (await import('./mnemonic-create-wallet-page')).MnemonicCreateWalletPage,

@@ -1,6 +1,6 @@
 import { InjectionToken } from '@angular/core';
-import { registerPlugin } from '@capacitor/core';
 import { base64 } from '@scure/base';
+import { NativeBiometric, type PhoneSecrets } from '#shell/device/biometric';
 import { onPhone } from '#shell/device/phone';
 import { randomBytes, toBytes } from '#wallet/crypto/digests';
 import { Database } from './database';
@@ -14,15 +14,8 @@ export interface SecureKeyStore {
 
 export const SECURE_KEY_STORE = new InjectionToken<SecureKeyStore>('secure-key-store', {
   providedIn: 'root',
-  factory: () =>
-    onPhone ? new PhoneKeyStore(registerPlugin<PhoneSecrets>('NativeBiometric')) : new BrowserKeyStore(),
+  factory: () => (onPhone ? new PhoneKeyStore(NativeBiometric) : new BrowserKeyStore()),
 });
-
-/** Texts under the Keystore of Android or in the Keychain of iOS. Without anything to read, reading fails. */
-export interface PhoneSecrets {
-  getData(options: { key: string }): Promise<{ value: string }>;
-  setData(options: { key: string; value: string }): Promise<void>;
-}
 
 export class PhoneKeyStore implements SecureKeyStore {
   /** The phone takes its time to decrypt: each key is read once. */

@@ -1,0 +1,93 @@
+import { Component, inject } from '@angular/core';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { showFailure } from '#pages/shared/failures';
+import { SecretWarningComponent } from '#pages/shared/secret-views';
+import { SplashScreenPlugin } from '#shell/device/bars';
+import { PageBase } from '#shell/framework/bases';
+import { singleFlight } from '#shell/framework/pacing';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { WalletService } from '#wallet/services/wallet-service';
+import { SecretsLostError } from '#wallet/stores/protected-records';
+
+/** There is a wallet, but the device cannot read it. Nothing is removed unless its secrets are known to be lost. */
+@Component({
+  selector: 'w-unreadable-wallet-page',
+  imports: [ActionButtonComponent, PAGE_KIT, SecretWarningComponent],
+  template: `
+    <common-page headerBackground="transparent" contentSafeArea [backButtonDisable]="true">
+      @if (isLost) {
+        <w-secret-warning
+          picture="./assets/images/icon_mnemonic.svg"
+          heading="The key to your wallets is gone"
+          i18n-heading="@@unreadable.lostTitle"
+          text="The system or somebody has deleted what protects the wallets on this device. Your assets are still on their chains: restore the wallet from its mnemonic."
+          i18n-text="@@unreadable.lostText"
+          [hints]="hints"
+        />
+      } @else {
+        <h1 class="mt-24 text-center text-2xl font-semibold text-balance" i18n="@@unreadable.title">
+          The wallet cannot be read right now
+        </h1>
+        <p class="text-text mt-3 text-center text-sm" i18n="@@unreadable.text">
+          Nothing has been changed. Close other windows of the app, make sure that the device has free
+          storage, and try again.
+        </p>
+      }
+      <div footer class="grid gap-3">
+        @if (isLost) {
+          <button wAction [waitFor]="restore.running" i18n="@@unreadable.restore" (click)="restore()">
+            Restore from the mnemonic
+          </button>
+        }
+        <button
+          [wAction]="isLost ? 'text' : ''"
+          [waitFor]="retry.running"
+          i18n="@@unreadable.retry"
+          (click)="retry()"
+        >
+          Try again
+        </button>
+      </div>
+    </common-page>
+  `,
+})
+export class UnreadableWalletPage extends PageBase {
+  @PageBase.State() protected isLost = false;
+  protected readonly hints = [
+    $localize`:@@unreadable.hintMnemonic:Without the mnemonic, nobody can restore the wallet.`,
+    $localize`:@@unreadable.hintImported:Wallets that you imported must be imported again.`,
+  ];
+
+  private readonly wallets = inject(WalletService);
+
+  protected readonly retry = singleFlight(async (): Promise<void> => {
+    try {
+      await this.wallets.initMainWallet();
+      await this.nav.setPageRoot('wallet/wallet-sign-in');
+    } catch (error) {
+      this.isLost = error instanceof SecretsLostError;
+      if (!this.isLost) showFailure(error);
+    }
+  });
+
+  protected readonly restore = singleFlight(async (): Promise<void> => {
+    const isSure = await this.confirm({
+      headerTitle: $localize`:@@unreadable.confirmTitle:Do you have the mnemonic at hand?`,
+      bodyMessage: $localize`:@@unreadable.confirmText:What is left of the wallets on this device is removed first.`,
+    });
+    if (!isSure) return;
+    try {
+      await this.wallets.mainWalletSignOut();
+      await this.nav.setPageRoot('wallet/mnemonic');
+      await this.nav.routeTo('wallet/mnemonic/mnemonic-recover-wallet');
+    } catch (error) {
+      showFailure(error);
+    }
+  });
+
+  @PageBase.OnInit()
+  protected findCause(): void {
+    void SplashScreenPlugin.hide();
+    void this.retry();
+  }
+}

@@ -1,0 +1,16 @@
+import { registerPlugin } from '@capacitor/core';
+import type { AvailableResult, BiometricOptions } from '@capgo/capacitor-native-biometric';
+
+/** Texts under the Keystore of Android or in the Keychain of iOS. Without anything to read, reading fails. */
+export interface PhoneSecrets {
+  getData(options: { key: string }): Promise<{ value: string }>;
+  setData(options: { key: string; value: string }): Promise<void>;
+}
+
+/** The plugin's phone side alone: what it does in a browser is to say yes to everybody. */
+export const NativeBiometric = registerPlugin<
+  PhoneSecrets & {
+    isAvailable(): Promise<AvailableResult>;
+    verifyIdentity(options: BiometricOptions): Promise<void>;
+  }
+>('NativeBiometric');
