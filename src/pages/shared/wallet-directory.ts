@@ -44,10 +44,9 @@ export class WalletDirectory {
   private readonly wallets = inject(WalletDataStorageService);
   private readonly walletService = inject(WalletService);
 
-  /** Of all chains, or of some, then in the order in which pages list chains. */
+  /** Of all chains, or of some; always in the order in which pages list chains. */
   async getWalletListData(chains?: readonly string[]): Promise<WalletListData> {
-    const supported = this.chains.supportChainList();
-    const chainList = chains ? supported.filter(({ chain }) => chains.includes(chain)) : supported;
+    const chainList = this.chains.supportChainList().filter(({ chain }) => !chains || chains.includes(chain));
     const [main, imported, walleter] = await Promise.all([
       this.wallets.getAllChainMainWallet(),
       this.wallets.getAllNotMainWalletList(),
@@ -55,8 +54,8 @@ export class WalletDirectory {
     ]);
     const order = chainList.map(({ chain }) => chain);
     return {
-      mainWalletList: chains ? inOrder(main, order) : main,
-      notMainWalletList: chains ? inOrder(imported.flat(), order) : imported.flat(),
+      mainWalletList: inOrder(main, order),
+      notMainWalletList: inOrder(imported.flat(), order),
       chainList,
       selectedWallet: walleter?.lastWalletActivate,
       skipBackup: walleter?.skipBackup === true,
@@ -65,7 +64,7 @@ export class WalletDirectory {
 
   /** The wallets of some chains, in the order of those; each chain's main wallet leads. */
   async getWalletList(chains: readonly string[]): Promise<SelectWalletItem[]> {
-    const { mainWalletList, notMainWalletList } = await this.getWalletListData(chains);
+    const { mainWalletList, notMainWalletList } = await this.getWalletListData();
     return inOrder<ActiveWallet>([...mainWalletList, ...notMainWalletList], chains).map((wallet) => {
       const { notMainWalletKey, addressKey, name, chain, symbol, address } = wallet;
       const { decimals } = this.chains.getChainInfo(chain);

@@ -2,7 +2,6 @@ import { inject, Injectable } from '@angular/core';
 import { NavController } from '#shell/framework/navigation';
 import { PermissionService } from '#shell/services/permission-service';
 import type { ActiveWallet } from '#wallet/services/wallet-service';
-import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { NotMainWallet } from '#wallet/stores/wallet-records';
 import { openBackup } from './backup-road';
 import { isImported } from './wallet-directory';
@@ -12,7 +11,6 @@ import { isImported } from './wallet-directory';
 export class WalletRoads {
   private readonly nav = inject(NavController);
   private readonly permissions = inject(PermissionService);
-  private readonly wallets = inject(WalletDataStorageService);
 
   /** Asks for the password, then shows the phrase of the identity wallet, or that of an imported one. */
   async backUp(backUrl: string, imported?: NotMainWallet): Promise<void> {
@@ -30,18 +28,10 @@ export class WalletRoads {
     });
   }
 
-  /** The page reads the wallet's secrets itself, once it has asked for the password. */
-  async manage(wallet: ActiveWallet): Promise<void> {
-    const { name: walletName, address: walletAddress, chain, addressKey } = wallet;
-    const shared = { walletName, walletAddress, chain, addressKey };
-    if (isImported(wallet)) {
-      const { notMainWalletKey, importType } = wallet;
-      const own = { pageType: 'noIdentityWallet', name: walletName, notMainWalletKey, importType };
-      await this.nav.routeTo('wallet/mnemonic/manage', { ...shared, ...own });
-    } else {
-      const name = (await this.wallets.getWalleterInfo())?.name;
-      const own = { pageType: 'identityWallet', name, notMainWalletKey: '' };
-      await this.nav.routeTo('wallet/mnemonic/manage', { ...shared, ...own });
-    }
+  /** The page reads the rest itself, and the wallet's secrets only once it has asked for the password. */
+  manage(wallet: ActiveWallet): void {
+    const { chain, address: walletAddress, addressKey } = wallet;
+    const notMainWalletKey = isImported(wallet) ? wallet.notMainWalletKey : '';
+    void this.nav.routeTo('wallet/mnemonic/manage', { chain, walletAddress, addressKey, notMainWalletKey });
   }
 }

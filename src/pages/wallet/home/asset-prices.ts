@@ -3,6 +3,7 @@ import { VOREL_SWAP_COIN_NAME } from '#chains/vocabulary/payment-types';
 import { PaymentService, type PoolSnapshot } from '#pages/payment/client/payment-service';
 import { fractionOf, SwapService, type OperatorFraction } from '#pages/payment/client/swap-service';
 import { LoggerService } from '#shell/framework/logger';
+import { singleFlight } from '#shell/framework/pacing';
 import { divideFractions, toFixedText, toFraction, type ExactFraction } from '#toolkit/exact-numbers';
 import { numberFormat } from '#ui-kit/pipes/display-texts';
 import { KyvoDataStorageService } from '#wallet/stores/store-services';
@@ -37,13 +38,13 @@ export class AssetPrices {
   }
 
   /** When nobody answers, the last prices stay. */
-  async refreshMarket(): Promise<void> {
+  readonly refreshMarket = singleFlight(async (): Promise<void> => {
     try {
       this.market.set(await this.swaps.getAssetsPrice());
     } catch (error) {
       this.console.warn(error);
     }
-  }
+  });
 
   /** "$1,234.50", or nothing for an asset without an amount or without a pool. */
   valueOf({ assetType, amount, decimals }: ChainAddressAsset): string | undefined {

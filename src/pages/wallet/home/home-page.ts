@@ -84,20 +84,18 @@ export class HomePage extends PageBase {
 
   constructor() {
     super();
-    const active$ = this.takeUntilDestroy(this.wallets.lastWalletActivate_subject).pipe(
-      filter((wallet) => wallet !== undefined),
-    );
-    active$.pipe(switchMap((wallet) => this.follow(wallet))).subscribe((view) => {
+    const active$ = this.wallets.lastWalletActivate_subject.pipe(filter((wallet) => wallet !== undefined));
+    this.takeUntilDestroy(active$.pipe(switchMap((wallet) => this.follow(wallet)))).subscribe((view) => {
       this.view = view;
       void this.prices.refreshMarket();
     });
-    active$.pipe(distinctUntilChanged((a, b) => a.addressKey === b.addressKey)).subscribe((wallet) => {
-      this.wallets.getActivateWalletAssets().catch((error: unknown) => this.console.error(error));
+    const changes$ = active$.pipe(distinctUntilChanged((a, b) => a.addressKey === b.addressKey));
+    this.takeUntilDestroy(changes$).subscribe((wallet) => {
+      void this.wallets.getActivateWalletAssets();
       void this.checkAddressHasFreezed(wallet);
     });
-    this.takeUntilDestroy(this.online$)
-      .pipe(skip(1), filter(Boolean))
-      .subscribe(() => void this.refreshAssets());
+    const reconnections$ = this.online$.pipe(skip(1), filter(Boolean));
+    this.takeUntilDestroy(reconnections$).subscribe(() => void this.refreshAssets());
     void this.prices.refreshPools();
   }
 
@@ -153,8 +151,8 @@ export class HomePage extends PageBase {
     this.walletList = await this.directory.getWalletListData();
   }
 
-  protected async onSelectWallet(wallet: ActiveWallet): Promise<void> {
-    await this.directory.activate(wallet).catch(showFailure);
+  protected onSelectWallet(wallet: ActiveWallet): void {
+    this.directory.activate(wallet).catch(showFailure);
   }
 
   protected goToMint(): void {

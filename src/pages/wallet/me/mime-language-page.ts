@@ -1,9 +1,10 @@
 import { Component, inject, LOCALE_ID } from '@angular/core';
-import { showFailure } from '#pages/shared/failures';
 import { ToastPlugin } from '#shell/device/feedback';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
 import type { ServiceWorkerChannel } from '#shell/request-router/service-worker-channel';
+import { TesselAppBridge } from '#shell/services/tessel-app-bridge';
+import { sleep } from '#toolkit/deferred';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 
@@ -58,14 +59,25 @@ export class MimeLanguagePage extends PageBase {
 
   /** The app starts anew in the chosen language, and does not ask for the password this once. */
   protected readonly saveSelectLanguage = singleFlight(async () => {
-    try {
-      const served = await swc.request('set-lang', this.language);
-      if (served !== this.language) throw new Error(`${this.language} is not available`);
-      void ToastPlugin.show($localize`:@@me.restart:App restart, please wait.`);
-      sessionStorage.setItem('SELECT_LANGUAGE', '1');
-      location.assign('/');
-    } catch (error) {
-      showFailure(error);
+    const tessel = this.environment.TESSEL_APP ? this.injectorForceGet(TesselAppBridge) : undefined;
+    if (!(await this.isAccepted(tessel))) {
+      await ToastPlugin.show($localize`:@@me.languageFailed:The language could not be changed`);
+      return;
     }
+    void ToastPlugin.show($localize`:@@me.restart:App restart, please wait.`);
+    sessionStorage.setItem('SELECT_LANGUAGE', '1');
+    if (!tessel) return location.assign('/');
+    await sleep(500);
+    await tessel.restart();
   });
+
+  private async isAccepted(tessel?: TesselAppBridge): Promise<boolean> {
+    try {
+      if (tessel) return await tessel.setLang(this.language);
+      return (await swc.request('set-lang', this.language)) === this.language;
+    } catch (error) {
+      this.console.error(error);
+      return false;
+    }
+  }
 }

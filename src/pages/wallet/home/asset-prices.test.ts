@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest';
+import { rootInjector } from '#wallet/testing/root-injector'; // first: it brings Angular's compiler
+import { PaymentService } from '#pages/payment/client/payment-service';
+import { SwapService } from '#pages/payment/client/swap-service';
+import { KyvoDataStorageService } from '#wallet/stores/store-services';
+import { AssetPrices } from './asset-prices';
+
+const pool = (anchorCoinsName: string, anchors: number, quotes: number, quoteCoinsName = 'ZUSK') => ({
+  ...{ anchorCoinsName, quoteCoinsName },
+  ...{ anchorCoinsAmount: String(anchors), quoteCoinsAmount: String(quotes) },
+});
+
+test('values assets by the market, or by their pool until the market answers', async () => {
+  const stored = new Map([['TRX', pool('trx', 4, 1)]]);
+  const prices = rootInjector(
+    {
+      provide: KyvoDataStorageService,
+      useValue: {
+        savePoolInfo: async (name: string, one: ReturnType<typeof pool>) =>
+          stored.set(name.toUpperCase(), one),
+        getAllPoolInfo: async () => [...stored.values()],
+      },
+    },
+    {
+      provide: PaymentService,
+      useValue: {
+        getLiquidityPoolListRemote: async () => [
+          pool('RVLN', 50, 1),
+          pool('PWZ', 1, 1, 'RVLN'),
+          pool('NEW', 0, 0),
+        ],
+      },
+    },
+    {
+      provide: SwapService,
+      useValue: { getAssetsPrice: async () => ({ RVLN: { numerator: '1', denominator: '3' } }) },
+    },
+  ).get(AssetPrices);
+  const worth = (assetType: string, amount?: string, decimals = 8) =>
+    prices.valueOf({ assetType, amount, decimals });
+
+  await prices.refreshPools();
+  expect(worth('RVLN', '123456789012')).toBe('$24.69');
+  expect(worth('TRX', '4000000000', 6)).toBe('$1,000.00');
+  expect(worth('RVLN', '1')).toBe('< $0.01');
+  expect(worth('RVLN', '0')).toBe('$0.00');
+  // Without an amount, a pool for ZUSK, or anything in the pool.
+  expect([worth('RVLN'), worth('PWZ', '1'), worth('NEW', '1')]).toEqual([undefined, undefined, undefined]);
+
+  await prices.refreshMarket();
+  expect(worth('RVLN', '100000000')).toBe('$3.00');
+});
