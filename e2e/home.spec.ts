@@ -1,6 +1,16 @@
 import { expect, test, type Locator, type Page } from '@playwright/test';
+import encodeQR from 'qr';
+import { findChromium } from '../tools/chromium';
 import { createWallet, PASSWORD, setTroubles } from './support/new-wallet';
 import { pullDown } from './support/touch';
+
+test.use({
+  permissions: ['camera', 'clipboard-read', 'clipboard-write'],
+  launchOptions: {
+    executablePath: findChromium(),
+    args: ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream'],
+  },
+});
 
 const home = (page: Page) => page.locator('w-home-page');
 const asset = (page: Page, name: string): Locator =>
@@ -9,7 +19,6 @@ const tab = (page: Page, name: string) => page.locator('w-tabs > nav').getByRole
 
 /** Of the active wallet; copying is how a user gets it. */
 async function copyAddress(page: Page): Promise<string> {
-  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await home(page).getByRole('button', { name: 'Copy address' }).click();
   await expect(page.getByText('Copy success')).toBeVisible();
   return page.evaluate(() => navigator.clipboard.readText());
@@ -118,4 +127,22 @@ test('comes back in the chosen language, and asks for the password only the next
   await expect(home(page)).toContainText('助記詞尚未備份');
   await page.reload();
   await expect(page.locator('w-wallet-sign-in-page')).toBeVisible();
+});
+
+test('pays a scanned address from a wallet of a chain that it fits', async ({ page }) => {
+  await createWallet(page);
+  await home(page).getByRole('button', { name: 'Scan' }).click();
+  const chooser = page.waitForEvent('filechooser');
+  await page.locator('w-scanner-page header button').last().click();
+  const address = '0x52908400098527886E0F7030069857D2E4169EE7';
+  const code = JSON.stringify({ protocal: 'address', address, amount: '0.5', assetType: 'ETH' });
+  const buffer = Buffer.from(encodeQR(code, 'gif', { scale: 6 }));
+  await (await chooser).setFiles({ name: 'code.gif', mimeType: 'image/gif', buffer });
+
+  const payers = page.locator('w-home-select-wallet-transation-page');
+  await expect(payers.getByRole('listitem')).toHaveText([/BSC/, /ETH/]);
+  await payers.getByRole('button', { name: 'ETH' }).click();
+  const transfer = page.locator('w-home-transfer-page');
+  await expect(transfer.getByRole('textbox').first()).toHaveValue(address);
+  await expect(transfer.getByRole('textbox').nth(1)).toHaveValue('0.5');
 });
