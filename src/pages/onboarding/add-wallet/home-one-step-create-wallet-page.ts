@@ -85,7 +85,8 @@ export class HomeOneStepCreateWalletPage extends PageBase {
   protected readonly enter = singleFlight(async () => {
     try {
       await this.directory.activate(this.wallet!);
-      await this.nav.routeBack('wallet/tabs');
+      // Anew: the way here may have begun on another tab than the wallet's home.
+      await this.nav.setPageRoot('wallet/tabs');
     } catch (error) {
       showFailure(error);
     }

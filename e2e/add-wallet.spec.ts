@@ -1,0 +1,189 @@
+import { expect, test, type Locator, type Page } from '@playwright/test';
+import { createWallet, PASSWORD } from './support/new-wallet';
+
+const button = (from: Page | Locator, name: string | RegExp) =>
+  from.getByRole('button', { name, exact: typeof name === 'string' });
+const asset = (page: Page, name: string) =>
+  page.getByTestId('assets').getByRole('listitem').filter({ hasText: name });
+const wallet = (page: Page, name: string) =>
+  page.locator('w-home-manage-wallets-page').getByRole('listitem').filter({ hasText: name });
+
+/** From the list of wallets, or the wallet's home, to the page that makes one. */
+async function addWallet(page: Page, chain: string, way: RegExp): Promise<void> {
+  await button(page, /^Add wallet$/i).click();
+  await button(page, new RegExp(chain)).click();
+  await button(page.locator('w-home-add-wallet-step2-page'), way).click();
+}
+
+async function openWallets(page: Page): Promise<void> {
+  await page.getByRole('tab', { name: 'Me' }).click();
+  await button(page, 'Manage Wallets').click();
+}
+
+/** Name, password and its repetition. */
+async function fillForm(page: Page, ...values: string[]): Promise<void> {
+  const fields = page.locator('w-wallet-form input:not([type=checkbox])');
+  await expect(fields).toHaveCount(4);
+  for (const [index, value] of values.entries()) await fields.nth(index).fill(value);
+}
+
+test('imports published wallets by phrase and by key, each once', async ({ page }) => {
+  await createWallet(page);
+  await openWallets(page);
+  const [secret, submit] = [page.locator('textarea'), button(page, 'Import')];
+
+  await addWallet(page, 'Ethereum', /^Mnemonic/);
+  await fillForm(page, 'Abandoned', PASSWORD, PASSWORD);
+  await secret.fill('abandon '.repeat(12));
+  await expect(page.getByText('Mnemonic input error')).toBeVisible();
+  await expect(submit).toBeDisabled();
+  await secret.fill(`\n${'abandon '.repeat(11)}about `);
+  await submit.click();
+  await expect(wallet(page, 'Abandoned')).toContainText('0x9858EfFD...EcaEda94');
+
+  const key = '4c0883a69102937d6231471b5dbb6204fe5129617082792ae468d01a3f362318';
+  await addWallet(page, 'Ethereum', /^Private Key/);
+  await secret.fill(key.slice(2));
+  await expect(page.getByText('PrivateKey input error')).toBeVisible();
+  await expect(page.getByText('Private must be 32 bytes long')).toBeVisible();
+  await secret.fill(key);
+  await expect(page.getByText('PrivateKey input error')).toBeHidden();
+  await fillForm(page, 'By key', PASSWORD, PASSWORD);
+  await submit.click();
+  await expect(wallet(page, 'By key')).toContainText('0x2c7536E3...96a65c23');
+
+  await addWallet(page, 'Ethereum', /^Private Key/);
+  await secret.fill(`0x${key}`);
+  await fillForm(page, 'Again', PASSWORD, PASSWORD);
+  await submit.click();
+  await expect(page.getByText('The Address already exists')).toBeVisible();
+  await expect(secret).toHaveValue(`0x${key}`);
+  await page.goBack();
+  await page.goBack();
+  await expect(wallet(page, 'By key')).toBeVisible();
+  await expect(wallet(page, 'Again')).toHaveCount(0);
+});
+
+test('an internal chain takes any text for a phrase, but no blanks, and no private key', async ({ page }) => {
+  await createWallet(page);
+  await addWallet(page, 'Pellor Chain', /^Mnemonic\(Normal\)/);
+  await fillForm(page, 'Free', PASSWORD, PASSWORD);
+  await page.locator('textarea').fill('   ');
+  await page.waitForTimeout(600); // a check would have ended by then
+  await expect(button(page, 'Import')).toBeDisabled();
+  await page.locator('textarea').fill('correct horse');
+  await button(page, 'Import').click();
+  await button(page, 'Switch wallet').click();
+  await button(page, /^Free/).click();
+  await expect(page.getByTestId('wallet')).toContainText('Free');
+  await expect(asset(page, 'PWZ')).toContainText('1,000');
+
+  await button(page, 'Add wallet').click();
+  await button(page, /Ravelin/).click();
+  await expect(button(page, /^Mnemonic/)).toBeVisible();
+  await expect(button(page, /^Private Key/)).toHaveCount(0);
+});
+
+test('creates a wallet with a phrase of its own, which is confirmed first', async ({ page }) => {
+  await createWallet(page);
+  await openWallets(page);
+  await addWallet(page, 'Tron', /^Create with/);
+  await fillForm(page, ' Savings ', 'another-password', 'another-password');
+  await button(page, '12 words').click();
+  await button(page, '24 words').click();
+  await button(page, 'Next').click();
+  await button(page, 'Backup Your Mnemonic Now').click();
+  await expect(page.locator('w-mnemonic-words > *')).toHaveCount(24);
+  await button(page, 'Confirm Backed Up').click();
+  await button(page.getByRole('dialog'), 'Confirm').click(); // test builds fill in the words
+  await button(page, 'Confirm').click();
+  await expect(wallet(page, 'Savings')).toBeVisible();
+  await expect(button(wallet(page, 'Savings'), 'Back up')).toHaveCount(0);
+});
+
+test.describe('in one step', () => {
+  const steps = (page: Page) => page.locator('w-home-one-step-create-wallet-page');
+
+  test('creates a wallet, backs it up with the identity’s password, enters the next one', async ({
+    page,
+  }) => {
+    await createWallet(page);
+    await openWallets(page);
+    await addWallet(page, 'Binance', /^Create in one step/);
+    await button(page, 'Go to backup').click();
+    await button(page, 'Backup Your Mnemonic Now').click();
+    await button(page, 'Confirm Backed Up').click();
+    await button(page.getByRole('dialog'), 'Confirm').click();
+    await button(page, 'Confirm').click();
+    await expect(wallet(page, 'BSC-1')).toBeVisible();
+    await expect(button(wallet(page, 'BSC-1'), 'Back up')).toHaveCount(0);
+
+    await addWallet(page, 'Binance', /^Create in one step/);
+    await button(page, 'Enter my new wallet').click();
+    await expect(page.getByTestId('wallet')).toContainText('BSC-2');
+    await button(page, 'The mnemonic is not backed up yet').click();
+    await page.getByRole('dialog').getByRole('textbox').fill(PASSWORD);
+    await button(page.getByRole('dialog'), 'Confirm').click();
+    await expect(button(page, 'Backup Your Mnemonic Now')).toBeVisible();
+  });
+
+  test('who leaves in time has no wallet; after a failure one can try again', async ({ page }) => {
+    await createWallet(page);
+    await openWallets(page);
+    await addWallet(page, 'Tron', /^Create in one step/);
+    await expect(steps(page).getByText('Hold on')).toBeVisible();
+    await page.goBack();
+    await page.waitForTimeout(5000); // it would exist by then
+
+    await page.evaluate(() => {
+      const { put } = IDBObjectStore.prototype;
+      IDBObjectStore.prototype.put = () => {
+        IDBObjectStore.prototype.put = put;
+        throw new Error('The disk is full');
+      };
+    });
+    await button(page, /Tron/).click();
+    await button(page, /^Create in one step/).click();
+    await expect(page.getByText('The disk is full')).toBeVisible();
+    await button(page, 'Try again').click();
+    await expect(steps(page)).toContainText('TRX-1');
+  });
+});
+
+test('a token that is added shows at once on the wallet’s home, even offline', async ({ page, context }) => {
+  await createWallet(page);
+  await button(page, 'Switch wallet').click();
+  await page.locator('w-home-wallet-list').getByRole('button', { name: 'ETH' }).click();
+  await expect(asset(page, 'ETH')).toContainText('10');
+  await button(page, 'Add token').click();
+
+  const tokens = page.locator('w-home-add-token-page');
+  const token = (name: string) => tokens.getByRole('listitem').filter({ hasText: name });
+  await expect(token('ETH').getByRole('button')).toHaveCount(1);
+  await token('USDT').getByRole('button').first().click();
+  await expect(page.locator('w-home-token-info-page')).toContainText('Tether');
+  await page.goBack();
+
+  const search = tokens.getByRole('textbox');
+  await search.fill('no such token');
+  await search.press('Enter');
+  await expect(page.getByText('No token found')).toBeVisible();
+  await search.fill('usd');
+  await button(tokens, 'Search').click();
+  await expect(token('USDT')).toBeVisible();
+  await expect(token('ETH')).toHaveCount(0);
+
+  await button(token('USDT'), 'Add').click();
+  await expect(button(token('USDT'), 'Remove')).toBeVisible();
+  await context.setOffline(true);
+  await page.goBack();
+  await expect(asset(page, 'USDT')).toBeVisible();
+  await context.setOffline(false);
+  await expect(asset(page, 'USDT')).toContainText('10,000');
+
+  await button(page, 'Add token').click();
+  await button(token('USDT'), 'Remove').click();
+  await expect(button(token('USDT'), 'Add')).toBeVisible();
+  await page.goBack();
+  await expect(asset(page, 'USDT')).toHaveCount(0);
+});
