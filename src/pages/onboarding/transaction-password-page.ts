@@ -26,7 +26,7 @@ import { WalletDataStorageService } from '#wallet/stores/store-services';
   template: `
     <common-page contentSafeArea contentClass="pt-2" [contentHeaderArea]="false">
       <p class="text-text mb-5 text-sm" i18n="@@payPassword.introduction">
-        From then on, every payment from this address needs this password as well.
+        Once it is set, every payment from this address needs this password as well.
       </p>
       <w-form-field
         label="Transaction password"
