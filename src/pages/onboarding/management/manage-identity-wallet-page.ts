@@ -6,17 +6,17 @@ import { singleFlight } from '#shell/framework/pacing';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WalletService } from '#wallet/services/wallet-service';
 import type { Walleter } from '#wallet/stores/wallet-records';
-import { ManagementPage, ManagementRowsComponent, passwordHint, type ManagementRow } from './management-page';
+import { ManagementPage, ManagementRowsComponent, type ManagementRow } from './management-page';
 
 /** Looks after the identity wallet: its name, phrase and password, and its end. */
 @Component({
   selector: 'w-manage-identity-wallet-page',
   imports: [ActionButtonComponent, ManagementRowsComponent, PAGE_KIT],
   template: `
-    <common-page contentBackground="env-2" contentSafeArea contentClass="grid content-start gap-3 pt-3">
+    <common-page contentBackground="env-2" contentSafeArea>
       @if (identity) {
-        <w-management-rows [rows]="nameRows()" />
-        <w-management-rows [rows]="rows()" />
+        <w-management-rows class="mt-3" [rows]="nameRows()" />
+        <w-management-rows class="mt-3" [rows]="rows()" />
       }
       <button
         footer
@@ -37,9 +37,6 @@ export class ManageIdentityWalletPage extends ManagementPage {
   private readonly wallets = inject(WalletService);
   private readonly roads = inject(WalletRoads);
 
-  /** Again whenever the user comes back: the pages that open from here change what is shown. */
-  @ManagementPage.OnInit()
-  @ManagementPage.OnResume()
   protected async initWalletInfo(): Promise<void> {
     const { name, passwordTips, skipBackup } = await this.readWalleter();
     this.identity = { name, passwordTips, skipBackup };
@@ -62,24 +59,15 @@ export class ManageIdentityWalletPage extends ManagementPage {
         warning: skipBackup ? $localize`:@@manage.noBackup:No Backup` : undefined,
         open: () => this.backUp(),
       },
-      { title: passwordHint, hide: !passwordTips, open: () => this.showPasswordHint(passwordTips) },
-      {
-        title: $localize`:@@manage.changePassword:Change Password`,
-        open: () => this.nav.routeTo('wallet/mnemonic/change-password'),
-      },
-      {
-        title: $localize`:@@manage.resetPassword:Reset Password`,
-        open: () => this.nav.routeTo('wallet/mnemonic/reset-password', { importType: 'mnemonic' }),
-      },
+      ...this.passwordRows(passwordTips, { importType: 'mnemonic' }),
     ];
   });
 
   private editName(): Promise<void> {
     const title = $localize`:@@manage.identityNameTitle:Modify identity Name`;
-    return this.rename(title, this.identity!.name, async (name) => {
-      await this.store.saveWalleterInfo({ ...(await this.readWalleter()), name });
-      await this.initWalletInfo();
-    });
+    return this.rename(title, this.identity!.name, async (name) =>
+      this.store.saveWalleterInfo({ ...(await this.readWalleter()), name }),
+    );
   }
 
   private backUp(): Promise<void> {
@@ -111,6 +99,7 @@ export class ManageIdentityWalletPage extends ManagementPage {
       });
       if (!isSure || !(await this.permissions.requestPassword())) return;
       await this.wallets.mainWalletSignOut();
+      this.wallets.lastWalletActivate_subject.next(undefined); // an imported wallet holds its phrase
       await this.nav.setPageRoot('wallet/mnemonic');
     } catch (error) {
       showFailure(error);

@@ -14,7 +14,7 @@ import { MnemonicService } from '#wallet/keys/mnemonic-service';
 import type { ActiveWallet } from '#wallet/services/wallet-service';
 import { KyvoDataStorageService } from '#wallet/stores/store-services';
 import type { NotMainWallet } from '#wallet/stores/wallet-records';
-import { ManagementPage, ManagementRowsComponent, passwordHint, type ManagementRow } from './management-page';
+import { ManagementPage, ManagementRowsComponent, type ManagementRow } from './management-page';
 
 /** What the page shows of its wallet: nothing secret. */
 interface ManagedWallet extends Pick<NotMainWallet, 'name' | 'prohibitChangeName' | 'passwordTips'> {
@@ -28,12 +28,12 @@ interface ManagedWallet extends Pick<NotMainWallet, 'name' | 'prohibitChangeName
   selector: 'w-manage-page',
   imports: [ActionButtonComponent, IconComponent, ManagementRowsComponent, PAGE_KIT],
   template: `
-    <common-page contentBackground="env-2" contentSafeArea contentClass="grid content-start gap-3 pt-3">
+    <common-page contentBackground="env-2" contentSafeArea>
       @if (wallet) {
         @if (!wallet.importType) {
-          <w-management-rows [rows]="identityRows()" />
+          <w-management-rows class="mt-3" [rows]="identityRows()" />
         }
-        <section class="flex items-center gap-3 rounded-2xl bg-white p-4">
+        <section class="mt-3 flex items-center gap-3 rounded-2xl bg-white p-4">
           <ky-icon class="text-[44px]" [name]="'wallet-' + chain + '-s'" />
           <p class="min-w-0 flex-1 text-sm">
             <span class="text-text block" i18n="@@manage.address">Wallet Address</span>
@@ -50,19 +50,19 @@ interface ManagedWallet extends Pick<NotMainWallet, 'name' | 'prohibitChangeName
             <ky-icon name="copy" />
           </button>
         </section>
-        <w-management-rows [rows]="rows()" />
-        @if (wallet.importType) {
-          <button
-            footer
-            wAction="text"
-            class="text-error!"
-            [waitFor]="deleteWallet.running"
-            i18n="@@manage.deleteWallet"
-            (click)="deleteWallet()"
-          >
-            Delete Wallet
-          </button>
-        }
+        <w-management-rows class="mt-3" [rows]="rows()" />
+      }
+      @if (wallet?.importType) {
+        <button
+          footer
+          wAction="text"
+          class="text-error!"
+          [waitFor]="deleteWallet.running"
+          i18n="@@manage.deleteWallet"
+          (click)="deleteWallet()"
+        >
+          Delete Wallet
+        </button>
       }
     </common-page>
   `,
@@ -83,15 +83,12 @@ export class ManagePage extends ManagementPage {
   private readonly directory = inject(WalletDirectory);
   private readonly authorisations = inject(KyvoDataStorageService);
 
-  /** Again whenever the user comes back: the pages that open from here change what is shown. */
-  @ManagementPage.OnInit()
-  @ManagementPage.OnResume()
   protected async initWalletInfo(): Promise<void> {
     const [walleter, wallet] = await Promise.all([this.store.getWalleterInfo(), this.readWallet()]);
     const { name, prohibitChangeName } = wallet;
     const own = isImported(wallet) && { importType: wallet.importType, passwordTips: wallet.passwordTips };
     this.wallet = { name, prohibitChangeName, ...own, identityName: walleter?.name ?? '' };
-    await this.askChain();
+    void this.askChain();
   }
 
   private async askChain(): Promise<void> {
@@ -119,12 +116,11 @@ export class ManagePage extends ManagementPage {
     const { name, prohibitChangeName, importType, passwordTips = '' } = this.wallet!;
     const { chain, walletAddress: address, notMainWalletKey } = this;
     const isInternal = this.chains.isLarkspireChainByChainName(chain);
-    const hasFixedName = chain === CHAIN_NAME.Ravelin || prohibitChangeName;
     return [
       {
         title: $localize`:@@manage.walletName:Wallet Name`,
         value: name,
-        open: hasFixedName ? undefined : () => this.renameWallet(),
+        open: prohibitChangeName || chain === CHAIN_NAME.Ravelin ? undefined : () => this.renameWallet(),
       },
       {
         title: isInternal
@@ -144,23 +140,9 @@ export class ManagePage extends ManagementPage {
         hide: !isInternal,
         open: () => this.setTransactionPassword(),
       },
-      { title: passwordHint, hide: !passwordTips, open: () => this.showPasswordHint(passwordTips) },
-      {
-        title: $localize`:@@manage.changePassword:Change Password`,
-        hide: !importType,
-        open: () => this.nav.routeTo('wallet/mnemonic/change-password', { address, notMainWalletKey }),
-      },
-      {
-        title: $localize`:@@manage.resetPassword:Reset Password`,
-        hide: !importType,
-        open: () =>
-          this.nav.routeTo('wallet/mnemonic/reset-password', {
-            chain,
-            address,
-            notMainWalletKey,
-            importType,
-          }),
-      },
+      ...(importType
+        ? this.passwordRows(passwordTips, { importType, chain, address, notMainWalletKey })
+        : []),
     ];
   });
 
@@ -185,7 +167,6 @@ export class ManagePage extends ManagementPage {
       if (isImported(wallet)) await this.store.updateNotMainWallet(this.notMainWalletKey, wallet);
       else await this.store.saveChainWallet(this.chain, wallet);
       await this.replaceActive(wallet);
-      await this.initWalletInfo();
     });
   }
 
@@ -241,7 +222,10 @@ export class ManagePage extends ManagementPage {
       if (!isSure || !(await this.isPermitted())) return;
       const mainWallet = await this.store.getChainWallet(this.chain);
       if (mainWallet) await this.replaceActive(mainWallet);
-      await this.withdrawAuthorisation();
+      // Not even a key that cannot be used may keep the wallet; the error might quote it.
+      await this.withdrawAuthorisation().catch(() =>
+        this.console.warn('authorisation stays', this.addressKey),
+      );
       await this.store.deleteNotMainWallet(this.notMainWalletKey, this.walletAddress);
       if (!this.isDestroyed) this.nav.back();
       void ToastPlugin.show($localize`:@@manage.success:success`);

@@ -7,6 +7,7 @@ import { PermissionService } from '#shell/services/permission-service';
 import { RippleButtonDirective } from '#ui-kit/directives/ripple-button';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type { NotMainWallet, WalletImportType } from '#wallet/stores/wallet-records';
 
 export interface ManagementRow {
   readonly title: string;
@@ -86,6 +87,20 @@ export abstract class ManagementPage extends PageBase {
   protected readonly store = inject(WalletDataStorageService);
   protected readonly permissions = inject(PermissionService);
 
+  /** Reads what the page shows. */
+  protected abstract initWalletInfo(): Promise<void>;
+
+  /** Again whenever the user comes back: the pages that open from here change what is shown. */
+  @PageBase.OnInit()
+  @PageBase.OnResume()
+  protected async refresh(): Promise<void> {
+    try {
+      await this.initWalletInfo();
+    } catch (error) {
+      showFailure(error);
+    }
+  }
+
   /** Asks for another name, and has it stored. */
   protected async rename(
     headerTitle: string,
@@ -98,13 +113,33 @@ export abstract class ManagementPage extends PageBase {
       return ToastPlugin.show($localize`:@@manage.nameLength:wallet name must be 1~12 characters long`);
     }
     await save(name);
+    await this.initWalletInfo();
     void ToastPlugin.show($localize`:@@manage.success:success`);
   }
 
-  protected showPasswordHint(bodyMessage: string): Promise<void> {
+  /** For a wallet that has a password of its own. */
+  protected passwordRows(bodyMessage: string, wallet: PasswordOwner): ManagementRow[] {
+    const headerTitle = $localize`:@@manage.passwordHint:Password Hint`;
     const buttonText = $localize`:@@manage.confirm:Confirm`;
-    return this.alert({ headerTitle: passwordHint, bodyMessage, buttonText });
+    return [
+      {
+        title: headerTitle,
+        hide: !bodyMessage,
+        open: () => this.alert({ headerTitle, bodyMessage, buttonText }),
+      },
+      {
+        title: $localize`:@@manage.changePassword:Change Password`,
+        open: () => this.nav.routeTo('wallet/mnemonic/change-password', wallet),
+      },
+      {
+        title: $localize`:@@manage.resetPassword:Reset Password`,
+        open: () => this.nav.routeTo('wallet/mnemonic/reset-password', wallet),
+      },
+    ];
   }
 }
 
-export const passwordHint = $localize`:@@manage.passwordHint:Password Hint`;
+/** An imported wallet; the identity wallet needs no address. */
+interface PasswordOwner extends Partial<Pick<NotMainWallet, 'chain' | 'address' | 'notMainWalletKey'>> {
+  readonly importType: WalletImportType;
+}

@@ -70,7 +70,7 @@ export class AddressPasswordTipsPage extends PageBase {
   selector: 'w-secrecy-notice',
   imports: [IconComponent],
   template: `
-    <p class="bg-error/8 text-title flex items-center gap-2 rounded-xl px-4 py-3 text-sm">
+    <p class="bg-error/8 text-title mt-2 flex items-center gap-2.5 rounded-2xl px-4 py-3 text-sm">
       <ky-icon class="text-base [--color-1:var(--color-error)]" name="warn-grey" />
       <span i18n="@@secret.alone">Make sure no one else is around when backing up</span>
     </p>

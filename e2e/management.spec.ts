@@ -1,0 +1,237 @@
+import { expect, test, type Page } from '@playwright/test';
+import { HDNodeWallet, Wallet } from 'ethers';
+import { createWallet, fillWalletForm, PASSWORD } from './support/new-wallet';
+
+const NEW_PASSWORD = 'staple-battery-horse';
+
+const button = (page: Page, name: string | RegExp) =>
+  page.getByRole('button', { name, exact: typeof name === 'string' });
+const dialog = (page: Page) => page.getByRole('dialog').last();
+
+/** Fills in the dialog that asks for a name or a password. */
+async function answer(page: Page, text: string): Promise<void> {
+  await dialog(page).getByRole('textbox').fill(text);
+  await dialog(page).getByRole('button', { name: 'Confirm' }).click();
+}
+
+async function activate(page: Page, wallet: string): Promise<void> {
+  await button(page, 'Switch wallet').click();
+  await page.locator('w-home-wallet-list').getByRole('button', { name: wallet }).click();
+  await expect(page.getByTestId('wallet').getByRole('heading', { name: wallet })).toBeVisible();
+}
+
+async function manageIdentity(page: Page): Promise<void> {
+  await button(page, 'Manage').click();
+  await button(page, /Identity Wallet/).click();
+}
+
+async function exportMnemonic(page: Page, password = PASSWORD): Promise<string> {
+  await button(page, /Export Mnemonic/).click();
+  await answer(page, password);
+  await button(page, 'Backup Your Mnemonic Now').click();
+  return shownPhrase(page);
+}
+
+async function shownPhrase(page: Page): Promise<string> {
+  const words = page.locator('w-mnemonics-backup-page w-mnemonic-words > *');
+  await expect(words).toHaveCount(12);
+  return (await words.evaluateAll((boxes) => boxes.map((box) => box.firstChild!.textContent!.trim()))).join(
+    ' ',
+  );
+}
+
+test('renames the active wallet and the identity', async ({ page }) => {
+  await createWallet(page);
+  await activate(page, 'ETH');
+  await button(page, 'Manage').click();
+  await button(page, /Wallet Name/).click();
+  await answer(page, 'thirteen sign');
+  await expect(page.getByText('must be 1~12 characters')).toBeVisible();
+  await button(page, /Wallet Name/).click();
+  await answer(page, ' Savings ');
+  await expect(button(page, 'Wallet Name Savings')).toBeVisible();
+
+  await button(page, /Identity Wallet/).click();
+  await button(page, /Modify Identity Name/).click();
+  await answer(page, 'Berta');
+  await expect(button(page, /Berta/)).toBeVisible();
+  await page.goBack();
+  await expect(button(page, /Berta/)).toBeVisible();
+  await page.goBack();
+  await expect(page.getByTestId('wallet').getByRole('heading', { name: 'Savings' })).toBeVisible();
+});
+
+test('after a change the old password opens nothing; the phrase sets a forgotten one anew', async ({
+  page,
+}) => {
+  await createWallet(page);
+  await manageIdentity(page);
+  await button(page, 'Change Password').click();
+  const fields = page.locator('w-change-password-page input:not([type=checkbox])');
+  const fill = async (...values: string[]) => {
+    for (const [index, value] of values.entries()) await fields.nth(index).fill(value);
+  };
+  const submit = page.locator('w-change-password-page footer button');
+  await fill('wrong-horse', PASSWORD, PASSWORD, '');
+  await expect(page.getByText('password input error')).toBeVisible();
+  await expect(page.getByText('password cannot be the same')).toBeVisible();
+  await expect(submit).toBeDisabled();
+  await fill(PASSWORD, NEW_PASSWORD, NEW_PASSWORD, '');
+  await submit.click();
+  await expect(page.getByText('change password success')).toBeVisible();
+  await expect(button(page, 'Password Hint')).toHaveCount(0);
+
+  await button(page, /Export Mnemonic/).click();
+  await answer(page, PASSWORD);
+  await expect(page.getByText('password input error')).toBeVisible();
+  const phrase = await exportMnemonic(page, NEW_PASSWORD);
+  await page.goBack();
+
+  await button(page, 'Reset Password').click();
+  const reset = page.locator('w-reset-password-page');
+  await reset.locator('textarea').fill(`${'abandon '.repeat(11)}about`);
+  await expect(page.getByText('Mnemonic input error')).toBeVisible();
+  await reset.locator('textarea').fill(phrase);
+  for (const index of [0, 1]) await reset.locator('input:not([type=checkbox])').nth(index).fill(PASSWORD);
+  await reset.locator('input:not([type=checkbox])').nth(2).fill('a comic');
+  await reset.locator('footer button').click();
+  await expect(page.getByText('reset password success')).toBeVisible();
+  await button(page, 'Password Hint').click();
+  await expect(dialog(page)).toContainText('a comic');
+  await dialog(page).getByRole('button').click();
+  expect(await exportMnemonic(page)).toBe(phrase);
+});
+
+test('exports the private key of the address that it shows', async ({ page }) => {
+  await createWallet(page);
+  await activate(page, 'ETH');
+  await button(page, 'Manage').click();
+  const address = await page.locator('w-manage-page').getByText(/^0x/).textContent();
+  await button(page, 'Export Private Key').click();
+  await answer(page, 'wrong-horse');
+  await expect(page.getByText('password input error')).toBeVisible();
+  await button(page, 'Export Private Key').click();
+  await answer(page, PASSWORD);
+  await button(page, 'Next').click();
+  const key = await page.getByText(/^0x[\da-f]{64}$/).textContent();
+  expect(new Wallet(key!).address).toBe(address);
+
+  await button(page, /show the QR code/).click();
+  await expect(page.getByText('show the QR code')).toHaveCount(0);
+  await page.goBack();
+  await expect(button(page, 'Export Private Key')).toBeVisible();
+});
+
+test('signs out once the phrase is backed up; nothing secret stays, and the phrase brings all addresses back', async ({
+  page,
+}) => {
+  await createWallet(page);
+  await manageIdentity(page);
+  await button(page, 'Delete Identity Wallet').click();
+  await button(page, 'Backup Now').click();
+  await answer(page, PASSWORD);
+  await button(page, 'Backup Your Mnemonic Now').click();
+  const phrase = await shownPhrase(page);
+  await button(page, 'Confirm Backed Up').click();
+  await dialog(page).getByRole('button', { name: 'Confirm' }).click(); // test builds fill in the words
+  await button(page, 'Confirm').click();
+  await expect(button(page, 'Export Mnemonic')).toBeVisible();
+  const addresses = await stored(page, 'chainWallet');
+  expect(addresses).toContain(HDNodeWallet.fromPhrase(phrase).address);
+
+  await button(page, 'Delete Identity Wallet').click();
+  await expect(dialog(page)).toContainText('All wallet data will be dele');
+  await dialog(page).getByRole('button', { name: 'Confirm' }).click();
+  await answer(page, PASSWORD);
+  await expect(page).toHaveURL(/\/wallet\/mnemonic\?/);
+  for (const store of ['walleter', 'chainWallet', 'notMainWallet', 'chainAddress']) {
+    expect(await stored(page, store)).toBe('[]');
+  }
+  await page.goBack();
+  await expect(page.locator('w-manage-identity-wallet-page')).toHaveCount(0);
+
+  await page.goto('/');
+  await page.locator('w-mnemonic-page footer button').last().click();
+  await page.locator('textarea').fill(phrase);
+  await fillWalletForm(page);
+  await button(page, 'Restore wallet').click();
+  await page.waitForURL(/\/wallet\/tabs/);
+  expect(await stored(page, 'chainWallet')).toBe(addresses);
+});
+
+/** Adds a wallet with a password of its own to an internal chain, and makes it the active one. */
+async function importWallet(page: Page, chain: string, secret: string): Promise<void> {
+  await button(page, 'Add wallet').click();
+  await button(page, new RegExp(chain)).click();
+  await button(page, /^Mnemonic/).click();
+  const fields = page.locator('w-wallet-form input:not([type=checkbox])');
+  await expect(fields).toHaveCount(4);
+  for (const [index, value] of [`On ${chain}`, NEW_PASSWORD, NEW_PASSWORD].entries()) {
+    await fields.nth(index).fill(value);
+  }
+  await page.locator('textarea').fill(secret);
+  await button(page, 'Import').click();
+  await activate(page, `On ${chain}`);
+}
+
+async function deleteWallet(page: Page, password: string): Promise<void> {
+  await button(page, 'Delete Wallet').click();
+  await dialog(page).getByRole('button', { name: 'Confirm' }).click();
+  await answer(page, password);
+  await expect(page.locator('w-home-page')).toBeVisible();
+}
+
+test('imported wallets have passwords of their own; one that is deleted leaves nothing but what others need', async ({
+  page,
+}) => {
+  const secret = 'a free secret';
+  await createWallet(page);
+  await importWallet(page, 'Virelle', secret);
+  await importWallet(page, 'Pellor', secret);
+  await button(page, 'Manage').click();
+  const address = (await page.locator('w-manage-page').getByText(/^c/).textContent())!;
+  await button(page, 'Export Mnemonic / Address Password').click();
+  await answer(page, PASSWORD);
+  await expect(page.getByText('password input error')).toBeVisible();
+  await button(page, 'Export Mnemonic / Address Password').click();
+  await answer(page, NEW_PASSWORD);
+  await button(page, 'Next').click();
+  await expect(page.getByText(secret)).toBeVisible();
+  await page.goBack();
+
+  await button(page, 'Reset Password').click();
+  const reset = page.locator('w-reset-password-page');
+  await reset.locator('textarea').fill(secret);
+  for (const index of [0, 1]) await reset.locator('input:not([type=checkbox])').nth(index).fill(PASSWORD);
+  await reset.locator('footer button').click();
+  await expect(page.getByText('reset password success')).toBeVisible();
+
+  await deleteWallet(page, PASSWORD);
+  await expect(page.getByTestId('wallet').getByRole('heading', { name: 'PWZ' })).toBeVisible();
+  expect(await stored(page, 'chainAddress')).not.toContain(`Pellor Chain-${address}`);
+  // Both wallets have one address, and one authorisation with the operator.
+  expect(await stored(page, 'authorized', 'kyvo-idb')).toContain(address);
+  await activate(page, 'On Virelle');
+  await button(page, 'Manage').click();
+  await deleteWallet(page, NEW_PASSWORD);
+  expect(await stored(page, 'authorized', 'kyvo-idb')).not.toContain(address);
+  expect(await stored(page, 'notMainWallet')).toBe('[[],[]]');
+});
+
+/** All records of one store. */
+function stored(page: Page, store: string, database = 'wallet-idb'): Promise<string> {
+  return page.evaluate(
+    async ([database, store]) => {
+      const result = <T>(request: IDBRequest<T>) =>
+        new Promise<T>((resolve, reject) => {
+          request.onsuccess = () => resolve(request.result);
+          request.onerror = () => reject(request.error);
+        });
+      const opened = await result(indexedDB.open(database));
+      const records = await result(opened.transaction(store).objectStore(store).getAll());
+      opened.close();
+      return JSON.stringify(records);
+    },
+    [database, store] as const,
+  );
+}
