@@ -1,4 +1,5 @@
 import { expect, type Page, test } from '@playwright/test';
+import type { NavController } from '#shell/framework/navigation';
 import { SAMPLES_PORT } from '../playwright.config';
 
 test.use({ baseURL: `http://localhost:${SAMPLES_PORT}` });
@@ -56,7 +57,7 @@ test('an amount is typed in whole units and kept in base units', async ({ page }
   await expect(page.getByText('At least')).toBeHidden();
 });
 
-declare const lists: { loads: number };
+declare const lists: { loads: number; entries: string[]; nav: NavController };
 
 test('a list loads on until the screen is full, and after a failure only when it is scrolled', async ({
   page,
@@ -79,6 +80,21 @@ test('a list loads on until the screen is full, and after a failure only when it
   await toEnd();
   await page.waitForTimeout(200);
   expect(await page.evaluate(() => lists.loads)).toBe(4);
+});
+
+test('a list that another page covers loads no further until it is seen again', async ({ page }) => {
+  await page.setViewportSize({ width: 390, height: 3000 }); // room for all entries
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  await open(page, 'lists');
+  await page.evaluate(() => {
+    lists.loads = 10; // past the one that fails
+    return lists.nav.routeTo('amounts');
+  });
+  const count = () => page.evaluate(() => lists.entries.length);
+  await page.waitForTimeout(2000);
+  expect(await count()).toBeLessThan(45);
+  await page.evaluate(() => lists.nav.back());
+  await expect.poll(count).toBe(45);
 });
 
 test('pulling the list down refreshes it', async ({ page }) => {

@@ -82,6 +82,13 @@ test('a tip drops from the top while a field is wrong, and a button tells that i
   const tip = page.locator('ravelin-app').getByRole('alert'); // inside the app, where its styles reach
   await expect(tip).toHaveText('One word, please');
   expect((await tip.boundingBox())?.width).toBe(390);
+
+  // It belongs to this page, and comes back with it.
+  await page.evaluate(() => sample.nav.routeTo('end'));
+  await expectPage(page, 'End');
+  await expect(tip).toBeHidden();
+  await press(page, 'Back');
+  await expect(tip).toBeVisible();
   await page.getByLabel('Word').fill('word');
   await expect(tip).toBeHidden();
 
@@ -113,6 +120,12 @@ test('the stack of pages follows every way to go', async ({ page }) => {
   await press(page, 'Start');
   await expectPage(page, 'Start');
   await expectDiary(page, 'end destroy', 'word destroy', 'start resume');
+
+  // An impatient finger goes no further than to the first page.
+  await press(page, 'Ask');
+  await expectPage(page, 'Word');
+  expect(await page.evaluate(() => [sample.nav.back(), sample.nav.back()])).toEqual([2, 3]);
+  await expectPage(page, 'Start');
 });
 
 test('going back closes what lies on top first; a navigation closes everything', async ({ page }) => {
@@ -160,7 +173,7 @@ test('what a guard refuses or redirects leaves the stack in order', async ({ pag
   const goTo = (path: string) => page.evaluate((to) => sample.nav.routeTo(to), path);
   expect(await goTo('word')).toBe(false);
   await expectPage(page, 'Start');
-  await goTo('elsewhere');
+  expect(await goTo('elsewhere')).toBe(true);
   await expect(page.getByText('Phrase: redirected')).toBeVisible();
   await press(page, 'Back');
   await expectPage(page, 'Start');

@@ -1,7 +1,10 @@
 import { expect, type Page, test } from '@playwright/test';
+import type { NavController } from '#shell/framework/navigation';
 import { SAMPLES_PORT } from '../playwright.config';
 
 test.use({ baseURL: `http://localhost:${SAMPLES_PORT}` });
+
+declare const nav: NavController;
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const answer = (page: Page) => page.getByTestId('answer');
@@ -62,6 +65,7 @@ for (const { locale, names, buttons, placeholder } of [
       }
 
       await open(page, prompt);
+      await expect(overlay(page)).toHaveAccessibleName(/./); // what is asked is read out
       const field = overlay(page).getByRole('textbox');
       await expect(field).toBeFocused();
       await expect(field).toHaveAttribute('placeholder', placeholder);
@@ -207,6 +211,10 @@ test.describe('the version check', () => {
     await expect(button(page, 'Later')).toHaveCount(0);
     await button(page, 'Update now').click();
     await expect(page.getByText('The update failed')).toBeVisible();
+    await page.evaluate(() => nav.routeTo('elsewhere'));
+    await expect(page.getByRole('heading', { name: 'Network fee' })).toBeVisible();
+    await expect(page.locator('common-page')).toHaveCount(1);
+    await expect(button(page, 'Update now')).toBeEnabled();
 
     await page.reload();
     await publish(page, { version: '2', fileUrl: `${new URL(page.url()).origin}/ravelin-2.apk` });

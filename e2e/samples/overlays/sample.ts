@@ -7,7 +7,7 @@ import { setupSafeAreaStyles } from '#shell/device/bars';
 import { PageBase } from '#shell/framework/bases';
 import { NamedDialogs } from '#shell/framework/dialogs';
 import { AppComponentToken } from '#shell/framework/environment';
-import { provideNavigation } from '#shell/framework/navigation';
+import { NavController, provideNavigation } from '#shell/framework/navigation';
 import { ReturnValueSubject } from '#shell/framework/page-results';
 import { PermissionService } from '#shell/services/permission-service';
 import { RootDialogs } from '#shell/services/root-dialogs';
@@ -226,7 +226,11 @@ const routes: Routes = [
 ];
 
 @Component({ selector: 'ravelin-app', imports: [CommonPagesOutlet], template: '<common-pages-outlet />' })
-class Sample {}
+class Sample {
+  constructor() {
+    Object.assign(globalThis, { nav: inject(NavController) });
+  }
+}
 
 export function start(): Promise<unknown> {
   setupSafeAreaStyles();

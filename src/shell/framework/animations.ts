@@ -22,6 +22,9 @@ function timing(enter: number, enterEasing: string, leave = enter, leaveEasing =
   } as const;
 }
 
+/** Whether the user asked the system for less motion. */
+export const isStill = (): boolean => matchMedia('(prefers-reduced-motion)').matches;
+
 /** Where an element comes from as it fades in, by the attribute that asks for it. */
 const FADES = {
   fadeInDown: 'translateY(-100%)',
@@ -34,6 +37,7 @@ const FADES = {
 const STAGGER = PageTransitionTiming.ENTER_DURATION / 10;
 
 function fadeIn(element: Element, from: string, delay = 0): void {
+  if (isStill()) return;
   element.animate(
     [
       { transform: `${from} translateZ(0)`, opacity: 0 },

@@ -25,7 +25,7 @@ import {
   type Params,
   type Routes,
 } from '@angular/router';
-import { BehaviorSubject, Subject } from 'rxjs';
+import { BehaviorSubject, filter, firstValueFrom, Subject } from 'rxjs';
 import { registerDevHandle } from './dev-registry';
 import { LoggerService } from './logger';
 import { NavIdRouter, navIdOf, NavRouteReuseStrategy, type Addressed, type QueryTexts } from './nav-router';
@@ -73,7 +73,10 @@ export class NavController {
   private readonly history = new NavHistory();
   /** How far the browser stands from the current entry while a navigation that it began, or its redirect, is under way. */
   private moved = 0;
-  private asksBrowser = false;
+  /** How far it was asked to go: a second press of "back" may come before it has gone. */
+  private asked = 0;
+  /** Came with the last navigation that opened a page. */
+  private arrived?: NavigationInfo;
   private activated?: object;
   private readonly holders = new Set<object>();
 
@@ -144,8 +147,8 @@ export class NavController {
       this.overlays.close(top);
       return isDialog ? NavBackResult.closedDialog : NavBackResult.closedSheet;
     }
-    if (!this.history.at(-1)) return NavBackResult.nothingToDo;
-    this.goInBrowser(-1);
+    if (!this.history.at(this.asked - 1)) return NavBackResult.nothingToDo;
+    this.goInBrowser(this.asked - 1);
     return NavBackResult.wentBack;
   }
 
@@ -177,18 +180,26 @@ export class NavController {
   }
 
   private goInBrowser(distance: number): void {
-    this.asksBrowser = true;
-    this.location.historyGo(distance);
+    if (distance !== this.asked) this.location.historyGo(distance - this.asked);
+    this.asked = distance;
   }
 
   private get navigation(): Navigation | null {
     return untracked(this.router.currentNavigation);
   }
 
-  private open(path: string, query: Params, replaceUrl: boolean, info: NavigationInfo): Promise<boolean> {
+  private async open(
+    path: string,
+    query: Params,
+    replaceUrl: boolean,
+    info: NavigationInfo,
+  ): Promise<boolean> {
     const url = this.router.parseUrl(path);
     url.queryParams = { ...url.queryParams, ...query };
-    return this.router.navigateByUrl(url, { replaceUrl, info });
+    if (await this.router.navigateByUrl(url, { replaceUrl, info })) return true;
+    // A redirected navigation goes on as another one.
+    await firstValueFrom(this.isNavigating$.pipe(filter((isNavigating) => !isNavigating)));
+    return this.arrived === info;
   }
 
   private follow(event: Event): void {
@@ -223,8 +234,7 @@ export class NavController {
   private start(navigation: Navigation): void {
     const { initialUrl, extras } = navigation;
     const fromBrowser = isFromBrowser(navigation);
-    if (fromBrowser && this.isHeld && !this.asksBrowser) return navigation.abort();
-    this.asksBrowser = false;
+    if (fromBrowser && this.isHeld && !this.asked) return navigation.abort();
 
     const address = this.router.serializeUrl(initialUrl);
     const distance = fromBrowser ? this.history.find((entry) => entry.url === address) : this.moved;
@@ -263,7 +273,8 @@ export class NavController {
     if (!instance) throw new Error('no found activated page, please check your [routerLink] config.');
     if (isFromBrowser(navigation)) return this.history.go(this.moved, instance);
     const id = navIdOf(navigation.initialUrl);
-    const { animationType } = infoOf(navigation.extras);
+    this.arrived = infoOf(navigation.extras);
+    const { animationType } = this.arrived;
     const entry = { id, url, state: { animationType }, instance };
     if (this.direction === 'bootstrap') this.history.put(-Infinity, entry);
     else this.history.put(this.moved + (this.direction === 'forward' ? 1 : 0), entry);
@@ -271,7 +282,7 @@ export class NavController {
 
   private settle(): void {
     const { entries, pos } = this.history;
-    this.moved = 0;
+    this.moved = this.asked = 0;
     this.resolving.set(false);
     this.isNavigating$.next(false);
     this.router.keepOnly(new Set(entries.map(({ id }) => id)));

@@ -1,17 +1,7 @@
 import { signal, untracked } from '@angular/core';
-import { Observable } from 'rxjs';
 
 /** The time of the next display frame. */
 export const nextFrame = (): Promise<number> => new Promise((resolve) => requestAnimationFrame(resolve));
-
-/** One value per display frame while subscribed. */
-export const animationFrame$ = new Observable<number>((frames) => {
-  let request = requestAnimationFrame(function next(time) {
-    request = requestAnimationFrame(next);
-    frames.next(time);
-  });
-  return () => cancelAnimationFrame(request);
-});
 
 /** Waits for an idle moment, at most `timeout` ms where one is given. */
 export async function whenIdle(options: IdleRequestOptions = {}): Promise<void> {

@@ -1,7 +1,19 @@
 import { CdkConnectedOverlay, type ConnectedPosition } from '@angular/cdk/overlay';
-import { Component, effect, ElementRef, inject, input, model } from '@angular/core';
+import {
+  ChangeDetectorRef,
+  Component,
+  effect,
+  ElementRef,
+  inject,
+  input,
+  model,
+  signal,
+} from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import type { AbstractControl } from '@angular/forms';
+import { skip } from 'rxjs';
 import { FadeInDirective } from './animations';
+import { NavController } from './navigation';
 
 /** A tip that drops from the top of the page while a form control is invalid, or while the page says so. */
 @Component({
@@ -14,7 +26,7 @@ import { FadeInDirective } from './animations';
       cdkConnectedOverlayPanelClass="w-full"
       [cdkConnectedOverlayOrigin]="origin"
       [cdkConnectedOverlayPositions]="positions"
-      [cdkConnectedOverlayOpen]="open()"
+      [cdkConnectedOverlayOpen]="open() && !isCovered()"
     >
       <p
         fadeInDown
@@ -43,7 +55,17 @@ export class FormValidationTopTipsComponent {
     { originX: 'start', originY: 'top', overlayX: 'start', overlayY: 'top' },
   ];
 
+  /** The tip lies over all pages, but belongs to one. */
+  protected readonly isCovered = signal(false);
+
   constructor() {
+    const view = inject(ChangeDetectorRef);
+    inject(NavController)
+      .isNavigating$.pipe(skip(1), takeUntilDestroyed())
+      .subscribe((isNavigating) => {
+        this.isCovered.set(isNavigating || !this.origin.nativeElement.isConnected);
+        view.detectChanges(); // a covered page is not drawn any more
+      });
     effect((onCleanup) => {
       const statuses = this.tipControl()?.statusChanges.subscribe((status) => {
         if (status === 'INVALID' || status === 'VALID') this.open.set(status === 'INVALID');

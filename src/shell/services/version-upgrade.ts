@@ -5,7 +5,7 @@ import { FetchError } from '#shell/framework/fetch-service';
 import { NavController } from '#shell/framework/navigation';
 import { singleFlight } from '#shell/framework/pacing';
 import { PromiseOut } from '#toolkit/deferred';
-import { Overlays } from '#ui-kit/overlays/overlays';
+import { Overlays, type OpenedOverlay } from '#ui-kit/overlays/overlays';
 
 /** The operator's file about the newest version, one per language. */
 export interface LatestVersionInfo {
@@ -44,15 +44,22 @@ export class VersionUpgradeService {
     try {
       const input = await this.checkUpdate(this.locale);
       if (!input) return false;
-      const { VersionUpgradePage } = await import('./version-upgrade-page');
-      // The navigation at start would close it again.
-      await firstValueFrom(this.nav.isNavigating$.pipe(filter((isNavigating) => !isNavigating)));
-      ({ closed } = this.overlays.open('dialog', VersionUpgradePage, { input, disableClose: input.force }));
+      ({ closed } = await this.show(input));
       return true;
     } finally {
       this.firstOffer.resolve(closed);
     }
   });
+
+  private async show(input: LatestVersionInfo): Promise<OpenedOverlay> {
+    const { VersionUpgradePage } = await import('./version-upgrade-page');
+    // A navigation closes every dialog: the one at start must be over, and after each later one the user is asked again.
+    await firstValueFrom(this.nav.isNavigating$.pipe(filter((isNavigating) => !isNavigating)));
+    const { force: disableClose } = input;
+    const dialog = this.overlays.open('dialog', VersionUpgradePage, { input, disableClose });
+    if (disableClose) void dialog.closed.then(() => this.show(input));
+    return dialog;
+  }
 
   /** The newer version, if there is one. */
   private async checkUpdate(language: string): Promise<LatestVersionInfo | undefined> {

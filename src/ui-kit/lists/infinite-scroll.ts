@@ -34,7 +34,13 @@ export class InfiniteScrollDirective extends DirectiveBase {
     effect((onCleanup) => {
       const element = this.infiniteScrollElement() ?? this.hostElement;
       const scrolls = fromEvent(element, 'scroll', { passive: true }).subscribe(this.checks$);
-      onCleanup(() => scrolls.unsubscribe());
+      // A list that comes back into view may have been left too short.
+      const views = new IntersectionObserver(() => this.checks$.next(undefined));
+      views.observe(element);
+      onCleanup(() => {
+        scrolls.unsubscribe();
+        views.disconnect();
+      });
     });
     effect(() => {
       if (this.hasMore()) void this.check();
@@ -61,9 +67,12 @@ export class InfiniteScrollDirective extends DirectiveBase {
     this.checks$.next(await nextFrame());
   }
 
+  /** A list that nobody sees has no height, and would be near its end for ever. */
   private get isNearEnd(): boolean {
-    const { scrollTop, scrollHeight, clientHeight } = this.infiniteScrollElement() ?? this.hostElement;
-    return scrollTop + toPixels(this.threshold(), clientHeight) + clientHeight >= scrollHeight;
+    const element = this.infiniteScrollElement() ?? this.hostElement;
+    const { scrollTop, scrollHeight, clientHeight } = element;
+    const distance = scrollHeight - clientHeight - scrollTop;
+    return element.checkVisibility() && distance <= toPixels(this.threshold(), clientHeight);
   }
 }
 

@@ -1,9 +1,17 @@
 import { CdkDialogContainer, Dialog, DialogRef, type DialogConfig } from '@angular/cdk/dialog';
 import { hasModifierKey } from '@angular/cdk/keycodes';
 import { CdkPortalOutlet } from '@angular/cdk/portal';
-import { Component, inject, Injectable, ViewEncapsulation, type TemplateRef, type Type } from '@angular/core';
+import {
+  afterNextRender,
+  Component,
+  inject,
+  Injectable,
+  ViewEncapsulation,
+  type TemplateRef,
+  type Type,
+} from '@angular/core';
 import { firstValueFrom } from 'rxjs';
-import { AnimationTiming, PageTransitionTiming } from '#shell/framework/animations';
+import { AnimationTiming, isStill, PageTransitionTiming } from '#shell/framework/animations';
 import type { PageBase } from '#shell/framework/bases';
 import type { DialogOpenOptions } from '#shell/framework/dialogs';
 import { addLifecycleHooks } from '#shell/framework/lifecycle';
@@ -130,6 +138,11 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
     }
     const { ENTER_DURATION, ENTER_EASING } = this.kind === 'dialog' ? AnimationTiming : PageTransitionTiming;
     this.move({ ...AWAY[this.kind], offset: 0 }, { duration: ENTER_DURATION, easing: ENTER_EASING });
+    // Read out as it opens: else one would hear the names of the buttons without the question.
+    afterNextRender(() => {
+      const texts = this.element.querySelectorAll('h1, .card-title, common-card-text-body');
+      this.element.ariaLabel = Array.from(texts, ({ textContent }) => textContent.trim()).join('. ');
+    });
   }
 
   /** The surface leaves the screen first; touches no longer reach it. */
@@ -152,7 +165,7 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
 
   /** From the key frame to where the surface stands, or from there to it. */
   private move(frame: Keyframe, timing: KeyframeAnimationOptions): void {
-    if (!matchMedia('(prefers-reduced-motion)').matches) this.element.animate([frame], timing);
+    if (!isStill()) this.element.animate([frame], timing);
   }
 
   private follow(page: PageBase & ReturningPage): void {

@@ -9,7 +9,7 @@ import {
 } from '@angular/core';
 import { REMOVE_STYLES_ON_COMPONENT_DESTROY } from '@angular/platform-browser';
 import { RouterOutlet, TitleStrategy } from '@angular/router';
-import { PageTransitionTiming } from '#shell/framework/animations';
+import { isStill, PageTransitionTiming } from '#shell/framework/animations';
 import { ComponentBase, type PageBase } from '#shell/framework/bases';
 import { addLifecycleHooks } from '#shell/framework/lifecycle';
 import {
@@ -135,8 +135,7 @@ const { ENTER_DURATION: duration, ENTER_EASING: easing } = PageTransitionTiming;
 
 /** Nothing where the pages change at once. The lower page moves a little, too, which gives the picture depth. */
 function motionOf(direction: NavDirection, type: NavAnimationType): Motion | undefined {
-  if (type === 'none' && direction !== 'replace') return undefined;
-  if (matchMedia('(prefers-reduced-motion)').matches) return undefined;
+  if (isStill() || (type === 'none' && direction !== 'replace')) return undefined;
   if (direction === 'bootstrap') {
     const enter = [
       { opacity: 0.01, transform: 'scale(0.9) translateZ(0)' },
