@@ -4,6 +4,7 @@ import { createWallet, PASSWORD, setTroubles } from './support/new-wallet';
 import { pullDown } from './support/touch';
 
 test.use({
+  contextOptions: { reducedMotion: 'reduce' },
   permissions: ['camera', 'clipboard-read', 'clipboard-write'],
   launchOptions: {
     executablePath: findChromium(),
@@ -134,8 +135,14 @@ for (const text of languages) {
       await book.getByRole('listitem').getByRole('button').click();
       await expect(receiver).toHaveValue(address);
 
-      await page.locator('w-home-transfer-page w-form-field').first().getByRole('button').click();
-      await expect(book.getByRole('listitem')).toHaveCount(1);
+      await goBack(page.locator('w-home-transfer-page'));
+      await goBack(history(page));
+      await page.locator('w-tabs > nav').getByRole('tab').last().click();
+      await page.locator('w-mime-page li button').nth(1).click();
+      await book.getByRole('listitem').getByRole('button').click();
+      await sheet.getByRole('button').nth(2).click();
+      await page.locator('common-confirm-footer button').last().click();
+      await expect(book.getByRole('listitem')).toHaveCount(0);
     });
   });
 }
@@ -199,4 +206,24 @@ test('a history that fails says so, does not ask for ever, and recovers', async 
   await setTroubles(page, {});
   await history(page).getByRole('button', { name: 'Try again' }).click();
   await expect(history(page).getByRole('alert')).toHaveCount(0);
+});
+
+test('a scanner that finds nothing asks whether to go on, and gives the camera back', async ({ page }) => {
+  await page.clock.install();
+  await createWallet(page);
+  await page.locator('w-home-page header').getByRole('button', { name: 'Scan' }).click();
+  const video = page.locator('video.shown');
+  const isPaused = () => video.evaluate((element: HTMLVideoElement) => element.paused);
+  await expect(video).toHaveCount(1);
+
+  await page.clock.fastForward(60_000);
+  await expect(page.locator('common-card')).toContainText('QR code not found');
+  expect(await isPaused()).toBe(true);
+  await page.getByRole('button', { name: 'Scan again' }).click();
+  await expect.poll(isPaused).toBe(false);
+
+  await page.clock.fastForward(60_000);
+  await page.getByRole('button', { name: 'Exit' }).click();
+  await expect(page.getByTestId('wallet')).toBeVisible();
+  await expect(page.locator('video')).toHaveCount(0);
 });

@@ -43,14 +43,9 @@ export function amountChangeOf(
 ): AmountChange {
   const { transaction, decimals, senderId } = entry;
   if (isInternalChain(owner.chain)) {
+    const json = transaction as TransactionJson;
     const context = { address: owner.address, chainName: owner.chain };
-    const change = describeTransactionAmountChange(
-      transaction as TransactionJson,
-      decimals,
-      context,
-      true,
-      shorten,
-    );
+    const change = describeTransactionAmountChange(json, decimals, context, true, shorten);
     return { text: change.detection, entityId: change.entityId };
   }
   const { amount, symbol } = paymentOf(entry, owner);
@@ -99,13 +94,8 @@ const unregistered = $localize`:@@history.unregistered:Unregistered`;
 
 const BETWEEN_TWO: ReadonlySet<string> = new Set([
   ...['TRANSFER_ASSET', 'TRANSFER_ANY', 'GRAB_ASSET', 'GRAB_ANY', 'DAPP_PURCHASING'],
-  ...[
-    'EMIGRATE_ASSET',
-    'IMMIGRATE_ASSET',
-    'BE_EXCHANGE_ASSET',
-    'BE_EXCHANGE_ANY',
-    'BE_EXCHANGE_SPECIAL_ASSET',
-  ],
+  ...['EMIGRATE_ASSET', 'IMMIGRATE_ASSET'],
+  ...['BE_EXCHANGE_ASSET', 'BE_EXCHANGE_ANY', 'BE_EXCHANGE_SPECIAL_ASSET'],
 ]);
 
 /** What a transaction cost, in the chain's main asset. On Tron free bandwidth and energy are used up first. */

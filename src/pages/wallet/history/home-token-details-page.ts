@@ -30,17 +30,6 @@ interface HistoryFilter {
 
 const { ALL, INTO, OUT, FAIL } = FIND_TRANS_TYPE;
 
-interface StateMark {
-  readonly text: string;
-  readonly color: string;
-}
-
-const FAILED: StateMark = { text: $localize`:@@history.failed:Failed`, color: 'text-error' };
-const STATE_MARKS: Readonly<Partial<Record<TRANS_STATUS, StateMark>>> = {
-  [TRANS_STATUS.BROADCASTED]: { text: $localize`:@@history.pending:Pending`, color: 'text-third' },
-  [TRANS_STATUS.EFFECTIVED]: { text: $localize`:@@history.timedOut:Timed out`, color: 'text-text' },
-};
-
 /** The history of an asset, and the ways to send and receive it. */
 @Component({
   selector: 'w-home-token-details-page',
@@ -147,10 +136,8 @@ export class HomeTokenDetailsPage extends PageBase {
   }
 
   protected async goToTrsDetails(entry: ChainTransactionRecord): Promise<void> {
-    const { status, decimals } = entry;
     const { address: userAddress, chain } = this.assetInfo!;
-    const trsStringify = JSON.stringify(entry);
-    const query = { trsStringify, status, userAddress, decimals, chain };
+    const query = { trsStringify: JSON.stringify(entry), status: entry.status, userAddress, chain };
     await this.nav.routeTo('wallet/mnemonic/home-token-transaction-details', query);
   }
 
@@ -164,3 +151,14 @@ export class HomeTokenDetailsPage extends PageBase {
     await this.nav.routeTo('wallet/home-receive', { chain, address, assetType });
   }
 }
+
+interface StateMark {
+  readonly text: string;
+  readonly color: string;
+}
+
+const FAILED: StateMark = { text: $localize`:@@history.failed:Failed`, color: 'text-error' };
+const STATE_MARKS: Readonly<Partial<Record<TRANS_STATUS, StateMark>>> = {
+  [TRANS_STATUS.BROADCASTED]: { text: $localize`:@@history.pending:Pending`, color: 'text-third' },
+  [TRANS_STATUS.EFFECTIVED]: { text: $localize`:@@history.timedOut:Timed out`, color: 'text-text' },
+};

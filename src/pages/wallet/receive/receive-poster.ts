@@ -8,6 +8,10 @@ const CARD = 278;
 const CARD_INSET = 24;
 const TEXT_LEFT = 48;
 
+const HEADLINE: CanvasTextStyle = { fontSize: 16, fontWeight: 600, lineHeight: 22, textAlign: 'center' };
+const LABEL: CanvasTextStyle = { fontSize: 12, fontWeight: 400, lineHeight: 17, textAlign: 'left' };
+const TEXT: CanvasTextStyle = { fontSize: 14, fontWeight: 400, lineHeight: 20, textAlign: 'left' };
+
 interface CanvasTextStyle {
   readonly fontSize: number;
   readonly fontWeight: number;
@@ -41,9 +45,8 @@ export async function drawReceivePoster(address: string): Promise<HTMLCanvasElem
   context.drawImage(logo, centred(LOGO), y, LOGO, LOGO);
   y += LOGO + 12;
   const headline = $localize`:@@receive.posterHeadline:Open Ravelin [Scan]`;
-  const bold = { fontSize: 16, fontWeight: 600, lineHeight: 22, textAlign: 'center' } as const;
-  renderCanvasText(context, headline, WIDTH / 2, y, bold);
-  y += bold.lineHeight + 24;
+  renderCanvasText(context, headline, WIDTH / 2, y, HEADLINE);
+  y += HEADLINE.lineHeight + 24;
 
   context.fillStyle = '#ffffff';
   context.beginPath();
@@ -52,11 +55,9 @@ export async function drawReceivePoster(address: string): Promise<HTMLCanvasElem
   context.drawImage(qrCode, centred(qrCodeSide), y + CARD_INSET, qrCodeSide, qrCodeSide);
   y += CARD + 24;
 
-  const label = { fontSize: 12, fontWeight: 400, lineHeight: 17, textAlign: 'left' } as const;
-  renderCanvasText(context, $localize`:@@receive.posterLabel:Receiver`, TEXT_LEFT, y, label);
-  y += label.lineHeight + 6;
-  const text = { fontSize: 14, fontWeight: 400, lineHeight: 20, textAlign: 'left' } as const;
-  renderCanvasMultiLineText(context, address, TEXT_LEFT, y, text, CARD);
+  renderCanvasText(context, $localize`:@@receive.posterLabel:Receiver`, TEXT_LEFT, y, LABEL);
+  y += LABEL.lineHeight + 6;
+  renderCanvasMultiLineText(context, address, TEXT_LEFT, y, TEXT, CARD);
   return canvas;
 }
 

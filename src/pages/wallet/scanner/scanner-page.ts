@@ -32,19 +32,15 @@ export class ScannerPage extends PageBase {
   @PageBase.State() protected showCanvas = false;
   private readonly canvas = viewChild.required<ElementRef<HTMLCanvasElement>>('canvas');
   private readonly decoder = inject(QRCodeDecoderService);
-  private readonly tesselScanner = this.environment.TESSEL_APP
+  protected readonly tesselScanner = this.environment.TESSEL_APP
     ? (document.createElement('tessel-barcode-scanning') as TesselScanner)
     : undefined;
   private exitTimer?: ReturnType<typeof setTimeout>;
 
   @PageBase.OnReady()
   protected start(): void {
-    if (this.tesselScanner) {
-      this.text = '';
-      this.hostElement.append(this.tesselScanner);
-    } else {
-      this._resetExitTimeout();
-    }
+    if (this.tesselScanner) this.hostElement.append(this.tesselScanner);
+    else this._resetExitTimeout();
     void this._startScanner();
   }
 
@@ -133,7 +129,7 @@ export class ScannerPage extends PageBase {
     }, _exitSeconds * 1000);
   }
 
-  private async _exitPageConfirm(message: string): Promise<void> {
+  private readonly _exitPageConfirm = singleFlight(async (message: string) => {
     await BarcodeScannerPlugin.pauseScanning();
     const goesOn = await this.confirm({
       bodyMessage: message,
@@ -148,7 +144,7 @@ export class ScannerPage extends PageBase {
       await sleep(100);
       this._exitPage();
     }
-  }
+  });
 
   @PageBase.OnDestroy()
   protected recover(): void {

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import { parseScannedText, readScannedAddress, readScannedInviteCode } from './scanned-text';
+
+test.each<[text: string, address: unknown, inviteCode?: string]>([
+  ['TXozF9PxX77L', { address: 'TXozF9PxX77L' }],
+  [
+    '{"protocal":"address","address":"T1","amount":"0.5","assetType":"USDT","chainName":"Tron"}',
+    { address: 'T1', amount: '0.5', assetType: 'USDT', chainName: 'Tron' },
+  ],
+  // Anyone can print a code: what is no text is left out, and an address must be there.
+  ['{"protocal":"address","address":"T1","amount":5,"chainName":""}', { address: 'T1' }],
+  ['{"protocal":"address","address":{"toString":1}}', undefined],
+  ['{"protocal":"inviteCode","inviteCode":"007"}', undefined, '007'],
+  ['{"address":"T1"}', undefined],
+  ['12345', undefined],
+  ['null', undefined],
+])('reads %s', (text, address, inviteCode) => {
+  const scanned = parseScannedText(text);
+  expect(readScannedAddress(scanned)).toEqual(address);
+  expect(readScannedInviteCode(scanned)).toBe(inviteCode);
+});
