@@ -150,14 +150,18 @@ test.describe('in one step', () => {
   });
 });
 
-test('a token that is added shows at once on the wallet’s home, even offline', async ({ page, context }) => {
+/** Switches to the identity's Ethereum wallet and opens the list of its chain's tokens. */
+async function openTokens(page: Page): Promise<Locator> {
   await createWallet(page);
   await button(page, 'Switch wallet').click();
   await page.locator('w-home-wallet-list').getByRole('button', { name: 'ETH' }).click();
   await expect(asset(page, 'ETH')).toContainText('10');
   await button(page, 'Add token').click();
+  return page.locator('w-home-add-token-page');
+}
 
-  const tokens = page.locator('w-home-add-token-page');
+test('a token that is added shows at once on the wallet’s home, even offline', async ({ page, context }) => {
+  const tokens = await openTokens(page);
   const token = (name: string) => tokens.getByRole('listitem').filter({ hasText: name });
   await expect(token('ETH').getByRole('button')).toHaveCount(1);
   await token('USDT').getByRole('button').first().click();
@@ -186,4 +190,29 @@ test('a token that is added shows at once on the wallet’s home, even offline',
   await expect(button(token('USDT'), 'Add')).toBeVisible();
   await page.goBack();
   await expect(asset(page, 'USDT')).toHaveCount(0);
+});
+
+test('a token under the name of another is not taken for it', async ({ page }) => {
+  await page.route('**/wallet/eth/contract/tokens', async (route) => {
+    const reply = await route.fetch();
+    const json = (await reply.json()) as { result: { data: object[] } };
+    json.result.data.push({ address: `0x${'5'.repeat(40)}`, symbol: 'USDT', icon: '', decimals: 6 });
+    await route.fulfill({ json });
+  });
+  const named = (await openTokens(page)).getByRole('listitem').filter({ hasText: 'USDT' });
+  const [genuine, other] = [named.first(), named.last()];
+  await button(genuine, 'Add').click();
+  await expect(button(genuine, 'Remove')).toBeVisible();
+  await expect(button(other, 'Add')).toBeVisible();
+
+  const info = page.locator('w-home-token-info-page');
+  await other.getByRole('button').first().click();
+  await expect(info).toContainText('5'.repeat(40));
+  await expect(info).not.toContainText('Tether');
+  await page.goBack();
+
+  // One of a name is listed.
+  await button(other, 'Add').click();
+  await expect(button(other, 'Remove')).toBeVisible();
+  await expect(button(genuine, 'Add')).toBeVisible();
 });

@@ -3,6 +3,7 @@ import { ChainService } from '#chains/chain-registry';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { showFailure } from '#pages/shared/failures';
 import { PageBase } from '#shell/framework/bases';
+import { singleFlight } from '#shell/framework/pacing';
 import { RippleButtonDirective } from '#ui-kit/directives/ripple-button';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { CommonPageComponent } from '#ui-kit/page/page-frame';
@@ -68,7 +69,8 @@ export class HomeAddWalletStep2Page extends PageBase {
     return [CREATING, importing];
   });
 
-  protected async leave({ path, type }: AddWalletWay): Promise<void> {
+  /** A second tap must not open a second page, which would make a second wallet. */
+  protected readonly leave = singleFlight(async ({ path, type }: AddWalletWay) => {
     const { chain, symbol, notMainWalletKey } = this.data();
     try {
       const walletName = await this.createWalletName();
@@ -77,7 +79,7 @@ export class HomeAddWalletStep2Page extends PageBase {
     } catch (error) {
       showFailure(error);
     }
-  }
+  });
 
   /** The first free one of TRX-1, TRX-2 … */
   private async createWalletName(): Promise<string> {

@@ -62,59 +62,57 @@ export class HomeTokenInfoPage extends PageBase {
   private async queryTokenDetail(): Promise<void> {
     const { chain, assetType, applyAddress = '' } = this.query;
     const service = this.chains.getChainService(chain);
-    const detail = await service.getTokenDetail({ assetType, address: applyAddress });
-    const address = detail.applyAddress ?? '';
+    const answer = await service.getTokenDetail({ assetType, address: applyAddress });
+    const address = answer.applyAddress ?? '';
     // Servers of outside chains go by the name alone, and anybody can issue another token under it.
     if (applyAddress && address && !(await this.chains.isAddressEqual(chain, applyAddress, address))) return;
+    // They also call the chain, and Tron's addresses, otherwise than the app.
     const own = { chain, assetType, applyAddress: applyAddress || address };
-    this.tokenInfo = { ...this.tokenInfo, ...detail, ...own };
-    await this.storage.updateChainTokenDetail({ ...this.tokenInfo, ...own });
+    const detail = { ...this.tokenInfo, ...answer, ...own };
+    this.tokenInfo = detail;
+    await this.storage.updateChainTokenDetail(detail);
   }
 
   protected get rows(): DetailRow[] {
     const { chain, assetType } = this.query;
-    const { symbol } = this.chains.getChainInfo(chain);
     const { publishTime, project, website, genesisAddress } = this.tokenInfo;
     const { issuedAssetPrealnum, remainAssetPrealnum, frozenMainAssetPrealnum } = this.tokenInfo;
     const applyAddress = this.query.applyAddress || this.tokenInfo.applyAddress;
-    const published = {
-      label: $localize`:@@tokens.published:Issue time`,
-      text: publishTime ? this.days.transform(publishTime, 'YYYY-MM-DD') : UNKNOWN,
-    };
-    const issued = (unit = '') => ({
-      label: $localize`:@@tokens.issued:Issued amount`,
-      text: this.amount(issuedAssetPrealnum, unit),
-    });
+    const { symbol } = this.chains.getChainInfo(chain);
+    const issued = $localize`:@@tokens.issued:Issued amount`;
+    const published = fact(
+      $localize`:@@tokens.published:Issue time`,
+      publishTime ? this.days.transform(publishTime, 'YYYY-MM-DD') : '',
+    );
     if (!this.chains.isLarkspireChainByChainName(chain)) {
       return [
         fact($localize`:@@tokens.project:Project`, project),
         fact($localize`:@@tokens.website:Website`, website),
         address($localize`:@@tokens.contract:Contract address`, applyAddress),
-        issued(),
+        fact(issued, this.amount(issuedAssetPrealnum)),
         published,
       ];
     }
-    const frozen = {
-      label: $localize`:@@tokens.frozen:Frozen ${symbol}:symbol:`,
-      text: this.amount(frozenMainAssetPrealnum, symbol),
-    };
+    const frozen = fact(
+      $localize`:@@tokens.frozen:Frozen ${symbol}:symbol:`,
+      this.amount(frozenMainAssetPrealnum, symbol),
+    );
     return [
       published,
       ...(assetType === symbol ? [] : [frozen]),
-      issued(assetType),
-      {
-        label: $localize`:@@tokens.remaining:Remaining amount`,
-        text: this.amount(remainAssetPrealnum) + ` ${assetType}`,
-      },
+      fact(issued, this.amount(issuedAssetPrealnum, assetType)),
+      fact(
+        $localize`:@@tokens.remaining:Remaining amount`,
+        this.amount(remainAssetPrealnum, assetType) || `${UNKNOWN} ${assetType}`,
+      ),
       address($localize`:@@tokens.issuer:Issuer address`, applyAddress),
       address($localize`:@@tokens.genesis:Genesis address`, genesisAddress),
     ];
   }
 
-  /** In whole units. */
-  private amount(units: string | undefined, unit = ''): string {
-    if (!units) return UNKNOWN;
-    return `${amountFixed(units, this.query.decimals, { round: true })} ${unit}`.trim();
+  /** In whole units; nothing while it is unknown. */
+  private amount(units = '', unit = ''): string {
+    return units && `${amountFixed(units, this.query.decimals, { round: true })} ${unit}`;
   }
 }
 
