@@ -3,6 +3,7 @@ import { ChainService } from '#chains/chain-registry';
 import { TRANS_STATUS, type ChainTransactionRecord } from '#chains/chain-service';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { ActionButtonComponent } from '#pages/shared/action-button';
+import { DetailRowsComponent, type DetailRow } from '#pages/shared/detail-rows';
 import { BrowserPlugin } from '#shell/device/app';
 import { PageBase } from '#shell/framework/bases';
 import { IconComponent } from '#ui-kit/icons/icons';
@@ -10,13 +11,6 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { addressHidden } from '#ui-kit/pipes/display-texts';
 import { DayFormatPipe } from '#ui-kit/pipes/pipes';
 import { amountChangeOf, feeOf, tronFeeOf, typeNameOf } from './entry-texts';
-
-interface DetailRow {
-  readonly label: string;
-  readonly text: string;
-  /** The text in full, to copy. */
-  readonly copy?: string;
-}
 
 const { EFFECTIVED, BROADCASTED, CONFIRM } = TRANS_STATUS;
 const STATES: Readonly<Partial<Record<number, { readonly iconName: string; readonly message: string }>>> = {
@@ -29,7 +23,7 @@ const FAILED = { iconName: 'trade-failed', message: $localize`:@@transaction.fai
 /** One entry of a history, as it was there. */
 @Component({
   selector: 'w-home-token-transaction-details-page',
-  imports: [ActionButtonComponent, DayFormatPipe, IconComponent, PAGE_KIT],
+  imports: [ActionButtonComponent, DayFormatPipe, DetailRowsComponent, IconComponent, PAGE_KIT],
   templateUrl: './home-token-transaction-details-page.html',
 })
 export class HomeTokenTransactionDetailsPage extends PageBase {
