@@ -34,7 +34,7 @@ export interface ManagementRow {
               voRippleButton
               class="flex min-h-14 w-full items-center gap-3 px-4 py-2 text-start"
               [disabled]="!row.open"
-              (click)="open(row)"
+              (click)="run(row)"
             >
               @if (row.isIdentity) {
                 <ky-icon
@@ -72,7 +72,7 @@ export interface ManagementRow {
 export class ManagementRowsComponent {
   readonly rows = input.required<readonly ManagementRow[]>();
 
-  protected readonly open = singleFlight(async ({ open }: ManagementRow) => {
+  protected readonly run = singleFlight(async ({ open }: ManagementRow) => {
     try {
       await open!();
     } catch (error) {

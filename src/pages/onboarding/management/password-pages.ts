@@ -6,7 +6,7 @@ import {
   type AsyncValidatorFn,
   type ValidationErrors,
 } from '@angular/forms';
-import { switchMap, timer } from 'rxjs';
+import { map, switchMap, timer } from 'rxjs';
 import { ChainService } from '#chains/chain-registry';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { showFailure } from '#pages/shared/failures';
@@ -83,10 +83,10 @@ const TYPING_MS = 400;
         wAction
         [disabled]="!form.valid"
         [waitFor]="onSubmit.running"
-        i18n="@@manage.changePassword"
+        i18n="@@manage.savePassword"
         (click)="onSubmit()"
       >
-        Change Password
+        Save New Password
       </button>
     </common-page>
   `,
@@ -112,12 +112,8 @@ export class ChangePasswordPage extends NewPasswordPage {
   private errorsUnless(isPassword: boolean, errors: ValidationErrors): AsyncValidatorFn {
     return ({ value }) =>
       timer(TYPING_MS).pipe(
-        switchMap(async () => {
-          const wallet = await this.readWallet();
-          return (await this.store.verifyWalletPassword(wallet, value as string)) === isPassword
-            ? null
-            : errors;
-        }),
+        switchMap(async () => this.store.verifyWalletPassword(await this.readWallet(), value as string)),
+        map((matches) => (matches === isPassword ? null : errors)),
       );
   }
 
@@ -150,10 +146,10 @@ export class ChangePasswordPage extends NewPasswordPage {
         wAction
         [disabled]="!form.valid"
         [waitFor]="onSubmit.running"
-        i18n="@@manage.resetPassword"
+        i18n="@@manage.savePassword"
         (click)="onSubmit()"
       >
-        Reset Password
+        Save New Password
       </button>
     </common-page>
   `,

@@ -21,7 +21,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
         i18n-text="@@privateKey.meaning"
         [hints]="hints"
       />
-      <button footer wAction i18n="@@onboarding.next" (click)="goToBackup()">Next</button>
+      <button footer wAction i18n="@@secret.next" (click)="goToBackup()">Next</button>
     </common-page>
   `,
 })
@@ -50,7 +50,7 @@ export class ExportPrivateKeyTipsPage extends PageBase {
         [hints]="hints"
       />
       <div footer role="group" aria-label="Page footer" i18n-aria-label="@@secret.footer">
-        <button wAction i18n="@@onboarding.next" (click)="goToBackup()">Next</button>
+        <button wAction i18n="@@secret.next" (click)="goToBackup()">Next</button>
       </div>
     </common-page>
   `,
