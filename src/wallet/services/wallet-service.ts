@@ -210,6 +210,8 @@ export class WalletService {
     this.shownAddressKey = undefined;
     this.autoTask.stopLarkspireChainAutoBroadcast();
     this.withdraw();
+    // An imported wallet holds its phrase.
+    this.lastWalletActivate_subject.next(undefined);
     this.chains.chainBalanceReturnZero();
   }
 

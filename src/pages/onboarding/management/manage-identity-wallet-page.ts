@@ -99,7 +99,6 @@ export class ManageIdentityWalletPage extends ManagementPage {
       });
       if (!isSure || !(await this.permissions.requestPassword())) return;
       await this.wallets.mainWalletSignOut();
-      this.wallets.lastWalletActivate_subject.next(undefined); // an imported wallet holds its phrase
       await this.nav.setPageRoot('wallet/mnemonic');
     } catch (error) {
       showFailure(error);
