@@ -1,10 +1,10 @@
 import { Component, input } from '@angular/core';
 import { singleFlight } from '#shell/framework/pacing';
 import { SpinnerComponent } from '#ui-kit/components/spinner';
-import { IconComponent } from '#ui-kit/icons/icons';
 import { InfiniteScrollDirective, InfiniteScrollSpinnerComponent } from '#ui-kit/lists/infinite-scroll';
 import { PullToRefreshDirective, PullToRefreshSpinnerComponent } from '#ui-kit/lists/pull-to-refresh';
 import { ActionButtonComponent } from './action-button';
+import { EmptyListComponent } from './empty-list';
 import type { PagedList } from './paged-list';
 
 type ShownList = Pick<
@@ -20,7 +20,7 @@ type ShownList = Pick<
   selector: 'w-paged-list',
   imports: [
     ActionButtonComponent,
-    IconComponent,
+    EmptyListComponent,
     InfiniteScrollDirective,
     InfiniteScrollSpinnerComponent,
     PullToRefreshDirective,
@@ -47,10 +47,7 @@ type ShownList = Pick<
         @if (shown.entries().length > 0) {
           <ng-content />
         } @else if (!shown.failure()) {
-          <div class="text-text grid justify-items-center gap-3 pt-24 text-sm">
-            <ky-icon class="text-8xl" name="no-data" />
-            {{ emptyText() }}
-          </div>
+          <w-empty-list>{{ emptyText() }}</w-empty-list>
         }
         @if (shown.failure()) {
           <div

@@ -1,5 +1,6 @@
 import { Component, inject, Output } from '@angular/core';
 import { ChainService } from '#chains/chain-registry';
+import { EmptyListComponent } from '#pages/shared/empty-list';
 import { showFailure } from '#pages/shared/failures';
 import { PageBase } from '#shell/framework/bases';
 import { PageReturnController, ReturnValueSubject } from '#shell/framework/page-results';
@@ -13,7 +14,7 @@ import { OperateAddressPage } from './operate-address-page';
 /** The saved addresses. Opened with a `chain` (and its `symbol`), it answers the address that is tapped. */
 @Component({
   selector: 'w-address-book-page',
-  imports: [IconComponent, OperateAddressPage, PAGE_KIT],
+  imports: [EmptyListComponent, IconComponent, OperateAddressPage, PAGE_KIT],
   templateUrl: './address-book-page.html',
 })
 export class AddressBookPage extends PageBase {
@@ -21,7 +22,7 @@ export class AddressBookPage extends PageBase {
   @PageBase.QueryParam('chain') protected chain?: string;
   @PageBase.QueryParam('symbol') protected symbol?: string;
 
-  @PageBase.State() protected addressList: readonly ChainAddressBook[] = [];
+  @PageBase.State() protected addressList?: readonly ChainAddressBook[];
   /** Whose actions are offered. */
   @PageBase.State() protected selectdAddress?: ChainAddressBook;
 

@@ -1,0 +1,11 @@
+import { Component } from '@angular/core';
+import { IconComponent } from '#ui-kit/icons/icons';
+
+/** Stands where a list has nothing to show, and says so. */
+@Component({
+  selector: 'w-empty-list',
+  imports: [IconComponent],
+  template: `<ky-icon class="text-8xl" name="no-data" /><ng-content />`,
+  host: { class: 'text-text grid justify-items-center gap-3 pt-24 text-sm' },
+})
+export class EmptyListComponent {}
