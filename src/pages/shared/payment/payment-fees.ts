@@ -93,8 +93,10 @@ export class LarkspireFee implements Fee {
 
   async settle({ remark }: FeeSubject): Promise<void> {
     if (!this.larkspireDefaultFee()) {
-      this.larkspireDefaultFee.set(BigInt(await this.service.getTransferTransactionMinFee()));
-      this.larkspireUseFee.set(drawFee(this.larkspireDefaultFee(), this.draw));
+      const least = BigInt(await this.service.getTransferTransactionMinFee());
+      this.larkspireDefaultFee.set(least);
+      // The user may have typed one meanwhile.
+      if (!this.larkspireUseFee()) this.larkspireUseFee.set(drawFee(least, this.draw));
     }
     if (this.larkspireUseFee() < this.larkspireDefaultFee()) throw this.tooLow();
     // The chain charges by the byte: a remark may cost more than the fee covers.
@@ -186,7 +188,7 @@ export class SpeedFee implements Fee {
 }
 
 /** In sun: the bandwidth of a transfer where none is free, the energy of a token's contract, a new account. */
-const BANDWIDTH = 266_000n;
+const BANDWIDTH = 271_000n;
 const ENERGY = 10_000_000n;
 const ACTIVATION = 1_100_000n;
 

@@ -103,19 +103,28 @@ export class PaymentRoad {
     const problem = fundsError(units, funds);
     if (problem) throw new Error(problem);
 
-    const shared = { receiveAddress, assetType, amount: String(units) };
-    const isLarkspire = larkspirePasswordPublicKey !== undefined;
+    const transfer = { receiveAddress, assetType, amount: String(units) };
+    const keys = larkspirePasswordPublicKey === undefined ? { privateKey } : { mainSecret: mnemonic, remark };
+    const feeInfo = { fee: String(fee.units()), symbol, decimals, balance };
     return {
       fee,
       args: {
-        ...{ ...shared, ...fee.args(), sendAddress: address, contractAddress, chainSymbol: symbol },
-        ...(isLarkspire ? { mainSecret: mnemonic, remark } : { privateKey }),
+        ...transfer,
+        ...keys,
+        ...fee.args(),
+        sendAddress: address,
+        contractAddress,
+        chainSymbol: symbol,
       },
       detail: {
-        ...{ ...shared, chain, senderAddress: address, contractDecimals },
-        ...{ fee: String(fee.units()), symbol, decimals, balance },
-        ...{ mnemonic, larkspirePasswordPublicKey },
+        ...transfer,
+        ...feeInfo,
         status: PAYMENT_DETAILS_PAGE_STATUS.TransferDetails,
+        chain,
+        senderAddress: address,
+        contractDecimals,
+        mnemonic,
+        larkspirePasswordPublicKey,
       },
     };
   }
@@ -150,14 +159,19 @@ export class PaymentRoad {
   /** Nothing when the user heeds a warning. */
   async sign(
     { args, detail, fee }: PreparedPayment,
-    { status, paysecret }: Pick<PayPasswordCheckEntry, 'status' | 'paysecret'> = {},
+    { status, paysecret: paySecret }: Pick<PayPasswordCheckEntry, 'status' | 'paysecret'> = {},
   ): Promise<SignedTransaction | undefined> {
     const { chain, senderAddress, balance, symbol } = detail;
     const usePaySecretV1 = status === PAYSECRET_CHECK_RESULT.OLD_SUCCESS;
     const create = () =>
-      this.chains.getChainService(chain).createTransaction({ ...args, paySecret: paysecret, usePaySecretV1 });
+      this.chains.getChainService(chain).createTransaction({ ...args, paySecret, usePaySecretV1 });
     let created = await create();
-    if (chain === CHAIN_NAME.Tron && args.assetType !== symbol && BigInt(created.fee) > BigInt(balance)) {
+    // BNB Smart Chain's service leaves the sum to its callers.
+    const cost = created.fee || BigInt(created.gasLimit ?? 0) * BigInt(args.gasPrice ?? 0);
+    if (fee.family === 'speeds' && BigInt(cost) > BigInt(detail.fee)) {
+      throw new Error($localize`:@@payment.feeRisen:The network fee has risen. Please confirm it anew`);
+    }
+    if (fee.family === 'tron' && args.assetType !== symbol && BigInt(created.fee) > BigInt(balance)) {
       if (!(await this.confirmLowFee())) return undefined;
       if (this.chains.checkTransactionExpiration(created.transaction, chain)) {
         this.console.warn('This transfer has expired, please operate again');
@@ -165,10 +179,8 @@ export class PaymentRoad {
       }
     }
     const { sendAddress: from, receiveAddress: to, amount, assetType: assetSymbol } = args;
-    return {
-      ...{ chain, senderAddress, created, fee },
-      detail: { from, to, amount, fee: String(fee.units()), assetSymbol },
-    };
+    const note = { from, to, amount, fee: detail.fee, assetSymbol };
+    return { chain, senderAddress, created, fee, detail: note };
   }
 
   private confirmLowFee(): Promise<boolean> {
@@ -204,8 +216,8 @@ export class PaymentRoad {
       refusal = new Error($localize`:@@payment.refused:The payment was not accepted`);
     } catch (error) {
       this.console.warn(error);
-      if (error instanceof FetchError && error.reply) refusal = error;
       if (error instanceof FeeError && fee?.family === 'larkspire') refusal = fee.raise(error.minFee);
+      else if (error instanceof FetchError && error.reply) refusal = error;
     }
     try {
       if (await this.hasArrived(payment)) return true;

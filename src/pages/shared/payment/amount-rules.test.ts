@@ -1,0 +1,41 @@
+import '@angular/compiler';
+import '@angular/localize/init';
+import { signal } from '@angular/core';
+import { expect, test } from 'vitest';
+import { fundsError, spendable } from './amount-rules';
+import type { PaymentFee } from './payment-fees';
+
+const feeOf = (family: PaymentFee['family'], units: bigint, notActive = false) =>
+  ({ family, units: signal(units), tronAddressNotActive: signal(notActive) }) as unknown as PaymentFee;
+
+const main = { balance: 100n, mainBalance: 100n, isToken: false, symbol: 'ETH', fee: feeOf('speeds', 10n) };
+const token = { ...main, balance: 500n, isToken: true };
+const [tron, newReceiver] = [feeOf('tron', 10n), feeOf('tron', 10n, true)];
+
+test.each([
+  ['nothing', 0n, main, 'Enter a valid number'],
+  ['all but the fee', 90n, main, undefined],
+  ['a part of the fee, too', 91n, main, 'insufficient funds'],
+  ['more than there is', 101n, main, 'Transfer quantity cannot be greater than balance'],
+  ['what is needed for a new account', 91n, { ...main, fee: newReceiver }, /TRX balance does not meet/],
+  ['a whole token', 500n, token, undefined],
+  [
+    'a token without the coins for its fee',
+    1n,
+    { ...token, mainBalance: 9n },
+    'ETH is not enough to cover fees',
+  ],
+  [
+    'a Tron token, whose energy may come from elsewhere',
+    1n,
+    { ...token, mainBalance: 9n, fee: tron },
+    undefined,
+  ],
+])('paying %s', (_, amount, funds, problem) => {
+  if (problem === undefined) expect(fundsError(amount, funds)).toBeUndefined();
+  else expect(fundsError(amount, funds)).toMatch(problem);
+});
+
+test('all there is leaves the fee, and is never less than nothing', () => {
+  expect([main, token, { ...main, balance: 3n }].map(spendable)).toEqual([90n, 500n, 0n]);
+});

@@ -1,0 +1,73 @@
+import '@angular/localize/init';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { InternalChainService } from '#chains/internal/internal-chain-service';
+import type { BinanceChainService, EthereumChainService, TronChainService } from '#chains/outside/index';
+import { PromiseOut } from '#toolkit/deferred';
+import { drawFee, LarkspireFee, SpeedFee, TRANSFER_FEES, TronFee } from './payment-fees';
+
+afterEach(() => void vi.restoreAllMocks());
+
+const { draw, speeds } = TRANSFER_FEES;
+
+test.each([
+  ['lies between 1.44 and 6.44 times the least', 1000n, [0], 1440n],
+  ['stays at the limit', 2000n, [0.9008], 11_888n],
+  ['is drawn again above it', 2000n, [0.901, 0], 9_972n],
+  ['never falls below the least', 20_000n, [0, 0.1], 20_000n],
+])('a drawn fee %s', (_, least, random, fee) => {
+  vi.spyOn(Math, 'random').mockImplementation(() => random.shift()!);
+  expect(drawFee(least, draw)).toBe(fee);
+});
+
+test('an internal chain refuses a fee below its least; a memo that costs more is paid for', async () => {
+  const service = {
+    config: { symbol: 'RVLN', decimals: 8 },
+    getTransferTransactionMinFee: async (remark?: object) => (remark ? '90000' : '1000'),
+  };
+  const fee = new LarkspireFee(service as unknown as InternalChainService, draw);
+  await fee.settle({ isToken: false });
+  fee.larkspireUseFee.set(999n);
+  await expect(fee.settle({ isToken: false })).rejects.toThrow('The fee must be at least 0.00001 RVLN');
+  fee.larkspireUseFee.set(1000n);
+  await fee.settle({ isToken: false, remark: { memo: 'thanks' } });
+  expect(fee.args()).toEqual({ fee: '90000' });
+});
+
+test('shows fees before the server answers, then those that the signed payment can cost', async () => {
+  const service = {
+    getGasInfo: async () => ({ generalGas: 21_000, contractGas: 60_000 }),
+    getGasPrice: async () => '7000000000',
+  };
+  const [fast, , slow] = speeds;
+  const binance = new SpeedFee(service as unknown as BinanceChainService, false, speeds, 5_000_000_000n);
+  expect(binance.units()).toBe((21_000n * 5_000_000_000n * 3n) / 2n);
+  await binance.settle({ isToken: true });
+  binance.onEthFeeClick(slow!);
+  expect(binance.units()).toBe(60_000n * 7_000_000_000n);
+  expect(binance.args()).toEqual({ gasLimit: '60000', gasPrice: '7000000000' });
+
+  const ethereum = new SpeedFee(service as unknown as EthereumChainService, true, speeds, 5_000_000_000n);
+  await ethereum.settle({ isToken: false });
+  ethereum.onEthFeeClick(fast!);
+  expect(ethereum.args()).toEqual({ maxPriorityFeePerGas: '2000000000' });
+  expect(ethereum.units()).toBeGreaterThan(21_000n * (2n * 7_000_000_000n + 2_000_000_000n));
+});
+
+test('a new Tron address costs TRX, unless it has changed while the chain was asked', async () => {
+  const answers = new Map([['new', new PromiseOut<boolean>()]]);
+  const service = {
+    getAddressBandwidth: async () => '600000',
+    isAddressActive: async (address: string) => answers.get(address)?.promise ?? true,
+  };
+  const fee = new TronFee(service as unknown as TronChainService, 'me');
+  const first = fee.settle({ isToken: false, receiveAddress: 'new' });
+  await fee.settle({ isToken: false, receiveAddress: 'known' });
+  answers.get('new')!.resolve(false);
+  await first;
+  expect(fee.units()).toBe(0n);
+  await fee.settle({ isToken: false, receiveAddress: 'new' });
+  expect(fee.units()).toBe(1_100_000n);
+  await fee.settle({ isToken: true, receiveAddress: 'new' });
+  expect(fee.units()).toBe(10_000_000n);
+  expect(fee.args()).toMatchObject({ trxAddressNotActive: false });
+});
