@@ -44,6 +44,20 @@ test('a covered page stays in sight while the next one slides over it, and comes
   await expect(page.locator('sample-settings p')).toHaveCSS('letter-spacing', '1px');
 });
 
+test('a finger that taps twice on the way back goes back one page', async ({ page }) => {
+  await open(page);
+  await button(page, 'ETH').click();
+  await settled(page);
+  await button(page, 'History').click();
+  await settled(page);
+  const { x, y } = (await button(page, 'Back').boundingBox())!;
+  await page.touchscreen.tap(x + 20, y + 20);
+  await page.waitForTimeout(120);
+  await page.touchscreen.tap(x + 20, y + 20);
+  await settled(page);
+  await expect(title(page, 'Send ETH')).toBeVisible();
+});
+
 test('pages keep clear of the bars, from their first picture on once they are known', async ({ page }) => {
   const barColor = () => page.locator('meta[name=theme-color]').getAttribute('content');
   await open(page);

@@ -212,8 +212,8 @@ test.describe('the version check', () => {
     await button(page, 'Update now').click();
     await expect(page.getByText('The update failed')).toBeVisible();
     await page.evaluate(() => nav.routeTo('elsewhere'));
-    await expect(page.getByRole('heading', { name: 'Network fee' })).toBeVisible();
-    await expect(page.locator('common-page')).toHaveCount(1);
+    await expect(page.locator('sample-fee')).toBeVisible();
+    await expect(page.locator('sample-home')).toHaveCount(0);
     await expect(button(page, 'Update now')).toBeEnabled();
 
     await page.reload();

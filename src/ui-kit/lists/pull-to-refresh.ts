@@ -134,8 +134,8 @@ export class PullToRefreshSpinnerComponent extends ComponentBase {
   protected readonly loading = signal(false);
   protected readonly distance = signal(0);
   /** All are there shortly before the pull refreshes. */
-  protected readonly bars = computed(
-    () => (this.distance() / (this.pullToRefresh()?.emitDistance() ?? Infinity)) * 13,
+  protected readonly bars = computed(() =>
+    Math.floor((this.distance() / (this.pullToRefresh()?.emitDistance() ?? Infinity)) * 13),
   );
 
   @ComponentBase.OnInit()

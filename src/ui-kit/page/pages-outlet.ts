@@ -58,6 +58,16 @@ export class CommonPagesOutlet extends ComponentBase {
   /** Ends the transition that is running. */
   private finish?: () => void;
 
+  /** The second tap of an impatient finger is for the page that it saw: it must not reach the next one. */
+  @ComponentBase.OnInit()
+  protected catchSecondTaps(): void {
+    this.takeUntilDestroy(this.nav.isNavigating$).subscribe((isNavigating) => {
+      if (!isNavigating) return;
+      const shield = { duration: 300, pseudoElement: '::after' };
+      this.hostElement.animate({ pointerEvents: ['auto', 'auto'] }, shield);
+    });
+  }
+
   protected leave(page: unknown): void {
     this.finish?.();
     // One that was left before it was drawn is no part of the picture.
