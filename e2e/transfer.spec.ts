@@ -53,26 +53,11 @@ async function confirm(page: Page, ...passwords: string[]): Promise<void> {
   for (const password of passwords) await enter(page, password);
 }
 
-/** Adds a token to an address, as the page for it does. */
-function addToken(page: Page, chain: string, token: object): Promise<void> {
-  return page.evaluate(
-    ([chain, token]) =>
-      new Promise<void>((resolve, reject) => {
-        const opening = indexedDB.open('wallet-idb');
-        opening.onerror = () => reject(opening.error);
-        opening.onsuccess = () => {
-          const writing = opening.result.transaction('chainAddress', 'readwrite');
-          writing.oncomplete = () => resolve(opening.result.close());
-          writing.objectStore('chainAddress').openCursor().onsuccess = ({ target }) => {
-            const cursor = (target as IDBRequest<IDBCursorWithValue | null>).result;
-            const record = cursor?.value as { chain: string; assets: object[] } | undefined;
-            if (record?.chain === chain) cursor!.update({ ...record, assets: [...record.assets, token] });
-            cursor?.continue();
-          };
-        };
-      }),
-    [chain, token] as const,
-  );
+async function addToken(page: Page, token: string): Promise<void> {
+  await page.getByRole('button', { name: 'Add token' }).click();
+  const tokens = page.locator('w-home-add-token-page');
+  await tokens.getByRole('listitem').filter({ hasText: token }).getByRole('button').last().click();
+  await tokens.locator('header button').first().click();
 }
 
 // Friends who have never had a coin.
@@ -101,8 +86,6 @@ test('pays on every family of chains; each payment arrives once and stands in th
 }) => {
   test.setTimeout(240_000);
   await createWallet(page);
-  await addToken(page, 'Binance', { assetType: 'USDT', decimals: 18, contractAddress: BSC_USDT });
-  await addToken(page, 'Tron', { assetType: 'USDT', decimals: 6, contractAddress: TRON_USDT });
 
   for (const { wallet, asset, friend, amount, units, path, contract } of [
     {
@@ -149,6 +132,7 @@ test('pays on every family of chains; each payment arrives once and stands in th
     },
   ]) {
     await switchTo(page, wallet);
+    if (contract) await addToken(page, asset);
     await home(page).getByRole('button', { name: 'Transfer' }).click();
     await scanPicture(page, friend);
     await expect(field(page, 0).getByRole('textbox')).toHaveValue(friend);
@@ -192,7 +176,14 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
     await expect(field(page, index).getByRole('alert')).toHaveText(problem);
     await expect(submit(page)).toBeDisabled();
   }
-  await fill(page, 1, '5');
+  await scanPicture(page, JSON.stringify({ protocal: 'inviteCode', inviteCode: 'abc' }));
+  await expect(toast(page)).toHaveText('Scan results do not match address rules');
+  const code = { protocal: 'address', address: friend, amount: '5' };
+  await scanPicture(page, JSON.stringify({ ...code, assetType: 'GOLD' }));
+  await expect(page.getByRole('dialog')).toContainText('does not have GOLD assets');
+  await page.getByRole('dialog').getByRole('button').click();
+  await scanPicture(page, JSON.stringify({ ...code, chainName: 'Ravelin', assetType: 'RVLN' }));
+  await expect(field(page, 1).getByRole('textbox')).toHaveValue('5');
 
   await context.setOffline(true);
   await submit(page).click();

@@ -1,5 +1,6 @@
 import { DIALOG_DATA } from '@angular/cdk/dialog';
 import { Component, inject } from '@angular/core';
+import { DetailRowsComponent, type DetailRow } from '#pages/shared/detail-rows';
 import type { Overlays } from '#ui-kit/overlays/overlays';
 import { amountFixed } from '#ui-kit/pipes/display-texts';
 import { PaymentStepsComponent } from './payment-steps';
@@ -12,22 +13,15 @@ import {
 /** Shows what a transfer, or a new pay password, will do, and collects the passwords for it. */
 @Component({
   selector: 'w-transfer-payment-details-sheet',
-  imports: [PaymentStepsComponent],
+  imports: [DetailRowsComponent, PaymentStepsComponent],
   template: `
     <w-payment-steps [dataInfo]="dataInfo" [detailsTitle]="title">
       @if (amount) {
-        <p class="pt-4 pb-8 text-center text-3xl font-semibold wrap-anywhere">
+        <p class="py-4 text-center text-3xl font-semibold wrap-anywhere">
           {{ amount }} <span class="text-xl">{{ dataInfo.assetType }}</span>
         </p>
       }
-      <dl class="grid gap-4 text-sm" [class.pt-4]="!amount">
-        @for (row of rows; track row.label) {
-          <div class="flex justify-between gap-6">
-            <dt class="text-text shrink-0">{{ row.label }}</dt>
-            <dd class="text-end wrap-anywhere">{{ row.text }}</dd>
-          </div>
-        }
-      </dl>
+      <w-detail-rows class="-mx-4 block" [rows]="rows" />
     </w-payment-steps>
   `,
 })
@@ -35,7 +29,7 @@ export class TransferPaymentDetailsSheet {
   protected readonly dataInfo = inject<PaymentDetailInput>(DIALOG_DATA);
   protected readonly title: string;
   protected readonly amount?: string;
-  protected readonly rows: readonly { readonly label: string; readonly text?: string }[];
+  protected readonly rows: readonly DetailRow[];
 
   constructor() {
     const { chain, fee, decimals, symbol, status } = this.dataInfo;
@@ -50,7 +44,7 @@ export class TransferPaymentDetailsSheet {
       this.rows = [chainRow, { label: $localize`:@@payment.kind:Transaction`, text: kind }, feeRow];
       return;
     }
-    const { amount, contractDecimals, receiveAddress, senderAddress } = this.dataInfo;
+    const { amount, contractDecimals, receiveAddress = '', senderAddress } = this.dataInfo;
     this.title = $localize`:@@payment.details:Payment Details`;
     this.amount = amountFixed(amount, contractDecimals, { removeZero: true });
     this.rows = [

@@ -26,7 +26,7 @@ import { singleFlight } from '#shell/framework/pacing';
 import { PageReturnController, ReturnValueSubject } from '#shell/framework/page-results';
 import { FormValidationTopTipsComponent } from '#shell/framework/validation-top-tips';
 import { sleep } from '#toolkit/deferred';
-import { distinctUntilChanged, map, skip } from 'rxjs';
+import { distinctUntilChanged, map } from 'rxjs';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { Overlays } from '#ui-kit/overlays/overlays';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
@@ -80,8 +80,6 @@ export class HomeTransferPage extends PageBase {
   @PageBase.State() protected currentAddressAssets: Readonly<Record<string, string>> = {};
   /** What "all" came to. */
   private allAmount?: string;
-  /** Another page lies over this one, or is about to. */
-  @PageBase.State() private isCovered = false;
 
   private readonly chains = inject(ChainService);
   private readonly wallets = inject(WalletDataStorageService);
@@ -197,16 +195,7 @@ export class HomeTransferPage extends PageBase {
 
   protected get tronAddressNotActive(): boolean {
     const fee = this.payer?.fee;
-    return fee?.family === 'tron' && fee.tronAddressNotActive() && !this.isCovered;
-  }
-
-  /** The tip lies over all pages: it has to go before the next one comes. */
-  @PageBase.OnInit()
-  protected watchCover(): void {
-    this.takeUntilDestroy(this.nav.isNavigating$.pipe(skip(1))).subscribe((isNavigating) => {
-      this.isCovered = isNavigating || this.nav.instance !== this;
-      this.performUpdate();
-    });
+    return fee?.family === 'tron' && fee.tronAddressNotActive();
   }
 
   protected get enterAddressPlaceholder(): string {
