@@ -150,6 +150,14 @@ test('pays on every family of chains; each payment arrives once and stands in th
     await expect(toast(page)).toHaveText('Transaction sent successfully');
     await expect(entry(page, `- ${amount} ${asset}`)).toHaveCount(1);
     await expect.poll(() => paymentsTo(page, friend, path, contract), { timeout: 30_000 }).toEqual([units]);
+
+    await pullDown(page);
+    await expect(entry(page, `- ${amount} ${asset}`)).not.toContainText('Pending');
+    await entry(page, `- ${amount} ${asset}`).getByRole('button').click();
+    const details = page.locator('w-home-token-transaction-details-page');
+    await expect(details.getByRole('heading', { name: 'Successful' })).toBeVisible();
+    await expect(details).toContainText(`${friend.slice(0, 10)}...${friend.slice(-8)}`);
+    await details.locator('header button').first().click();
     await history(page).locator('header button').first().click();
   }
 });
@@ -223,6 +231,7 @@ for (const { locale, ...text } of [
     manage: 'Manage',
     setPassword: 'Set Transaction Password',
     payPassword: 'OrvaneV2 Trading Password',
+    password: 'Password',
     wrong: 'password input error',
     sent: 'Transaction sent successfully',
   },
@@ -232,6 +241,7 @@ for (const { locale, ...text } of [
     manage: '管理',
     setPassword: '设置交易密码',
     payPassword: 'OrvaneV2 交易密码',
+    password: '密码',
     wrong: '密码输入错误',
     sent: '交易已发送',
   },
@@ -241,6 +251,7 @@ for (const { locale, ...text } of [
     manage: '管理',
     setPassword: '設置交易密碼',
     payPassword: 'OrvaneV2 交易密碼',
+    password: '密碼',
     wrong: '密碼輸入錯誤',
     sent: '交易已發送',
   },
@@ -272,6 +283,7 @@ for (const { locale, ...text } of [
       await expect(sheet(page).getByRole('heading')).toHaveText(text.payPassword);
       await expect(sheet(page).getByRole('alert')).toHaveText(text.wrong);
       await enter(page, 'pay-with-this');
+      await expect(sheet(page).getByRole('heading')).toHaveText(text.password);
       await enter(page, PASSWORD);
       await expect(toast(page)).toHaveText(text.sent);
       await expect(entry(page, '- 2 OVT')).toHaveCount(1);

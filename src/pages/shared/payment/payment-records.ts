@@ -27,18 +27,18 @@ export interface PaymentDetailInput {
   /** Of the asset that is paid. */
   readonly contractDecimals?: number;
 
-  /** The sender's main secret, by which pay passwords are verified. */
+  /** The sender's main secret. */
   readonly mnemonic?: string;
-  /** The public key of the sender's pay password, empty when there is none; or the keys of several payers. */
+  /** The public key of the sender's pay password, empty when there is none; or those of several payers. */
   readonly larkspirePasswordPublicKey?: string | readonly PayPasswordKey[];
 }
 
+/** A pay password belongs to one address, and is verified with that address's main secret. */
 export interface PayPasswordKey {
   readonly chain: string;
-  readonly larkspirePasswordPublicKey: string;
-  /** Where they are not the sheet's own. */
-  readonly address?: string;
+  readonly address: string;
   readonly mnemonic?: string;
+  readonly larkspirePasswordPublicKey: string;
 }
 
 /** A pay password to ask for, and what came of it. */

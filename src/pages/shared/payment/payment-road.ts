@@ -10,6 +10,7 @@ import {
 } from '#chains/chain-service';
 import type { OutsideChain } from '#chains/chain-table';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import type { InternalChain } from '#chains/vocabulary/genesis-identities';
 import { NetworkPlugin } from '#shell/device/network';
 import { StandardDialogs } from '#shell/framework/dialogs';
 import { Environment } from '#shell/framework/environment';
@@ -53,8 +54,8 @@ export interface SignedTransaction {
   readonly chain: string;
   readonly senderAddress: string;
   readonly created: CreatedTransaction;
-  /** Outside chains. */
-  readonly detail?: ExternalBroadcastDetail;
+  /** For the operators of outside chains. */
+  readonly note?: ExternalBroadcastDetail;
   readonly fee?: PaymentFee;
 }
 
@@ -75,8 +76,7 @@ export class PaymentRoad {
       const service = this.chains.getChainService(chain);
       return new SpeedFee(service, chain === CHAIN_NAME.Ethereum, speeds, usualPrice);
     }
-    if (!this.chains.isLarkspireChainByChainName(chain)) throw new Error(`chain: ${chain} is not find.`);
-    return new LarkspireFee(this.chains.getChainService(chain), draw);
+    return new LarkspireFee(this.chains.getChainService(chain as InternalChain), draw);
   }
 
   /** Asks the chain for all that the payment depends on. Fails with words for the user when it cannot be made. */
@@ -88,7 +88,8 @@ export class PaymentRoad {
     const { service, symbol, decimals } = this.chains.getChainInfo(chain);
     const { address, assets, mnemonic, privateKey } = await this.wallets.getChainAddressInfo(addressKey);
     const isToken = assetType !== symbol;
-    const contractAddress = assets.find((asset) => asset.assetType === assetType)?.contractAddress;
+    const asset = assets.find((asset) => asset.assetType === assetType);
+    const contractAddress = asset?.contractAddress;
     const [larkspirePasswordPublicKey, balance, token] = await Promise.all([
       this.getPayPasswordKey(chain, address),
       service.getAddressBalance(address, true),
@@ -99,6 +100,12 @@ export class PaymentRoad {
     const mainBalance = BigInt(balance);
     const funds = { balance: BigInt(token?.amount ?? balance), mainBalance, isToken, symbol, fee };
     const contractDecimals = token?.decimals ?? decimals;
+    // The user has typed the amount beside a balance in the stored decimals.
+    if (asset && !asset.useDefaultDecimals && Number(asset.decimals) !== contractDecimals) {
+      throw new Error(
+        $localize`:@@payment.decimals:The decimals of ${assetType}:asset: have changed. Remove it from your assets and add it again`,
+      );
+    }
     const units = payment.amount === ALL ? spendable(funds) : toBaseUnits(payment.amount, contractDecimals);
     const problem = fundsError(units, funds);
     if (problem) throw new Error(problem);
@@ -109,22 +116,13 @@ export class PaymentRoad {
     return {
       fee,
       args: {
-        ...transfer,
-        ...keys,
-        ...fee.args(),
-        sendAddress: address,
-        contractAddress,
-        chainSymbol: symbol,
+        ...{ ...transfer, ...keys, ...fee.args() },
+        ...{ sendAddress: address, contractAddress, chainSymbol: symbol },
       },
       detail: {
-        ...transfer,
-        ...feeInfo,
+        ...{ ...transfer, ...feeInfo, chain, senderAddress: address, contractDecimals },
+        ...{ mnemonic, larkspirePasswordPublicKey },
         status: PAYMENT_DETAILS_PAGE_STATUS.TransferDetails,
-        chain,
-        senderAddress: address,
-        contractDecimals,
-        mnemonic,
-        larkspirePasswordPublicKey,
       },
     };
   }
@@ -180,7 +178,7 @@ export class PaymentRoad {
     }
     const { sendAddress: from, receiveAddress: to, amount, assetType: assetSymbol } = args;
     const note = { from, to, amount, fee: detail.fee, assetSymbol };
-    return { chain, senderAddress, created, fee, detail: note };
+    return { chain, senderAddress, created, note, fee };
   }
 
   private confirmLowFee(): Promise<boolean> {
@@ -208,11 +206,11 @@ export class PaymentRoad {
 
   /** Whether the server has it. Only a refusal of something that the chain doesn't know is a failure. */
   private async send(payment: SignedTransaction): Promise<boolean> {
-    const { chain, created, detail, fee } = payment;
+    const { chain, created, note, fee } = payment;
     const service = this.chains.getChainService(chain) as ChainServiceInterface;
     let refusal: unknown;
     try {
-      if (await service.broadcast(created.transaction, detail)) return true;
+      if (await service.broadcast(created.transaction, note)) return true;
       refusal = new Error($localize`:@@payment.refused:The payment was not accepted`);
     } catch (error) {
       this.console.warn(error);

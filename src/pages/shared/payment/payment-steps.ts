@@ -13,6 +13,7 @@ import { singleFlight } from '#shell/framework/pacing';
 import { ReturnValueSubject } from '#shell/framework/page-results';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { AddressHiddenPipe } from '#ui-kit/pipes/pipes';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import {
   PAYMENT_DETAILS_PAGE_STATUS,
@@ -27,7 +28,14 @@ import {
  */
 @Component({
   selector: 'w-payment-steps',
-  imports: [ActionButtonComponent, FormFieldComponent, IconComponent, PAGE_KIT, PasswordInputComponent],
+  imports: [
+    ActionButtonComponent,
+    AddressHiddenPipe,
+    FormFieldComponent,
+    IconComponent,
+    PAGE_KIT,
+    PasswordInputComponent,
+  ],
   templateUrl: './payment-steps.html',
 })
 export class PaymentStepsComponent extends PageBase {
@@ -49,9 +57,14 @@ export class PaymentStepsComponent extends PageBase {
 
   @PageBase.OnInit()
   protected start(): void {
-    const { chain, larkspirePasswordPublicKey: keys = '' } = this.dataInfo();
+    const {
+      chain,
+      senderAddress: address,
+      mnemonic,
+      larkspirePasswordPublicKey: keys = '',
+    } = this.dataInfo();
     this.larkspirePasswordPublicKeyList =
-      typeof keys === 'string' ? [{ chain, larkspirePasswordPublicKey: keys }] : [...keys];
+      typeof keys === 'string' ? [{ chain, address, mnemonic, larkspirePasswordPublicKey: keys }] : [...keys];
     if (this.startsWithPasswords) this.askFrom(0);
   }
 
@@ -107,7 +120,7 @@ export class PaymentStepsComponent extends PageBase {
   }
 
   private async checkLarkspirePassword(): Promise<void> {
-    const { chain, larkspirePasswordPublicKey, mnemonic = this.dataInfo().mnemonic } = this.payer;
+    const { chain, larkspirePasswordPublicKey, mnemonic } = this.payer;
     if (!mnemonic) throw new Error('lack mnemonic');
     const paysecret = this.larkspirePassword.value;
     const service = this.chains.getChainService(chain as InternalChain);

@@ -6,6 +6,7 @@ import {
   Validators,
   type AsyncValidatorFn,
 } from '@angular/forms';
+import { distinctUntilChanged, map } from 'rxjs';
 import { ChainService, type ChainEntry } from '#chains/chain-registry';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
@@ -26,7 +27,6 @@ import { singleFlight } from '#shell/framework/pacing';
 import { PageReturnController, ReturnValueSubject } from '#shell/framework/page-results';
 import { FormValidationTopTipsComponent } from '#shell/framework/validation-top-tips';
 import { sleep } from '#toolkit/deferred';
-import { distinctUntilChanged, map } from 'rxjs';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { Overlays } from '#ui-kit/overlays/overlays';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
@@ -166,28 +166,38 @@ export class HomeTransferPage extends PageBase {
 
   private async addressError(address: string): Promise<string | undefined> {
     if (!this.payer) return undefined;
-    if (address === this.payer.address) return ownAddressText;
     try {
-      if (await this.payer.chain.service.isAddress(address)) return undefined;
-      return $localize`:@@transfer.wrongAddress:Incorrect Wallet Address`;
+      if (!(await this.payer.chain.service.isAddress(address))) {
+        return $localize`:@@transfer.wrongAddress:Incorrect Wallet Address`;
+      }
+      return (await this.isOwn(address)) ? ownAddressText : undefined;
     } catch (error) {
       return error instanceof Error ? error.message : String(error);
     }
   }
 
+  /** Some chains write one address in several ways. */
+  private isOwn(address: string): Promise<boolean> {
+    return this.chains.isAddressEqual(this.payer!.chain.chain, address, this.payer!.address);
+  }
+
   /** On Tron the fee depends on the receiver. */
   @PageBase.OnInit()
   protected watchReceiver(): void {
-    const { address } = this.form.controls;
-    const receiver$ = address.statusChanges.pipe(
-      map((status) => (status === 'VALID' ? address.value : '')),
+    const receiver$ = this.form.controls.address.statusChanges.pipe(
+      map(() => this.receiver),
       distinctUntilChanged(),
     );
-    this.takeUntilDestroy(receiver$).subscribe((receiver) => void this.settleFee(receiver));
+    this.takeUntilDestroy(receiver$).subscribe(() => void this.settleFee());
   }
 
-  private async settleFee(receiveAddress = this.form.controls.address.value): Promise<void> {
-    const { payer, asset } = this;
+  private get receiver(): string {
+    const { valid, value } = this.form.controls.address;
+    return valid ? value : '';
+  }
+
+  private async settleFee(): Promise<void> {
+    const { payer, asset, receiver: receiveAddress } = this;
     if (!payer || !asset) return;
     const isToken = asset.assetType !== payer.chain.symbol;
     await payer.fee.settle({ isToken, receiveAddress }).catch((error: unknown) => this.console.warn(error));
@@ -220,7 +230,7 @@ export class HomeTransferPage extends PageBase {
 
   private async takeScanned(scanned: unknown): Promise<void> {
     await sleep(350); // the scanner is still sliding away
-    const { chain, address: ownAddress } = this.payer!;
+    const { chain } = this.payer!;
     const code = readScannedAddress(scanned);
     if (code?.chainName && code.chainName !== chain.chain) {
       return this.alert({
@@ -234,7 +244,7 @@ export class HomeTransferPage extends PageBase {
         $localize`:@@transfer.noAddressScanned:Scan results do not match address rules`,
       );
     }
-    if (code.address === ownAddress) return ToastPlugin.show(ownAddressText);
+    if (await this.isOwn(code.address)) return ToastPlugin.show(ownAddressText);
     if (code.assetType && !(await this.selectAsset(code.assetType))) return;
     this.fillIn('address', code.address);
     if (code.amount) this.fillIn('amount', code.amount);
