@@ -15,7 +15,7 @@ const lock = createHash('sha256')
 
 if (!existsSync(stamp) || readFileSync(stamp, 'utf8') !== lock) {
   console.log('Installing packages …');
-  run('npm', ['ci', '--no-audit', '--no-fund'], process.platform === 'win32');
+  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], process.platform === 'win32');
   writeFileSync(stamp, lock);
 }
 run(join(modules, 'node', 'bin', 'node'), ['--import', 'tsx', ...process.argv.slice(2)]);

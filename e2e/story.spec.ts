@@ -1,0 +1,77 @@
+import { expect, test, type Page } from '@playwright/test';
+import { createWallet, fillWalletForm, PASSWORD } from './support/new-wallet';
+import { pullDown } from './support/touch';
+
+const home = (page: Page) => page.getByTestId('wallet');
+
+async function openWallet(page: Page, wallet: string): Promise<void> {
+  await page.locator('w-home-page header button').first().click();
+  await page.locator('w-home-wallet-list').getByRole('button', { name: wallet }).click();
+  await expect(home(page).getByRole('heading')).toHaveText(wallet);
+}
+
+/** Writes the phrase down, and puts its words in order. */
+async function backUpPhrase(page: Page): Promise<void> {
+  await page.getByRole('button', { name: 'Backup Your Mnemonic Now' }).click();
+  const words = page.locator('w-mnemonics-backup-page w-mnemonic-words > *');
+  await expect(words).toHaveCount(12);
+  const phrase = await words.evaluateAll((boxes) => boxes.map((box) => box.firstChild!.textContent!.trim()));
+  await page.getByRole('button', { name: 'Confirm Backed Up' }).click();
+  await page.getByRole('button', { name: 'Cancel' }).click(); // test builds offer to fill in the words
+  const pool = page.locator('w-mnemonic-words').last();
+  for (const name of phrase) {
+    await pool.getByRole('button', { name, exact: true, disabled: false }).first().click();
+  }
+  await page.getByRole('button', { name: 'Confirm', exact: true }).click();
+}
+
+test('from the first start to a received payment', async ({ browser, page: anna }) => {
+  test.setTimeout(120_000);
+
+  // Anna opens the app for the first time, and writes her phrase down.
+  await anna.goto('/');
+  await anna.getByRole('button', { name: 'Create Wallet' }).click();
+  await fillWalletForm(anna);
+  await anna.getByRole('button', { name: 'Next' }).click();
+  await backUpPhrase(anna);
+  await openWallet(anna, 'RVLN');
+  await expect(home(anna)).not.toContainText('not backed up');
+  await home(anna).getByRole('button', { name: 'Receive' }).click();
+  const receive = anna.locator('w-home-receive-page');
+  const address = await receive
+    .locator('span')
+    .filter({ hasText: /^c\w{30,}$/ })
+    .innerText();
+  await receive.locator('header button').first().click();
+
+  // Ben has another phone, and pays her.
+  const ben = await browser.newPage();
+  await createWallet(ben);
+  await openWallet(ben, 'RVLN');
+  await home(ben).getByRole('button', { name: 'Transfer' }).click();
+  const form = ben.locator('w-home-transfer-page');
+  await form.getByRole('textbox').nth(0).fill(address);
+  await form.getByRole('textbox').nth(1).fill('12.5');
+  await form.locator('footer button').click();
+  const sheet = ben.locator('w-payment-steps');
+  await expect(sheet).toContainText(address);
+  await sheet.locator('footer button').click();
+  await sheet.getByRole('textbox').fill(PASSWORD);
+  await sheet.locator('footer button').click();
+  await expect(ben.locator('output.toast')).toHaveText('Transaction sent successfully');
+  await ben.close();
+
+  // It arrives with the next block: in her history, and in her balance.
+  const assets = anna.getByTestId('assets');
+  await assets.getByRole('button', { name: 'RVLN' }).click();
+  const details = anna.locator('w-home-token-details-page');
+  await details.getByRole('tab', { name: 'Received' }).click();
+  await expect(async () => {
+    await pullDown(anna, details.locator('w-paged-list'));
+    await expect(details.getByRole('listitem').filter({ hasText: '+ 12.5 RVLN' })).toHaveCount(1, {
+      timeout: 2000,
+    });
+  }).toPass({ timeout: 60_000 });
+  await details.locator('header button').first().click();
+  await expect(assets).toContainText('1,012.5');
+});
