@@ -67,7 +67,7 @@ test('from the first start to a received payment', async ({ browser, page: anna 
   const details = anna.locator('w-home-token-details-page');
   await details.getByRole('tab', { name: 'Received' }).click();
   await expect(async () => {
-    await pullDown(anna, details.locator('w-paged-list'));
+    await pullDown(anna);
     await expect(details.getByRole('listitem').filter({ hasText: '+ 12.5 RVLN' })).toHaveCount(1, {
       timeout: 2000,
     });
