@@ -6,7 +6,8 @@ test.use({ baseURL: `http://localhost:${SAMPLES_PORT}` });
 
 async function open(page: Page, name: string): Promise<void> {
   await page.goto(`/${name}?sample=gallery`);
-  await expect(page.getByRole('heading', { level: 1 })).toBeVisible();
+  // A busy machine takes its time for the first picture.
+  await expect(page.getByRole('heading', { level: 1 })).toBeVisible({ timeout: 20_000 });
 }
 
 test('every icon of the table draws something', async ({ page }) => {

@@ -19,7 +19,11 @@ async function open(page: Page, name: string): Promise<void> {
 }
 
 /** A tap beside the surface. */
-const tapBeside = (page: Page) => page.mouse.click(195, 20);
+const tapBeside = (page: Page) =>
+  page
+    .locator('.cdk-overlay-backdrop')
+    .last()
+    .click({ position: { x: 195, y: 20 } });
 
 for (const { locale, names, buttons, placeholder } of [
   {
@@ -131,6 +135,18 @@ test('a sheet leaves by its cross and by its grip', async ({ page }) => {
   await pull(300);
   await expect(overlay(page)).toHaveCount(0);
   await expect(button(page, 'Fee sheet')).toBeEnabled();
+});
+
+test('a finger that taps twice opens a dialog, and neither closes nor answers it', async ({ page }) => {
+  await open(page, 'Tip');
+  await button(page, 'Ok').click();
+  await expect(overlay(page)).toHaveCount(0);
+  const { x, y } = (await button(page, 'Tip').boundingBox())!;
+  await page.touchscreen.tap(x + 150, y + 10);
+  await page.waitForTimeout(120);
+  await page.touchscreen.tap(x + 150, y + 10);
+  await page.waitForTimeout(500);
+  await expect(overlay(page)).toBeVisible();
 });
 
 test('a sheet that closes makes room for the next one in the same step', async ({ page }) => {

@@ -25,6 +25,14 @@ function timing(enter: number, enterEasing: string, leave = enter, leaveEasing =
 /** Whether the user asked the system for less motion. */
 export const isStill = (): boolean => matchMedia('(prefers-reduced-motion)').matches;
 
+/**
+ * The second tap of an impatient finger is for what it saw, not for what has just come: for a moment, the element's
+ * "::after", which its style sheet spreads over everything, catches it.
+ */
+export function catchSecondTap(element: Element): void {
+  element.animate({ pointerEvents: ['auto', 'auto'] }, { duration: 300, pseudoElement: '::after' });
+}
+
 /** Where an element comes from as it fades in, by the attribute that asks for it. */
 const FADES = {
   fadeInDown: 'translateY(-100%)',

@@ -11,7 +11,7 @@ import {
   type Type,
 } from '@angular/core';
 import { firstValueFrom } from 'rxjs';
-import { AnimationTiming, isStill, PageTransitionTiming } from '#shell/framework/animations';
+import { AnimationTiming, catchSecondTap, isStill, PageTransitionTiming } from '#shell/framework/animations';
 import type { PageBase } from '#shell/framework/bases';
 import type { DialogOpenOptions } from '#shell/framework/dialogs';
 import { addLifecycleHooks } from '#shell/framework/lifecycle';
@@ -138,14 +138,15 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
     }
     const { ENTER_DURATION, ENTER_EASING } = this.kind === 'dialog' ? AnimationTiming : PageTransitionTiming;
     this.move({ ...AWAY[this.kind], offset: 0 }, { duration: ENTER_DURATION, easing: ENTER_EASING });
-    // Read out as it opens: else one would hear the names of the buttons without the question.
     afterNextRender(() => {
+      catchSecondTap(this.dialog.overlayRef.hostElement);
+      // Read out as it opens: else one would hear the names of the buttons without the question.
       const texts = this.element.querySelectorAll('h1, .card-title, common-card-text-body');
       this.element.ariaLabel = Array.from(texts, ({ textContent }) => textContent.trim()).join('. ');
     });
   }
 
-  /** The surface leaves the screen first; touches no longer reach it. */
+  /** The surface leaves the screen first; it answers no more. */
   close(): void {
     if (this.isClosing) return;
     this.isClosing = true;
@@ -153,6 +154,7 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
     this.statusBar.pop(this);
     this.firstAnswer.resolve(undefined);
     this.element.inert = true;
+    catchSecondTap(this.dialog.overlayRef.hostElement);
     this.dialog.overlayRef.detachBackdrop();
     const { LEAVE_DURATION: duration, LEAVE_EASING: easing } = AnimationTiming;
     this.move({ ...AWAY[this.kind], offset: 1 }, { duration, easing, fill: 'forwards' });

@@ -9,7 +9,7 @@ import {
 } from '@angular/core';
 import { REMOVE_STYLES_ON_COMPONENT_DESTROY } from '@angular/platform-browser';
 import { RouterOutlet, TitleStrategy } from '@angular/router';
-import { isStill, PageTransitionTiming } from '#shell/framework/animations';
+import { catchSecondTap, isStill, PageTransitionTiming } from '#shell/framework/animations';
 import { ComponentBase, type PageBase } from '#shell/framework/bases';
 import { addLifecycleHooks } from '#shell/framework/lifecycle';
 import {
@@ -58,13 +58,10 @@ export class CommonPagesOutlet extends ComponentBase {
   /** Ends the transition that is running. */
   private finish?: () => void;
 
-  /** The second tap of an impatient finger is for the page that it saw: it must not reach the next one. */
   @ComponentBase.OnInit()
-  protected catchSecondTaps(): void {
+  protected watchTaps(): void {
     this.takeUntilDestroy(this.nav.isNavigating$).subscribe((isNavigating) => {
-      if (!isNavigating) return;
-      const shield = { duration: 300, pseudoElement: '::after' };
-      this.hostElement.animate({ pointerEvents: ['auto', 'auto'] }, shield);
+      if (isNavigating) catchSecondTap(this.hostElement);
     });
   }
 
