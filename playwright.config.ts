@@ -17,6 +17,8 @@ export default defineConfig({
     baseURL: `http://localhost:${SITE_PORT}`,
     launchOptions: { executablePath: findChromium() },
     screenshot: 'only-on-failure',
+    // One page at a time: what slides is tested where it is made.
+    contextOptions: { reducedMotion: 'reduce' },
   },
   webServer: [
     {

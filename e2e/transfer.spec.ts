@@ -23,7 +23,7 @@ const transfer = (page: Page) => page.locator('w-home-transfer-page');
 const field = (page: Page, index: number) => transfer(page).locator('w-form-field').nth(index);
 const fill = (page: Page, index: number, text: string) => field(page, index).getByRole('textbox').fill(text);
 const submit = (page: Page) => transfer(page).locator('footer button');
-const sheet = (page: Page) => page.locator('w-payment-steps');
+const sheet = (page: Page) => page.locator('w-payment-steps').last();
 const history = (page: Page) => page.locator('w-home-token-details-page');
 const entry = (page: Page, text: string) => history(page).getByRole('listitem').filter({ hasText: text });
 const toast = (page: Page) => page.locator('output.toast');

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { addressOf, createKeypair, isAddress } from '#chain-core/model/accounts/account-keys';
@@ -222,9 +223,11 @@ export async function larkspireChain(
     routes,
     addressOf: address,
     async send(recipientId, { asset, amount }) {
+      // Two gifts within a second would be one and the same transaction.
+      const remark = { gift: randomUUID() };
       const json = await core.transactionController.createTransferTransactionJSON({
         secrets: { mainSecret: DEVELOPMENT_SECRET },
-        transaction: { fee: 'AUTO', recipientId, applyBlockHeight: ledger.lastBlock.height },
+        transaction: { fee: 'AUTO', recipientId, applyBlockHeight: ledger.lastBlock.height, remark },
         assetInfo: { sourceChainMagic: magic, assetType: asset.split('/')[1], amount: String(amount) },
       });
       await broadcast(json, Date.now());
