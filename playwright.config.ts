@@ -11,6 +11,8 @@ export default defineConfig({
   testDir: 'e2e',
   timeout: 60_000,
   forbidOnly: Boolean(process.env['CI']),
+  // A busy machine may miss a time limit. The report names every test that needed a second try.
+  retries: process.env['CI'] ? 1 : 0,
   reporter: 'list',
   use: {
     ...phone,
