@@ -276,7 +276,8 @@ for (const { locale, ...text } of [
       await page.locator('w-manage-page header button').first().click();
 
       await home(page).getByRole('button', { name: text.transfer }).click();
-      await fill(page, 0, friend);
+      await scanPicture(page, friend);
+      await expect(field(page, 0).getByRole('textbox')).toHaveValue(friend);
       await fill(page, 1, '2');
       await submit(page).click();
       await confirm(page, 'pay-with-that');
