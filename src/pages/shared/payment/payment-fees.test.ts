@@ -33,6 +33,14 @@ test('an internal chain refuses a fee below its least; a memo that costs more is
   expect(fee.args()).toEqual({ fee: '90000' });
 });
 
+test('a chain whose least fee differs from answer to answer is held to the first one', async () => {
+  const answers = ['1000', '9000'];
+  const service = { getTransferTransactionMinFee: async () => answers.shift() };
+  const fee = new LarkspireFee(service as unknown as InternalChainService, draw);
+  await Promise.all([fee.settle({ isToken: false }), fee.settle({ isToken: false })]);
+  expect(fee.larkspireDefaultFee()).toBe(1000n);
+});
+
 test('shows fees before the server answers, then those that the signed payment can cost', async () => {
   const service = {
     getGasInfo: async () => ({ generalGas: 21_000, contractGas: 60_000 }),

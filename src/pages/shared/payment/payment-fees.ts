@@ -2,6 +2,7 @@ import { computed, signal, type Signal } from '@angular/core';
 import type { CreateTransactionArgs } from '#chains/chain-service';
 import type { InternalChainService } from '#chains/internal/internal-chain-service';
 import type { BinanceChainService, EthereumChainService, TronChainService } from '#chains/outside/index';
+import { singleFlight } from '#shell/framework/pacing';
 import { fromBaseUnits, trimZeros } from '#toolkit/exact-numbers';
 
 /** What a payment costs beside its amount. It is paid in the chain's main asset, whatever the payment moves. */
@@ -91,13 +92,16 @@ export class LarkspireFee implements Fee {
     private readonly draw: FeeDraw,
   ) {}
 
+  /** Asks for the least fee once, however many wait for it: on some chains every answer differs. */
+  private readonly initialize = singleFlight(async () => {
+    const least = BigInt(await this.service.getTransferTransactionMinFee());
+    this.larkspireDefaultFee.set(least);
+    // The user may have typed one meanwhile.
+    if (!this.larkspireUseFee()) this.larkspireUseFee.set(drawFee(least, this.draw));
+  });
+
   async settle({ remark }: FeeSubject): Promise<void> {
-    if (!this.larkspireDefaultFee()) {
-      const least = BigInt(await this.service.getTransferTransactionMinFee());
-      this.larkspireDefaultFee.set(least);
-      // The user may have typed one meanwhile.
-      if (!this.larkspireUseFee()) this.larkspireUseFee.set(drawFee(least, this.draw));
-    }
+    if (!this.larkspireDefaultFee()) await this.initialize();
     if (this.larkspireUseFee() < this.larkspireDefaultFee()) throw this.tooLow();
     // The chain charges by the byte: a remark may cost more than the fee covers.
     const least = remark ? BigInt(await this.service.getTransferTransactionMinFee(remark)) : 0n;
