@@ -1,14 +1,25 @@
-import { detachedVerify } from '#chain-core/model/accounts/account-keys';
+import { concatBytes } from '@noble/hashes/utils.js';
+import {
+  addressOf,
+  createKeypair,
+  detachedSign,
+  detachedVerify,
+} from '#chain-core/model/accounts/account-keys';
 import { BaseHelper } from '#chain-core/model/accounts/field-validators';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { jsbiHelper } from '#chain-core/model/config/fraction-rules';
+import type { TpowDiffHelper } from '#chain-core/model/proof-of-work/difficulty';
+import { GIFT_DISTRIBUTION_RULE, GrabAssetModel } from '#chain-core/model/transactions/gift-models';
 import { baseTypeOf, type Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionAssetChangeModel } from '#chain-core/model/transactions/transaction-in-block';
+import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import { transactionTypes, type TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
 import { MessageModel } from '#chain-core/model/wire/message-model';
-import type { FractionLike } from '#toolkit/exact-numbers';
+import { encodeStringToUTF8 } from '#toolkit/bytes';
+import { toBigInt, type FractionLike, type IntegerLike } from '#toolkit/exact-numbers';
 import { Exception } from '#toolkit/exceptions';
-import { Injectable } from '#toolkit/module-store';
+import { Injectable, ModuleStroge, Resolve } from '#toolkit/module-store';
+import { averageShare, drawLot, randomShare, recipientShare } from './grab-amounts';
 import { ensure } from './types/body-checks';
 import type { RecordOf } from './types/type-rules';
 
@@ -19,7 +30,7 @@ const TypeStrings = class {} as unknown as new () => Readonly<Record<Transaction
  * What is asked about transactions of any type. Some of its rules stand nowhere else, and all nodes of a chain must
  * share them: how fees are counted, and from when to when something frozen can be released.
  */
-@Injectable('transactionHelper', { dependencies: ['config', BaseHelper] })
+@Injectable('transactionHelper', { dependencies: ['config', BaseHelper, ModuleStroge] })
 export class TransactionHelper extends TypeStrings {
   /** A host that clears it gets a warning in place of an error when a type is refused. */
   abortForbiddenTransaction = true;
@@ -29,6 +40,7 @@ export class TransactionHelper extends TypeStrings {
   constructor(
     private readonly config: ChainConfig,
     private readonly baseHelper: BaseHelper,
+    private readonly modules: ModuleStroge,
   ) {
     super();
     const { assetType, chainName, generation } = config;
@@ -91,6 +103,23 @@ export class TransactionHelper extends TypeStrings {
     ensure(limit === undefined || size <= limit, 'PROP_SHOULD_LTE_FIELD', detail);
   }
 
+  // Proof of work
+
+  /** Whether the signature shows the work that its sender owes after so many transactions in the block. */
+  async checkTransactionProfOfWork(
+    signature: Uint8Array,
+    count: number,
+    participation: IntegerLike,
+  ): Promise<boolean> {
+    return (await this.getTpowHelper()).checkTransactionProfOfWork(signature, count, participation);
+  }
+
+  /** Wallets do no work, so its rules load when first asked for. */
+  async getTpowHelper(): Promise<TpowDiffHelper> {
+    const { TpowDiffHelper } = await import('#chain-core/model/proof-of-work/difficulty');
+    return Resolve(TpowDiffHelper, this.modules);
+  }
+
   // Least fees, in the main asset's smallest unit. A node may ask more for a byte than its chain does.
 
   /** @param byteLength the size of the signed transaction. */
@@ -128,6 +157,114 @@ export class TransactionHelper extends TypeStrings {
     return bill ? bill(recordIn(asset), { own, largest: this.config.maxTransactionSize }) : own;
   }
 
+  // Secrets that open gifts and offers
+
+  /** Proves the secret of a cipher key: for this one answer and this sender, so nobody can use the proof again. */
+  async getCiphertextSignature({
+    secret,
+    ...answer
+  }: CipherAnswer & { secret: string }): Promise<Uint8Array> {
+    return detachedSign(cipherMessage(answer), createKeypair(secret).secretKey);
+  }
+
+  async verifyCiphertextSignature({
+    secretPublicKey,
+    ciphertextSignatureBuffer,
+    ...answer
+  }: CipherAnswer & {
+    secretPublicKey: Uint8Array;
+    ciphertextSignatureBuffer: Uint8Array;
+  }): Promise<boolean> {
+    return detachedVerify(cipherMessage(answer), ciphertextSignatureBuffer, secretPublicKey);
+  }
+
+  // Shares of gifts
+
+  calcGrabAverageGiftAssetNumber(amount: string, totalGrabableTimes: number): bigint {
+    return averageShare(toBigInt(amount), BigInt(totalGrabableTimes));
+  }
+
+  async calcGrabRandomGiftAssetNumber(
+    grabId: string,
+    blockSignatureBuffer: Uint8Array,
+    giftSignatureBuffer: Uint8Array,
+    giftSenderId: string,
+    amount: string,
+    totalGrabableTimes: number,
+  ): Promise<bigint> {
+    const lot = drawLot(grabId, blockSignatureBuffer, giftSignatureBuffer, giftSenderId);
+    return randomShare(toBigInt(amount), BigInt(totalGrabableTimes), lot);
+  }
+
+  async calcGrabRecipientRandomGiftAssetNumber(
+    grabId: string,
+    firstSeed: string | Uint8Array,
+    secondSeed: string | Uint8Array,
+    thirdSeed: string | Uint8Array,
+    recipients: readonly string[],
+    amount: string,
+  ): Promise<bigint> {
+    return recipientShare(toBigInt(amount), recipients, grabId, [firstSeed, secondSeed, thirdSeed]);
+  }
+
+  /** Nothing for a gift with an unknown rule. */
+  async calcGrabGiftAssetNumber(
+    grabId: string,
+    { asset: { giftAsset }, signatureBuffer, senderId }: TransactionOf<'GIFT_ASSET'>,
+    blockSignatureBuffer: Uint8Array,
+  ): Promise<bigint | undefined> {
+    const { giftDistributionRule, amount, totalGrabableTimes: times } = giftAsset;
+    switch (giftDistributionRule) {
+      case GIFT_DISTRIBUTION_RULE.AVERAGE:
+        return this.calcGrabAverageGiftAssetNumber(amount, times);
+      case GIFT_DISTRIBUTION_RULE.RANDOM:
+      case GIFT_DISTRIBUTION_RULE.RANDOM_IN_RANGE:
+        return this.calcGrabRandomGiftAssetNumber(
+          grabId,
+          blockSignatureBuffer,
+          signatureBuffer,
+          senderId,
+          amount,
+          times,
+        );
+      default:
+        return undefined;
+    }
+  }
+
+  /**
+   * The asset of the grab that answers a gift.
+   * @param grabSecret of one of the gift's cipher keys, if it has any.
+   */
+  async generateGrabAsset(
+    gift: TransactionOf<'GIFT_ASSET'>,
+    blockSignatureBuffer: Uint8Array,
+    { mainSecret, grabId, grabSecret }: { mainSecret: string; grabId?: string; grabSecret?: string },
+  ): Promise<GrabAssetModel> {
+    const senderId = grabId || addressOf(createKeypair(mainSecret).publicKey, this.config.initials);
+    const { signatureBuffer: transactionSignatureBuffer } = gift;
+    const { giftAsset } = gift.asset;
+    const amount = await this.calcGrabGiftAssetNumber(senderId, gift, blockSignatureBuffer);
+    ensure(amount !== undefined, 'PROP_IS_INVALID', {
+      prop: `giftDistributionRule ${giftAsset.giftDistributionRule}`,
+      target: 'giftAsset',
+    });
+    return GrabAssetModel.fromObject({
+      blockSignatureBuffer,
+      transactionSignatureBuffer,
+      amount: String(amount),
+      giftAsset,
+      ciphertextSignature: grabSecret && {
+        publicKeyBuffer: createKeypair(grabSecret).publicKey,
+        signatureBuffer: await this.getCiphertextSignature({
+          secret: grabSecret,
+          transactionSignatureBuffer,
+          senderId,
+        }),
+      },
+    });
+  }
+
   // Heights
 
   /** From when on something that the transaction froze can be released. */
@@ -162,6 +299,16 @@ export class TransactionHelper extends TypeStrings {
         compare(BigInt(a.assetPrealnum), BigInt(b.assetPrealnum)),
     );
   }
+}
+
+/** Who answers the gift or offer with this signature. */
+interface CipherAnswer {
+  readonly transactionSignatureBuffer: Uint8Array;
+  readonly senderId: string;
+}
+
+function cipherMessage({ transactionSignatureBuffer, senderId }: CipherAnswer): Uint8Array {
+  return concatBytes(transactionSignatureBuffer, encodeStringToUTF8(senderId));
 }
 
 interface HeightRange {
