@@ -1,6 +1,7 @@
 import type { ChainAssetInfo } from '#chain-core/model/config/chain-asset-info';
 import type { GenerationName } from '#chain-core/model/generation';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
+import type { Tax } from './holdings';
 
 /**
  * Applying a transaction changes nothing by itself: its type tells in events what changes, in a fixed order that
@@ -37,19 +38,20 @@ interface AssetEvents {
   /** On the home chain, for the block's statistics. */
   count: undefined;
   asset: AmountChange;
-  frozenAsset: AmountChange & Frozen & { totalUnfrozenTimes?: number };
+  frozenAsset: AmountChange & Frozen & Reason & { totalUnfrozenTimes?: number };
   /** What the account `recipientId` had frozen goes to `address`. */
-  unfrozenAsset: AmountChange & { frozenId: string; recipientId: string };
-  signForAsset: Account & {
-    assetInfo: ChainAssetInfo;
-    frozenId: string;
-    frozenAddress: string;
-    recipientId: string;
-  };
+  unfrozenAsset: AmountChange & Reason & { frozenId: string; recipientId: string };
+  signForAsset: Account &
+    Reason & {
+      assetInfo: ChainAssetInfo;
+      frozenId: string;
+      frozenAddress: string;
+      recipientId: string;
+    };
   issueAsset: AmountChange & { genesisAddress: string; sourceChainName: string };
   destroyAsset: AmountChange & { assetsApplyAddress: string };
   destroyMainAsset: AmountChange;
-  payTax: Source & { parentAssetType: number; assetType: string; taxInformation: object };
+  payTax: Source & { parentAssetType: number; assetType: string; taxInformation: Tax };
 }
 
 interface AccountEvents {
@@ -146,10 +148,17 @@ interface Status {
 }
 
 /** Frozen holdings can be claimed from the first of the heights to the second, both included. */
-interface Frozen {
+export interface Frozen {
   readonly frozenId: string;
   readonly minEffectiveHeight: number;
   readonly maxEffectiveHeight: number;
+}
+
+/** Of frozen amounts, on the home chain. */
+export type FrozenReason = 'EXCHANGE' | 'GIFT' | 'TRUST' | 'STAKE' | 'ENTITY';
+
+interface Reason {
+  readonly frozenReason?: FrozenReason;
 }
 
 interface EntityFactory extends Account, Source, NewPossessor, Status {

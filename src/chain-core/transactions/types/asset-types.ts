@@ -1,6 +1,6 @@
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import { ensure } from './body-checks';
-import { handOver } from './holdings';
+import { taxOf } from './holdings';
 import type { TypeTable } from './type-rules';
 
 /** Types that issue, transfer and destroy assets, and the one that hands over whatever can be owned. */
@@ -98,13 +98,9 @@ export const assetTypes = {
     recipient: 'other than the sender',
     storageKey: 'assetType',
     verify(record, body) {
-      const { sourceChainName, sourceChainMagic, parentAssetType, assetType, amount, taxInformation } =
-        record;
+      const { parentAssetType, amount } = record;
       const target = 'transferAnyAsset';
-      if (sourceChainMagic === this.configHelper.magic) {
-        this.checkChainName(sourceChainName, 'sourceChainName', target);
-        this.checkAssetType(parentAssetType, assetType, 'assetType', target);
-      }
+      this.checkLocalItem(record, target);
       this.verifyStorageValue(body, record, 'transferAny');
       this.checkAssetAmount(amount, 'amount', target);
       ensure(parentAssetType === PARENT_ASSET_TYPE.ASSETS || amount === '1', 'SHOULD_BE', {
@@ -112,24 +108,20 @@ export const assetTypes = {
         to_target: 'transferAny',
         be_compare_prop: '1',
       });
-      this.checkTaxOf(parentAssetType, taxInformation, body, target);
+      this.checkTaxOf(record, target, this.toleratesStrayTax(body));
     },
-    *changes(record, { sender, recipientId }) {
-      const { sourceChainName, sourceChainMagic, parentAssetType, assetType, taxInformation: tax } = record;
-      if (parentAssetType === PARENT_ASSET_TYPE.ASSETS)
-        return yield* this.move(this.assetInfo(record), record.amount, sender, recipientId);
-
-      const kind = this.holdingKind(parentAssetType);
-      const isEntity = parentAssetType === PARENT_ASSET_TYPE.ENTITY;
-      ensure(kind && (tax || !isEntity), 'PROP_IS_INVALID', {
+    *changes(record, parties) {
+      const { parentAssetType } = record;
+      const tax = taxOf(record);
+      const target = 'transaction.asset.transferAsset';
+      this.checkParentAssetType(parentAssetType, 'parentAssetType', target);
+      ensure(tax || parentAssetType !== PARENT_ASSET_TYPE.ENTITY, 'PROP_IS_INVALID', {
         prop: `parentAssetType ${parentAssetType}`,
-        target: 'transaction.asset.transferAsset',
+        target,
       });
-      yield handOver(kind, record, sender, recipientId);
-      if (!isEntity || !tax) return;
-      const taxed = { sourceChainName, sourceChainMagic, parentAssetType, assetType };
-      yield ['payTax', { ...taxed, taxInformation: tax.toJSON() }];
-      yield* this.move(this.mainAsset, tax.taxAssetPrealnum, sender, tax.taxCollector);
+      yield* this.handOver(record, parties);
+      yield* this.payTax(record, tax);
+      if (tax) yield* this.move(this.mainAsset, tax.taxAssetPrealnum, parties.sender, tax.taxCollector);
     },
     moved: (record) => [record],
   },

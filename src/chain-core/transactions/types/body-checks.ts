@@ -3,11 +3,9 @@ import type { BaseHelper } from '#chain-core/model/accounts/field-validators';
 import { NetType, type ChainConfig } from '#chain-core/model/config/chain-config';
 import { ErrorCodeTable, type ErrorKey } from '#chain-core/model/errors/error-codes';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
-import type { TaxInformationModel } from '#chain-core/model/transactions/shared-models';
-import type { JsonOf } from '#chain-core/model/wire/message-model';
 import { Exception, type ExceptionDetail } from '#toolkit/exceptions';
 import type { Source } from './apply-events';
-import { holdingKinds } from './holdings';
+import { holdingKinds, type HoldingKind, type Item, type Tax } from './holdings';
 import type { Frame, TransactionBody } from './type-rules';
 
 /** The first condition that does not hold ends the whole check, with its code and the values named. */
@@ -16,7 +14,6 @@ export function ensure(condition: unknown, key: ErrorKey, detail: ExceptionDetai
 }
 
 type Test = (value: unknown) => boolean;
-type Tax = JsonOf<TaxInformationModel>;
 
 /** The checks that types share. `name` is the field's name in messages, `target` the record in which it stands. */
 export class BodyChecks {
@@ -70,28 +67,61 @@ export class BodyChecks {
     ensure(BigInt(value) > 0n, 'PROP_SHOULD_GT_FIELD', { prop: `${name} ${value}`, field: '0', target });
   }
 
+  /** Of gifts and offers: whoever has the secret of one of them may answer. Without any, everybody may. */
+  checkCipherPublicKeys(keys: readonly string[], target: string, name = 'cipherPublicKeys'): void {
+    const repeats = this.baseHelper.isArray(keys) && new Set(keys).size < keys.length;
+    ensure(!repeats || this.generation === 'dunmore', 'SHOULD_NOT_DUPLICATE', { prop: name, target });
+    ensure(this.baseHelper.isValidCipherPublicKeys(keys), 'PROP_IS_INVALID', { prop: name, target });
+  }
+
+  // Items of any kind
+
+  /** One that this generation can move: Dunmore has no certificates. */
+  checkParentAssetType(parent: PARENT_ASSET_TYPE, name: string, target: string): void {
+    ensure(parent, 'PROP_IS_REQUIRE', { prop: name, target });
+    if (parent !== PARENT_ASSET_TYPE.ASSETS) this.holdingKind(parent, name, target);
+  }
+
+  holdingKind(parent: PARENT_ASSET_TYPE, name: string, target: string): HoldingKind {
+    const isMissing = parent === PARENT_ASSET_TYPE.CERTIFICATE && this.generation === 'dunmore';
+    const kind = isMissing ? undefined : holdingKinds[parent];
+    ensure(kind, 'PROP_IS_INVALID', { prop: `${name} ${parent}`, target });
+    return kind;
+  }
+
+  /** What is named on another chain cannot be checked here. */
+  checkLocalItem(
+    item: Item,
+    target: string,
+    names = { chainName: 'sourceChainName', assetType: 'assetType' },
+  ) {
+    if (item.sourceChainMagic !== this.configHelper.magic) return;
+    this.checkChainName(item.sourceChainName, names.chainName, target);
+    this.checkAssetType(item.parentAssetType, item.assetType, names.assetType, target);
+  }
+
   /** An asset type, or the id of a holding of that kind. */
   checkAssetType(parent: PARENT_ASSET_TYPE, value: string, name: string, target: string): void {
     if (parent === PARENT_ASSET_TYPE.ASSETS) return this.checkAsset(value, name, target);
-    const kind = this.holdingKind(parent);
-    ensure(kind, 'PROP_IS_INVALID', { prop: `parentAssetType ${parent}`, target });
-    this.checkField(value, (id) => this.baseHelper[kind.validator](id), name, target);
-  }
-
-  holdingKind(parent: PARENT_ASSET_TYPE) {
-    const unknownHere = parent === PARENT_ASSET_TYPE.CERTIFICATE && this.generation === 'dunmore';
-    return unknownHere ? undefined : holdingKinds[parent];
+    const { validator } = this.holdingKind(parent, 'parentAssetType', target);
+    this.checkField(value, (id) => this.baseHelper[validator](id), name, target);
   }
 
   /** An entity is taxed whenever it changes hands, and nothing else is. */
-  checkTaxOf(parent: PARENT_ASSET_TYPE, tax: Tax | undefined, body: TransactionBody, target: string): void {
-    if (parent === PARENT_ASSET_TYPE.ENTITY) return this.checkTaxInformation(tax, target);
-    // On Dunmore's main net, early transactions carry a tax for anything, without effect.
-    const isTolerated =
-      this.generation === 'dunmore' &&
-      this.configHelper.netType === NetType.MAINNET &&
-      body.applyBlockHeight <= 509_000;
-    ensure(!tax || isTolerated, 'SHOULD_NOT_EXIST', { prop: 'taxInformation', target });
+  checkTaxOf(
+    item: Pick<Item, 'parentAssetType' | 'taxInformation'>,
+    target: string,
+    isStrayTolerated = false,
+  ) {
+    const { parentAssetType, taxInformation: tax } = item;
+    if (parentAssetType === PARENT_ASSET_TYPE.ENTITY) return this.checkTaxInformation(tax, target);
+    ensure(!tax || isStrayTolerated, 'SHOULD_NOT_EXIST', { prop: 'taxInformation', target });
+  }
+
+  /** On Dunmore's main net, early transactions carry a tax for anything, without effect. */
+  toleratesStrayTax({ applyBlockHeight }: TransactionBody): boolean {
+    const { netType } = this.configHelper;
+    return this.generation === 'dunmore' && netType === NetType.MAINNET && applyBlockHeight <= 509_000;
   }
 
   checkTaxInformation(tax: Tax | undefined, target: string): void {
@@ -159,10 +189,10 @@ export class BodyChecks {
     ensure(isTextMap, 'PROP_IS_INVALID', { prop: 'remark', target });
   }
 
-  verifyFrame(body: TransactionBody, { recipient, namesDApp, storageKey }: Frame): void {
+  verifyFrame(body: TransactionBody, { recipient, range, namesDApp }: Frame): void {
     const target = 'body';
-    const { recipientId, senderId, storage } = body;
-    ensure(body.rangeType === 0, 'SHOULD_BE', {
+    const { recipientId, senderId } = body;
+    ensure(range === 'any' || body.rangeType === 0, 'SHOULD_BE', {
       to_compare_prop: `rangeType ${body.rangeType}`,
       to_target: 'body',
       be_compare_prop: 'RANGE_TYPE.EMPTY',
@@ -177,6 +207,10 @@ export class BodyChecks {
     this.checkLocalMagic(body.fromMagic, 'fromMagic');
     this.checkLocalMagic(body.toMagic, 'toMagic');
     ensure(!namesDApp || body.dappid, 'PROP_IS_REQUIRE', { prop: 'dappid', target });
+  }
+
+  verifyStorageKey({ storage }: TransactionBody, storageKey: string | undefined): void {
+    const target = 'body';
     if (storageKey === undefined) return ensure(!storage, 'SHOULD_NOT_EXIST', { prop: 'storage', target });
     ensure(storage, 'PROP_IS_REQUIRE', { prop: 'storage', target });
     ensure(storage.key === storageKey, 'SHOULD_BE', {

@@ -1,8 +1,20 @@
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
-import type { Account, ApplyStep, HoldingWord, Source } from './apply-events';
+import type { TaxInformationModel } from '#chain-core/model/transactions/shared-models';
+import type { JsonOf } from '#chain-core/model/wire/message-model';
+import type { HoldingWord, Source } from './apply-events';
 
-/** What is owned as a whole, unlike amounts of an asset. */
-interface HoldingKind {
+/** Whatever can change hands: an amount of an asset, or a holding, which is owned as a whole. */
+export interface Item extends Source {
+  readonly parentAssetType: PARENT_ASSET_TYPE;
+  /** The type of an asset, the id of a holding. */
+  readonly assetType: string;
+  readonly amount: string;
+  readonly taxInformation?: Tax;
+}
+
+export type Tax = JsonOf<TaxInformationModel>;
+
+export interface HoldingKind {
   /** The word for it in the names of its events. */
   readonly word: HoldingWord;
   /** The event's field for what the transaction calls `assetType`. */
@@ -21,13 +33,12 @@ export const holdingKinds: Readonly<Partial<Record<PARENT_ASSET_TYPE, HoldingKin
   },
 };
 
-/** The event by which a holding passes from the sender to another account. */
-export function handOver(
-  { word, id }: HoldingKind,
-  { sourceChainName, sourceChainMagic, assetType }: Source & { readonly assetType: string },
-  sender: Account,
-  possessorAddress: string,
-): ApplyStep {
-  const applyInfo = { ...sender, possessorAddress, sourceChainName, sourceChainMagic, [id]: assetType };
-  return [`change${word}Possessor`, applyInfo] as unknown as ApplyStep;
+/** Only entities are taxed: a tax that stands elsewhere has no effect. */
+export function taxOf({ parentAssetType, taxInformation }: Item): Tax | undefined {
+  return parentAssetType === PARENT_ASSET_TYPE.ENTITY ? taxInformation : undefined;
+}
+
+/** "00" is nothing, too. */
+export function isNothing(amount: string): boolean {
+  return BigInt(amount) === 0n;
 }

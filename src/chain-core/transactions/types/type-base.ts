@@ -1,5 +1,4 @@
 import type { Keypair } from '#chain-core/model/accounts/account-keys';
-import { chainAssetInfoHelper, type ChainAssetInfo } from '#chain-core/model/config/chain-asset-info';
 import type { TransactionJson } from '#chain-core/model/transactions/transaction';
 import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
 import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
@@ -10,16 +9,17 @@ import {
   type TransactionTypeKey,
 } from '#chain-core/model/transactions/transaction-types';
 import type { TransactionCore } from '../transaction-core';
-import { spelledEvent, type Account, type ApplyEmitter, type ApplyStep, type Source } from './apply-events';
-import { BodyChecks, ensure } from './body-checks';
+import { spelledEvent, type Account, type ApplyEmitter, type ApplyStep } from './apply-events';
+import { ApplySteps } from './apply-steps';
+import { ensure } from './body-checks';
 import type { ModelOf, RecordOf, StorageEntry, TransactionBody, TypeRules } from './type-rules';
 
 /**
  * One transaction type of one chain: it checks, builds and applies the type's transactions, and keeps no state. All
  * checks run in a fixed order, because callers see the first failure.
  */
-export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTypeKey> extends BodyChecks {
-  private readonly transactionHelper = this.transactionCore.transactionHelper;
+export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTypeKey> extends ApplySteps {
+  readonly transactionHelper = this.transactionCore.transactionHelper;
   private readonly Model = this.transactionCore.models.getModel(this.typeRow.codes[this.generation]!);
   /** The name of the type's record in the asset; empty for types without one. */
   readonly recordName = spelledKey(Object.keys(this.typeRow.asset ?? {})[0] ?? '', this.generation);
@@ -27,7 +27,7 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
   constructor(
     readonly transactionCore: TransactionCore,
     readonly key: Key,
-    private readonly rules: TypeRules<Key>,
+    protected readonly rules: TypeRules<Key>,
   ) {
     super(transactionCore.config, transactionCore.baseHelper);
   }
@@ -90,8 +90,12 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     ensure(body, 'PARAM_LOST', { param: 'body' });
     ensure(asset, 'PARAM_LOST', { param: 'asset' });
     await this.verifyCommonFields(body);
+    const { range, storageKey, verify } = this.rules;
+    const isOffer = range === 'any' && storageKey === undefined;
     this.verifyFrame(body, this.rules);
-    if (this.recordName) await this.rules.verify?.call(this, this.recordOf(asset), body);
+    if (!isOffer) this.verifyStorageKey(body, storageKey);
+    if (this.recordName) await verify?.call(this, this.recordOf(asset), body);
+    if (isOffer) this.verifyStorageKey(body, storageKey);
   }
 
   /** The entry under which the transaction is looked up shows what the record says. */
@@ -145,28 +149,6 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
 
   private modelOf({ asset }: TransactionOf<Key>): ModelOf<Key> {
     return (asset as unknown as Record<string, ModelOf<Key>>)[this.recordName];
-  }
-
-  /** An amount of an asset passes from one account to another. */
-  *move(assetInfo: ChainAssetInfo, amount: string, from: Account, to: string): Iterable<ApplyStep> {
-    yield ['asset', { ...from, assetInfo, amount: `-${amount}`, sourceAmount: amount }];
-    yield ['asset', { address: to, assetInfo, amount, sourceAmount: amount }];
-  }
-
-  get mainAsset(): ChainAssetInfo {
-    const { chainName, magic, assetType } = this.configHelper;
-    return this.assetInfo({ sourceChainName: chainName, sourceChainMagic: magic, assetType });
-  }
-
-  /** The home chain tells assets apart by the name of their chain, too. */
-  assetInfo({
-    sourceChainName,
-    sourceChainMagic,
-    assetType,
-  }: Source & { readonly assetType: string }): ChainAssetInfo {
-    return this.generation === 'homeChain'
-      ? chainAssetInfoHelper.getAssetInfo(sourceChainName, sourceChainMagic, assetType)
-      : chainAssetInfoHelper.getAssetInfo(sourceChainMagic, assetType);
   }
 
   /** Around the changes of each transaction, a block's maker tells its listeners where it begins and ends. */

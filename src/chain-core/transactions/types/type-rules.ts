@@ -2,7 +2,7 @@ import type { TransactionJson } from '#chain-core/model/transactions/transaction
 import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import type { transactionTypes, TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
 import type { JsonOf, ModelClass } from '#chain-core/model/wire/message-model';
-import type { Account, ApplyStep } from './apply-events';
+import type { Account, ApplyStep, FrozenReason } from './apply-events';
 import type { TransactionTypeBase } from './type-base';
 
 /**
@@ -16,6 +16,8 @@ export interface TypeRules<Key extends TransactionTypeKey> extends Frame {
   readonly recordLabel?: string;
   /** Checks the record of the type. */
   verify?(record: RecordOf<Key>, body: TransactionBody): void | Promise<void>;
+  /** Why the home chain has the amounts frozen that the type freezes or releases. */
+  readonly frozenReason?: FrozenReason;
   /** What the transaction changes, besides the fee. */
   changes?(record: ModelOf<Key>, parties: Parties, transaction: TransactionOf<Key>): Iterable<ApplyStep>;
   /** What the transaction moves away from the sender, besides the fee. */
@@ -31,9 +33,12 @@ export interface Parties {
 /** What the checks of every type ask first. */
 export interface Frame {
   readonly recipient: 'none' | 'required' | 'other than the sender';
+  /** The transaction can name who may answer it: gifts and offers. All others have an empty range. */
+  readonly range?: 'any';
   /** The transaction itself must name a DApp. */
   readonly namesDApp?: boolean;
-  /** The member of the record under which the transaction can be looked up; without it, there is no such entry. */
+  /** The member of the record under which the transaction can be looked up; without it, there is no such entry. That an offer has
+   * none is its very last check. */
   readonly storageKey?: string;
 }
 
