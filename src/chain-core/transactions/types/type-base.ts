@@ -1,3 +1,4 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import type { Keypair } from '#chain-core/model/accounts/account-keys';
 import type { TransactionJson } from '#chain-core/model/transactions/transaction';
 import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
@@ -109,6 +110,37 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     });
   }
 
+  /**
+   * Who answers a gift or an offer with cipher keys proves to have the secret of one.
+   * @param keys are unknown where the answer holds no copy of the offer.
+   */
+  async verifyCipherProof(
+    { ciphertextSignature: proof, transactionSignature }: CipherAnswer,
+    keys: readonly string[] | undefined,
+    { senderId }: TransactionBody,
+    target: string,
+  ): Promise<void> {
+    const name = 'ciphertextSignature';
+    if (!proof) return ensure(!keys?.length, 'NOT_EXIST', { prop: name, target });
+    const whole = { prop: `${name} ${JSON.stringify(proof)}`, target };
+    ensure(keys?.length !== 0, 'SHOULD_NOT_EXIST', whole);
+    ensure(this.baseHelper.isValidAccountSignature(proof), 'PROP_IS_INVALID', whole);
+    const { publicKey, signature } = proof;
+    ensure(!keys || keys.includes(publicKey), 'NOT_MATCH', {
+      to_compare_prop: `publicKey ${publicKey}`,
+      be_compare_prop: 'cipherPublicKeys',
+      to_target: name,
+      be_target: 'cipherPublicKeys',
+    });
+    const isProven = await this.transactionHelper.verifyCiphertextSignature({
+      secretPublicKey: hexToBytes(publicKey),
+      ciphertextSignatureBuffer: hexToBytes(signature),
+      transactionSignatureBuffer: hexToBytes(transactionSignature),
+      senderId,
+    });
+    ensure(isProven, 'PROP_IS_INVALID', { prop: `${name} ${signature}`, type: 'signature', target });
+  }
+
   verifyKeypair(keypair: Keypair): void {
     ensure(keypair, 'PARAM_LOST', { param: 'keypair' });
     ensure(keypair.publicKey, 'PROP_IS_REQUIRE', { prop: 'publicKey', target: 'keypair' });
@@ -171,4 +203,9 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
       .find((asset) => asset.sourceChainMagic === magic && asset.assetType === assetType);
     return moved?.amount ?? '0';
   }
+}
+
+interface CipherAnswer {
+  readonly transactionSignature: string;
+  readonly ciphertextSignature?: { readonly publicKey: string; readonly signature: string };
 }
