@@ -27,8 +27,9 @@ export type ApplyStep = { [Name in ApplyEventName]: readonly [Name, ApplyEvents[
 
 /** Listeners of the home chain and of Dunmore hear some events under names of their own. */
 export function spelledEvent(name: ApplyEventName, generation: GenerationName): string {
-  const spelled = generation === 'general' ? name : name.replace('DApp', 'DAppid');
-  return generation === 'dunmore' ? spelled.replace(/(d)estroy/i, '$1estory') : spelled;
+  if (generation === 'general') return name;
+  const spelled = name.replace('DApp', 'DAppid');
+  return generation === 'dunmore' ? spelled.replace(/(d)estroy/i, '$1estory') : spelled.replace(/V1$/, '');
 }
 
 export type ApplyEvents = AssetEvents & AccountEvents & HoldingEvents & ChainEvents;
@@ -95,8 +96,7 @@ interface HoldingEvents extends FreezeEvents, ReleaseEvents, HandOverEvents {
   };
   issueEntityFactoryByFrozen: EntityFactory;
   issueEntityFactoryByDestroy: EntityFactory;
-  issueEntity: About<'Entity'> & EntityIssue;
-  issueEntityV1: About<'Entity'> & EntityIssue & { taxAssetPrealnum: string };
+  issueEntityV1: EntityIssue & { entityId: string; taxAssetPrealnum: string };
   issueEntityMultiV1: EntityIssue & { entityStructList: object[] };
   destroyEntity: About<'Entity'> &
     Status & {
@@ -168,7 +168,8 @@ interface EntityFactory extends Account, Source, NewPossessor, Status {
   readonly purchaseAssetPrealnum: string;
 }
 
-interface EntityIssue extends Account, Source, NewPossessor {
+interface EntityIssue extends Account, Source, NewPossessor, Status {
+  readonly issueId: string;
   readonly factoryId: string;
   readonly entityFactoryPossessorAddress: string;
   readonly entityFrozenAssetPrealnum: string;
