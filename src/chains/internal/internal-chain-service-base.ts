@@ -24,7 +24,7 @@ import {
 } from '../chain-service';
 import { ChainConfigs, chainTable } from '../chain-table';
 import { AUTH_CHAIN_ID, paymentAuthInfoEncoder } from '../vocabulary/device-authorisation';
-import type { InternalChain } from '../vocabulary/genesis-identities';
+import { genesisIdentities, type InternalChain } from '../vocabulary/genesis-identities';
 import { generatedLogo } from './generated-logo';
 
 export interface BlockInfo {
@@ -87,18 +87,19 @@ export abstract class InternalChainServiceBase extends ChainServiceBase {
     return this.larkspireCrypto.getAddressFromPublicKey(publicKey);
   }
 
-  /** Callers sign in the form that the answer names. */
+  /** Callers sign in the form that the answer names: the chain's core knows no other old one than this. */
   async verifySecondPassphrase(
     secret: string,
     paySecret: string,
     secondPublicKey: string,
   ): Promise<PAYSECRET_CHECK_RESULT> {
     const { larkspireCrypto: keys } = this;
+    const isHomeChain = genesisIdentities[this.chain].generation === 'homeChain';
+    const checkOldForm = isHomeChain ? keys.checkSecondSecret : keys.checkSecondSecretDeprecated;
     try {
       if (await keys.checkSecondSecretV2(secret, paySecret, secondPublicKey))
         return PAYSECRET_CHECK_RESULT.V2_SUCCESS;
-      if (await keys.checkSecondSecret(secret, paySecret, secondPublicKey))
-        return PAYSECRET_CHECK_RESULT.OLD_SUCCESS;
+      if (await checkOldForm(secret, paySecret, secondPublicKey)) return PAYSECRET_CHECK_RESULT.OLD_SUCCESS;
     } catch (error) {
       this.console.error(error);
     }

@@ -191,18 +191,19 @@ it('asks for a balance once in half a minute, unless forced', async () => {
   expect(requests[0][0]).toBe('/wallet/clq/address/balance');
 });
 
-it('knows a pay password in both of its forms', async () => {
-  const { CaltrisSignUtil } = await import('#wallet/keys/caltris-sign-util');
-  const keys = new CaltrisSignUtil('c');
-  const registered = [
-    await keys.getSecondPublicKeyStringFromSecretAndSecondSecretV2(mainSecret, 'pay'),
-    await keys.getSecondPublicKeyStringFromSecretAndSecondSecret(mainSecret, 'pay'),
-    await keys.getSecondPublicKeyStringFromSecretAndSecondSecret(mainSecret, 'other'),
-  ];
-  const service = serviceOf(Ravelin);
-  const found = registered.map((key) => service.verifySecondPassphrase(mainSecret, 'pay', key));
-  const { V2_SUCCESS, OLD_SUCCESS, FAIL } = PAYSECRET_CHECK_RESULT;
-  expect(await Promise.all(found)).toEqual([V2_SUCCESS, OLD_SUCCESS, FAIL]);
+it.each([
+  [Ravelin, [PAYSECRET_CHECK_RESULT.OLD_SUCCESS, PAYSECRET_CHECK_RESULT.OLD_SUCCESS]],
+  [Virelle, [PAYSECRET_CHECK_RESULT.V2_SUCCESS, PAYSECRET_CHECK_RESULT.OLD_SUCCESS]],
+] as const)('on %s, names the form of a pay password in which payments are signed', async (chain, forms) => {
+  const { service, payment } = await paymentOn(chain);
+  const found = [false, true].map(async (usePaySecretV1) => {
+    const order = { ...payment, fee: '9000', paySecret: 'pay', usePaySecretV1 };
+    const { senderSecondPublicKey = '' } = (await service.createTransaction(order)).transaction;
+    const wrong = await service.verifySecondPassphrase(mainSecret, 'other', senderSecondPublicKey);
+    expect(wrong).toBe(PAYSECRET_CHECK_RESULT.FAIL);
+    return service.verifySecondPassphrase(mainSecret, 'pay', senderSecondPublicKey);
+  });
+  expect(await Promise.all(found)).toEqual(forms);
 });
 
 it('signs no message that would authorise a device', async () => {
