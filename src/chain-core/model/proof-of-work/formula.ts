@@ -1,0 +1,165 @@
+import { toBigInt, type IntegerLike } from '#toolkit/exact-numbers';
+import { Exception } from '#toolkit/exceptions';
+import { Injectable } from '#toolkit/module-store';
+import type { ChainConfig } from '../config/chain-config';
+import { ErrorCodeTable } from '../errors/error-codes';
+
+export enum TpowFormulaParam {
+  ACCOUNT_PARTICIPATION = 'accountParticipation',
+  ACCOUNT_POSSESS_MAIN_ASSETS = 'accountPossessMainAssets',
+  ACCOUNT_NUMBER_OF_TRANSACTION_IN_BLOCK = 'accountNumberOfTransactionInBlock',
+  BLOCK_HEIGHT = 'blockHeight',
+}
+
+export enum TpowFormulaOperator {
+  ADD = '+',
+  SUBTRACT = '-',
+  MULTIPLY = '*',
+  DIVIDE = '/',
+  POWER = '**',
+  MODULAR = '%',
+}
+
+export type TpowFormulaValues = Readonly<Partial<Record<TpowFormulaParam, IntegerLike>>>;
+
+interface Operation {
+  readonly priority: number;
+  readonly calc: (left: bigint, right: bigint) => bigint;
+}
+
+const operations: Readonly<Record<TpowFormulaOperator, Operation>> = {
+  '+': { priority: 1, calc: (left, right) => left + right },
+  '-': { priority: 1, calc: (left, right) => left - right },
+  '*': { priority: 2, calc: (left, right) => left * right },
+  '/': { priority: 2, calc: (left, right) => left / (right || 1n) },
+  '%': { priority: 2, calc: (left, right) => left % (right || 1n) },
+  '**': { priority: 3, calc: (left, right) => left ** right },
+};
+
+/**
+ * A difficulty that a chain's configuration states as a formula: "( accountParticipation + 1 ) * 2". Blanks separate
+ * the tokens, but brackets may touch a value. Operators of one priority group to the left, the power included.
+ */
+@Injectable('TpowFormulaHelper', { dependencies: ['config'] })
+export class TpowFormulaHelper {
+  constructor(private readonly config: ChainConfig) {}
+
+  /** No published chain has one, so the genesis fields don't name it. */
+  private get formula(): string {
+    const { genesisAsset } = this.config.hookedGenesisBlock.asset;
+    return (genesisAsset as { tpowDiffFormula?: string }).tpowDiffFormula ?? '';
+  }
+
+  // Reading
+
+  getFormulaList(formula = this.formula): string[] {
+    return formula.split(/\s+/).filter(Boolean);
+  }
+
+  /** Direction 0 has the brackets before the value, 1 behind it. */
+  separateParamAndBracket(token: string): { realParam: string; brackets: string; direction: 0 | 1 } {
+    const closing = token.indexOf(')');
+    if (closing >= 0)
+      return { realParam: token.slice(0, closing), brackets: token.slice(closing), direction: 1 };
+    const value = token.lastIndexOf('(') + 1;
+    return { realParam: token.slice(value), brackets: token.slice(0, value), direction: 0 };
+  }
+
+  isStringNumber(text: string): boolean {
+    return /^\d+$/.test(text);
+  }
+
+  /** Finds the mistakes of a writer, not all: whether values and operators take turns shows when it is evaluated. */
+  isValidTpowDiffFormula(formula = this.formula): boolean {
+    const tokens = this.getFormulaList(formula);
+    let open = 0;
+    for (const token of tokens) {
+      const { realParam, brackets } = this.separateParamAndBracket(token);
+      open += token.includes('(') ? brackets.length : -brackets.length;
+      const isValue = this.isStringNumber(realParam) || isParam(realParam);
+      if (!isValue && !(brackets ? realParam === '' : isOperator(realParam))) return false;
+    }
+    const operator = this.getOperatorPatternString();
+    const misplaced = new RegExp(
+      `^(\\)|${operator})|.(${operator}|\\()$|\\( (${operator}) | (${operator}) \\)`,
+    );
+    return tokens.length >= 3 && open === 0 && !misplaced.test(tokens.join(' '));
+  }
+
+  getOperatorPatternString(): string {
+    return Object.keys(operations)
+      .map((operator) => operator.replace(/\W/g, '\\$&'))
+      .join('|');
+  }
+
+  // Evaluating
+
+  calcDiffOfTransactionProfOfWork(params: TpowFormulaValues): bigint {
+    const data: bigint[] = [];
+    const operators: string[] = [];
+    const apply = (operator: string) => {
+      const right = data.pop() ?? lacks('nextIntem', 'dataStack');
+      const left = data.pop() ?? lacks('prevItem', 'dataStack');
+      data.push(this.calcResult(left, operator, right));
+    };
+    const nextOperator = () => operators.pop() ?? lacks('operator', 'operatorStack');
+
+    for (const token of this.checkAndGetCalcTpowDiffParam(params)) {
+      if (isParam(token)) data.push(toBigInt(params[token]!));
+      else if (this.isStringNumber(token)) data.push(BigInt(token));
+      else if (token === '(') operators.push(token);
+      else if (token === ')') {
+        for (let operator = nextOperator(); operator !== '('; operator = nextOperator()) apply(operator);
+      } else {
+        const isDue = (last = '(') => last !== '(' && this.calcOperatorPriority(last, token);
+        while (isDue(operators.at(-1))) apply(nextOperator());
+        operators.push(token);
+      }
+    }
+    while (operators.length) apply(nextOperator());
+    return data.pop() ?? lacks('nextIntem', 'dataStack');
+  }
+
+  /** The tokens of the formula, brackets on their own. Every parameter in it must have a value. */
+  checkAndGetCalcTpowDiffParam(params: TpowFormulaValues): string[] {
+    const tokens = this.getFormulaList().flatMap((token) => {
+      const { realParam, brackets, direction } = this.separateParamAndBracket(token);
+      return direction ? [realParam, ...brackets] : [...brackets, realParam];
+    });
+    return tokens.filter((token) => {
+      if (isParam(token)) return params[token] !== undefined || lacks(token, 'params');
+      return this.isStringNumber(token) || isOperator(token) || token === '(' || token === ')';
+    });
+  }
+
+  /** Whether the operator on the stack comes before the next one. */
+  calcOperatorPriority(stacked: string, incoming: string): boolean {
+    return this.getOperatorPriority(stacked) >= this.getOperatorPriority(incoming);
+  }
+
+  getOperatorPriority(operator: string): number {
+    return operationOf(operator).priority;
+  }
+
+  calcResult(left: bigint, operator: string, right: bigint): bigint {
+    return operationOf(operator).calc(left, right);
+  }
+}
+
+function isParam(token: string): token is TpowFormulaParam {
+  return Object.values<string>(TpowFormulaParam).includes(token);
+}
+
+function isOperator(token: string): token is TpowFormulaOperator {
+  return Object.hasOwn(operations, token);
+}
+
+function operationOf(operator: string): Operation {
+  if (isOperator(operator)) return operations[operator];
+  const detail = { prop: `operator ${operator}`, target: 'tpowDiffFormula' };
+  throw new Exception(ErrorCodeTable.PROP_IS_INVALID, detail);
+}
+
+function lacks(prop: string, target: string): never {
+  throw new Exception(ErrorCodeTable.PROP_IS_REQUIRE, { prop, target });
+}
