@@ -12,6 +12,7 @@ import type { TransactionTypeKey } from '#chain-core/model/transactions/transact
 import { EasyMap } from '#toolkit/collections';
 import { Exception } from '#toolkit/exceptions';
 import { Injectable } from '#toolkit/module-store';
+import type { PowCalculator, TransactionPowOptions } from './proof-of-work-search';
 import { TransactionHelper } from './transaction-helper';
 import { accountTypes } from './types/account-types';
 import { assetTypes } from './types/asset-types';
@@ -61,13 +62,17 @@ export class TransactionCore {
 
   // Creating
 
-  /** Checks the transaction as its receivers will, and signs it; the second key pair is that of the pay secret. */
+  /**
+   * Checks the transaction as its receivers will, and signs it; the second key pair is that of the pay secret.
+   * @param powOptions starts a search for a proof of work, which goes on in the returned transaction.
+   */
   async createTransaction<Key extends TransactionTypeKey>(
     key: Key,
     body: NewTransactionBody,
     asset: object,
     keypair: Keypair,
     secondKeypair?: Keypair,
+    powOptions?: TransactionPowOptions,
   ): Promise<TransactionOf<Key>> {
     const type = this.getCreatableType(key);
     type.verifyKeypair(keypair);
@@ -82,7 +87,24 @@ export class TransactionCore {
     }
     this.transactionHelper.verifyTransactionSize(transaction);
     this.transactionHelper.verifyTransactionBlobSize(transaction);
+    if (powOptions) void this.startWork(transaction, powOptions, keypair, secondKeypair);
     return transaction;
+  }
+
+  /** Ends with the search: by then, nonce and signatures of the transaction are final. */
+  async transactionPowCalculator(...work: Parameters<PowCalculator>): Promise<Transaction> {
+    const { searchNonce } = await import('./proof-of-work-search');
+    return searchNonce(await this.transactionHelper.getTpowHelper(), ...work);
+  }
+
+  /** Nobody waits for it, so a failure that no listener hears of must show elsewhere. */
+  private async startWork(...work: Parameters<PowCalculator>): Promise<void> {
+    const [, { calculator }] = work;
+    try {
+      await (calculator ? calculator(...work) : this.transactionPowCalculator(...work));
+    } catch (error) {
+      console.warn('The proof of work failed:', error);
+    }
   }
 
   async createTransactionWithoutSignature<Key extends TransactionTypeKey>(

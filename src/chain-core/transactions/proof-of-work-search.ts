@@ -1,0 +1,88 @@
+import { detachedSign, type Keypair } from '#chain-core/model/accounts/account-keys';
+import type { TpowDiffHelper } from '#chain-core/model/proof-of-work/difficulty';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import { sleep } from '#toolkit/deferred';
+import type { QueneEventEmitter } from '#toolkit/emitters';
+
+export interface TransactionPowOptions {
+  /** How many transactions of the sender the block has, as its verifier will count them. */
+  readonly count: number;
+  readonly participation: bigint | string;
+  /** Hears how the search goes. Who answers "start" or "work" with a truthy `break` ends it. */
+  readonly event?: QueneEventEmitter<PowEvents>;
+  /** Searches in place of the built-in search. */
+  readonly calculator?: PowCalculator;
+}
+
+export type PowCalculator = (
+  transaction: Transaction,
+  options: TransactionPowOptions,
+  keypair: Keypair,
+  secondKeypair?: Keypair,
+) => unknown;
+
+export interface PowEvents {
+  start: { diff: string; count: number; participation: bigint | string; transaction: Transaction };
+  /** Comes for every candidate, also for the one that will do. */
+  work: { nonce: number; offset?: number; transaction: Transaction };
+  done: { nonce: number; transaction: Transaction };
+  error: { nonce: number; transaction: Transaction; reason: unknown };
+}
+
+/** Signing never waits: after so long a stretch of it, everything else on the thread gets its turn. */
+const STRETCH_MS = 10;
+
+/** Gives the transaction the first nonce whose signature shows enough work. */
+export async function searchNonce(
+  tpowHelper: TpowDiffHelper,
+  transaction: Transaction,
+  { count, participation, event }: TransactionPowOptions,
+  keypair: Keypair,
+  secondKeypair?: Keypair,
+): Promise<Transaction> {
+  let nonce = 0;
+  try {
+    await search();
+    if (secondKeypair) {
+      const signed = transaction.getBytes(false, true);
+      transaction.signSignatureBuffer = detachedSign(signed, secondKeypair.secretKey);
+    }
+  } catch (reason) {
+    if (!event) throw reason;
+    await event.emit('error', { nonce, transaction, reason });
+    return transaction;
+  }
+  await event?.emit('done', { nonce, transaction });
+  return transaction;
+
+  async function search(): Promise<void> {
+    const difficulty = tpowHelper.calcDiffOfTransactionProfOfWork(count, participation);
+    if (difficulty <= 1n) return;
+    obey(await event?.emit('start', { diff: String(difficulty), count, participation, transaction }));
+    let started = Date.now();
+    for (const { uint8array, ...candidate } of tpowHelper.nonceWriter(transaction)) {
+      nonce = candidate.nonce;
+      const signature = detachedSign(uint8array, keypair.secretKey);
+      const work = [signature, count, participation, difficulty] as const;
+      const isEnough = await tpowHelper.checkTransactionProfOfWork(...work);
+      const answer = await event?.emit('work', { ...candidate, transaction });
+      if (isEnough || isBreak(answer)) {
+        transaction.nonce = nonce;
+        transaction.signatureBuffer = signature;
+        return obey(answer);
+      }
+      if (Date.now() - started < STRETCH_MS) continue;
+      await sleep(0);
+      started = Date.now();
+    }
+    throw new Error(`No nonce up to ${nonce} reaches the difficulty ${difficulty}`);
+  }
+}
+
+function isBreak(answer: unknown): boolean {
+  return !!(answer as { break?: unknown } | undefined)?.break;
+}
+
+function obey(answer: unknown): void {
+  if (isBreak(answer)) throw new Error('A listener ended the search');
+}
