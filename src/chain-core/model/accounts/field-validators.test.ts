@@ -103,7 +103,7 @@ const cases: [check: keyof BaseHelper & `is${string}`, good: unknown[], bad: unk
   ],
   // The magics of two public chains, with and without a fitting last character.
   ['isValidChainMagic', ['RRJJO', 'W2RHN'], ['rrjjo', 'RRJJ', 'RRJJO0']],
-  ['isValidEntityId', ['forge_forge0001'], ['forge', 'fo_rge', 'forge_a_b', 'Forge_forge0001']],
+  ['isValidEntityId', ['forge_forge0001', 'm_forge_one'], ['forge', 'fo_rge', 'forge_a_b', 'Forge_one']],
   ['isLongitude', ['-180', '179.99999', '0'], ['180.1', '1.', '', 'east', '1e2']],
   ['isLatitude', ['90', '-12.5'], ['90.01', '180']],
   ['isDNS', ['example.com', 'a.b-c.example'], ['localhost', '-a.com', 'a..com', 'a.com.', 'a b.com']],

@@ -99,7 +99,8 @@ export class BaseHelper {
   /** Main asset, chain name and type code: "CLQ-CALTRIS-AST-01". */
   readonly isValidTransactionType = matches(/^[A-Z]{3,10}-[A-Z0-9]{1,128}-[A-Z]{3}-[0-9]{2}$/);
   readonly isValidEntityFactoryId = matches(/^[a-z0-9]{3,15}$/);
-  readonly isValidEntityId = matches(/^[a-z0-9]{3,15}_[a-z0-9]{3,30}$/);
+  /** Those that are issued several at a time have an "m_" in front. */
+  readonly isValidEntityId = matches(/^(m_)?[a-z0-9]{3,15}_[a-z0-9]{3,30}$/);
   readonly isValidCertificateId = matches(/^[A-Za-z0-9_-]{1,128}$/);
   readonly isValidStakeId = matches(/^[A-Za-z0-9_-]{1,128}$/);
   /** The first and the last position of each range in turn: [0, 9, 20, 20]. */
