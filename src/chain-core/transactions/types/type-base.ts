@@ -1,5 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import type { Keypair } from '#chain-core/model/accounts/account-keys';
+import type { ErrorKey } from '#chain-core/model/errors/error-codes';
 import type { TransactionJson } from '#chain-core/model/transactions/transaction';
 import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
 import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
@@ -113,18 +114,20 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
   /**
    * Who answers a gift or an offer with cipher keys proves to have the secret of one.
    * @param keys are unknown where the answer holds no copy of the offer.
+   * @param malformed what a proof of another form is refused with.
    */
   async verifyCipherProof(
     { ciphertextSignature: proof, transactionSignature }: CipherAnswer,
     keys: readonly string[] | undefined,
     { senderId }: TransactionBody,
     target: string,
+    malformed: ErrorKey = 'PROP_IS_INVALID',
   ): Promise<void> {
     const name = 'ciphertextSignature';
     if (!proof) return ensure(!keys?.length, 'NOT_EXIST', { prop: name, target });
     const whole = { prop: `${name} ${JSON.stringify(proof)}`, target };
     ensure(keys?.length !== 0, 'SHOULD_NOT_EXIST', whole);
-    ensure(this.baseHelper.isValidAccountSignature(proof), 'PROP_IS_INVALID', whole);
+    ensure(this.baseHelper.isValidAccountSignature(proof), malformed, whole);
     const { publicKey, signature } = proof;
     ensure(!keys || keys.includes(publicKey), 'NOT_MATCH', {
       to_compare_prop: `publicKey ${publicKey}`,
