@@ -9,6 +9,7 @@ import type { Parties } from './type-rules';
 
 /** The steps of which most changes consist: something passes on, is frozen, or is released again. */
 export abstract class ApplySteps extends BodyChecks {
+  abstract readonly recordName: string;
   abstract readonly transactionHelper: TransactionHelper;
   protected abstract readonly rules: { readonly frozenReason?: FrozenReason };
 
@@ -73,7 +74,11 @@ export abstract class ApplySteps extends BodyChecks {
   /** @param event with a star for the kind of holding. */
   private aboutHolding(event: string, item: Item, info: object): ApplyStep {
     const { sourceChainName, sourceChainMagic, parentAssetType, assetType } = item;
-    const { word, id } = this.holdingKind(parentAssetType, 'parentAssetType', 'transaction.asset');
+    const { word, id } = this.holdingKind(
+      parentAssetType,
+      'parentAssetType',
+      `transaction.asset.${this.recordName}`,
+    );
     const applyInfo = { ...info, sourceChainName, sourceChainMagic, [id]: assetType };
     return [event.replace('*', word), applyInfo] as unknown as ApplyStep;
   }

@@ -103,11 +103,7 @@ export const assetTypes = {
       this.checkLocalItem(record, target);
       this.verifyStorageValue(body, record, 'transferAny');
       this.checkAssetAmount(amount, 'amount', target);
-      ensure(parentAssetType === PARENT_ASSET_TYPE.ASSETS || amount === '1', 'SHOULD_BE', {
-        to_compare_prop: `amount ${amount}`,
-        to_target: 'transferAny',
-        be_compare_prop: '1',
-      });
+      if (parentAssetType !== PARENT_ASSET_TYPE.ASSETS) this.checkWhole(amount, 'amount', 'transferAny');
       this.checkTaxOf(record, target, this.toleratesStrayTax(body));
     },
     *changes(record, parties) {

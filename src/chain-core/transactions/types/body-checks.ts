@@ -68,7 +68,8 @@ export class BodyChecks {
   }
 
   /** Of gifts and offers: whoever has the secret of one of them may answer. Without any, everybody may. */
-  checkCipherPublicKeys(keys: readonly string[], target: string, name = 'cipherPublicKeys'): void {
+  checkCipherPublicKeys(keys: readonly string[], target: string): void {
+    const name = 'cipherPublicKeys';
     const repeats = this.baseHelper.isArray(keys) && new Set(keys).size < keys.length;
     ensure(!repeats || this.generation === 'dunmore', 'SHOULD_NOT_DUPLICATE', { prop: name, target });
     ensure(this.baseHelper.isValidCipherPublicKeys(keys), 'PROP_IS_INVALID', { prop: name, target });
@@ -105,6 +106,15 @@ export class BodyChecks {
     if (parent === PARENT_ASSET_TYPE.ASSETS) return this.checkAsset(value, name, target);
     const { validator } = this.holdingKind(parent, 'parentAssetType', target);
     this.checkField(value, (id) => this.baseHelper[validator](id), name, target);
+  }
+
+  /** A holding changes hands as a whole. */
+  checkWhole(amount: string | undefined, name: string, target: string): void {
+    ensure(amount === '1', 'SHOULD_BE', {
+      to_compare_prop: `${name} ${amount}`,
+      to_target: target,
+      be_compare_prop: '1',
+    });
   }
 
   /** An entity is taxed whenever it changes hands, and nothing else is. */

@@ -1,30 +1,14 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { describe, expect, it } from 'vitest';
 import { QueneEventEmitter } from '#toolkit/emitters';
-import generalGenesis from '../../../assets/genesis/caltris-W2RHN.json';
 import developmentGenesis from '../../../assets/genesis/caltristest-E599K.json';
-import homeChainGenesis from '../../../assets/genesis/ravelin-RRJJO.json';
-import { createKeypair } from '../../model/accounts/account-keys';
 import type { TransactionJson } from '../../model/transactions/transaction';
-import {
-  DunmoreBundleSetup,
-  LarkspireChainBundleSetup,
-  RavelinBundleSetup,
-  type GenesisDocument,
-} from '../setup';
+import { LarkspireChainBundleSetup, type GenesisDocument } from '../setup';
+import * as samples from '../testing/sample-transactions';
+import { chains, eventsOf, recipientId, senderId, tax, type Changes } from '../testing/sample-transactions';
 import type { ApplyEmitter, ApplyTransactionEvent } from './apply-events';
 
-const chains = {
-  general: await LarkspireChainBundleSetup(generalGenesis as unknown as GenesisDocument),
-  homeChain: await RavelinBundleSetup(homeChainGenesis as unknown as GenesisDocument),
-  dunmore: await DunmoreBundleSetup(generalGenesis as unknown as GenesisDocument),
-};
-type Chain = keyof typeof chains;
-
-const { publicKey } = createKeypair('sender');
-const senderId = await chains.general.orvaneCore.accountBaseHelper.getAddressFromPublicKey(publicKey);
-const recipientId = 'bHMsViFHVaa5VAh1f57Br4e92keVh1HDsu';
-const tax = { taxCollector: 'bNScoDzZZXbKVtANStZRcwDN4rbHaxmvYY', taxAssetPrealnum: '3' };
+const { publicKey } = samples.senderKeypair;
 
 /** A good asset of each type. */
 function assets(sourceChainName: string, sourceChainMagic: string) {
@@ -49,48 +33,18 @@ function assets(sourceChainName: string, sourceChainMagic: string) {
 type Key = keyof ReturnType<typeof assets>;
 const withoutRecipient: readonly Key[] = ['SIGNATURE', 'DELEGATE', 'ACCEPT_VOTE', 'REJECT_VOTE', 'USERNAME'];
 
-interface Changes {
-  readonly chain?: Chain;
-  readonly [field: string]: unknown;
+/** A good transaction, but for the changes to its record and its body. */
+function sample(key: Key, record: object = {}, changes: Changes = {}): Parameters<typeof samples.create> {
+  const { config } = chains[changes.chain ?? 'general'].orvaneCore;
+  const [good] = Object.values<object>(assets(config.chainName, config.magic)[key]);
+  const body = {
+    recipientId: withoutRecipient.includes(key) ? undefined : recipientId,
+    dappid: key === 'MARK' ? 'ABCDEFG8' : undefined,
+  };
+  return [key, good && { ...good, ...record }, { ...body, ...changes }];
 }
-
-/** A transaction before it is signed: a good one, but for the changes to its record and its body. */
-async function create(key: Key, record: object = {}, { chain = 'general', ...body }: Changes = {}) {
-  const { config, transaction: core } = chains[chain].orvaneCore;
-  const type = core.getTransactionFactory(key);
-  const [[name, good] = []] = Object.entries<object>(assets(config.chainName, config.magic)[key]);
-  const asset = name ? { [type.recordName]: { ...good, ...record } } : {};
-  const transaction = await core.createTransactionWithoutSignature(
-    key,
-    {
-      version: 1,
-      senderId,
-      senderPublicKey: bytesToHex(publicKey),
-      recipientId: withoutRecipient.includes(key) ? undefined : recipientId,
-      rangeType: 0,
-      range: [],
-      fee: '7',
-      timestamp: 1,
-      fromMagic: config.magic,
-      toMagic: config.magic,
-      dappid: key === 'MARK' ? 'ABCDEFG8' : undefined,
-      applyBlockHeight: 2,
-      effectiveBlockHeight: 3,
-      remark: {},
-      storage: type.storageOf(asset),
-      ...body,
-    },
-    asset,
-  );
-  return { type, transaction };
-}
-
-/** What is wrong with the transaction, if anything. */
-const refusal = (...args: Parameters<typeof create>) =>
-  create(...args).then(
-    () => undefined,
-    (error: Error) => error.message,
-  );
+const create = (...args: Parameters<typeof sample>) => samples.create(...sample(...args));
+const refusal = (...args: Parameters<typeof sample>) => samples.refusal(...sample(...args));
 
 it.each([
   [{ version: 0 }, 'version in body is required'],
@@ -200,16 +154,6 @@ it.each<[key: Key, record: object, message?: string, changes?: Changes]>([
 });
 
 describe('applied, a transaction', () => {
-  const names = { [senderId]: 'sender', [recipientId]: 'recipient', [tax.taxCollector]: 'collector' };
-  /** Each event with the account that it is about, and the amount if there is one. */
-  const hear = (heard: string[]) => (name: string, event: object) => {
-    const { address, amount, assetInfo } = { ...(event as ApplyTransactionEvent).applyInfo } as Record<
-      string,
-      never
-    >;
-    const change = amount && `${amount} ${assetInfo['assetType']}`;
-    heard.push([name, names[address], change].filter(Boolean).join(' '));
-  };
   const fee = 'fee sender -7 CLQ';
 
   it.each<[key: Key, record: object, changes: Changes, events: string[]]>([
@@ -255,10 +199,7 @@ describe('applied, a transaction', () => {
       ],
     ],
   ])('%s %j %j emits %j', async (key, record, changes, events) => {
-    const { type, transaction } = await create(key, record, changes);
-    const heard: string[] = [];
-    await type.applyTransaction(transaction, { emit: hear(heard) });
-    expect(heard).toEqual(events);
+    expect(await eventsOf(await create(key, record, changes))).toEqual(events);
   });
 
   it('tells no key but that of the sender', async () => {

@@ -1,0 +1,85 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import generalGenesis from '../../../assets/genesis/caltris-W2RHN.json';
+import homeChainGenesis from '../../../assets/genesis/ravelin-RRJJO.json';
+import { createKeypair } from '../../model/accounts/account-keys';
+import type { TransactionTypeKey } from '../../model/transactions/transaction-types';
+import {
+  DunmoreBundleSetup,
+  LarkspireChainBundleSetup,
+  RavelinBundleSetup,
+  type GenesisDocument,
+} from '../setup';
+import type { ApplyTransactionEvent } from '../types/apply-events';
+
+/** One chain of each generation, and transactions for them that are not signed yet. */
+export const chains = {
+  general: await LarkspireChainBundleSetup(generalGenesis as unknown as GenesisDocument),
+  homeChain: await RavelinBundleSetup(homeChainGenesis as unknown as GenesisDocument),
+  dunmore: await DunmoreBundleSetup(generalGenesis as unknown as GenesisDocument),
+};
+export type Chain = keyof typeof chains;
+
+export const senderKeypair = createKeypair('sender');
+const { publicKey } = senderKeypair;
+export const senderId = await chains.general.orvaneCore.accountBaseHelper.getAddressFromPublicKey(publicKey);
+export const recipientId = 'bHMsViFHVaa5VAh1f57Br4e92keVh1HDsu';
+export const tax = { taxCollector: 'bNScoDzZZXbKVtANStZRcwDN4rbHaxmvYY', taxAssetPrealnum: '3' };
+
+/** Changes to the body, and the chain if it is not the general one. */
+export interface Changes {
+  readonly chain?: Chain;
+  readonly [field: string]: unknown;
+}
+
+/** @param record stands under its own name in the asset; types without an asset have none. */
+export async function create(key: TransactionTypeKey, record?: object, changes: Changes = {}) {
+  const { chain = 'general', ...body } = changes;
+  const { config, transaction: core } = chains[chain].orvaneCore;
+  const type = core.getTransactionFactory(key);
+  const asset = record ? { [type.recordName]: record } : {};
+  const transaction = await core.createTransactionWithoutSignature(
+    key,
+    {
+      version: 1,
+      senderId,
+      senderPublicKey: bytesToHex(publicKey),
+      recipientId,
+      rangeType: 0,
+      range: [],
+      fee: '7',
+      timestamp: 1,
+      fromMagic: config.magic,
+      toMagic: config.magic,
+      applyBlockHeight: 2,
+      effectiveBlockHeight: 3,
+      remark: {},
+      storage: type.storageOf(asset),
+      ...body,
+    },
+    asset,
+  );
+  return { type, transaction };
+}
+
+/** What is wrong with the transaction, if anything. */
+export function refusal(...args: Parameters<typeof create>): Promise<string | undefined> {
+  return create(...args).then(
+    () => undefined,
+    (error: Error) => error.message,
+  );
+}
+
+const names = { [senderId]: 'sender', [recipientId]: 'recipient', [tax.taxCollector]: 'collector' };
+
+/** Each event with the account that it is about, and the amount if there is one: "asset sender -5 COIN". */
+export async function eventsOf({ type, transaction }: Awaited<ReturnType<typeof create>>): Promise<string[]> {
+  const heard: string[] = [];
+  await type.applyTransaction(transaction, {
+    emit(name, event) {
+      const { address, amount, assetInfo } = { ...(event as ApplyTransactionEvent<'asset'>).applyInfo };
+      const change = amount && `${amount} ${assetInfo.assetType}`;
+      heard.push([name, names[address], change].filter(Boolean).join(' '));
+    },
+  });
+  return heard;
+}
