@@ -15,7 +15,7 @@ export function drawLot(...seeds: readonly (string | Uint8Array)[]): bigint {
   return bytesToNumberBE(md5(concatBytes(...parts)));
 }
 
-/** Never nothing: the units of a gift that has fewer than grabs go to the first who come. */
+/** Never nothing: a gift of fewer units than grabs goes to the first who come, one unit each. */
 export function averageShare(amount: bigint, grabs: bigint): bigint {
   return amount / grabs || 1n;
 }
