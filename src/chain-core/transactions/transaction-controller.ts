@@ -1,6 +1,5 @@
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import type { TransactionJson } from '#chain-core/model/transactions/transaction';
-import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
 import { Injectable } from '#toolkit/module-store';
 import {
   TransactionCreatorBase,
@@ -54,7 +53,8 @@ export class TransactionController extends TransactionCreatorBase {
 
   async getTransferTransactionMinFee({ transaction, assetInfo }: TransferMinFeeArgs): Promise<string> {
     const recipientId = await this.accountBaseHelper.getAddressFromSecret(`recipient${Date.now()}`);
-    return this.quote('TRANSFER_ASSET', { ...transaction, recipientId }, this.transferAsset(assetInfo));
+    const body = { ...transaction, recipientId };
+    return twice(await this.calcLeastFee('TRANSFER_ASSET', body, this.transferAsset(assetInfo)));
   }
 
   /** Registers the key of a new pay secret; the present one, if there is one, must sign, too. */
@@ -70,7 +70,7 @@ export class TransactionController extends TransactionCreatorBase {
     newPaySecret,
     ...options
   }: Omit<SignatureTransactionArgs, 'fee'>): Promise<string> {
-    return this.quote('SIGNATURE', options, await this.paySecretAsset('', newPaySecret));
+    return twice(await this.calcLeastFee('SIGNATURE', options, await this.paySecretAsset('', newPaySecret)));
   }
 
   createCertificateTransferTransactionJSON({
@@ -92,29 +92,8 @@ export class TransactionController extends TransactionCreatorBase {
     const { getPublicKeyStringFromSecondSecretV2: publicKeyOf } = this.accountBaseHelper;
     return { signature: { publicKey: await publicKeyOf(mainSecret, paySecret) } };
   }
+}
 
-  private async createJSON(
-    key: TransactionTypeKey,
-    secrets: TransactionSecrets,
-    options: TransactionBodyOptions,
-    asset: object,
-  ): Promise<TransactionJson> {
-    return (await this.createTransaction(key, secrets, options, asset)).toJSON();
-  }
-
-  /**
-   * Twice the least fee of such a transaction from an account with a pay secret. It is made with passing secrets: a
-   * question about a fee needs none of the account's.
-   */
-  private async quote(
-    key: TransactionTypeKey,
-    options: Omit<TransactionBodyOptions, 'fee'>,
-    asset: object,
-  ): Promise<string> {
-    const secrets = { mainSecret: `sender${Date.now()}`, paySecret: '0' };
-    const transaction = await this.createTransaction(key, secrets, { ...options, fee: '1' }, asset);
-    const { transactionHelper } = this.transactionCore;
-    const size = transaction.getBytes().length;
-    return String(2n * BigInt(transactionHelper.calcTransactionMinFee(transaction, size)));
-  }
+function twice(fee: bigint): string {
+  return String(2n * fee);
 }

@@ -3,7 +3,7 @@ import { AccountBaseHelper } from '#chain-core/model/accounts/account-helpers';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { jsbiHelper } from '#chain-core/model/config/fraction-rules';
 import { TimeHelper } from '#chain-core/model/config/time-helper';
-import type { Transaction } from '#chain-core/model/transactions/transaction';
+import type { Transaction, TransactionJson } from '#chain-core/model/transactions/transaction';
 import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
 import { toBigInt } from '#toolkit/exact-numbers';
@@ -47,6 +47,35 @@ export class TransactionCreatorBase {
   @Inject('customTrsRemark', { optional: true, dynamics: true })
   private readonly customTrsRemark?: Readonly<Record<string, string>>;
 
+  protected async createJSON(
+    key: TransactionTypeKey,
+    secrets: TransactionSecrets,
+    options: TransactionBodyOptions,
+    asset: object,
+  ): Promise<TransactionJson> {
+    return (await this.createTransaction(key, secrets, options, asset)).toJSON();
+  }
+
+  /**
+   * The least fee of such a transaction from an account with a pay secret. It is made with passing secrets: a question
+   * about a fee needs none of the account's. What the chain takes for nothing is still priced by its size.
+   */
+  protected async calcLeastFee(
+    key: TransactionTypeKey,
+    options: Omit<TransactionBodyOptions, 'fee'>,
+    asset: object,
+  ): Promise<bigint> {
+    const secrets = { mainSecret: `sender${Date.now()}`, paySecret: '0' };
+    const fee = this.provisionalFee(key, asset);
+    const transaction = await this.createTransaction(key, secrets, { ...options, fee }, asset);
+    const { transactionHelper } = this.transactionCore;
+    const size = transaction.getBytes().length;
+    return larger(
+      BigInt(transactionHelper.calcTransactionMinFee(transaction, size)),
+      transactionHelper.calcTransactionMinFeeByBytes(size),
+    );
+  }
+
   protected async createTransaction<Key extends TransactionTypeKey>(
     key: Key,
     { mainSecret, paySecret, usePaySecretV1 }: TransactionSecrets,
@@ -85,9 +114,13 @@ export class TransactionCreatorBase {
       this.transactionCore.createTransaction(key, { ...body, fee }, asset, keypair, secondKeypair);
     if (!options.fee.startsWith('AUTO')) return build(options.fee);
 
-    const advance = this.transactionCore.transactionHelper.calcAdvanceFee(key, asset);
-    const trial = await build(String(advance || 1n));
+    const trial = await build(this.provisionalFee(key, asset));
     return build(this.calcTransactionFee(trial, options.fee));
+  }
+
+  /** What must be paid in advance for the answers to the transaction, or the shortest fee. */
+  private provisionalFee(key: TransactionTypeKey, asset: object): string {
+    return String(this.transactionCore.transactionHelper.calcAdvanceFee(key, asset) || 1n);
   }
 
   /** Within what the chain allows; a home-chain transaction stays valid for at least two rounds. */

@@ -1,0 +1,171 @@
+import type {
+  BeExchangeAnyModel,
+  BeExchangeAssetV1Model,
+  ToExchangeAnyModel,
+  ToExchangeAssetV1Model,
+} from '#chain-core/model/transactions/exchange-models';
+import type { GiftAnyModel, GrabAnyModel } from '#chain-core/model/transactions/gift-models';
+import type {
+  IssueEntityFactoryModel,
+  IssueEntityMultiV1Model,
+  IssueEntityV1Model,
+} from '#chain-core/model/transactions/holding-models';
+import type { TransactionJson } from '#chain-core/model/transactions/transaction';
+import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
+import type { JsonOf } from '#chain-core/model/wire/message-model';
+import { Injectable } from '#toolkit/module-store';
+import {
+  TransactionCreatorBase,
+  type TransactionBodyOptions,
+  type TransactionSecrets,
+} from './transaction-creator';
+import type { Source } from './types/apply-events';
+
+export interface ExchangeTransactionArgs extends Pick<
+  TransactionBodyOptions,
+  'fee' | 'remark' | 'applyBlockHeight' | 'effectiveBlockHeight' | 'timestamp'
+> {
+  /** The only one who may grab a gift; offers have none. */
+  readonly recipientId?: string;
+  /** Of the offer, when several items are accepted. */
+  readonly transactionSignature?: string;
+}
+
+// The records of the assets, without what the controller adds.
+
+export type EntityFactory = Omit<JsonOf<IssueEntityFactoryModel>, keyof Source>;
+type OfFactory<Issue> = Omit<Issue, keyof Source | 'entityFactory'> & {
+  readonly entityFactory: EntityFactory;
+};
+export type Entity = OfFactory<JsonOf<IssueEntityV1Model>>;
+export type Entities = OfFactory<JsonOf<IssueEntityMultiV1Model>>;
+export type Offer = Omit<JsonOf<ToExchangeAnyModel>, 'cipherPublicKeys'>;
+export type Acceptance = Omit<JsonOf<BeExchangeAnyModel>, 'exchangeAny'>;
+export type OfferedItem = JsonOf<ToExchangeAssetV1Model>;
+export type WantedItem = JsonOf<BeExchangeAssetV1Model>;
+export type Gift = Omit<JsonOf<GiftAnyModel>, 'cipherPublicKeys'>;
+export type Grab = Omit<JsonOf<GrabAnyModel>, 'giftAny'>;
+
+/** Entities, exchanges and gifts, signed and in JSON, and what they cost at least. */
+@Injectable('exchangeTransactionCtrl')
+export class ExchangeTransactionCtrl extends TransactionCreatorBase {
+  readonly createIssueEntityFactoryTransactionJSON = this.creatorOf(issueEntityFactory);
+  readonly createIssueEntityTransactionJSON = this.creatorOf(issueEntity);
+  readonly createIssueEntityMultiTransactionJSON = this.creatorOf(issueEntityMulti);
+  readonly createToExchangeAnyTransactionJSON = this.creatorOf(toExchangeAny);
+  readonly createBeExchangeAnyTransactionJSON = this.creatorOf(beExchangeAny);
+  readonly createToExchangeAnyMultiTransactionJSON = this.creatorOf(toExchangeAnyMulti);
+  readonly createBeExchangeAnyMultiTransactionJSON = this.creatorOf(beExchangeAnyMulti);
+  readonly createGiftAnyTransactionJSON = this.creatorOf(giftAny);
+  readonly createGrabAnyTransactionJSON = this.creatorOf(grabAny);
+
+  readonly getCreateIssueEntityFactoryTransactionMinFee = this.minFeeOf(issueEntityFactory);
+  readonly getCreateIssueEntityTransactionMinFee = this.minFeeOf(issueEntity);
+  readonly getCreateIssueEntityMultiTransactionMinFee = this.minFeeOf(issueEntityMulti);
+  readonly getCreateToExchangeAnyTransactionMinFee = this.minFeeOf(toExchangeAny);
+  readonly getCreateBeExchangeAnyTransactionMinFee = this.minFeeOf(beExchangeAny);
+  readonly getCreateToExchangeAnyMultiTransactionMinFee = this.minFeeOf(toExchangeAnyMulti);
+  readonly getCreateBeExchangeAnyMultiTransactionMinFee = this.minFeeOf(beExchangeAnyMulti);
+  readonly getCreateGiftAnyTransactionMinFee = this.minFeeOf(giftAny);
+  readonly getCreateGrabAnyTransactionMinFee = this.minFeeOf(grabAny);
+
+  private creatorOf<Records extends readonly object[]>(operation: Operation<Records>) {
+    return async (
+      secrets: TransactionSecrets,
+      transaction: ExchangeTransactionArgs,
+      ...records: Records
+    ): Promise<TransactionJson> => {
+      const { body, asset } = this.shape(operation, transaction, records);
+      return this.createJSON(operation.key, secrets, { ...body, fee: transaction.fee }, asset);
+    };
+  }
+
+  /** A little more than the least: the fee itself makes the transaction longer. */
+  private minFeeOf<Records extends readonly object[]>(operation: Operation<Records>) {
+    return async (
+      transaction: Omit<ExchangeTransactionArgs, 'fee'>,
+      ...records: Records
+    ): Promise<string> => {
+      const { body, asset } = this.shape(operation, transaction, records);
+      return String((105n * (await this.calcLeastFee(operation.key, body, asset))) / 100n);
+    };
+  }
+
+  private shape<Records extends readonly object[]>(
+    { recipient, asset }: Operation<Records>,
+    { recipientId, transactionSignature, ...options }: Omit<ExchangeTransactionArgs, 'fee'>,
+    records: Records,
+  ) {
+    const { chainName: sourceChainName, magic: sourceChainMagic } = this.config;
+    const chain = { sourceChainName, sourceChainMagic };
+    const recipients = { none: undefined, one: recipientId, range: { type: 1, range: [recipientId ?? ''] } };
+    return {
+      body: { ...options, recipientId: recipients[recipient] },
+      asset: asset(records, { chain, transactionSignature }),
+    };
+  }
+}
+
+interface Operation<Records extends readonly object[]> {
+  readonly key: TransactionTypeKey;
+  readonly recipient: 'none' | 'one' | 'range';
+  asset(records: Records, context: { chain: Source; transactionSignature?: string }): object;
+}
+
+/** What is offered or given here is open to all who know of it. */
+const open = { cipherPublicKeys: [] };
+
+const issueEntityFactory: Operation<[issueEntityFactory: EntityFactory]> = {
+  key: 'ISSUE_ENTITY_FACTORY_V1',
+  recipient: 'one',
+  asset: ([factory], { chain }) => ({ issueEntityFactory: { ...factory, ...chain } }),
+};
+const issueEntity: Operation<[issueEntity: Entity]> = {
+  key: 'ISSUE_ENTITY',
+  recipient: 'one',
+  asset: ([entity], { chain }) => ({ issueEntity: onChain(entity, chain) }),
+};
+const issueEntityMulti: Operation<[issueEntityMulti: Entities]> = {
+  key: 'ISSUE_ENTITY_MULTI',
+  recipient: 'one',
+  asset: ([entities], { chain }) => ({ issueEntityMulti: onChain(entities, chain) }),
+};
+const toExchangeAny: Operation<[toExchangeAny: Offer]> = {
+  key: 'TO_EXCHANGE_ANY',
+  recipient: 'none',
+  asset: ([offer]) => ({ toExchangeAny: { ...offer, ...open } }),
+};
+const beExchangeAny: Operation<[beExchangeAny: Acceptance, exchangeAny: Offer]> = {
+  key: 'BE_EXCHANGE_ANY',
+  recipient: 'one',
+  asset: ([acceptance, offer]) => ({ beExchangeAny: { ...acceptance, exchangeAny: { ...offer, ...open } } }),
+};
+const toExchangeAnyMulti: Operation<[toExchangeAssets: readonly OfferedItem[], beExchangeAsset: WantedItem]> =
+  {
+    key: 'TO_EXCHANGE_ANY_MULTI',
+    recipient: 'none',
+    asset: ([toExchangeAssets, beExchangeAsset]) => ({
+      toExchangeAnyMulti: { ...open, toExchangeAssets, beExchangeAsset },
+    }),
+  };
+const beExchangeAnyMulti: typeof toExchangeAnyMulti = {
+  key: 'BE_EXCHANGE_ANY_MULTI',
+  recipient: 'one',
+  asset: ([toExchangeAssets, beExchangeAsset], { transactionSignature }) => ({
+    beExchangeAnyMulti: { transactionSignature, toExchangeAssets, beExchangeAsset },
+  }),
+};
+const giftAny: Operation<[giftAny: Gift]> = {
+  key: 'GIFT_ANY',
+  recipient: 'range',
+  asset: ([gift]) => ({ giftAny: { ...gift, ...open } }),
+};
+const grabAny: Operation<[grabAny: Grab, giftAny: Gift]> = {
+  key: 'GRAB_ANY',
+  recipient: 'one',
+  asset: ([grab, gift]) => ({ grabAny: { ...grab, giftAny: { ...gift, ...open } } }),
+};
+
+function onChain({ entityFactory, ...issue }: Entity | Entities, chain: Source) {
+  return { ...issue, ...chain, entityFactory: { ...entityFactory, ...chain } };
+}
