@@ -19,10 +19,17 @@ import { assetTypes } from './types/asset-types';
 import { ensure } from './types/body-checks';
 import { dappTypes } from './types/dapp-types';
 import { giftTypes } from './types/gift-types';
+import { entityTypes } from './types/entity-types';
 import { TransactionTypeBase } from './types/type-base';
 import type { TransactionBody, TypeTable } from './types/type-rules';
 
-const typeRules: TypeTable = { ...accountTypes, ...dappTypes, ...assetTypes, ...giftTypes };
+const typeRules: TypeTable = {
+  ...accountTypes,
+  ...dappTypes,
+  ...assetTypes,
+  ...entityTypes,
+  ...giftTypes,
+};
 
 /** A new transaction without its type, which goes by its key. */
 export type NewTransactionBody = Omit<TransactionBody, 'type'>;
