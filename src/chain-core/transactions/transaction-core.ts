@@ -20,6 +20,7 @@ import { ensure } from './types/body-checks';
 import { dappTypes } from './types/dapp-types';
 import { giftTypes } from './types/gift-types';
 import { entityTypes } from './types/entity-types';
+import { exchangeTypes } from './types/exchange-types';
 import { TransactionTypeBase } from './types/type-base';
 import type { TransactionBody, TypeTable } from './types/type-rules';
 
@@ -28,6 +29,7 @@ const typeRules: TypeTable = {
   ...dappTypes,
   ...assetTypes,
   ...entityTypes,
+  ...exchangeTypes,
   ...giftTypes,
 };
 
