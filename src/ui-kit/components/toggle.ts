@@ -1,6 +1,6 @@
 import { booleanAttribute, Component, input } from '@angular/core';
 
-/** Shows a switch. The page changes `checked` itself, when the user taps it. */
+/** The picture of a switch. The button around it takes the tap, changes `checked`, and tells screen readers. */
 @Component({
   selector: 'vo-toggle',
   template: `<div class="handle"></div>`,
@@ -51,7 +51,7 @@ import { booleanAttribute, Component, input } from '@angular/core';
       }
     }
   `,
-  host: { role: 'switch', '[class.toggle-checked]': 'checked()', '[attr.aria-checked]': 'checked()' },
+  host: { 'aria-hidden': 'true', '[class.toggle-checked]': 'checked()' },
 })
 export class ToggleComponent {
   readonly checked = input(false, { transform: booleanAttribute });
