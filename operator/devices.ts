@@ -12,9 +12,9 @@ interface Device {
   readonly addresses: readonly string[];
 }
 
-/** An invite code belongs to one address, and at most one other code has invited it. */
+/** An invite code belongs to the addresses that a device has signed for, and at most one other code has invited it. */
 interface Invite {
-  readonly address: string;
+  readonly addresses: readonly string[];
   readonly superior?: string;
 }
 
@@ -26,12 +26,24 @@ export function deviceRoutes(store: Store, faucet: Faucet): Route[] {
       throw new Refusal('invalid authorization, please Reauthorization', 10100);
     return store.fact<Device>('device', found.deviceId)!;
   };
-  const codesOf = ({ addresses }: Device) =>
+  const codeOf = (address: string) => store.fact<string>('code', address);
+  const codesOf = ({ addresses }: Device) => [...new Set(addresses.map((address) => codeOf(address)!))];
+  const addressCode = ({ addresses }: Device) =>
     Object.fromEntries(addresses.map((address) => [address, codeOf(address)]));
   const inviteOf = (code: string): Invite => {
     const invite = store.fact<Invite>('invite', code);
     if (!invite) throw new Refusal('invite code is error', 10200);
     return invite;
+  };
+  /** New addresses join those that they come with: what else is known of the device may be another's. */
+  const giveCode = ({ addresses }: Device): void => {
+    const strangers = addresses.filter((address) => !codeOf(address));
+    if (!strangers.length) return;
+    const code = addresses.map(codeOf).find(Boolean) ?? newCode(strangers[0]);
+    const invite = store.fact<Invite>('invite', code);
+    const joined = [...(invite?.addresses ?? []), ...strangers];
+    store.setFact('invite', code, { ...invite, addresses: joined } satisfies Invite);
+    for (const address of strangers) store.setFact('code', address, code);
   };
 
   return [
@@ -44,26 +56,28 @@ export function deviceRoutes(store: Store, faucet: Faucet): Route[] {
       store.atomically(() => {
         store.setFact('device', deviceId, device);
         store.setFact('token', token, { deviceId, expires });
-        for (const address of device.addresses) {
-          const code = codeOf(address);
-          if (!store.fact('invite', code)) store.setFact('invite', code, { address } satisfies Invite);
-        }
+        giveCode(device);
       });
       for (const address of device.addresses) await faucet.welcome(address);
-      return { deviceId, authInfos, token, expiredTime: expires, addressCode: codesOf(device) };
+      return { deviceId, authInfos, token, expiredTime: expires, addressCode: addressCode(device) };
     }),
 
-    get('/payment/invite/myCode', {}, (_, ask) => ({ addressCode: codesOf(deviceOf(ask)) })),
+    get('/payment/invite/myCode', {}, (_, ask) => ({ addressCode: addressCode(deviceOf(ask)) })),
     get('/payment/invite/getMyInviteCodeAddress', {}, (_, ask) =>
-      deviceOf(ask).addresses.map((address) => ({ inviteCode: codeOf(address), addresses: [address] })),
+      codesOf(deviceOf(ask)).map((inviteCode) => ({
+        inviteCode,
+        addresses: inviteOf(inviteCode).addresses,
+      })),
     ),
     get('/payment/invite/getInviteCodeByDevice', { deviceId: filled }, ({ deviceId }) => {
       const device = store.fact<Device>('device', deviceId);
-      return device ? codeOf(device.addresses[0]) : null;
+      return (device && codesOf(device)[0]) ?? null;
     }),
-    get('/payment/invite/addressByCode', { inviteCode: filled }, ({ inviteCode }) => [
-      inviteOf(inviteCode).address,
-    ]),
+    get(
+      '/payment/invite/addressByCode',
+      { inviteCode: filled },
+      ({ inviteCode }) => inviteOf(inviteCode).addresses,
+    ),
     get('/payment/invite/check', { inviteCode: filled }, ({ inviteCode }, ask) => {
       deviceOf(ask);
       inviteOf(inviteCode);
@@ -78,7 +92,7 @@ export function deviceRoutes(store: Store, faucet: Faucet): Route[] {
       '/payment/invite/addSuperiorCode',
       { myCode: filled, superiorCode: filled },
       ({ myCode, superiorCode }, ask) => {
-        const own = deviceOf(ask).addresses.map(codeOf);
+        const own = codesOf(deviceOf(ask));
         if (!own.includes(myCode)) throw new Refusal('address is not auth', 10203);
         if (own.includes(superiorCode)) throw new Refusal('can not invite yourself', 10204);
         const invite = inviteOf(myCode);
@@ -91,7 +105,7 @@ export function deviceRoutes(store: Store, faucet: Faucet): Route[] {
   ];
 }
 
-function codeOf(address: string): string {
+function newCode(address: string): string {
   return createHash('sha256').update(address).digest('hex').slice(0, 8).toUpperCase();
 }
 

@@ -85,6 +85,16 @@ test('a device gets a token and coins for the addresses that it signed for, and 
   });
   expect(await ask(superior)).toMatchObject({ error: { code: 10100 } });
 
+  // Also a device without a token learns which wallets it was known by.
+  const byDevice = (deviceId: string) => ask(`/payment/invite/getInviteCodeByDevice?deviceId=${deviceId}`);
+  expect([await byDevice('guest'), await byDevice('new')]).toMatchObject([
+    { result: guest.code },
+    { result: null },
+  ]);
+  expect(await ask(`/payment/invite/addressByCode?inviteCode=${guest.code}`)).toMatchObject({
+    result: guest.authInfos.map((info) => info.address),
+  });
+
   const [stolen] = guest.authInfos;
   expect(await ask('/payment/verify/token', { deviceId: 'thief', authInfos: [stolen] })).toMatchObject({
     error: { code: 10103 },

@@ -1,6 +1,7 @@
 import type { Routes } from '@angular/router';
 import { beginAtSignIn } from './onboarding/entry-guards';
 import { accountRoutes, entryRoutes, lockRoutes } from './onboarding/routes';
+import { inviteRoutes as invitePages } from './payment/invite/routes';
 import { assetRoutes, homeRoutes, mimeRoutes } from './wallet/routes';
 
 /** Everything under "wallet". A path that nothing matches ends at the sign-in page, whose guard sends the user on. */
@@ -17,3 +18,6 @@ export const walletRoutes: Routes = [
     ],
   },
 ];
+
+/** Everything under "invite". */
+export const inviteRoutes: Routes = [{ path: '', canActivateChild: [beginAtSignIn], children: invitePages }];

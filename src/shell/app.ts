@@ -10,6 +10,7 @@ import { TesselAppBridge } from './services/tessel-app-bridge';
 
 export const appRoutes: Routes = [
   { path: 'wallet', loadChildren: async () => (await import('#pages/routes')).walletRoutes },
+  { path: 'invite', loadChildren: async () => (await import('#pages/routes')).inviteRoutes },
   { path: '**', redirectTo: 'wallet/wallet-sign-in' },
 ];
 

@@ -1,0 +1,67 @@
+import { Component, inject } from '@angular/core';
+import { PaymentService } from '#pages/payment/client/payment-service';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { DevicePlugin } from '#shell/device/app';
+import { PageBase } from '#shell/framework/bases';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+
+/** Tells a device that the operator no longer accepts which wallets it was known by: importing one makes it known again. */
+@Component({
+  selector: 'ky-my-invite-code',
+  imports: [ActionButtonComponent, IconComponent, PAGE_KIT],
+  template: `
+    <common-page contentSafeArea contentBackground="env-2" [headerTranslucent]="false">
+      <section class="border-line my-3 rounded-2xl border-(length:--ddpx) bg-white px-4 text-sm">
+        <p class="flex items-center justify-between gap-4 py-4">
+          <span class="text-text" i18n="@@invite.myCode">My Invite Code</span>
+          <b class="text-primary font-semibold">{{ myInviteCode || '--' }}</b>
+        </p>
+        <ul>
+          @for (address of addressList; track address) {
+            <li class="border-line flex items-center gap-2 border-t-(length:--ddpx) py-1">
+              <span class="text-title min-w-0 flex-1 text-xs text-balance break-all">{{ address }}</span>
+              <button
+                voRippleButton
+                mode="icon"
+                class="text-text -mr-3 size-11 shrink-0 text-lg"
+                aria-label="Copy"
+                i18n-aria-label="@@transaction.copy"
+                [wClickToCopy]="address"
+              >
+                <ky-icon name="copy" />
+              </button>
+            </li>
+          }
+        </ul>
+      </section>
+      <div footer class="grid gap-2 text-center">
+        <button wAction i18n="@@invite.import" (click)="goToImportWallet()">Go to import</button>
+        <p class="text-text text-xs" i18n="@@invite.importHint">Import any of the above Wallet addresses</p>
+      </div>
+    </common-page>
+  `,
+})
+export class MyInviteCodePage extends PageBase {
+  /** Where the import leads back to. */
+  @PageBase.QueryParam('backUrl') private readonly backUrl: string = '';
+  @PageBase.State() protected myInviteCode = '';
+  @PageBase.State() protected addressList: readonly string[] = [];
+
+  private readonly payments = inject(PaymentService);
+
+  /** Both requests go without the token that this device cannot get. */
+  @PageBase.OnInit()
+  protected async getInviteCodeByDevice(): Promise<void> {
+    try {
+      this.myInviteCode = (await this.payments.getInviteCodeByDevice(await DevicePlugin.uuid())) ?? '';
+      if (this.myInviteCode) this.addressList = await this.payments.getAddressByCode(this.myInviteCode);
+    } catch (error) {
+      this.console.warn(error);
+    }
+  }
+
+  protected goToImportWallet(): void {
+    void this.nav.routeTo('/wallet/home-add-wallets', { backUrl: this.backUrl || '/mint' });
+  }
+}
