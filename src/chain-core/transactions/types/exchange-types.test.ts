@@ -27,7 +27,6 @@ const coins: Side = { kind: 5, id: 'COIN' };
 const gold: Side = { kind: 5, id: 'GOLD' };
 const silver: Side = { kind: 5, id: 'SILVER' };
 const dapp: Side = { kind: 1, id: 'ABCDEFG8' };
-const otherDApp: Side = { kind: 1, id: 'ABCDEFG9' };
 const name: Side = { kind: 2, id: 'a.caltris' };
 const entity: Side = { kind: 3, id: 'forge_one', taxInformation: tax };
 const untaxed: Side = { kind: 3, id: 'forge_two', taxInformation: { ...tax, taxAssetPrealnum: '0' } };
@@ -36,6 +35,7 @@ const certificate: Side = { kind: 6, id: 'diploma' };
 const onHomeChain: Changes = { chain: 'homeChain' };
 const onDunmore: Changes = { chain: 'dunmore' };
 const transactionSignature = '0a'.repeat(64);
+const priced = (amount?: string): Side => ({ ...gold, beExchangeAssetPrealnum: amount });
 const ratio = { toExchangeAssetWeight: '2', beExchangeAssetWeight: '3' };
 
 /** A good transaction, but for the changes to its sides, its record and its body. It takes and pays all that it can. */
@@ -84,285 +84,155 @@ function sample(
   return [key, { ...good[key], ...record }, { recipientId: isOffer ? undefined : recipientId, ...changes }];
 }
 
-const keys = (secret: string) => bytesToHex(createKeypair(secret).publicKey);
-const offer = 'toExchangeAnyAsset';
-const wantedSide = 'toExchangeAnyMulti.beExchangeAsset';
-const entry = 'toExchangeAnyMulti.toExchangeAssets.toExchangeAsset';
-const priced = (amount?: string): Side => ({ ...gold, beExchangeAssetPrealnum: amount });
+type Judged = [
+  message: string | undefined,
+  offered: Side | Side[],
+  wanted: Side,
+  record?: object,
+  on?: Changes,
+];
 
-describe.each<
-  [
-    key: Key,
-    cases: [offered: Side | Side[], wanted: Side, record?: object, message?: string, changes?: Changes][],
-  ]
->([
-  [
-    'TO_EXCHANGE_ANY',
-    [
-      [coins, gold],
-      [coins, gold, {}, undefined, { rangeType: 1, range: [recipientId] }],
-      [coins, gold, { cipherPublicKeys: 'x' }, 'recipientId in body should not exist', { recipientId }],
-      [coins, gold, {}, 'storage in body should not exist', { storage: { key: 'a', value: 'b' } }],
-      [
-        coins,
-        gold,
-        { toExchangeAssetPrealnum: 'x' },
-        `toExchangeAssetPrealnum in ${offer} is invalid`,
-        { storage: { key: 'a', value: 'b' } },
-      ],
-      [
-        coins,
-        gold,
-        { toExchangeAssetPrealnum: '00' },
-        'toExchangeAssetPrealnum in toExchangeAny should greater than 0',
-      ],
-      [
-        coins,
-        gold,
-        { cipherPublicKeys: [keys('a'), keys('a')] },
-        `cipherPublicKeys in ${offer} should not duplicate`,
-      ],
-      [coins, gold, { beExchangeAssetPrealnum: '5' }, `beExchangeAssetPrealnum in ${offer} should not exist`],
-      [
-        coins,
-        gold,
-        { assetExchangeWeightRatio: undefined },
-        `assetExchangeWeightRatio in ${offer} is required`,
-      ],
-      [
-        coins,
-        gold,
-        { assetExchangeWeightRatio: { toExchangeAssetWeight: '0', beExchangeAssetWeight: '1' } },
-        `assetExchangeWeightRatio {"toExchangeAssetWeight":"0","beExchangeAssetWeight":"1"} in ${offer} is invalid`,
-      ],
-      // Of one item for itself, each generation finds something else wrong, if anything.
-      [
-        coins,
-        coins,
-        { assetExchangeWeightRatio: undefined },
-        'toExchangeAssetType COIN in toExchangeAny should not be COIN',
-      ],
-      [
-        coins,
-        coins,
-        { assetExchangeWeightRatio: undefined },
-        `assetExchangeWeightRatio in ${offer} is required`,
-        onHomeChain,
-      ],
-      [coins, coins, {}, 'toExchangeAssetType COIN in toExchangeAny should not be COIN', onHomeChain],
-      [coins, coins, {}, undefined, onDunmore],
-      [dapp, dapp, {}, 'beExchangeAssetType ABCDEFG8 in toExchangeAny should not be ABCDEFG8', onDunmore],
-      [
-        coins,
-        { ...coins, beExchangeSource: 'OTHER' },
-        {},
-        'toExchangeAssetType COIN in toExchangeAny should not be COIN',
-      ],
-      [coins, { kind: 1, id: 'short', beExchangeSource: 'OTHER', beExchangeChainName: '' }],
-      [coins, { kind: 1, id: 'short' }, {}, `beExchangeAssetType short in ${offer} is invalid`],
-      [coins, { kind: 4, id: 'x' }, {}, `beExchangeParentAssetType 4 in ${offer} is invalid`],
-      [
-        coins,
-        { ...certificate, beExchangeSource: 'OTHER' },
-        {},
-        `beExchangeParentAssetType 6 in ${offer} is invalid`,
-        onDunmore,
-      ],
-      [coins, entity],
-      [coins, entity, { beExchangeAssetPrealnum: '2' }, `beExchangeAssetPrealnum 2 in ${offer} should be 1`],
-      [dapp, gold, { toExchangeAssetPrealnum: '2' }, `toExchangeAssetPrealnum 2 in ${offer} should be 1`],
-      [
-        dapp,
-        gold,
-        { beExchangeAssetPrealnum: '0' },
-        `beExchangeAssetPrealnum in ${offer} should greater than 0`,
-      ],
-      [
-        dapp,
-        gold,
-        { assetExchangeWeightRatio: ratio },
-        `assetExchangeWeightRatio in ${offer} should not exist`,
-      ],
-      [{ ...entity, taxInformation: undefined }, gold, {}, `taxInformation in ${offer} is required`],
-      [{ ...dapp, taxInformation: tax }, gold, {}, `taxInformation in ${offer} should not exist`],
-      [
-        { ...dapp, taxInformation: tax },
-        gold,
-        {},
-        undefined,
-        { ...onDunmore, applyBlockHeight: 509_000, effectiveBlockHeight: 509_000 },
-      ],
-      [
-        { ...dapp, taxInformation: tax },
-        gold,
-        {},
-        `taxInformation in ${offer} should not exist`,
-        { ...onDunmore, applyBlockHeight: 509_001, effectiveBlockHeight: 509_001 },
-      ],
-    ],
-  ],
-  [
-    'BE_EXCHANGE_ANY',
-    [
-      [coins, gold],
-      [
-        coins,
-        gold,
-        {},
-        'rangeType 1 in body should be RANGE_TYPE.EMPTY',
-        { rangeType: 1, range: [recipientId] },
-      ],
-      [coins, gold, {}, 'recipientId in body is required', { recipientId: undefined }],
-      [coins, gold, {}, undefined, { recipientId: senderId }],
-      [
-        coins,
-        gold,
-        {},
-        `storage.value ab in storage and transactionSignature ${transactionSignature} in beExchangeAny not match`,
-        { storage: { key: 'transactionSignature', value: 'ab' } },
-      ],
-      [coins, gold, { transactionSignature: 'ab' }, 'transactionSignature ab in beExchangeAny is invalid'],
-      [coins, gold, { beExchangeAssetPrealnum: '-5' }, 'beExchangeAssetPrealnum in beExchangeAny is invalid'],
-      [
-        coins,
-        gold,
-        { toExchangeAssetPrealnum: '11' },
-        'toExchangeAssetPrealnum 11 in beExchangeAny should less than or equals to 10',
-      ],
-      [coins, gold, { exchangeAny: undefined }, 'params toExchangeAny lost'],
-      [coins, coins, {}, 'toExchangeAssetType COIN in toExchangeAny should not be COIN'],
-      [dapp, entity, { taxInformation: undefined }, 'taxInformation in beExchangeAny is required'],
-      [entity, gold, { taxInformation: tax }, 'taxInformation in beExchangeAny should not exist'],
-      [
-        coins,
-        gold,
-        { ciphertextSignature: { publicKey: 'ab' } },
-        'ciphertextSignature {"publicKey":"ab"} in beExchangeAny should not exist',
-      ],
-    ],
-  ],
-  [
-    'TO_EXCHANGE_ANY_MULTI',
-    [
-      [[coins, silver], gold],
-      [
-        [coins, silver],
-        gold,
-        { toExchangeAssets: [] },
-        'toExchangeAssets length in toExchangeAnyMulti should greater than 0',
-      ],
-      [
-        [coins, silver],
-        gold,
-        { beExchangeAsset: undefined },
-        'params toExchangeAnyMulti.beExchangeAsset lost',
-      ],
-      [
-        [coins, silver],
-        gold,
-        { cipherPublicKeys: ['x'] },
-        'cipherPublicKeys in toExchangeAnyMulti is invalid',
-      ],
-      [[coins, silver], priced('5'), {}, `beExchangeAssetPrealnum in ${wantedSide} should not exist`],
-      [
-        [coins, { ...silver, assetExchangeWeightRatio: undefined }],
-        gold,
-        {},
-        `assetExchangeWeightRatio in ${entry} is required`,
-      ],
-      [
-        [coins, { ...silver, toExchangeAssetPrealnum: '0' }],
-        gold,
-        {},
-        `toExchangeAssetPrealnum in ${entry} should greater than 0`,
-      ],
-      [
-        [{ ...dapp, toExchangeAssetPrealnum: '0' }],
-        gold,
-        {},
-        'toExchangeAssetPrealnum 0 in toExchangeAnyMulti.toExchangeAssets should be 1',
-      ],
-      [[coins, dapp], gold],
-      [[coins, dapp], priced(undefined), {}, `beExchangeAssetPrealnum in ${wantedSide} is required`],
-      [[coins, dapp], priced('0'), {}, `beExchangeAssetPrealnum 0 in ${wantedSide} should greater than 0`],
-      [
-        [coins, dapp],
-        { ...name, beExchangeAssetPrealnum: '2' },
-        {},
-        `beExchangeAssetPrealnum 2 in ${wantedSide} should be 1`,
-      ],
-      [[coins], { ...entity, taxInformation: undefined }, {}, `taxInformation in ${wantedSide} is required`],
-      [
-        [{ ...coins, assetExchangeWeightRatio: ratio }],
-        entity,
-        {},
-        `assetExchangeWeightRatio in ${entry} should not exist`,
-      ],
-      [[coins, silver], coins, {}, 'beExchangeAssetType COIN in toExchangeAsset should not be COIN'],
-      [[coins, silver], coins, {}, undefined, onDunmore],
-      [
-        [coins, dapp],
-        dapp,
-        {},
-        'beExchangeAssetType ABCDEFG8 in toExchangeAnyMulti.beExchangeAsset should not be ABCDEFG8',
-        onDunmore,
-      ],
-      [[coins], { ...gold, taxInformation: tax }, {}, `taxInformation in ${wantedSide} should not exist`],
-      [[coins], { ...gold, taxInformation: tax }, {}, undefined, onDunmore],
-    ],
-  ],
-  [
-    'BE_EXCHANGE_ANY_MULTI',
-    [
-      [[coins, silver], gold],
-      [[{ ...dapp, toExchangeAssetPrealnum: '0' }], gold],
-      [[coins], gold, {}, 'storage in body is required', { storage: undefined }],
-      [
-        [coins],
-        priced(undefined),
-        {},
-        'beExchangeAsset.beExchangeAssetPrealnum in beExchangeAnyMulti is required',
-      ],
-      [[coins], priced('-5'), {}, 'beExchangeAsset.beExchangeAssetPrealnum in beExchangeAnyMulti is invalid'],
-      [
-        [dapp],
-        dapp,
-        {},
-        'beExchangeAssetType ABCDEFG8 in toExchangeAnyMulti.beExchangeAsset should not be ABCDEFG8',
-      ],
-      [
-        [coins],
-        { ...gold, taxInformation: tax },
-        {},
-        'beExchangeAsset.taxInformation in beExchangeAnyMulti should not exist',
-      ],
-      [[coins], { ...name, beExchangeAssetPrealnum: '2' }],
-      [
-        [coins],
-        { ...name, beExchangeAssetPrealnum: '2' },
-        {},
-        'beExchangeAssetPrealnum 2 in beExchangeAnyMulti.beExchangeAsset should be 1',
-        onDunmore,
-      ],
-      [
-        [coins],
-        { ...name, beExchangeAssetPrealnum: '0' },
-        {},
-        undefined,
-        { ...onDunmore, recipientId: senderId },
-      ],
-      [
-        [coins],
-        gold,
-        { ciphertextSignature: { publicKey: 'ab' } },
-        'ciphertextSignature {"publicKey":"ab"} in beExchangeAnyMulti is invalid',
-      ],
-    ],
-  ],
-])('%s', (key, cases) => {
-  it.each(cases)('of %j for %j with %j: %s', async (offered, wanted, record, message, changes) => {
-    expect(await refusal(...sample(key, offered, wanted, record, changes))).toBe(message);
+/** @param target stands as "@" in the messages. */
+function judge(key: Key, target: string, cases: readonly Judged[]): void {
+  it.each(cases)(`${key}: %s, of %j for %j with %j`, async (message, offered, wanted, record, changes) => {
+    const expected = message?.replace('@', target);
+    expect(await refusal(...sample(key, offered, wanted, record, changes))).toBe(expected);
   });
+}
+
+const inRange = { rangeType: 1, range: [recipientId] };
+const storage = { key: 'transactionSignature', value: 'ab' };
+const unrated = { assetExchangeWeightRatio: undefined };
+const strayTax = { ...dapp, taxInformation: tax };
+const elsewhere = { beExchangeSource: 'OTHER', beExchangeChainName: '' };
+const until = (height: number) => ({ ...onDunmore, applyBlockHeight: height, effectiveBlockHeight: height });
+
+judge('TO_EXCHANGE_ANY', 'toExchangeAnyAsset', [
+  [undefined, coins, gold, {}, inRange],
+  ['recipientId in body should not exist', coins, gold, { cipherPublicKeys: 'x' }, { recipientId }],
+  ['storage in body should not exist', coins, gold, {}, { storage }],
+  ['toExchangeAssetPrealnum in @ is invalid', coins, gold, { toExchangeAssetPrealnum: 'x' }, { storage }],
+  [
+    'toExchangeAssetPrealnum in toExchangeAny should greater than 0',
+    coins,
+    gold,
+    { toExchangeAssetPrealnum: '00' },
+  ],
+  ['cipherPublicKeys in @ should not duplicate', coins, gold, { cipherPublicKeys: ['a', 'a'] }],
+  ['cipherPublicKeys in @ is invalid', coins, gold, { cipherPublicKeys: ['a', 'a'] }, onDunmore],
+  ['beExchangeParentAssetType 4 in @ is invalid', coins, { kind: 4, id: 'x' }],
+  ['beExchangeParentAssetType 6 in @ is invalid', coins, { ...certificate, ...elsewhere }, {}, onDunmore],
+  ['beExchangeAssetType short in @ is invalid', coins, { kind: 1, id: 'short' }],
+  [undefined, coins, { kind: 1, id: 'short', ...elsewhere }],
+
+  ['beExchangeAssetPrealnum in @ should not exist', coins, priced('5')],
+  ['assetExchangeWeightRatio in @ is required', coins, gold, unrated],
+  ['assetExchangeWeightRatio {} in @ is invalid', coins, gold, { assetExchangeWeightRatio: {} }],
+  ['assetExchangeWeightRatio in @ should not exist', dapp, gold, { assetExchangeWeightRatio: ratio }],
+  ['beExchangeAssetPrealnum 2 in @ should be 1', coins, entity, { beExchangeAssetPrealnum: '2' }],
+  ['toExchangeAssetPrealnum 2 in @ should be 1', dapp, gold, { toExchangeAssetPrealnum: '2' }],
+  ['beExchangeAssetPrealnum in @ should greater than 0', dapp, priced('0')],
+
+  [
+    'toExchangeAssetType COIN in toExchangeAny should not be COIN',
+    coins,
+    { ...coins, ...elsewhere },
+    unrated,
+  ],
+  ['assetExchangeWeightRatio in @ is required', coins, coins, unrated, onHomeChain],
+  ['toExchangeAssetType COIN in toExchangeAny should not be COIN', coins, coins, {}, onHomeChain],
+  [undefined, coins, coins, {}, onDunmore],
+  ['beExchangeAssetType ABCDEFG8 in toExchangeAny should not be ABCDEFG8', dapp, dapp, {}, onDunmore],
+
+  ['taxInformation in @ is required', { ...entity, taxInformation: undefined }, gold],
+  ['taxInformation in @ should not exist', strayTax, gold],
+  [undefined, strayTax, gold, {}, until(509_000)],
+  ['taxInformation in @ should not exist', strayTax, gold, {}, until(509_001)],
+]);
+
+judge('BE_EXCHANGE_ANY', 'beExchangeAny', [
+  [undefined, coins, gold, {}, { recipientId: senderId }],
+  ['rangeType 1 in body should be RANGE_TYPE.EMPTY', coins, gold, {}, inRange],
+  ['recipientId in body is required', coins, gold, {}, { recipientId: undefined }],
+  ['transactionSignature ab in @ is invalid', coins, gold, { transactionSignature: 'ab' }],
+  [
+    `storage.value ab in storage and transactionSignature ${transactionSignature} in @ not match`,
+    coins,
+    gold,
+    {},
+    { storage },
+  ],
+  ['beExchangeAssetPrealnum in @ is invalid', coins, gold, { beExchangeAssetPrealnum: '-5' }],
+  [
+    'toExchangeAssetPrealnum 11 in @ should less than or equals to 10',
+    coins,
+    gold,
+    { toExchangeAssetPrealnum: '11' },
+  ],
+  ['params toExchangeAny lost', coins, gold, { exchangeAny: undefined }],
+  ['toExchangeAssetType COIN in toExchangeAny should not be COIN', coins, coins],
+  ['taxInformation in @ is required', dapp, entity, { taxInformation: undefined }],
+  ['taxInformation in @ should not exist', entity, gold, { taxInformation: tax }],
+  ['ciphertextSignature {} in @ should not exist', coins, gold, { ciphertextSignature: {} }],
+]);
+
+const entry = '@.toExchangeAssets.toExchangeAsset';
+judge('TO_EXCHANGE_ANY_MULTI', 'toExchangeAnyMulti', [
+  [undefined, [coins, silver], gold],
+  [undefined, [coins, dapp], gold],
+  ['toExchangeAssets length in @ should greater than 0', coins, gold, { toExchangeAssets: [] }],
+  ['params @.beExchangeAsset lost', coins, gold, { beExchangeAsset: undefined }],
+  ['beExchangeAssetPrealnum in @.beExchangeAsset should not exist', [coins, silver], priced('5')],
+  ['beExchangeAssetPrealnum in @.beExchangeAsset is required', [coins, dapp], priced(undefined)],
+  ['beExchangeAssetPrealnum 0 in @.beExchangeAsset should greater than 0', [coins, dapp], priced('0')],
+  [
+    'beExchangeAssetPrealnum 2 in @.beExchangeAsset should be 1',
+    coins,
+    { ...entity, beExchangeAssetPrealnum: '2' },
+  ],
+  [`assetExchangeWeightRatio in ${entry} is required`, [dapp, { ...coins, ...unrated }], gold],
+  [
+    `assetExchangeWeightRatio in ${entry} should not exist`,
+    { ...coins, assetExchangeWeightRatio: ratio },
+    entity,
+  ],
+  [
+    `toExchangeAssetPrealnum in ${entry} should greater than 0`,
+    { ...coins, toExchangeAssetPrealnum: '0' },
+    gold,
+  ],
+  [
+    'toExchangeAssetPrealnum 0 in @.toExchangeAssets should be 1',
+    { ...dapp, toExchangeAssetPrealnum: '0' },
+    gold,
+  ],
+  ['taxInformation in @.beExchangeAsset is required', coins, { ...entity, taxInformation: undefined }],
+  ['taxInformation in @.beExchangeAsset should not exist', coins, { ...gold, taxInformation: tax }],
+  [undefined, coins, { ...gold, taxInformation: tax }, {}, onDunmore],
+  ['beExchangeAssetType COIN in toExchangeAsset should not be COIN', [silver, coins], coins],
+  [undefined, [silver, coins], coins, {}, onDunmore],
+  ['beExchangeAssetType ABCDEFG8 in @.beExchangeAsset should not be ABCDEFG8', dapp, dapp, {}, onDunmore],
+]);
+
+const nameFor = (amount: string): Side => ({ ...name, beExchangeAssetPrealnum: amount });
+judge('BE_EXCHANGE_ANY_MULTI', 'beExchangeAnyMulti', [
+  [undefined, [coins, { ...dapp, toExchangeAssetPrealnum: '0' }], gold],
+  ['storage in body is required', coins, gold, {}, { storage: undefined }],
+  ['beExchangeAsset.beExchangeAssetPrealnum in @ is required', coins, priced(undefined)],
+  ['beExchangeAsset.beExchangeAssetPrealnum in @ is invalid', coins, priced('-5')],
+  ['beExchangeAsset.taxInformation in @ should not exist', coins, { ...gold, taxInformation: tax }],
+  ['ciphertextSignature {} in @ is invalid', coins, gold, { ciphertextSignature: {} }],
+  ['beExchangeAssetType ABCDEFG8 in toExchangeAnyMulti.beExchangeAsset should not be ABCDEFG8', dapp, dapp],
+  [undefined, coins, nameFor('2')],
+  ['beExchangeAssetPrealnum 2 in @.beExchangeAsset should be 1', coins, nameFor('2'), {}, onDunmore],
+  [undefined, coins, nameFor('0'), {}, { ...onDunmore, recipientId: senderId }],
+]);
+
+it('offers no item twice, not even from different chains', async () => {
+  const again = { ...coins, toExchangeSource: 'OTHER' };
+  expect(await refusal(...sample('TO_EXCHANGE_ANY_MULTI', [coins, again], gold))).toMatch(
+    /^toExchangeAssets \[.*\] in toExchangeAnyMulti should not duplicate$/,
+  );
 });
 
 const names = { [senderId]: 'sender', [recipientId]: 'recipient', [tax.taxCollector]: 'collector' };
@@ -372,7 +242,7 @@ type Info = Partial<ApplyEvents['frozenAsset'] & ApplyEvents['changeEntityPosses
 /** The events of the transaction after those of its fee. */
 async function changesOf(...args: Parameters<typeof sample>): Promise<[event: string, info: Info][]> {
   const { type, transaction } = await create(...sample(...args));
-  if (!transaction.signature) transaction.signature = transactionSignature;
+  transaction.signature = transactionSignature;
   const heard: [string, Info][] = [];
   await type.applyTransaction(transaction, {
     emit: (event, { applyInfo }: ApplyTransactionEvent) => heard.push([event, applyInfo as Info]),
@@ -388,119 +258,83 @@ function describeChange([event, { address, possessorAddress, amount, assetInfo }
   return [event, address && names[address], change].filter(Boolean).join(' ');
 }
 
-const taxRelease = 'unfrozenAsset collector 3 CLQ';
-const zeroTax = ['asset sender -0 CLQ', 'asset collector 0 CLQ'];
-const taxPaid = ['asset sender -3 CLQ', 'asset collector 3 CLQ'];
+const hundredPaid = 'asset sender -100 GOLD, asset recipient 100 GOLD';
+const taxPaid = 'asset sender -3 CLQ, asset collector 3 CLQ';
+const noTaxPaid = 'asset sender -0 CLQ, asset collector 0 CLQ';
+const entityTaken = 'unfrozenEntity sender > sender, unfrozenAsset collector 3 CLQ';
+const entityGiven = 'payTax, changeEntityPossessor sender > recipient';
 const nothing = { toExchangeAssetPrealnum: '0', beExchangeAssetPrealnum: '0' };
 
 it.each<
-  [key: Key, offered: Side | Side[], wanted: Side, events: string[], onDunmore?: string[], record?: object]
+  [key: Key, offered: Side | Side[], wanted: Side, events: string, onDunmore?: string, record?: object]
 >([
-  ['TO_EXCHANGE_ANY', coins, gold, ['frozenAsset sender -10 COIN']],
-  ['TO_EXCHANGE_ANY', dapp, gold, ['frozenDApp sender']],
-  ['TO_EXCHANGE_ANY', entity, gold, ['frozenEntity sender', 'payTax', 'frozenAsset sender -3 CLQ']],
-  ['TO_EXCHANGE_ANY', untaxed, gold, ['frozenEntity sender', 'payTax']],
-  [
-    'BE_EXCHANGE_ANY',
-    coins,
-    gold,
-    ['unfrozenAsset sender 10 COIN', 'asset sender -100 GOLD', 'asset recipient 100 GOLD'],
-  ],
+  ['TO_EXCHANGE_ANY', coins, gold, 'frozenAsset sender -10 COIN'],
+  ['TO_EXCHANGE_ANY', dapp, gold, 'frozenDApp sender'],
+  ['TO_EXCHANGE_ANY', entity, gold, 'frozenEntity sender, payTax, frozenAsset sender -3 CLQ'],
+  ['TO_EXCHANGE_ANY', untaxed, gold, 'frozenEntity sender, payTax'],
+  ['BE_EXCHANGE_ANY', coins, gold, `unfrozenAsset sender 10 COIN, ${hundredPaid}`],
+  ['BE_EXCHANGE_ANY', entity, dapp, `${entityTaken}, changeDAppPossessor sender > recipient`],
   [
     'BE_EXCHANGE_ANY',
     untaxed,
     gold,
-    ['unfrozenEntity sender > sender', ...zeroTax, 'asset sender -100 GOLD', 'asset recipient 100 GOLD'],
-    ['unfrozenEntity sender > sender', 'asset sender -100 GOLD', 'asset recipient 100 GOLD'],
+    `unfrozenEntity sender > sender, ${noTaxPaid}, ${hundredPaid}`,
+    `unfrozenEntity sender > sender, ${hundredPaid}`,
   ],
-  [
-    'BE_EXCHANGE_ANY',
-    entity,
-    dapp,
-    ['unfrozenEntity sender > sender', taxRelease, 'changeDAppPossessor sender > recipient'],
-  ],
-  [
-    'BE_EXCHANGE_ANY',
-    name,
-    entity,
-    [
-      'unfrozenLocationName sender > sender',
-      'payTax',
-      'changeEntityPossessor sender > recipient',
-      ...taxPaid,
-    ],
-  ],
+  ['BE_EXCHANGE_ANY', dapp, entity, `unfrozenDApp sender > sender, ${entityGiven}, ${taxPaid}`],
   [
     'BE_EXCHANGE_ANY',
     name,
     gold,
-    ['unfrozenLocationName sender > recipient'],
-    ['unfrozenLocationName sender > sender'],
+    'unfrozenLocationName sender > recipient',
+    'unfrozenLocationName sender > sender',
     nothing,
   ],
   [
     'BE_EXCHANGE_ANY',
     coins,
     entity,
-    ['unfrozenAsset sender 0 COIN', 'payTax', ...zeroTax],
-    ['unfrozenAsset sender 0 COIN', 'payTax'],
+    `unfrozenAsset sender 0 COIN, payTax, ${noTaxPaid}`,
+    'unfrozenAsset sender 0 COIN, payTax',
     nothing,
   ],
-
   [
     'TO_EXCHANGE_ANY_MULTI',
     [coins, entity, untaxed, { ...entity, id: 'forge_three' }],
-    gold,
-    [
-      'frozenAsset sender -10 COIN',
-      ...Array(3).fill(['frozenEntity sender', 'payTax']).flat(),
-      'frozenAsset sender -6 CLQ',
-    ],
-  ],
-  ['TO_EXCHANGE_ANY_MULTI', [coins], entity, ['frozenAsset sender -10 COIN', 'payTax']],
-  [
-    'BE_EXCHANGE_ANY_MULTI',
-    [dapp, { ...otherDApp, toExchangeAssetPrealnum: '0' }, coins],
-    gold,
-    [
-      'unfrozenDApp sender > sender',
-      'unfrozenDApp sender > recipient',
-      'unfrozenAsset sender 10 COIN',
-      'asset sender -300 GOLD',
-      'asset recipient 300 GOLD',
-    ],
-    [
-      'unfrozenDApp sender > sender',
-      'unfrozenDApp sender > sender',
-      'unfrozenAsset sender 10 COIN',
-      'asset sender -300 GOLD',
-      'asset recipient 300 GOLD',
-    ],
+    { ...entity, id: 'forge_four' },
+    `frozenAsset sender -10 COIN${', frozenEntity sender, payTax'.repeat(3)}, frozenAsset sender -6 CLQ, payTax`,
   ],
   [
     'BE_EXCHANGE_ANY_MULTI',
-    [entity],
-    { ...untaxed, beExchangeAssetPrealnum: '1' },
-    [
-      'unfrozenEntity sender > sender',
-      taxRelease,
-      'payTax',
-      'changeEntityPossessor sender > recipient',
-      ...zeroTax,
-    ],
-    ['unfrozenEntity sender > sender', taxRelease, 'payTax', 'changeEntityPossessor sender > recipient'],
+    [dapp, { ...dapp, id: 'ABCDEFG9', toExchangeAssetPrealnum: '0' }],
+    priced('50'),
+    `unfrozenDApp sender > sender, unfrozenDApp sender > recipient, ${hundredPaid}`,
+    `unfrozenDApp sender > sender, unfrozenDApp sender > sender, ${hundredPaid}`,
   ],
-])(
-  '%s of %j for %j changes %j',
-  async (key, offered, wanted, events, dunmoreEvents = events, record = {}) => {
-    const spelled = (list: string[]) => list.map((event) => event.replace('DApp', 'DAppid'));
-    const changes = async (on: Changes) =>
-      (await changesOf(key, offered, wanted, record, on)).map(describeChange);
-    expect(await changes({})).toEqual(events);
-    expect(await changes(onDunmore)).toEqual(spelled(dunmoreEvents));
-    expect(await changes(onHomeChain)).toEqual(spelled(events).map((event) => event.replace('CLQ', 'RVLN')));
-  },
-);
+  [
+    'BE_EXCHANGE_ANY_MULTI',
+    entity,
+    untaxed,
+    `${entityTaken}, ${entityGiven}, ${noTaxPaid}`,
+    `${entityTaken}, ${entityGiven}`,
+  ],
+])('%s of %j for %j: %s', async (key, offered, wanted, events, dunmoreEvents = events, record = {}) => {
+  const changes = async (on?: Changes) =>
+    (await changesOf(key, offered, wanted, record, on)).map(describeChange).join(', ');
+  const spelled = (text: string) => text.replaceAll('DApp', 'DAppid');
+  expect(await changes()).toBe(events);
+  expect(await changes(onDunmore)).toBe(spelled(dunmoreEvents));
+  expect(await changes(onHomeChain)).toBe(spelled(events).replaceAll('CLQ', 'RVLN'));
+});
+
+it('asks no price for certificates, which Dunmore does not have', async () => {
+  const offered = [dapp, coins, certificate];
+  const acceptance = ['BE_EXCHANGE_ANY_MULTI', offered, priced('50')] as const;
+  expect((await changesOf(...acceptance)).slice(2).map(describeChange).join(', ')).toBe(
+    `unfrozenCertificate sender > sender, ${hundredPaid}`,
+  );
+  expect(await refusal(...sample(...acceptance, {}, onDunmore))).toMatch(/^toExchangeParentAssetType 6 /);
+});
 
 it.each([
   ['TO_EXCHANGE_ANY', 'BE_EXCHANGE_ANY', [entity], ''],

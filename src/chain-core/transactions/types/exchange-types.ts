@@ -15,212 +15,196 @@ import { isNothing, taxOf, type Item, type Tax } from './holdings';
 import type { TransactionTypeBase } from './type-base';
 import type { Parties, TransactionBody, TypeTable } from './type-rules';
 
-const { ASSETS, CERTIFICATE, ENTITY } = PARENT_ASSET_TYPE;
+/** The taxes of several items are frozen as one amount, under the offer's signature and "_entity" in hex. */
+const TAXES = '5f656e74697479';
 
-const offer = { recipient: 'none', range: 'any', frozenReason: 'EXCHANGE' } as const;
-const acceptance = {
-  recipient: 'required',
-  storageKey: 'transactionSignature',
-  frozenReason: 'EXCHANGE',
-} as const;
-
-/**
- * An offer freezes what it gives. An acceptance names the offer by its signature and goes to its sender: it takes what
- * was frozen and hands over what was wanted. Either amount may be "0": nothing is taken, or nothing is paid.
- */
+/** Types by which accounts exchange anything for anything: one item for one, or several ("multi") for one. */
 export const exchangeTypes = {
   TO_EXCHANGE_ANY: {
-    ...offer,
-    verify(record, body) {
-      verifyOffer(this, record, body);
-      checkNotNothing(record.toExchangeAssetPrealnum, 'toExchangeAssetPrealnum', 'toExchangeAny');
+    ...offering(sidesOfOffer),
+    verify(offer, body) {
+      verifyOffer(this, offer, body);
+      checkNotNothing(offer.toExchangeAssetPrealnum, 'toExchangeAssetPrealnum', 'toExchangeAny');
     },
-    changes(record, parties, transaction) {
-      return freezeOffered(this, sidesOfOffer(record), parties, transaction);
-    },
-    moved: (record) => sidesOfOffer(record).offered,
   },
 
   /** Holds a copy of the offer. */
   BE_EXCHANGE_ANY: {
-    ...acceptance,
-    async verify(record, body) {
-      const { exchangeAny, toExchangeAssetPrealnum: taken, beExchangeAssetPrealnum: paid } = record;
+    ...accepting(sidesOfAcceptance),
+    async verify(acceptance, body) {
+      const {
+        exchangeAny: offer,
+        toExchangeAssetPrealnum: taken,
+        beExchangeAssetPrealnum: paid,
+      } = acceptance;
       const target = 'beExchangeAny';
-      verifyOfferSignature(this, record, body);
+      verifyOfferSignature(this, acceptance, body);
       checkNumber(this, taken, 'toExchangeAssetPrealnum', target);
       checkNumber(this, paid, 'beExchangeAssetPrealnum', target);
-      verifyOffer(this, exchangeAny, body);
-      ensure(BigInt(taken) <= BigInt(exchangeAny.toExchangeAssetPrealnum), 'PROP_SHOULD_LTE_FIELD', {
+      verifyOffer(this, offer, body);
+      ensure(BigInt(taken) <= BigInt(offer.toExchangeAssetPrealnum), 'PROP_SHOULD_LTE_FIELD', {
         prop: `toExchangeAssetPrealnum ${taken}`,
-        field: exchangeAny.toExchangeAssetPrealnum,
+        field: offer.toExchangeAssetPrealnum,
         target,
       });
-      this.checkTaxOf(sidesOfAcceptance(record).wanted, target);
-      await this.verifyCipherProof(record, exchangeAny.cipherPublicKeys, body, target);
+      this.checkTaxOf(sidesOfAcceptance(acceptance).wanted, target);
+      await this.verifyCipherProof(acceptance, offer.cipherPublicKeys, body, target);
     },
-    changes(record, parties) {
-      return exchange(this, sidesOfAcceptance(record), parties, record.transactionSignature);
-    },
-    moved: (record) => itemsOf(sidesOfAcceptance(record)),
   },
 
-  /** Offers several items for one. Each can be taken by itself. */
+  /** Each of the items can be taken by itself. */
   TO_EXCHANGE_ANY_MULTI: {
-    ...offer,
-    verify(record, body) {
-      this.checkCipherPublicKeys(record.cipherPublicKeys, 'toExchangeAnyMulti');
-      const isPriced = verifySides(this, record, body);
-      for (const { toExchangeAssetPrealnum: amount } of record.toExchangeAssets) {
-        checkNotNothing(
-          amount,
-          'toExchangeAssetPrealnum',
-          'toExchangeAnyMulti.toExchangeAssets.toExchangeAsset',
-        );
-      }
-      const { beExchangeAssetPrealnum: price, beExchangeParentAssetType: kind } = record.beExchangeAsset;
+    ...offering(sidesOfMulti, TAXES),
+    verify(offer, body) {
+      this.checkCipherPublicKeys(offer.cipherPublicKeys, 'toExchangeAnyMulti');
+      const { offered, wanted, isPriced } = verifySides(this, offer, body);
+      const entryTarget = 'toExchangeAnyMulti.toExchangeAssets.toExchangeAsset';
+      for (const { amount } of offered) checkNotNothing(amount, 'toExchangeAssetPrealnum', entryTarget);
+      const { amount: price } = wanted;
       const target = 'toExchangeAnyMulti.beExchangeAsset';
       if (!isPriced) ensure(!price, 'SHOULD_NOT_EXIST', { prop: 'beExchangeAssetPrealnum', target });
-      else if (kind === ASSETS) checkNotNothing(price!, `beExchangeAssetPrealnum ${price}`, target);
+      else if (isAsset(wanted)) checkNotNothing(price, `beExchangeAssetPrealnum ${price}`, target);
       else this.checkWhole(price, 'beExchangeAssetPrealnum', target);
     },
-    changes(record, parties, transaction) {
-      return freezeOffered(this, sidesOfMulti(record), parties, transaction, TAXES);
-    },
-    moved: (record) => sidesOfMulti(record).offered,
   },
 
-  /** Lists what it takes. It pays the price for each item, but nothing for certificates. */
+  /** Lists what it takes, and names the price of one item. */
   BE_EXCHANGE_ANY_MULTI: {
-    ...acceptance,
-    async verify(record, body) {
+    ...accepting(sidesOfMulti, TAXES, totalPrice),
+    async verify(acceptance, body) {
       const target = 'beExchangeAnyMulti';
-      verifyOfferSignature(this, record, body);
-      verifySides(this, record, body);
-      const { wanted } = sidesOfMulti(record);
-      checkNumber(this, wanted.amount, 'beExchangeAsset.beExchangeAssetPrealnum', target);
-      const takesBack = body.senderId === body.recipientId;
-      if (this.generation === 'dunmore' && wanted.parentAssetType !== ASSETS && !takesBack) {
-        this.checkWhole(wanted.amount, 'beExchangeAssetPrealnum', `${target}.beExchangeAsset`);
-      }
-      if (wanted.parentAssetType === ENTITY) this.checkTaxInformation(wanted.taxInformation, target);
-      else {
-        const prop = 'beExchangeAsset.taxInformation';
-        ensure(!wanted.taxInformation, 'SHOULD_NOT_EXIST', { prop, target });
-      }
-      await this.verifyCipherProof(record, undefined, body, target);
+      verifyOfferSignature(this, acceptance, body);
+      const { wanted } = verifySides(this, acceptance, body);
+      const { amount: price, parentAssetType, taxInformation: tax } = wanted;
+      checkNumber(this, price, 'beExchangeAsset.beExchangeAssetPrealnum', target);
+      if (this.generation === 'dunmore' && !isAsset(wanted) && body.senderId !== body.recipientId)
+        this.checkWhole(price, 'beExchangeAssetPrealnum', `${target}.beExchangeAsset`);
+      if (parentAssetType === PARENT_ASSET_TYPE.ENTITY) this.checkTaxInformation(tax, target);
+      else ensure(!tax, 'SHOULD_NOT_EXIST', { prop: 'beExchangeAsset.taxInformation', target });
+      await this.verifyCipherProof(acceptance, undefined, body, target);
     },
-    changes(record, parties) {
-      const sides = sidesOfMulti(record);
-      const priced = sides.offered.filter(({ parentAssetType }) => parentAssetType !== CERTIFICATE);
-      const total = String(BigInt(sides.wanted.amount) * BigInt(priced.length));
-      return exchange(this, sides, parties, record.transactionSignature, TAXES, total);
-    },
-    moved: (record) => itemsOf(sidesOfMulti(record)),
   },
 } satisfies TypeTable;
-
-// What changes hands
 
 interface Sides {
   readonly offered: readonly Item[];
   readonly wanted: Item;
 }
 
+/** Freezes what is offered. A range names who may accept; without one, anybody may. */
+function offering<Offer>(sidesOf: (offer: Offer) => Sides, taxes = '') {
+  return {
+    recipient: 'none',
+    range: 'any',
+    frozenReason: 'EXCHANGE',
+    *changes(
+      this: TransactionTypeBase,
+      offer: Offer,
+      { sender }: Parties,
+      transaction: Transaction,
+    ): Iterable<ApplyStep> {
+      const { offered, wanted } = sidesOf(offer);
+      const frozen = this.frozenBy(transaction);
+      for (const item of offered) yield* this.freeze(item, sender, frozen);
+      yield* this.freezeTaxes(offered, sender, { ...frozen, frozenId: frozen.frozenId + taxes });
+      yield* this.payTax(wanted, wanted.taxInformation);
+    },
+    moved: (offer: Offer) => sidesOf(offer).offered,
+  } as const;
+}
+
+/**
+ * The recipient is who made the offer. The sides have the amounts that are taken and paid. "0" is possible for both:
+ * it returns a holding, and hands nothing over.
+ */
+function accepting<Acceptance>(
+  sidesOf: (acceptance: Acceptance) => Sides,
+  taxes = '',
+  totalOf = ({ wanted }: Sides) => wanted.amount,
+) {
+  return {
+    recipient: 'required',
+    storageKey: 'transactionSignature',
+    frozenReason: 'EXCHANGE',
+    *changes(
+      this: TransactionTypeBase,
+      acceptance: Acceptance & { readonly transactionSignature: string },
+      parties: Parties,
+    ): Iterable<ApplyStep> {
+      const { transactionSignature: frozenId } = acceptance;
+      const sides = sidesOf(acceptance);
+      const { offered, wanted } = sides;
+      for (const item of offered) yield* this.release(item, parties, frozenId, frozenId + taxes);
+      const tax = taxOf(wanted);
+      yield* this.payTax(wanted, tax);
+      const isPaid = !isNothing(wanted.amount);
+      if (isPaid) yield* this.handOver({ ...wanted, amount: totalOf(sides) }, parties);
+      if (tax) yield* this.pay(isPaid ? tax.taxAssetPrealnum : '0', parties.sender, tax.taxCollector);
+    },
+    moved(acceptance: Acceptance) {
+      const { offered, wanted } = sidesOf(acceptance);
+      return [...offered, wanted];
+    },
+  } as const;
+}
+
+/** All nodes count the items alike: those of which nothing is taken, too, but no certificates. */
+function totalPrice({ offered, wanted }: Sides): string {
+  const items = offered.filter(({ parentAssetType }) => parentAssetType !== PARENT_ASSET_TYPE.CERTIFICATE);
+  return String(BigInt(wanted.amount) * BigInt(items.length));
+}
+
+// The sides as items
+
 type OfferedSide = JsonOf<ToExchangeAssetV1Model>;
 type WantedSide = Omit<JsonOf<BeExchangeAssetV1Model>, 'taxInformation'>;
-
-function offeredItem(side: OfferedSide, amount = side.toExchangeAssetPrealnum): Item {
-  return {
-    sourceChainName: side.toExchangeChainName,
-    sourceChainMagic: side.toExchangeSource,
-    parentAssetType: side.toExchangeParentAssetType,
-    assetType: side.toExchangeAssetType,
-    amount,
-    taxInformation: side.taxInformation,
-  };
-}
-
-/** In an offer for one item, the tax is that of the other side. */
-function wantedItem(
-  side: WantedSide,
-  taxInformation?: Tax,
-  amount = side.beExchangeAssetPrealnum ?? '',
-): Item {
-  return {
-    sourceChainName: side.beExchangeChainName,
-    sourceChainMagic: side.beExchangeSource,
-    parentAssetType: side.beExchangeParentAssetType,
-    assetType: side.beExchangeAssetType,
-    amount,
-    taxInformation,
-  };
-}
-
 type OneForOne = OfferedSide & WantedSide;
+type SeveralForOne = Pick<JsonOf<BeExchangeAnyMultiModel>, 'toExchangeAssets' | 'beExchangeAsset'>;
 
-function sidesOfOffer(record: OneForOne): Sides {
-  return { offered: [offeredItem(record)], wanted: wantedItem(record) };
+function sidesOfOffer(offer: OneForOne): Sides {
+  return { offered: [offeredItem(offer)], wanted: wantedItem(offer) };
 }
 
 function sidesOfAcceptance({
-  exchangeAny,
+  exchangeAny: offer,
   toExchangeAssetPrealnum: taken,
   beExchangeAssetPrealnum: paid,
   taxInformation,
 }: Omit<JsonOf<BeExchangeAnyModel>, 'exchangeAny'> & { readonly exchangeAny: OneForOne }): Sides {
   return {
-    offered: [offeredItem(exchangeAny, taken)],
-    wanted: wantedItem(exchangeAny, taxInformation, paid),
+    offered: [{ ...offeredItem(offer), amount: taken }],
+    wanted: { ...wantedItem(offer, taxInformation), amount: paid },
   };
 }
 
-type SeveralForOne = Pick<JsonOf<BeExchangeAnyMultiModel>, 'toExchangeAssets' | 'beExchangeAsset'>;
-
 function sidesOfMulti({ toExchangeAssets, beExchangeAsset }: SeveralForOne): Sides {
   return {
-    offered: toExchangeAssets.map((side) => offeredItem(side)),
+    offered: toExchangeAssets.map(offeredItem),
     wanted: wantedItem(beExchangeAsset, beExchangeAsset.taxInformation),
   };
 }
 
-function itemsOf({ offered, wanted }: Sides): Item[] {
-  return [...offered, wanted];
+function offeredItem(side: OfferedSide): Item {
+  return {
+    sourceChainName: side.toExchangeChainName,
+    sourceChainMagic: side.toExchangeSource,
+    parentAssetType: side.toExchangeParentAssetType,
+    assetType: side.toExchangeAssetType,
+    amount: side.toExchangeAssetPrealnum,
+    taxInformation: side.taxInformation,
+  };
 }
 
-// Changes
-
-/** The taxes of several items are frozen as one amount, under the offer's signature and "_entity" in hex. */
-const TAXES = '5f656e74697479';
-
-function* freezeOffered(
-  type: TransactionTypeBase,
-  { offered, wanted }: Sides,
-  { sender }: Parties,
-  transaction: Transaction,
-  taxes = '',
-): Iterable<ApplyStep> {
-  const frozen = type.frozenBy(transaction);
-  for (const item of offered) yield* type.freeze(item, sender, frozen);
-  yield* type.freezeTaxes(offered, sender, { ...frozen, frozenId: frozen.frozenId + taxes });
-  yield* type.payTax(wanted, wanted.taxInformation);
-}
-
-/** @param total is what is paid in all. */
-function* exchange(
-  type: TransactionTypeBase,
-  { offered, wanted }: Sides,
-  parties: Parties,
-  offerId: string,
-  taxes = '',
-  total = wanted.amount,
-): Iterable<ApplyStep> {
-  for (const item of offered) yield* type.release(item, parties, offerId, offerId + taxes);
-  const tax = taxOf(wanted);
-  yield* type.payTax(wanted, tax);
-  const isPaid = !isNothing(wanted.amount);
-  if (isPaid) yield* type.handOver({ ...wanted, amount: total }, parties);
-  if (tax) yield* type.pay(isPaid ? tax.taxAssetPrealnum : '0', parties.sender, tax.taxCollector);
+/** The tax comes by itself: in an offer of one item, `taxInformation` is that of the other side. */
+function wantedItem(side: WantedSide, taxInformation?: Tax): Item {
+  return {
+    sourceChainName: side.beExchangeChainName,
+    sourceChainMagic: side.beExchangeSource,
+    parentAssetType: side.beExchangeParentAssetType,
+    assetType: side.beExchangeAssetType,
+    amount: side.beExchangeAssetPrealnum ?? '',
+    taxInformation,
+  };
 }
 
 // Checks
@@ -228,20 +212,23 @@ function* exchange(
 const offeredNames = { chainName: 'toExchangeChainName', assetType: 'toExchangeAssetType' };
 const wantedNames = { chainName: 'beExchangeChainName', assetType: 'beExchangeAssetType' };
 
+function isAsset({ parentAssetType }: Item): boolean {
+  return parentAssetType === PARENT_ASSET_TYPE.ASSETS;
+}
+
 function verifyOfferSignature(
   type: TransactionTypeBase,
-  record: JsonOf<BeExchangeAnyModel> | JsonOf<BeExchangeAnyMultiModel>,
+  acceptance: JsonOf<BeExchangeAnyModel> | JsonOf<BeExchangeAnyMultiModel>,
   body: TransactionBody,
 ): void {
   const { isValidSignature } = type.baseHelper;
-  type.checkField(record.transactionSignature, isValidSignature, 'transactionSignature', type.recordName);
-  type.verifyStorageValue(body, record, type.recordName);
+  type.checkField(acceptance.transactionSignature, isValidSignature, 'transactionSignature', type.recordName);
+  type.verifyStorageValue(body, acceptance, type.recordName);
 }
 
 function verifyOffer(type: TransactionTypeBase, offer: JsonOf<ToExchangeAnyModel>, body: TransactionBody) {
   const target = 'toExchangeAnyAsset';
   ensure(offer, 'PARAM_LOST', { param: 'toExchangeAny' });
-  const { beExchangeAssetPrealnum: price, assetExchangeWeightRatio: ratio } = offer;
   const [offered, wanted] = [offeredItem(offer), wantedItem(offer)];
   type.checkCipherPublicKeys(offer.cipherPublicKeys, target);
   type.checkParentAssetType(offered.parentAssetType, 'toExchangeParentAssetType', target);
@@ -250,8 +237,8 @@ function verifyOffer(type: TransactionTypeBase, offer: JsonOf<ToExchangeAnyModel
   type.checkLocalItem(wanted, target, wantedNames);
   checkNumber(type, offered.amount, 'toExchangeAssetPrealnum', target);
 
-  const isAsset = offered.parentAssetType === ASSETS;
-  const wantsAsset = wanted.parentAssetType === ASSETS;
+  const [price, priceName] = [wanted.amount, 'beExchangeAssetPrealnum'];
+  const { assetExchangeWeightRatio: ratio } = offer;
   const checkDifference = (name: string) =>
     ensure(offered.assetType !== wanted.assetType, 'SHOULD_NOT_BE', {
       to_compare_prop: `${name} ${offered.assetType}`,
@@ -259,76 +246,75 @@ function verifyOffer(type: TransactionTypeBase, offer: JsonOf<ToExchangeAnyModel
       be_compare_prop: wanted.assetType,
     });
   if (type.generation === 'general') checkDifference('toExchangeAssetType');
-  if (isAsset && wantsAsset) {
-    ensure(!price, 'SHOULD_NOT_EXIST', { prop: 'beExchangeAssetPrealnum', target });
+  if (isAsset(offered) && isAsset(wanted)) {
+    ensure(!price, 'SHOULD_NOT_EXIST', { prop: priceName, target });
     checkRatio(type, ratio, true, target);
   } else {
-    if (!isAsset) type.checkWhole(offered.amount, 'toExchangeAssetPrealnum', target);
-    ensure(price, 'PROP_IS_REQUIRE', { prop: 'beExchangeAssetPrealnum', target });
-    if (isAsset) type.checkWhole(price, 'beExchangeAssetPrealnum', target);
+    if (!isAsset(offered)) type.checkWhole(offered.amount, 'toExchangeAssetPrealnum', target);
+    ensure(price, 'PROP_IS_REQUIRE', { prop: priceName, target });
+    if (isAsset(offered)) type.checkWhole(price, priceName, target);
     checkRatio(type, ratio, false, target);
-    checkNumber(type, price, 'beExchangeAssetPrealnum', target);
-    if (wantsAsset) checkNotNothing(price, 'beExchangeAssetPrealnum', target);
-    else type.checkWhole(price, 'beExchangeAssetPrealnum', target);
+    checkNumber(type, price, priceName, target);
+    if (isAsset(wanted)) checkNotNothing(price, priceName, target);
+    else type.checkWhole(price, priceName, target);
+    if (type.generation === 'dunmore' && !isAsset(offered) && !isAsset(wanted))
+      checkDifference('beExchangeAssetType');
   }
   if (type.generation === 'homeChain') checkDifference('toExchangeAssetType');
-  if (type.generation === 'dunmore' && !isAsset && !wantsAsset) checkDifference('beExchangeAssetType');
   type.checkTaxOf(offered, target, type.toleratesStrayTax(body));
 }
 
-/** @returns whether there is a price: amounts of assets for another asset have rates instead. */
-function verifySides(type: TransactionTypeBase, record: SeveralForOne, body: TransactionBody): boolean {
+/** An offer of several items and its acceptance. Amounts of assets for another asset have rates in place of a price. */
+function verifySides(type: TransactionTypeBase, record: SeveralForOne, body: TransactionBody) {
   const { recordName } = type;
   const isDunmore = type.generation === 'dunmore';
   const isOffer = recordName === 'toExchangeAnyMulti';
-  /** No offer of an item for itself; where it isn't strict, that holds for holdings only. */
-  const isStrict = isOffer && !isDunmore;
   const wantedTarget = `${recordName}.beExchangeAsset`;
   const entryTarget = `${recordName}.toExchangeAssets.toExchangeAsset`;
-  ensure(record.toExchangeAssets, 'PARAM_LOST', { param: `${recordName}.toExchangeAssets` });
-  ensure(record.beExchangeAsset, 'PARAM_LOST', { param: wantedTarget });
-  ensure(record.toExchangeAssets.length > 0, 'PROP_LENGTH_SHOULD_GT_FIELD', {
+  const { toExchangeAssets: entries, beExchangeAsset } = record;
+  ensure(entries, 'PARAM_LOST', { param: `${recordName}.toExchangeAssets` });
+  ensure(beExchangeAsset, 'PARAM_LOST', { param: wantedTarget });
+  ensure(entries.length > 0, 'PROP_LENGTH_SHOULD_GT_FIELD', {
     prop: 'toExchangeAssets',
     field: 0,
     target: recordName,
   });
   const { offered, wanted } = sidesOfMulti(record);
-  const wantsAsset = wanted.parentAssetType === ASSETS;
   type.checkParentAssetType(wanted.parentAssetType, 'beExchangeParentAssetType', wantedTarget);
   type.checkLocalItem(wanted, wantedTarget, wantedNames);
 
-  const checkDifference = (assetType: string, place: string) =>
+  const checkDifference = ({ assetType }: Item, target: string) =>
     ensure(assetType !== wanted.assetType, 'SHOULD_NOT_BE', {
       to_compare_prop: `beExchangeAssetType ${wanted.assetType}`,
-      to_target: place,
+      to_target: target,
       be_compare_prop: assetType,
     });
+  // Elsewhere, only a holding cannot be exchanged for itself.
+  const mustDiffer = isOffer && !isDunmore;
   const seen = new Set<string>();
   offered.forEach((item, index) => {
-    const { assetType, parentAssetType, amount } = item;
-    const isAsset = parentAssetType === ASSETS;
-    ensure(!seen.has(assetType), 'SHOULD_NOT_DUPLICATE', {
-      prop: `toExchangeAssets ${JSON.stringify(record.toExchangeAssets)}`,
+    ensure(!seen.has(item.assetType), 'SHOULD_NOT_DUPLICATE', {
+      prop: `toExchangeAssets ${JSON.stringify(entries)}`,
       target: recordName,
     });
-    seen.add(assetType);
-    type.checkParentAssetType(parentAssetType, 'toExchangeParentAssetType', entryTarget);
+    seen.add(item.assetType);
+    type.checkParentAssetType(item.parentAssetType, 'toExchangeParentAssetType', entryTarget);
     type.checkLocalItem(item, entryTarget, offeredNames);
-    checkNumber(type, amount, 'toExchangeAssetPrealnum', entryTarget);
+    checkNumber(type, item.amount, 'toExchangeAssetPrealnum', entryTarget);
     type.checkTaxOf(item, entryTarget);
-    if (isOffer && !isAsset)
-      type.checkWhole(amount, 'toExchangeAssetPrealnum', `${recordName}.toExchangeAssets`);
-    const { assetExchangeWeightRatio: ratio } = record.toExchangeAssets[index]!;
-    checkRatio(type, ratio, isAsset && wantsAsset, entryTarget);
-    if (!isStrict && !isAsset && !wantsAsset)
-      checkDifference(assetType, 'toExchangeAnyMulti.beExchangeAsset');
+    if (isOffer && !isAsset(item))
+      type.checkWhole(item.amount, 'toExchangeAssetPrealnum', `${recordName}.toExchangeAssets`);
+    const isRated = isAsset(item) && isAsset(wanted);
+    checkRatio(type, entries[index].assetExchangeWeightRatio, isRated, entryTarget);
+    if (!mustDiffer && !isAsset(item) && !isAsset(wanted))
+      checkDifference(item, 'toExchangeAnyMulti.beExchangeAsset');
   });
-  if (isStrict) offered.forEach(({ assetType }) => checkDifference(assetType, 'toExchangeAsset'));
+  if (mustDiffer) offered.forEach((item) => checkDifference(item, 'toExchangeAsset'));
 
-  const isPriced = !wantsAsset || offered.some(({ parentAssetType }) => parentAssetType !== ASSETS);
+  const isPriced = ![...offered, wanted].every(isAsset);
   if (isPriced) checkNumber(type, wanted.amount, 'beExchangeAssetPrealnum', wantedTarget);
   if (isOffer || isDunmore) type.checkTaxOf(wanted, wantedTarget, type.toleratesStrayTax(body));
-  return isPriced;
+  return { offered, wanted, isPriced };
 }
 
 function checkNumber(type: TransactionTypeBase, amount: string, prop: string, target: string): void {
@@ -340,7 +326,7 @@ function checkNotNothing(amount: string, prop: string, target: string): void {
   ensure(!isNothing(amount), 'PROP_SHOULD_GT_FIELD', { prop, field: '0', target });
 }
 
-/** Amounts of one asset for amounts of another have a rate, and nothing else has. */
+/** Assets for another asset have a rate, and nothing else has. */
 function checkRatio(
   type: TransactionTypeBase,
   ratio: JsonOf<AssetExchangeWeightRatioModel> | undefined,
