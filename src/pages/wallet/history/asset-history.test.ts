@@ -72,6 +72,18 @@ test('pages of an internal chain end at the block that was the last one at first
   expect(service.getBlockInfo).toHaveBeenCalledOnce();
 });
 
+test('a payment that a block takes while the history loads is not missing', async () => {
+  const { service, history } = historyOf({}, []);
+  let height = 7;
+  service.getBlockInfo.mockImplementation(async () => ({ height }));
+  service.getAssetTypePendingTrans.mockImplementation(async () => (height++, []));
+  service.getAssetTypeTrans.mockImplementation(async (query) => ({
+    list: query.height === 8 ? [entry('sent')] : [],
+    hasMore: false,
+  }));
+  expect(signatures((await history.load(ALL)).entries)).toEqual(['sent']);
+});
+
 test('each filter takes its own of what waits, from one answer', async () => {
   const none = { list: [], hasMore: false };
   const waiting = [

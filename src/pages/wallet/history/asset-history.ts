@@ -40,10 +40,14 @@ export class AssetHistory {
     private readonly asset: HistoryAsset,
   ) {}
 
-  /** What waits for a block comes with the first page. */
+  /**
+   * What waits for a block comes with the first page. It is asked for first: a payment that a block takes meanwhile is
+   * then among the confirmed ones, and never missing.
+   */
   async load(filter: FIND_TRANS_TYPE, cursor?: HistoryCursor): Promise<HistoryPage> {
     if (cursor !== undefined) return this.confirmed(filter, cursor);
-    const [page, pending] = await Promise.all([this.begin(filter), this.pending()]);
+    const pending = await this.pending();
+    const page = await this.begin(filter);
     return { ...page, entries: [...page.entries, ...pending.filter((entry) => this.passes(entry, filter))] };
   }
 
