@@ -52,6 +52,8 @@ export function evmChain(name: 'ETH' | 'BSC', store: Store): OperatorChain {
     const price = wantedPrice < highestPrice ? wantedPrice : highestPrice;
     demand(price >= baseFee, `max fee per gas less than block base fee ${baseFee}`);
     const token = assets.find(({ contract }) => contract === to);
+    // The contracts of tokens take no coins.
+    demand(!token || value === 0n, 'execution reverted');
     const gasUsed = BigInt(token ? GAS.contractGas : GAS.generalGas);
     demand(gasLimit >= gasUsed, 'intrinsic gas too low');
     const isCovered = ledger.balance(sender, main.symbol) >= value + gasLimit * highestPrice;

@@ -97,6 +97,11 @@ describe.each([
       ],
       ['a repeat', sent, 'already exist'],
       ['more than there is', await sender.transfer(recipient, String(GIFT)), 'Asset not enough'],
+      [
+        'an asset of no chain',
+        await sender.transfer(recipient, '1', { sourceChainName: 'elsewhere' }),
+        'Asset not exist',
+      ],
       ['no known type', { ...good, type: 'nonsense' }, 'Invalid base type'],
       ['nothing at all', {}, ''],
     ];

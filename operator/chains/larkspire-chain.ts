@@ -50,7 +50,7 @@ export async function larkspireChain(
   const file = join(import.meta.dirname, '../../src', genesisDocumentPath(identity));
   const document = JSON.parse(await readFile(file, 'utf8'));
   const core = await (generation === 'homeChain' ? RavelinBundleSetup : LarkspireChainBundleSetup)(document);
-  const { transaction: transactionCore, transactionHelper, time } = core.orvaneCore;
+  const { config, transaction: transactionCore, transactionHelper, time } = core.orvaneCore;
 
   const name = LOCAL_TO_NODE_CHAIN_NAME[chain] ?? chain.toUpperCase();
   const bank = addressOf(createKeypair(DEVELOPMENT_SECRET).publicKey, bnid);
@@ -103,6 +103,7 @@ export async function larkspireChain(
     if (BigInt(fee) < BigInt(minFee)) {
       throw new Refusal(`Transaction fee is not enough, minFee ${minFee}`, 400, Number(minFee));
     }
+    checkChain(transaction);
     checkTime(transaction);
     checkAccounts(transaction);
     const booking = new EventBooking(ledger);
@@ -112,6 +113,14 @@ export async function larkspireChain(
       booking.settle(),
     );
     return signature;
+  };
+
+  /** Assets go by the name of their chain as well as by its magic. */
+  const checkChain = ({ version, asset }: Transaction) => {
+    demand(version <= config.version, `Transaction version ${version} is above that of the chain`);
+    const [source] = Object.values(asset.toJSON()) as Record<string, unknown>[];
+    const isKnown = source?.['sourceChainMagic'] !== magic || source['sourceChainName'] === config.chainName;
+    demand(isKnown, `Asset not exist, no chain ${source?.['sourceChainName']} has the magic ${magic}`);
   };
 
   const checkTime = ({ applyBlockHeight, effectiveBlockHeight, timestamp }: Transaction) => {

@@ -8,6 +8,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { askAt, type Ask } from '../fixtures/test-client';
 import { startOperator, type Operator } from '../operator';
 import { outsideAssets } from './outside-assets';
+import { transferCall } from './outside-chain';
 
 const data = mkdtempSync(join(tmpdir(), 'operator-'));
 let operator: Operator;
@@ -120,6 +121,10 @@ describe.each([
       ['base fee', sign(privateKey, { nonce: 1n, gasPrice: 1n })],
       ['insufficient funds', sign(privateKey, { nonce: 1n, value: gift })],
       ['reverted', sign(privateKey, { nonce: 1n, to: token.contract, data: '0x1234' })],
+      [
+        'reverted',
+        sign(privateKey, { nonce: 1n, to: token.contract, data: transferCall(address, 0n), value: 1n }),
+      ],
       ['no signed transaction', '0x1234'],
     ];
     for (const [message, raw] of cases) {
@@ -195,8 +200,8 @@ describe('TRON', () => {
   test('only what the owner signed counts', async () => {
     const [sender, thief] = [account(), account()];
     await balanceOf(sender.address);
-    const create = async (amount: number) => {
-      const wanted = { owner_address: sender.address, to_address: thief.address, amount };
+    const create = async (amount: number, to_address = thief.address) => {
+      const wanted = { owner_address: sender.address, to_address, amount };
       return (await ask<Unsigned>('/wallet/tron/trans/create', wanted)).result;
     };
     const [small, large] = [await create(1), await create(1000)];
@@ -206,6 +211,7 @@ describe('TRON', () => {
       [{ ...sender.sign(small), raw_data_hex: large.raw_data_hex }, {}],
       [sender.sign(small), late],
       [sender.sign(await create(-5)), {}],
+      [sender.sign(await create(5, sender.address)), {}],
     ]) {
       const headers = { 'operator-switches': JSON.stringify(switches) };
       expect(await ask('/wallet/tron/trans/broadcast', transaction, headers)).toMatchObject({

@@ -238,10 +238,11 @@ function readTransfer({ txID, raw_data_hex, signature }: SignedTransaction) {
   demand(signer === sender, `SIGERROR: Validate signature error: signed by ${signer}, owned by ${sender}`);
 
   const asset = contract_address ? assets.find(({ contract }) => contract === contract_address) : TRX;
-  demand(asset, NO_TRANSFER);
+  demand(asset && !value['call_value'], NO_TRANSFER);
   const [recipient, sum] =
     asset === TRX ? [value['to_address'], BigInt(value['amount'] ?? 0)] : readTokenCall(value['data']);
   demand(sum > 0n, 'CONTRACT_VALIDATE_ERROR: Amount must be greater than 0.');
+  demand(asset !== TRX || recipient !== sender, 'CONTRACT_VALIDATE_ERROR: Cannot transfer TRX to yourself.');
   return { sender, asset, recipient, sum, expiration, feeLimit };
 }
 
