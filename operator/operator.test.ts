@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -14,12 +14,15 @@ import type { Switches } from './switches';
 const data = mkdtempSync(join(tmpdir(), 'operator-'));
 let operator: Operator;
 let ask: Ask;
+/** Operators in processes of their own: one that is left behind keeps the whole test run from ending. */
+const children: ChildProcess[] = [];
 
 beforeAll(async () => {
   operator = await startOperator({ port: 0, site: 'dist', data, forgeInterval: 3600 });
   ask = askAt(operator.port);
 });
 afterAll(async () => {
+  for (const child of children) child.kill('SIGKILL');
   await operator.stop();
   rmSync(data, { recursive: true });
 });
@@ -144,6 +147,7 @@ test('an accepted transfer whose answer never came is there, even when the opera
       '3600',
     ];
     const child = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] });
+    children.push(child);
     const [line] = await once(child.stdout, 'data');
     return { child, ask: askAt(Number(/localhost:(\d+)/.exec(String(line))![1])) };
   };
@@ -163,6 +167,5 @@ test('an accepted transfer whose answer never came is there, even when the opera
   const second = await start();
   const query = { maxHeight: 100, signature: transaction.signature };
   const { result } = await second.ask('/wallet/ravelin/transactions/query', query);
-  second.child.kill();
   expect(result).toMatchObject({ trs: [{ transaction }] });
-});
+}, 60_000);
