@@ -95,7 +95,7 @@ export class BodyChecks {
     item: Item,
     target: string,
     names = { chainName: 'sourceChainName', assetType: 'assetType' },
-  ) {
+  ): void {
     if (item.sourceChainMagic !== this.configHelper.magic) return;
     this.checkChainName(item.sourceChainName, names.chainName, target);
     this.checkAssetType(item.parentAssetType, item.assetType, names.assetType, target);
@@ -122,7 +122,7 @@ export class BodyChecks {
     item: Pick<Item, 'parentAssetType' | 'taxInformation'>,
     target: string,
     isStrayTolerated = false,
-  ) {
+  ): void {
     const { parentAssetType, taxInformation: tax } = item;
     if (parentAssetType === PARENT_ASSET_TYPE.ENTITY) return this.checkTaxInformation(tax, target);
     ensure(!tax || isStrayTolerated, 'SHOULD_NOT_EXIST', { prop: 'taxInformation', target });
