@@ -103,7 +103,7 @@ export class PaymentService extends OperatorService {
     interface Answer {
       superiorInfo?: { inviteCode: string };
     }
-    return (await this.get<Answer>('/payment/invite/superiorCode', { inviteCode })).superiorInfo;
+    return (await this.get<Answer | null>('/payment/invite/superiorCode', { inviteCode }))?.superiorInfo;
   }
 
   /** None when the server cannot be asked. */

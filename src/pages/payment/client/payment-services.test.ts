@@ -87,7 +87,11 @@ test('tells deposits of TRX from those of its tokens', async () => {
 });
 
 test('cuts prices, and never rounds them', async () => {
-  answer = { RVLN: { numerator: 1, denominator: 3 }, VRLX: { numerator: 1, denominator: 6 }, NEW: {} };
+  const [RVLN, VRLX] = [
+    { numerator: 0.5, denominator: '1.5' },
+    { numerator: 1, denominator: 6 },
+  ];
+  answer = { RVLN, VRLX, NEW: {} };
   const list = await swaps.getSwapLimitedPriceList({ type: SwapPriceKeyType.RVLN });
   expect(Object.values(list).map(({ scale }) => scale)).toEqual([0.99, 1.98, 0]);
   answer = { depositId: 2, depositFactor: { mainRewardFactor: { numerator: 2, denominator: 3 } } };

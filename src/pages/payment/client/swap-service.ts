@@ -181,15 +181,17 @@ export class SwapService extends OperatorService {
   }
 }
 
-/** A missing part counts as 0, as the whole fraction then does. */
+/** A missing part counts as 0, as the whole fraction then does. The parts may have decimals themselves. */
 export function fractionOf({ numerator, denominator }: OperatorFraction = {}): ExactFraction {
-  return Number(denominator) ? toFraction(numerator ?? 0, denominator) : toFraction(0n);
+  if (!Number(numerator) || !Number(denominator)) return toFraction(0n);
+  return divideFractions(decimalOf(numerator!), decimalOf(denominator!));
 }
 
+const decimalOf = (value: string | number): ExactFraction => parseDecimal(expandExponent(String(value)));
 const cut = (fraction: ExactFraction, decimals: number): string => toFixedText(fraction, decimals, 'floor');
 
 /** 0.015 is "1.5%". */
 function toPercent(part: string | number = 0): string {
-  const percent = multiplyFractions(parseDecimal(expandExponent(String(part))), toFraction(100n));
+  const percent = multiplyFractions(decimalOf(part), toFraction(100n));
   return `${trimZeros(cut(percent, 2))}%`;
 }
