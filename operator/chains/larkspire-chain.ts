@@ -103,6 +103,11 @@ export async function larkspireChain(
     if (BigInt(fee) < BigInt(minFee)) {
       throw new Refusal(`Transaction fee is not enough, minFee ${minFee}`, 400, Number(minFee));
     }
+    // Nothing here compares acceptances and grabs with the offers and gifts that they answer.
+    demand(
+      transaction.storage?.key !== 'transactionSignature',
+      `Transaction type ${transaction.type} is not taken`,
+    );
     checkChain(transaction);
     checkTime(transaction);
     checkAccounts(transaction);
