@@ -6,6 +6,8 @@ import type { ChainServiceInterface, CreatedTransaction, CreateTransactionArgs }
 import { loadOnce } from '../load-once';
 import { CHAIN_NAME } from '../vocabulary/chain-names';
 import { genesisIdentities } from '../vocabulary/genesis-identities';
+import * as operations from './exchange-operations';
+import type { ExchangeOperation } from './exchange-operations';
 import { InternalChainServiceBase } from './internal-chain-service-base';
 
 /** Reads a genesis document of the app's own site. */
@@ -32,6 +34,18 @@ export interface CertificateTransferArgs extends Secrets {
   remark?: Record<string, string>;
 }
 
+export interface ChainBuildArgs extends Secrets {
+  fee?: string;
+  /** How many blocks the transaction may wait for. */
+  validityHeight?: number;
+  recipientId?: string;
+  /** Of the accepted offer, where several items were offered. */
+  transactionSignature?: string;
+}
+
+type Remark = Record<string, string>;
+type Parties = Pick<ChainBuildArgs, 'recipientId' | 'transactionSignature'>;
+
 /** Blocks for which a new transaction waits, unless its maker says otherwise. */
 const VALID_BLOCKS = 28;
 
@@ -42,6 +56,28 @@ export class InternalChainService
 {
   private readonly readGenesis = inject(GENESIS_READER);
   private readonly bundleCore = loadOnce(() => this.createCore());
+
+  // A fee that is left out is asked for and written into the caller's record.
+
+  readonly createToExchangeAnyTransaction = this.builderOf(operations.toExchangeAny);
+  readonly createBeExchangeAnyTransaction = this.builderOf(operations.beExchangeAny);
+  readonly createToExchangeAnyMultiTransaction = this.builderOf(operations.toExchangeAnyMulti);
+  readonly createBeExchangeAnyMultiTransaction = this.builderOf(operations.beExchangeAnyMulti);
+  readonly createIssueEntityTransactionJSON = this.builderOf(operations.issueEntity);
+  readonly createIssueEntityMultiTransactionJSON = this.builderOf(operations.issueEntityMulti);
+  readonly createIssueEntityFactoryTransactionJSON = this.builderOf(operations.issueEntityFactory);
+  readonly createGiftAnyTransactionJSON = this.builderOf(operations.giftAny);
+  readonly createGrabAnyTransactionJSON = this.builderOf(operations.grabAny);
+
+  readonly getCreateToExchangeAnyTransactionMinFee = this.minFeeOf(operations.toExchangeAny);
+  readonly getCreateBeExchangeAnyTransactionMinFee = this.minFeeTo(operations.beExchangeAny);
+  readonly getCreateToExchangeAnyMultiTransactionMinFee = this.minFeeOf(operations.toExchangeAnyMulti);
+  readonly getCreateBeExchangeAnyMultiTransactionMinFee = this.minFeeTo(operations.beExchangeAnyMulti);
+  readonly getCreateIssueEntityTransactionMinFee = this.minFeeTo(operations.issueEntity);
+  readonly getCreateIssueEntityMultiTransactionMinFee = this.minFeeTo(operations.issueEntityMulti);
+  readonly getCreateIssueEntityFactoryTransactionMinFee = this.minFeeTo(operations.issueEntityFactory);
+  readonly getCreateGiftTransactionMinFee = this.minFeeTo(operations.giftAny);
+  readonly getCreateGrabTransactionMinFee = this.minFeeTo(operations.grabAny);
 
   private async createCore(): Promise<LarkspireChainBundleCore> {
     const [core, genesis] = await Promise.all([
@@ -125,6 +161,38 @@ export class InternalChainService
     );
   }
 
+  private builderOf<Given extends readonly object[]>(operation: ExchangeOperation<Given>) {
+    return async (args: ChainBuildArgs, remark: Remark, ...given: Given): Promise<TransactionJson> => {
+      const secrets = secretsOf(args, `Missing address:${this.chain}- mainSecret`);
+      const core = await this.bundleCore();
+      const timing = await this.getTiming(args.validityHeight);
+      args.fee ??= await this.askMinFee(operation, args, remark, given);
+      const { fee, recipientId, transactionSignature } = args;
+      const transaction = { ...timing, fee, remark, recipientId, transactionSignature };
+      return operation.create(core, secrets, transaction, given);
+    };
+  }
+
+  private minFeeOf<Given extends readonly object[]>(operation: ExchangeOperation<Given>) {
+    return (remark: Remark, ...given: Given) => this.askMinFee(operation, {}, remark, given);
+  }
+
+  private minFeeTo<Given extends readonly object[]>(operation: ExchangeOperation<Given>) {
+    return (to: string | Required<Parties>, remark: Remark, ...given: Given) =>
+      this.askMinFee(operation, typeof to === 'string' ? { recipientId: to } : to, remark, given);
+  }
+
+  private async askMinFee<Given extends readonly object[]>(
+    operation: ExchangeOperation<Given>,
+    { recipientId, transactionSignature }: Parties,
+    remark: Remark,
+    given: Given,
+  ): Promise<string> {
+    const core = await this.bundleCore();
+    const timing = await this.getCreateTransactionBlockInfo();
+    return operation.minFee(core, { ...timing, remark, recipientId, transactionSignature }, given);
+  }
+
   /** On Pellor, a low fee is multiplied by 15 to 20, so that payments do not all look alike. */
   private raised(fee: string): string {
     const isLow = this.chain === CHAIN_NAME.Pellor && BigInt(fee) < 28888n;
@@ -133,7 +201,8 @@ export class InternalChainService
 
   private async getTiming(validityHeight?: number) {
     const info = await this.getCreateTransactionBlockInfo();
-    const blocks = validityHeight && validityHeight > 0 ? validityHeight : VALID_BLOCKS;
+    const isGiven = typeof validityHeight === 'number' && validityHeight > 0;
+    const blocks = isGiven ? validityHeight : VALID_BLOCKS;
     return { ...info, effectiveBlockHeight: info.applyBlockHeight + blocks };
   }
 }

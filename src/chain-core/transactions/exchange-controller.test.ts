@@ -1,0 +1,68 @@
+import { expect, it, vi } from 'vitest';
+import type { Gift, Offer } from './exchange-controller';
+import { chains, recipientId } from './testing/sample-transactions';
+
+const { exchangeTransactionCtrl: controller, orvaneCore } = chains.general;
+const { transactionHelper } = orvaneCore;
+const secrets = { mainSecret: 'nobody' };
+const source = { sourceChainName: 'caltris', sourceChainMagic: 'W2RHN' };
+const gift: Gift = {
+  ...{ ...source, parentAssetType: 5, assetType: 'COIN', amount: '1000' },
+  ...{ totalGrabableTimes: 1000, giftDistributionRule: 0 },
+};
+const offer: Offer = {
+  ...{ toExchangeChainName: 'caltris', toExchangeSource: 'W2RHN' },
+  ...{ beExchangeChainName: 'caltris', beExchangeSource: 'W2RHN' },
+  ...{ toExchangeParentAssetType: 5, toExchangeAssetType: 'COIN', toExchangeAssetPrealnum: '9' },
+  ...{ beExchangeParentAssetType: 5, beExchangeAssetType: 'GOLD' },
+  assetExchangeWeightRatio: { toExchangeAssetWeight: '1', beExchangeAssetWeight: '2' },
+};
+
+it.each([
+  [1n, '1'],
+  [99n, '103'],
+  [100n, '105'],
+])('quotes a least fee of %s at %s', async (least, quoted) => {
+  const byBytes = vi.spyOn(transactionHelper, 'calcTransactionMinFeeByBytes');
+  byBytes.mockImplementation((bytes) => (bytes ? least : 0n));
+  expect(await controller.getCreateToExchangeAnyTransactionMinFee({}, offer)).toBe(quoted);
+  byBytes.mockRestore();
+});
+
+it('has a gift pay for all its grabs, and quotes a grab by its size', async () => {
+  const fee = BigInt(await controller.getCreateGiftAnyTransactionMinFee({ recipientId }, gift));
+  expect(fee).toBe((409_600n * 1001n * 3n * 105n) / 100n);
+  const signature = 'ab'.repeat(64);
+  const grab = { blockSignature: signature, transactionSignature: signature, amount: '1' };
+  const grabFee = await controller.getCreateGrabAnyTransactionMinFee({ recipientId }, grab, gift);
+  expect(Number(grabFee)).toBeGreaterThan(3 * 600);
+});
+
+it('offers to everybody, and gives to the one recipient', async () => {
+  const restricted = { ...offer, cipherPublicKeys: ['ab'.repeat(32)] };
+  const json = await controller.createToExchangeAnyTransactionJSON(
+    secrets,
+    { fee: '9', recipientId },
+    restricted,
+  );
+  expect([json.recipientId, json.asset]).toMatchObject([
+    undefined,
+    { toExchangeAny: { cipherPublicKeys: [] } },
+  ]);
+
+  const fee = await controller.getCreateGiftAnyTransactionMinFee({ recipientId }, gift);
+  const { rangeType, range } = await controller.createGiftAnyTransactionJSON(
+    secrets,
+    { fee, recipientId },
+    gift,
+  );
+  expect([rangeType, range]).toEqual([1, [recipientId]]);
+  await expect(controller.createGiftAnyTransactionJSON(secrets, { fee }, gift)).rejects.toThrow(
+    'range 1 in body is invalid',
+  );
+});
+
+it('is no part of Dunmore', () => {
+  const having = Object.values(chains).map((core) => 'exchangeTransactionCtrl' in core);
+  expect(having).toEqual([true, true, false]);
+});
