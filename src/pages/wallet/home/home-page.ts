@@ -95,7 +95,10 @@ export class HomePage extends PageBase {
       void this.checkAddressHasFreezed(wallet);
     });
     const reconnections$ = this.online$.pipe(skip(1), filter(Boolean));
-    this.takeUntilDestroy(reconnections$).subscribe(() => void this.refreshAssets());
+    this.takeUntilDestroy(reconnections$).subscribe(async () => {
+      await this.refreshAssets.running; // begun without a network, it is about to fail
+      void this.refreshAssets();
+    });
     void this.prices.refreshPools();
   }
 
