@@ -24,13 +24,14 @@ test('frozen amounts and possessions pass on once, and only from those who have 
   const ledger = new Ledger('chain', store, 'bank');
   ledger.begin(0, [{ asset: 'MAGIC/COIN', amount: 100n }]);
   const gift = { frozenId: 'gift' };
+  const toBob = { address: 'bank', possessorAddress: 'bob' };
   const steps: [event: string, applyInfo: object, outcome?: 'no'][] = [
     ['frozenAsset', { address: 'bank', ...gift, ...amount('10', '-') }],
     ['unfrozenAsset', { address: 'bob', ...gift, ...amount('6') }],
     ['unfrozenAsset', { address: 'bob', ...gift, ...amount('6') }, 'no'],
     ['unfrozenAsset', { address: 'bob', ...gift, ...amount('4') }],
     ['changeEntityPossessor', { address: 'bob', entityId: 'e', possessorAddress: 'eve' }, 'no'],
-    ['issueEntityV1', { address: 'bank', entityId: 'e', possessorAddress: 'bob' }],
+    ['issueEntityV1', { ...toBob, entityId: 'e' }],
     ['issueEntityV1', { address: 'bank', entityId: 'e', possessorAddress: 'eve' }, 'no'],
     ['changeEntityPossessor', { address: 'eve', entityId: 'e', possessorAddress: 'eve' }, 'no'],
     ['frozenEntity', { address: 'bob', entityId: 'e', status: 17 }],
@@ -39,6 +40,8 @@ test('frozen amounts and possessions pass on once, and only from those who have 
     ['destroyEntity', { address: 'bob', entityId: 'e', status: 255 }, 'no'],
     ['destroyEntity', { address: 'eve', entityId: 'e', status: 255 }],
     ['changeEntityPossessor', { address: 'eve', entityId: 'e', possessorAddress: 'bob' }, 'no'],
+    ['issueEntityMulti', { ...toBob, entityStructList: [{ entityId: 'f' }, { entityId: 'g' }] }],
+    ['changeEntityPossessor', { address: 'bob', entityId: 'g', possessorAddress: 'eve' }],
   ];
   steps.forEach(([type, applyInfo, outcome], step) => {
     const apply = () => {

@@ -96,6 +96,8 @@ const listeners: { readonly [Name in ApplyEventName]?: Listener<ApplyEvents[Name
 
 /** A DApp id, location name, entity or certificate comes up, passes on, is frozen, released, or ends. */
 function possession(info: Possession, booking: EventBooking, event: string): void {
+  for (const { entityId } of info.entityStructList ?? [])
+    possession({ ...info, entityStructList: [], entityId }, booking, event);
   const id = info.dappid ?? info.name ?? info.entityId ?? info.certificateId;
   if (!id) return;
   const held = booking.read<{ possessor: string; status: number }>(`holding ${id}`) ?? {
@@ -117,5 +119,7 @@ interface Possession {
   readonly dappid?: string;
   readonly name?: string;
   readonly entityId?: string;
+  /** Of entities that are issued together. */
+  readonly entityStructList?: readonly { readonly entityId: string }[];
   readonly certificateId?: string;
 }
