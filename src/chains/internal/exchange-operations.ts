@@ -39,53 +39,53 @@ type MayWant<T extends Pick<WantedItem, WantedAsset>> = Omit<T, WantedAsset> & P
 type LocalGift = Omit<Gift, 'sourceChainName' | 'sourceChainMagic'>;
 
 export const toExchangeAny = operation(
-  (core) => [core.createToExchangeAnyTransactionJSON, core.getCreateToExchangeAnyTransactionMinFee],
+  (ctrl) => [ctrl.createToExchangeAnyTransactionJSON, ctrl.getCreateToExchangeAnyTransactionMinFee],
   (core, offer: Omit<MayWant<Offer>, OfferedChain>) => [{ ...fillWanted(offer, core), ...offeredOn(core) }],
 );
 export const beExchangeAny = operation(
-  (core) => [core.createBeExchangeAnyTransactionJSON, core.getCreateBeExchangeAnyTransactionMinFee],
+  (ctrl) => [ctrl.createBeExchangeAnyTransactionJSON, ctrl.getCreateBeExchangeAnyTransactionMinFee],
   (core, acceptance: Acceptance, offer: Omit<Offer, WantedChain>) => [
     acceptance,
     { ...offer, ...wantedOn(core) },
   ],
 );
 export const toExchangeAnyMulti = operation(
-  (core) => [core.createToExchangeAnyMultiTransactionJSON, core.getCreateToExchangeAnyMultiTransactionMinFee],
+  (ctrl) => [ctrl.createToExchangeAnyMultiTransactionJSON, ctrl.getCreateToExchangeAnyMultiTransactionMinFee],
   (core, offered: readonly Omit<OfferedItem, OfferedChain>[], wanted: MayWant<WantedItem>) => [
     offered.map((item) => ({ ...item, ...offeredOn(core) })),
     fillWanted(wanted, core),
   ],
 );
 export const beExchangeAnyMulti = operation(
-  (core) => [core.createBeExchangeAnyMultiTransactionJSON, core.getCreateBeExchangeAnyMultiTransactionMinFee],
+  (ctrl) => [ctrl.createBeExchangeAnyMultiTransactionJSON, ctrl.getCreateBeExchangeAnyMultiTransactionMinFee],
   (core, offered: readonly OfferedItem[], wanted: Omit<WantedItem, WantedChain>) => [
     offered,
     { ...wanted, ...wantedOn(core) },
   ],
 );
 export const issueEntity = operation(
-  (core) => [core.createIssueEntityTransactionJSON, core.getCreateIssueEntityTransactionMinFee],
+  (ctrl) => [ctrl.createIssueEntityTransactionJSON, ctrl.getCreateIssueEntityTransactionMinFee],
   (_core, entity: Entity) => [entity],
 );
 export const issueEntityMulti = operation(
-  (core) => [core.createIssueEntityMultiTransactionJSON, core.getCreateIssueEntityMultiTransactionMinFee],
+  (ctrl) => [ctrl.createIssueEntityMultiTransactionJSON, ctrl.getCreateIssueEntityMultiTransactionMinFee],
   (_core, entities: Entities) => [entities],
 );
 export const issueEntityFactory = operation(
-  (core) => [core.createIssueEntityFactoryTransactionJSON, core.getCreateIssueEntityFactoryTransactionMinFee],
+  (ctrl) => [ctrl.createIssueEntityFactoryTransactionJSON, ctrl.getCreateIssueEntityFactoryTransactionMinFee],
   (_core, factory: EntityFactory) => [factory],
 );
 export const giftAny = operation(
-  (core) => [core.createGiftAnyTransactionJSON, core.getCreateGiftAnyTransactionMinFee],
+  (ctrl) => [ctrl.createGiftAnyTransactionJSON, ctrl.getCreateGiftAnyTransactionMinFee],
   (core, gift: LocalGift) => [giftOn(core, gift)],
 );
 export const grabAny = operation(
-  (core) => [core.createGrabAnyTransactionJSON, core.getCreateGrabAnyTransactionMinFee],
+  (ctrl) => [ctrl.createGrabAnyTransactionJSON, ctrl.getCreateGrabAnyTransactionMinFee],
   (core, gift: LocalGift, grab: Grab) => [grab, giftOn(core, gift)],
 );
 
 /**
- * @param ofCore the core's operations for the same.
+ * @param ofCore names the two operations of the core.
  * @param records makes the core's records of the caller's.
  */
 function operation<Given extends readonly object[], Records extends readonly [] | readonly object[]>(

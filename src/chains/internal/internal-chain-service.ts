@@ -57,7 +57,7 @@ export class InternalChainService
   private readonly readGenesis = inject(GENESIS_READER);
   private readonly bundleCore = loadOnce(() => this.createCore());
 
-  // A fee that is left out is asked for and written into the caller's record.
+  // What other apps ask to have signed. A fee that is left out is asked for and written into the caller's record.
 
   readonly createToExchangeAnyTransaction = this.builderOf(operations.toExchangeAny);
   readonly createBeExchangeAnyTransaction = this.builderOf(operations.beExchangeAny);

@@ -62,6 +62,7 @@ export const entityTypes = {
 
       const checkTax = () =>
         this.checkField(taxAssetPrealnum, is.isValidAssetPrealnum, 'taxAssetPrealnum', target);
+      // The home chain finds fault with the tax before it compares anything.
       if (this.generation === 'homeChain') checkTax();
       this.verifyStorageValue(body, record, target);
       verifyFactory(this, entityFactory, [entityId]);
@@ -144,7 +145,7 @@ function verifyNewFactory(
   this.verifyStorageValue(body, record, 'issueEntityFactory');
 }
 
-/** @param entityIds belong to the factory. */
+/** @param entityIds must be of the factory. */
 function verifyFactory(
   checks: BodyChecks,
   factory: Factory | undefined,
