@@ -218,7 +218,7 @@ export function optional<T extends FieldTypes>(field: Field<T>, shown: 'filled' 
 
 interface List<T extends FieldTypes> extends FieldTypes {
   stored: T['stored'][];
-  json: T['json'][];
+  json: readonly T['json'][];
   view: T['view'];
   seen: readonly T['seen'][];
   conditional: false;
