@@ -1,5 +1,6 @@
 import { expect, test, type Locator, type Page } from '@playwright/test';
-import { createWallet, PASSWORD } from './support/new-wallet';
+import { HDNodeWallet } from 'ethers';
+import { createWallet, PASSWORD, setTroubles } from './support/new-wallet';
 
 const button = (from: Page | Locator, name: string | RegExp) =>
   from.getByRole('button', { name, exact: typeof name === 'string' });
@@ -9,8 +10,8 @@ const wallet = (page: Page, name: string) =>
   page.locator('w-home-manage-wallets-page').getByRole('listitem').filter({ hasText: name });
 
 /** From the list of wallets, or the wallet's home, to the page that makes one. */
-async function addWallet(page: Page, chain: string, way: RegExp): Promise<void> {
-  await button(page, /^Add wallet$/i).click();
+async function addWallet(page: Page, chain: string, way: RegExp, entry = /^Add wallet$/i): Promise<void> {
+  await button(page, entry).click();
   await button(page, new RegExp(chain)).click();
   await button(page.locator('w-home-add-wallet-step2-page'), way).click();
 }
@@ -62,6 +63,38 @@ test('imports published wallets by phrase and by key, each once', async ({ page 
   await page.goBack();
   await expect(wallet(page, 'By key')).toBeVisible();
   await expect(wallet(page, 'Again')).toHaveCount(0);
+});
+
+test('a phone that the operator refuses shows the wallets that it was known by, to import one', async ({
+  page,
+  request,
+}) => {
+  const path = '/payment/verify/token';
+  const former = HDNodeWallet.createRandom();
+  await page.goto('/');
+  await setTroubles(page, { paths: path, refuse: { code: 10201, message: 'can not auth' } });
+  const refused = page.waitForRequest(`**${path}`);
+  await createWallet(page);
+
+  // What the same phone told the operator before the app was installed anew.
+  const { deviceId } = (await refused).postDataJSON() as { deviceId: string };
+  const signature = await former.signMessage(`${deviceId}:ETH-${former.address}`);
+  const authInfos = [{ chainId: 'ETH', address: former.address, signature }];
+  await request.post((await refused).url(), { data: { deviceId, authInfos } });
+  await setTroubles(page, {});
+
+  await button(page, 'View bound wallet addresses').click();
+  await expect(page.locator('ky-my-invite-code').getByRole('listitem')).toContainText([former.address]);
+  const accepted = page.waitForResponse(
+    async (response) => response.url().endsWith(path) && (await response.text()).includes(former.address),
+  );
+  await addWallet(page, 'Ethereum', /^Mnemonic/, /^Go to import$/);
+  await fillForm(page, 'Former', PASSWORD, PASSWORD);
+  await page.locator('textarea').fill(former.mnemonic!.phrase);
+  await button(page, 'Import').click();
+  await accepted;
+  await expect(page.getByTestId('wallet')).toBeVisible();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
 });
 
 test('an internal chain takes any text for a phrase, but no blanks, and no private key', async ({ page }) => {

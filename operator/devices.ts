@@ -12,7 +12,7 @@ interface Device {
   readonly addresses: readonly string[];
 }
 
-/** An invite code belongs to the addresses that a device has signed for, and at most one other code has invited it. */
+/** Addresses that come together for the first time share an invite code. At most one other code has invited it. */
 interface Invite {
   readonly addresses: readonly string[];
   readonly superior?: string;
@@ -35,14 +35,10 @@ export function deviceRoutes(store: Store, faucet: Faucet): Route[] {
     if (!invite) throw new Refusal('invite code is error', 10200);
     return invite;
   };
-  /** New addresses join those that they come with: what else is known of the device may be another's. */
-  const giveCode = ({ addresses }: Device): void => {
-    const strangers = addresses.filter((address) => !codeOf(address));
+  const giveCode = (strangers: readonly string[]): void => {
     if (!strangers.length) return;
-    const code = addresses.map(codeOf).find(Boolean) ?? newCode(strangers[0]);
-    const invite = store.fact<Invite>('invite', code);
-    const joined = [...(invite?.addresses ?? []), ...strangers];
-    store.setFact('invite', code, { ...invite, addresses: joined } satisfies Invite);
+    const code = createHash('sha256').update(strangers[0]).digest('hex').slice(0, 8).toUpperCase();
+    store.setFact('invite', code, { addresses: strangers } satisfies Invite);
     for (const address of strangers) store.setFact('code', address, code);
   };
 
@@ -56,7 +52,7 @@ export function deviceRoutes(store: Store, faucet: Faucet): Route[] {
       store.atomically(() => {
         store.setFact('device', deviceId, device);
         store.setFact('token', token, { deviceId, expires });
-        giveCode(device);
+        giveCode(device.addresses.filter((address) => !codeOf(address)));
       });
       for (const address of device.addresses) await faucet.welcome(address);
       return { deviceId, authInfos, token, expiredTime: expires, addressCode: addressCode(device) };
@@ -103,10 +99,6 @@ export function deviceRoutes(store: Store, faucet: Faucet): Route[] {
       },
     ),
   ];
-}
-
-function newCode(address: string): string {
-  return createHash('sha256').update(address).digest('hex').slice(0, 8).toUpperCase();
 }
 
 /** The address that the authorisation speaks for, if its key has signed for this device. */
