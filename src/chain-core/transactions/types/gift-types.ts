@@ -2,7 +2,7 @@ import { TransactionErrorId } from '#chain-core/model/errors/transaction-error-i
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import { GIFT_DISTRIBUTION_RULE } from '#chain-core/model/transactions/gift-models';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
-import type { ApplyStep, Source } from './apply-events';
+import type { ApplyStep } from './apply-events';
 import { ensure } from './body-checks';
 import { isNothing, taxOf, type Item } from './holdings';
 import type { TransactionTypeBase } from './type-base';
@@ -16,14 +16,8 @@ export const giftTypes = {
   GRAB_ANY: grabbing('giftAny', anyIn),
 } satisfies TypeTable;
 
-interface Gift extends Source {
-  readonly cipherPublicKeys: readonly string[];
-  readonly assetType: string;
-  readonly amount: string;
-  readonly totalGrabableTimes: number;
-  readonly giftDistributionRule?: number;
-  readonly beginUnfrozenBlockHeight?: number;
-}
+type GiftAny = RecordOf<'GIFT_ANY'>;
+type Gift = RecordOf<'GIFT_ASSET'> | GiftAny;
 
 /** What is given, or a share of it. */
 type ItemIn<G> = (gift: G, amount?: string) => Item;
@@ -33,7 +27,7 @@ function assetIn(gift: Gift, amount = gift.amount): Item {
   return { sourceChainName, sourceChainMagic, parentAssetType: PARENT_ASSET_TYPE.ASSETS, assetType, amount };
 }
 
-function anyIn(gift: Gift & Item, amount = gift.amount): Item {
+function anyIn(gift: GiftAny, amount = gift.amount): Item {
   const { parentAssetType, taxInformation } = gift;
   return { ...assetIn(gift, amount), parentAssetType, taxInformation };
 }
@@ -88,11 +82,7 @@ function giving<G extends Gift>(itemIn: ItemIn<G>) {
 
 /** The recipient is who gave. The ledger compares the copy of the gift, and works out the share once more. */
 function grabbing<Name extends string, G extends Gift>(giftName: Name, itemIn: ItemIn<G>) {
-  type Grab = Pick<
-    RecordOf<'GRAB_ASSET'>,
-    'blockSignature' | 'transactionSignature' | 'amount' | 'ciphertextSignature'
-  > &
-    Readonly<Record<Name, G>>;
+  type Grab = Omit<RecordOf<'GRAB_ASSET'>, 'giftAsset'> & Readonly<Record<Name, G>>;
   const shareIn = (grab: Grab) => itemIn(grab[giftName], grab.amount);
   return {
     recipient: 'required',
