@@ -12,7 +12,7 @@ interface Device {
   readonly addresses: readonly string[];
 }
 
-/** Addresses that come together for the first time share an invite code. At most one other code has invited it. */
+/** Addresses that come together for the first time share an invite code, and at most one other has invited it. */
 interface Invite {
   readonly addresses: readonly string[];
   readonly superior?: string;

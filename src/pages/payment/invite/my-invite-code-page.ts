@@ -6,7 +6,7 @@ import { PageBase } from '#shell/framework/bases';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 
-/** Tells a device that the operator no longer accepts which wallets it was known by: importing one makes it known again. */
+/** For a device that the operator refuses: the wallets that it was known by. Importing one makes it known again. */
 @Component({
   selector: 'ky-my-invite-code',
   imports: [ActionButtonComponent, IconComponent, PAGE_KIT],
