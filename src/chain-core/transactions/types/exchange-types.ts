@@ -1,29 +1,114 @@
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
-import type {
-  AssetExchangeWeightRatioModel,
-  BeExchangeAnyModel,
-  BeExchangeAnyMultiModel,
-  BeExchangeAssetV1Model,
-  ToExchangeAnyModel,
-  ToExchangeAssetV1Model,
-} from '#chain-core/model/transactions/exchange-models';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
-import type { JsonOf } from '#chain-core/model/wire/message-model';
 import type { ApplyStep } from './apply-events';
 import { ensure } from './body-checks';
-import { isNothing, taxOf, type Item, type Tax } from './holdings';
+import {
+  checkAtMost,
+  checkNotNothing,
+  checkNumber,
+  checkPayment,
+  checkQuantity,
+  verifyAnyOffer,
+  verifyAssetOffer,
+  verifyMulti,
+  verifyMultiAll,
+  verifyOfferSignature,
+  verifySpecialOffer,
+} from './exchange-checks';
+import {
+  isAsset,
+  sidesOfAcceptance,
+  sidesOfAssetAcceptance,
+  sidesOfAssetOffer,
+  sidesOfMulti,
+  sidesOfMultiAll,
+  sidesOfOffer,
+  sidesOfSpecialAcceptance,
+  sidesOfSpecialOffer,
+  type Sides,
+} from './exchange-sides';
+import { isNothing, taxOf, type Item } from './holdings';
 import type { TransactionTypeBase } from './type-base';
-import type { Parties, TransactionBody, TypeTable } from './type-rules';
+import type { Parties, TypeTable } from './type-rules';
 
 /** The taxes of several items are frozen as one amount, under the offer's signature and "_entity" in hex. */
 const TAXES = '5f656e74697479';
 
-/** Types by which accounts exchange anything for anything: one item for one, or several ("multi") for one. */
+/** Types by which accounts exchange what they have: one offers, and another accepts. */
 export const exchangeTypes = {
+  /** An amount of an asset for another asset, at a rate. */
+  TO_EXCHANGE_ASSET: {
+    ...offering(sidesOfAssetOffer),
+    verify(offer) {
+      verifyAssetOffer(this, offer);
+      checkNotNothing(offer.toExchangeNumber, 'toExchangeNumber', 'toExchangeAsset');
+    },
+  },
+
+  /** Holds a copy of the offer, of which it takes all or a part. */
+  BE_EXCHANGE_ASSET: {
+    ...accepting(sidesOfAssetAcceptance),
+    async verify(acceptance, body) {
+      const { exchangeAsset: offer, toExchangeNumber: taken, beExchangeNumber: paid } = acceptance;
+      const target = 'beExchangeAsset';
+      verifyOfferSignature(this, acceptance, body);
+      checkNumber(this, taken, 'toExchangeNumber', target);
+      checkNumber(this, paid, 'beExchangeNumber', target);
+      verifyAssetOffer(this, offer);
+      checkAtMost(taken, offer.toExchangeNumber, 'toExchangeNumber', target);
+      // Elsewhere the ledger compares the payment with the rate.
+      if (this.generation === 'dunmore') checkPayment(acceptance, body, target);
+      await this.verifyCipherProof(acceptance, offer.cipherPublicKeys, body, target);
+    },
+    /** All nodes apply the payment first, even one of nothing. */
+    *changes(acceptance, parties) {
+      const { offered, wanted } = sidesOfAssetAcceptance(acceptance);
+      yield* this.handOver(wanted[0], parties);
+      yield* this.release(offered[0], parties, acceptance.transactionSignature);
+    },
+  },
+
+  /** A DApp id, a location name or an entity for an amount of an asset, or the other way round. */
+  TO_EXCHANGE_SPECIAL_ASSET: {
+    ...offering(sidesOfSpecialOffer),
+    verify(offer) {
+      verifySpecialOffer(this, offer);
+    },
+    moved: (offer) => sidesOfSpecialOffer(offer).offered.filter(isAsset),
+  },
+
+  /** Takes the offer as a whole. */
+  BE_EXCHANGE_SPECIAL_ASSET: {
+    ...accepting(sidesOfSpecialAcceptance),
+    async verify(acceptance, body) {
+      const { exchangeSpecialAsset: offer } = acceptance;
+      verifyOfferSignature(this, acceptance, body);
+      verifySpecialOffer(this, offer);
+      await this.verifyCipherProof(acceptance, offer.cipherPublicKeys, body, 'beExchangeSpecialAsset');
+    },
+    /**
+     * All nodes apply the amount first, then the special item. Whoever takes back an own offer hands nothing over: the
+     * item that was wanted belongs to others.
+     */
+    *changes(acceptance, parties) {
+      const { offered, wanted } = sidesOfSpecialAcceptance(acceptance);
+      const isOwn = parties.sender.address === parties.recipientId;
+      const payment = isOwn ? [] : this.handOver(wanted[0], parties);
+      const release = this.release(offered[0], parties, acceptance.transactionSignature);
+      const order = isAsset(wanted[0]) ? [payment, release] : [release, payment];
+      for (const steps of order) yield* steps;
+    },
+    moved(acceptance) {
+      const { offered, wanted } = sidesOfSpecialAcceptance(acceptance);
+      return [...offered, ...wanted].filter(isAsset);
+    },
+  },
+
+  /** One thing of any kind for another. */
   TO_EXCHANGE_ANY: {
     ...offering(sidesOfOffer),
     verify(offer, body) {
-      verifyOffer(this, offer, body);
+      verifyAnyOffer(this, offer, body);
       checkNotNothing(offer.toExchangeAssetPrealnum, 'toExchangeAssetPrealnum', 'toExchangeAny');
     },
   },
@@ -41,23 +126,19 @@ export const exchangeTypes = {
       verifyOfferSignature(this, acceptance, body);
       checkNumber(this, taken, 'toExchangeAssetPrealnum', target);
       checkNumber(this, paid, 'beExchangeAssetPrealnum', target);
-      verifyOffer(this, offer, body);
-      ensure(BigInt(taken) <= BigInt(offer.toExchangeAssetPrealnum), 'PROP_SHOULD_LTE_FIELD', {
-        prop: `toExchangeAssetPrealnum ${taken}`,
-        field: offer.toExchangeAssetPrealnum,
-        target,
-      });
-      this.checkTaxOf(sidesOfAcceptance(acceptance).wanted, target);
+      verifyAnyOffer(this, offer, body);
+      checkAtMost(taken, offer.toExchangeAssetPrealnum, 'toExchangeAssetPrealnum', target);
+      this.checkTaxOf(sidesOfAcceptance(acceptance).wanted[0], target);
       await this.verifyCipherProof(acceptance, offer.cipherPublicKeys, body, target);
     },
   },
 
-  /** Each of the items can be taken by itself. */
+  /** Several things for one. Each of them can be taken by itself. */
   TO_EXCHANGE_ANY_MULTI: {
     ...offering(sidesOfMulti, TAXES),
     verify(offer, body) {
       this.checkCipherPublicKeys(offer.cipherPublicKeys, 'toExchangeAnyMulti');
-      const { offered, wanted, isPriced } = verifySides(this, offer, body);
+      const { offered, wanted, isPriced } = verifyMulti(this, offer, body);
       const entryTarget = 'toExchangeAnyMulti.toExchangeAssets.toExchangeAsset';
       for (const { amount } of offered) checkNotNothing(amount, 'toExchangeAssetPrealnum', entryTarget);
       const { amount: price } = wanted;
@@ -70,11 +151,11 @@ export const exchangeTypes = {
 
   /** Lists what it takes, and names the price of one item. */
   BE_EXCHANGE_ANY_MULTI: {
-    ...accepting(sidesOfMulti, TAXES, totalPrice),
+    ...accepting(sidesOfMulti, TAXES, priceOfAll),
     async verify(acceptance, body) {
       const target = 'beExchangeAnyMulti';
       verifyOfferSignature(this, acceptance, body);
-      const { wanted } = verifySides(this, acceptance, body);
+      const { wanted } = verifyMulti(this, acceptance, body);
       const { amount: price, parentAssetType, taxInformation: tax } = wanted;
       checkNumber(this, price, 'beExchangeAsset.beExchangeAssetPrealnum', target);
       if (this.generation === 'dunmore' && !isAsset(wanted) && body.senderId !== body.recipientId)
@@ -84,12 +165,28 @@ export const exchangeTypes = {
       await this.verifyCipherProof(acceptance, undefined, body, target);
     },
   },
-} satisfies TypeTable;
 
-interface Sides {
-  readonly offered: readonly Item[];
-  readonly wanted: Item;
-}
+  /** Several things for several others, to be taken as a whole. */
+  TO_EXCHANGE_ANY_MULTI_ALL: {
+    ...offering(sidesOfMultiAll, TAXES),
+    verify(offer) {
+      this.checkCipherPublicKeys(offer.cipherPublicKeys, 'toExchangeAnyMultiAll');
+      const { wanted } = verifyMultiAll(this, offer);
+      const target = 'toExchangeAnyMultiAll.beExchangeAssets.beExchangeAsset';
+      for (const item of wanted) checkQuantity(this, item, 'beExchangeAssetPrealnum', target);
+    },
+  },
+
+  /** Repeats both lists. */
+  BE_EXCHANGE_ANY_MULTI_ALL: {
+    ...accepting(sidesOfMultiAll, TAXES),
+    async verify(acceptance, body) {
+      verifyOfferSignature(this, acceptance, body);
+      verifyMultiAll(this, acceptance);
+      await this.verifyCipherProof(acceptance, undefined, body, 'beExchangeAnyMultiAll');
+    },
+  },
+} satisfies TypeTable;
 
 /** Freezes what is offered. A range names who may accept; without one, anybody may. */
 function offering<Offer>(sidesOf: (offer: Offer) => Sides, taxes = '') {
@@ -107,7 +204,7 @@ function offering<Offer>(sidesOf: (offer: Offer) => Sides, taxes = '') {
       const frozen = this.frozenBy(transaction);
       for (const item of offered) yield* this.freeze(item, sender, frozen);
       yield* this.freezeTaxes(offered, sender, { ...frozen, frozenId: frozen.frozenId + taxes });
-      yield* this.payTax(wanted, wanted.taxInformation);
+      for (const item of wanted) yield* this.payTax(item, item.taxInformation);
     },
     moved: (offer: Offer) => sidesOf(offer).offered,
   } as const;
@@ -120,7 +217,7 @@ function offering<Offer>(sidesOf: (offer: Offer) => Sides, taxes = '') {
 function accepting<Acceptance>(
   sidesOf: (acceptance: Acceptance) => Sides,
   taxes = '',
-  totalOf = ({ wanted }: Sides) => wanted.amount,
+  priceOf = ({ amount }: Item, _taken: Sides['offered']) => amount,
 ) {
   return {
     recipient: 'required',
@@ -132,212 +229,25 @@ function accepting<Acceptance>(
       parties: Parties,
     ): Iterable<ApplyStep> {
       const { transactionSignature: frozenId } = acceptance;
-      const sides = sidesOf(acceptance);
-      const { offered, wanted } = sides;
+      const { offered, wanted } = sidesOf(acceptance);
       for (const item of offered) yield* this.release(item, parties, frozenId, frozenId + taxes);
-      const tax = taxOf(wanted);
-      yield* this.payTax(wanted, tax);
-      const isPaid = !isNothing(wanted.amount);
-      if (isPaid) yield* this.handOver({ ...wanted, amount: totalOf(sides) }, parties);
-      if (tax) yield* this.pay(isPaid ? tax.taxAssetPrealnum : '0', parties.sender, tax.taxCollector);
+      for (const item of wanted) {
+        const tax = taxOf(item);
+        yield* this.payTax(item, tax);
+        const isPaid = !isNothing(item.amount);
+        if (isPaid) yield* this.handOver({ ...item, amount: priceOf(item, offered) }, parties);
+        if (tax) yield* this.pay(isPaid ? tax.taxAssetPrealnum : '0', parties.sender, tax.taxCollector);
+      }
     },
     moved(acceptance: Acceptance) {
       const { offered, wanted } = sidesOf(acceptance);
-      return [...offered, wanted];
+      return [...offered, ...wanted];
     },
   } as const;
 }
 
 /** All nodes count the items alike: those of which nothing is taken, too, but no certificates. */
-function totalPrice({ offered, wanted }: Sides): string {
-  const items = offered.filter(({ parentAssetType }) => parentAssetType !== PARENT_ASSET_TYPE.CERTIFICATE);
-  return String(BigInt(wanted.amount) * BigInt(items.length));
-}
-
-// The sides as items
-
-type OfferedSide = JsonOf<ToExchangeAssetV1Model>;
-type WantedSide = Omit<JsonOf<BeExchangeAssetV1Model>, 'taxInformation'>;
-type OneForOne = OfferedSide & WantedSide;
-type SeveralForOne = Pick<JsonOf<BeExchangeAnyMultiModel>, 'toExchangeAssets' | 'beExchangeAsset'>;
-
-function sidesOfOffer(offer: OneForOne): Sides {
-  return { offered: [offeredItem(offer)], wanted: wantedItem(offer) };
-}
-
-function sidesOfAcceptance({
-  exchangeAny: offer,
-  toExchangeAssetPrealnum: taken,
-  beExchangeAssetPrealnum: paid,
-  taxInformation,
-}: Omit<JsonOf<BeExchangeAnyModel>, 'exchangeAny'> & { readonly exchangeAny: OneForOne }): Sides {
-  return {
-    offered: [{ ...offeredItem(offer), amount: taken }],
-    wanted: { ...wantedItem(offer, taxInformation), amount: paid },
-  };
-}
-
-function sidesOfMulti({ toExchangeAssets, beExchangeAsset }: SeveralForOne): Sides {
-  return {
-    offered: toExchangeAssets.map(offeredItem),
-    wanted: wantedItem(beExchangeAsset, beExchangeAsset.taxInformation),
-  };
-}
-
-function offeredItem(side: OfferedSide): Item {
-  return {
-    sourceChainName: side.toExchangeChainName,
-    sourceChainMagic: side.toExchangeSource,
-    parentAssetType: side.toExchangeParentAssetType,
-    assetType: side.toExchangeAssetType,
-    amount: side.toExchangeAssetPrealnum,
-    taxInformation: side.taxInformation,
-  };
-}
-
-/** The tax comes by itself: in an offer of one item, `taxInformation` is that of the other side. */
-function wantedItem(side: WantedSide, taxInformation?: Tax): Item {
-  return {
-    sourceChainName: side.beExchangeChainName,
-    sourceChainMagic: side.beExchangeSource,
-    parentAssetType: side.beExchangeParentAssetType,
-    assetType: side.beExchangeAssetType,
-    amount: side.beExchangeAssetPrealnum ?? '',
-    taxInformation,
-  };
-}
-
-// Checks
-
-const offeredNames = { chainName: 'toExchangeChainName', assetType: 'toExchangeAssetType' };
-const wantedNames = { chainName: 'beExchangeChainName', assetType: 'beExchangeAssetType' };
-
-function isAsset({ parentAssetType }: Item): boolean {
-  return parentAssetType === PARENT_ASSET_TYPE.ASSETS;
-}
-
-function verifyOfferSignature(
-  type: TransactionTypeBase,
-  acceptance: JsonOf<BeExchangeAnyModel> | JsonOf<BeExchangeAnyMultiModel>,
-  body: TransactionBody,
-): void {
-  const { isValidSignature } = type.baseHelper;
-  type.checkField(acceptance.transactionSignature, isValidSignature, 'transactionSignature', type.recordName);
-  type.verifyStorageValue(body, acceptance, type.recordName);
-}
-
-function verifyOffer(type: TransactionTypeBase, offer: JsonOf<ToExchangeAnyModel>, body: TransactionBody) {
-  const target = 'toExchangeAnyAsset';
-  ensure(offer, 'PARAM_LOST', { param: 'toExchangeAny' });
-  const [offered, wanted] = [offeredItem(offer), wantedItem(offer)];
-  type.checkCipherPublicKeys(offer.cipherPublicKeys, target);
-  type.checkParentAssetType(offered.parentAssetType, 'toExchangeParentAssetType', target);
-  type.checkParentAssetType(wanted.parentAssetType, 'beExchangeParentAssetType', target);
-  type.checkLocalItem(offered, target, offeredNames);
-  type.checkLocalItem(wanted, target, wantedNames);
-  checkNumber(type, offered.amount, 'toExchangeAssetPrealnum', target);
-
-  const [price, priceName] = [wanted.amount, 'beExchangeAssetPrealnum'];
-  const { assetExchangeWeightRatio: ratio } = offer;
-  const checkDifference = (name: string) =>
-    ensure(offered.assetType !== wanted.assetType, 'SHOULD_NOT_BE', {
-      to_compare_prop: `${name} ${offered.assetType}`,
-      to_target: 'toExchangeAny',
-      be_compare_prop: wanted.assetType,
-    });
-  if (type.generation === 'general') checkDifference('toExchangeAssetType');
-  if (isAsset(offered) && isAsset(wanted)) {
-    ensure(!price, 'SHOULD_NOT_EXIST', { prop: priceName, target });
-    checkRatio(type, ratio, true, target);
-  } else {
-    if (!isAsset(offered)) type.checkWhole(offered.amount, 'toExchangeAssetPrealnum', target);
-    ensure(price, 'PROP_IS_REQUIRE', { prop: priceName, target });
-    if (isAsset(offered)) type.checkWhole(price, priceName, target);
-    checkRatio(type, ratio, false, target);
-    checkNumber(type, price, priceName, target);
-    if (isAsset(wanted)) checkNotNothing(price, priceName, target);
-    else type.checkWhole(price, priceName, target);
-    if (type.generation === 'dunmore' && !isAsset(offered) && !isAsset(wanted))
-      checkDifference('beExchangeAssetType');
-  }
-  if (type.generation === 'homeChain') checkDifference('toExchangeAssetType');
-  type.checkTaxOf(offered, target, type.toleratesStrayTax(body));
-}
-
-/** An offer of several items and its acceptance. Amounts of assets for another asset have rates in place of a price. */
-function verifySides(type: TransactionTypeBase, record: SeveralForOne, body: TransactionBody) {
-  const { recordName } = type;
-  const isDunmore = type.generation === 'dunmore';
-  const isOffer = recordName === 'toExchangeAnyMulti';
-  const wantedTarget = `${recordName}.beExchangeAsset`;
-  const entryTarget = `${recordName}.toExchangeAssets.toExchangeAsset`;
-  const { toExchangeAssets: entries, beExchangeAsset } = record;
-  ensure(entries, 'PARAM_LOST', { param: `${recordName}.toExchangeAssets` });
-  ensure(beExchangeAsset, 'PARAM_LOST', { param: wantedTarget });
-  ensure(entries.length > 0, 'PROP_LENGTH_SHOULD_GT_FIELD', {
-    prop: 'toExchangeAssets',
-    field: 0,
-    target: recordName,
-  });
-  const { offered, wanted } = sidesOfMulti(record);
-  type.checkParentAssetType(wanted.parentAssetType, 'beExchangeParentAssetType', wantedTarget);
-  type.checkLocalItem(wanted, wantedTarget, wantedNames);
-
-  const checkDifference = ({ assetType }: Item, target: string) =>
-    ensure(assetType !== wanted.assetType, 'SHOULD_NOT_BE', {
-      to_compare_prop: `beExchangeAssetType ${wanted.assetType}`,
-      to_target: target,
-      be_compare_prop: assetType,
-    });
-  // Elsewhere, only a holding cannot be exchanged for itself.
-  const mustDiffer = isOffer && !isDunmore;
-  const seen = new Set<string>();
-  offered.forEach((item, index) => {
-    ensure(!seen.has(item.assetType), 'SHOULD_NOT_DUPLICATE', {
-      prop: `toExchangeAssets ${JSON.stringify(entries)}`,
-      target: recordName,
-    });
-    seen.add(item.assetType);
-    type.checkParentAssetType(item.parentAssetType, 'toExchangeParentAssetType', entryTarget);
-    type.checkLocalItem(item, entryTarget, offeredNames);
-    checkNumber(type, item.amount, 'toExchangeAssetPrealnum', entryTarget);
-    type.checkTaxOf(item, entryTarget);
-    if (isOffer && !isAsset(item))
-      type.checkWhole(item.amount, 'toExchangeAssetPrealnum', `${recordName}.toExchangeAssets`);
-    const isRated = isAsset(item) && isAsset(wanted);
-    checkRatio(type, entries[index].assetExchangeWeightRatio, isRated, entryTarget);
-    if (!mustDiffer && !isAsset(item) && !isAsset(wanted))
-      checkDifference(item, 'toExchangeAnyMulti.beExchangeAsset');
-  });
-  if (mustDiffer) offered.forEach((item) => checkDifference(item, 'toExchangeAsset'));
-
-  const isPriced = ![...offered, wanted].every(isAsset);
-  if (isPriced) checkNumber(type, wanted.amount, 'beExchangeAssetPrealnum', wantedTarget);
-  if (isOffer || isDunmore) type.checkTaxOf(wanted, wantedTarget, type.toleratesStrayTax(body));
-  return { offered, wanted, isPriced };
-}
-
-function checkNumber(type: TransactionTypeBase, amount: string, prop: string, target: string): void {
-  ensure(amount, 'PROP_IS_REQUIRE', { prop, target });
-  ensure(type.baseHelper.isValidAssetNumber(amount), 'PROP_IS_INVALID', { prop, target });
-}
-
-function checkNotNothing(amount: string, prop: string, target: string): void {
-  ensure(!isNothing(amount), 'PROP_SHOULD_GT_FIELD', { prop, field: '0', target });
-}
-
-/** Assets for another asset have a rate, and nothing else has. */
-function checkRatio(
-  type: TransactionTypeBase,
-  ratio: JsonOf<AssetExchangeWeightRatioModel> | undefined,
-  isRated: boolean,
-  target: string,
-): void {
-  const prop = 'assetExchangeWeightRatio';
-  if (!isRated) return ensure(!ratio, 'SHOULD_NOT_EXIST', { prop, target });
-  ensure(ratio, 'PROP_IS_REQUIRE', { prop, target });
-  ensure(type.baseHelper.isValidAssetExchangeWeightRatio(ratio), 'PROP_IS_INVALID', {
-    prop: `${prop} ${JSON.stringify(ratio)}`,
-    target,
-  });
+function priceOfAll({ amount }: Item, taken: Sides['offered']): string {
+  const items = taken.filter(({ parentAssetType }) => parentAssetType !== PARENT_ASSET_TYPE.CERTIFICATE);
+  return String(BigInt(amount) * BigInt(items.length));
 }

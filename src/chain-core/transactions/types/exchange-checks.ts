@@ -1,0 +1,300 @@
+import {
+  EXCHANGE_DIRECTION,
+  type AssetExchangeWeightRatioModel,
+  type BeExchangeAssetModel,
+  type ToExchangeAnyModel,
+} from '#chain-core/model/transactions/exchange-models';
+import type { JsonOf } from '#chain-core/model/wire/message-model';
+import { multiplyByFraction } from '#toolkit/exact-numbers';
+import { ensure } from './body-checks';
+import {
+  isAsset,
+  sidesOfAssetOffer,
+  sidesOfMulti,
+  sidesOfMultiAll,
+  sidesOfOffer,
+  specialItems,
+  type AssetOffer,
+  type SeveralForOne,
+  type SeveralForSeveral,
+  type Sides,
+  type SpecialOffer,
+} from './exchange-sides';
+import { holdingKinds, isNothing, type Item } from './holdings';
+import type { TransactionTypeBase } from './type-base';
+import type { TransactionBody } from './type-rules';
+
+/** What the fields of either side are called, in offers of anything. */
+const offeredNames = {
+  parentAssetType: 'toExchangeParentAssetType',
+  chainName: 'toExchangeChainName',
+  assetType: 'toExchangeAssetType',
+  amount: 'toExchangeAssetPrealnum',
+};
+const wantedNames = {
+  parentAssetType: 'beExchangeParentAssetType',
+  chainName: 'beExchangeChainName',
+  assetType: 'beExchangeAssetType',
+  amount: 'beExchangeAssetPrealnum',
+};
+
+// Acceptances
+
+export function verifyOfferSignature(
+  type: TransactionTypeBase,
+  acceptance: { readonly transactionSignature: string },
+  body: TransactionBody,
+): void {
+  const { isValidSignature } = type.baseHelper;
+  type.checkField(acceptance.transactionSignature, isValidSignature, 'transactionSignature', type.recordName);
+  type.verifyStorageValue(body, acceptance, type.recordName);
+}
+
+export function checkAtMost(amount: string, most: string, prop: string, target: string): void {
+  ensure(BigInt(amount) <= BigInt(most), 'PROP_SHOULD_LTE_FIELD', {
+    prop: `${prop} ${amount}`,
+    field: most,
+    target,
+  });
+}
+
+/** Whoever takes back an own offer pays nothing, and everybody else at least what the rate says. */
+export function checkPayment(
+  { toExchangeNumber: taken, beExchangeNumber: paid, exchangeAsset }: JsonOf<BeExchangeAssetModel>,
+  { senderId, recipientId }: TransactionBody,
+  target: string,
+): void {
+  const prop = `beExchangeNumber ${paid}`;
+  if (senderId === recipientId)
+    return ensure(isNothing(paid), 'PROP_SHOULD_EQ_FIELD', { prop, field: '0', target });
+  ensure(!isNothing(paid), 'PROP_SHOULD_GT_FIELD', { prop, field: '0', target });
+  const { nextWeight: numerator, prevWeight: denominator } = exchangeAsset.exchangeRate;
+  const least = multiplyByFraction(taken, { numerator, denominator }, 'round');
+  ensure(BigInt(paid) >= least, 'PROP_SHOULD_GTE_FIELD', { prop, field: String(least), target });
+}
+
+// Offers of one for one
+
+export function verifyAssetOffer(type: TransactionTypeBase, offer: AssetOffer): void {
+  const target = 'toExchangeAssetAsset';
+  ensure(offer, 'PARAM_LOST', { param: 'toExchangeAsset' });
+  const {
+    offered: [offered],
+    wanted: [wanted],
+  } = sidesOfAssetOffer(offer);
+  const { exchangeRate: rate } = offer;
+  const isDunmore = type.generation === 'dunmore';
+  type.checkCipherPublicKeys(offer.cipherPublicKeys, target);
+  type.checkLocalItem(offered, target, { chainName: 'toExchangeChainName', assetType: 'toExchangeAsset' });
+  type.checkLocalItem(wanted, target, { chainName: 'beExchangeChainName', assetType: 'beExchangeAsset' });
+  checkNumber(type, offered.amount, 'toExchangeNumber', target);
+  // Dunmore refuses an offer of nothing, but not a copy of one.
+  if (!isDunmore) checkNotNothing(offered.amount, 'toExchangeNumber', target);
+  ensure(type.baseHelper.isValidRate(rate), 'PROP_IS_INVALID', {
+    prop: `exchangeRate ${JSON.stringify(rate)}`,
+    target,
+  });
+  ensure(isDunmore || offered.assetType !== wanted.assetType, 'SHOULD_NOT_BE', {
+    to_compare_prop: `toExchangeAsset ${offered.assetType}`,
+    to_target: 'toExchangeAsset',
+    be_compare_prop: wanted.assetType,
+  });
+}
+
+export function verifySpecialOffer(type: TransactionTypeBase, offer: SpecialOffer): void {
+  const target = 'toExchangeSpecialAssetAsset';
+  const is = type.baseHelper;
+  ensure(offer, 'PARAM_LOST', { param: 'toExchangeSpecialAsset' });
+  const { cipherPublicKeys, exchangeAssetType, exchangeDirection, exchangeNumber } = offer;
+  ensure(is.isValidCipherPublicKeys(cipherPublicKeys), 'PROP_IS_INVALID', {
+    prop: 'cipherPublicKeys',
+    target,
+  });
+  type.checkChainName(offer.toExchangeChainName, 'toExchangeChainName', target);
+  type.checkChainMagic(offer.toExchangeSource, 'toExchangeSource', target);
+  type.checkChainName(offer.beExchangeChainName, 'beExchangeChainName', target);
+  type.checkChainMagic(offer.beExchangeSource, 'beExchangeSource', target);
+  ensure([0, 1, 2].includes(exchangeAssetType), 'PROP_IS_INVALID', { prop: exchangeAssetType, target });
+  ensure([0, 1].includes(exchangeDirection), 'PROP_IS_REQUIRE', { prop: exchangeDirection, target });
+
+  const names = ['toExchangeAsset', 'beExchangeAsset'] as const;
+  const [item, asset] = exchangeDirection === EXCHANGE_DIRECTION.ITEM_FOR_ASSET ? names : names.toReversed();
+  const { validator } = holdingKinds[specialItems[exchangeAssetType]]!;
+  type.checkForm(offer[item], (id) => is[validator](id), item, target);
+  type.checkForm(offer[asset], is.isValidAssetType, asset, target);
+  type.checkField(exchangeNumber, is.isValidAssetNumber, 'beExchangeNumber', target);
+  if (type.generation === 'dunmore') checkNotNothing(exchangeNumber, 'exchangeNumber', target);
+}
+
+export function verifyAnyOffer(
+  type: TransactionTypeBase,
+  offer: JsonOf<ToExchangeAnyModel>,
+  body: TransactionBody,
+): void {
+  const target = 'toExchangeAnyAsset';
+  ensure(offer, 'PARAM_LOST', { param: 'toExchangeAny' });
+  const {
+    offered: [offered],
+    wanted: [wanted],
+  } = sidesOfOffer(offer);
+  type.checkCipherPublicKeys(offer.cipherPublicKeys, target);
+  type.checkParentAssetType(offered.parentAssetType, offeredNames.parentAssetType, target);
+  type.checkParentAssetType(wanted.parentAssetType, wantedNames.parentAssetType, target);
+  type.checkLocalItem(offered, target, offeredNames);
+  type.checkLocalItem(wanted, target, wantedNames);
+  checkNumber(type, offered.amount, offeredNames.amount, target);
+
+  const [price, priceName] = [wanted.amount, wantedNames.amount];
+  const { assetExchangeWeightRatio: ratio } = offer;
+  const checkDifference = (name: string) =>
+    ensure(offered.assetType !== wanted.assetType, 'SHOULD_NOT_BE', {
+      to_compare_prop: `${name} ${offered.assetType}`,
+      to_target: 'toExchangeAny',
+      be_compare_prop: wanted.assetType,
+    });
+  if (type.generation === 'general') checkDifference('toExchangeAssetType');
+  if (isAsset(offered) && isAsset(wanted)) {
+    ensure(!price, 'SHOULD_NOT_EXIST', { prop: priceName, target });
+    checkRatio(type, ratio, true, target);
+  } else {
+    if (!isAsset(offered)) type.checkWhole(offered.amount, offeredNames.amount, target);
+    ensure(price, 'PROP_IS_REQUIRE', { prop: priceName, target });
+    if (isAsset(offered)) type.checkWhole(price, priceName, target);
+    checkRatio(type, ratio, false, target);
+    checkNumber(type, price, priceName, target);
+    checkQuantity(type, wanted, priceName, target);
+    if (type.generation === 'dunmore' && !isAsset(offered) && !isAsset(wanted))
+      checkDifference('beExchangeAssetType');
+  }
+  if (type.generation === 'homeChain') checkDifference('toExchangeAssetType');
+  type.checkTaxOf(offered, target, type.toleratesStrayTax(body));
+}
+
+// Lists of items, in offers and in acceptances
+
+/** Amounts of assets for another asset have rates in place of a price. */
+export function verifyMulti(type: TransactionTypeBase, record: SeveralForOne, body: TransactionBody) {
+  const { recordName } = type;
+  const isDunmore = type.generation === 'dunmore';
+  const isOffer = recordName === 'toExchangeAnyMulti';
+  const wantedTarget = `${recordName}.beExchangeAsset`;
+  const entryTarget = `${recordName}.toExchangeAssets.toExchangeAsset`;
+  const { toExchangeAssets: entries, beExchangeAsset } = record;
+  ensure(entries, 'PARAM_LOST', { param: `${recordName}.toExchangeAssets` });
+  ensure(beExchangeAsset, 'PARAM_LOST', { param: wantedTarget });
+  checkFilled(entries, 'toExchangeAssets', recordName);
+  const {
+    offered,
+    wanted: [wanted],
+  } = sidesOfMulti(record);
+  type.checkParentAssetType(wanted.parentAssetType, wantedNames.parentAssetType, wantedTarget);
+  type.checkLocalItem(wanted, wantedTarget, wantedNames);
+
+  const checkDifference = ({ assetType }: Item, target: string) =>
+    ensure(assetType !== wanted.assetType, 'SHOULD_NOT_BE', {
+      to_compare_prop: `beExchangeAssetType ${wanted.assetType}`,
+      to_target: target,
+      be_compare_prop: assetType,
+    });
+  // Elsewhere, only a holding cannot be exchanged for itself.
+  const mustDiffer = isOffer && !isDunmore;
+  const seen = new Set<string>();
+  offered.forEach((item, index) => {
+    checkNew(seen, item.assetType, 'toExchangeAssets', entries, recordName);
+    checkEntry(type, item, offeredNames, entryTarget);
+    if (isOffer && !isAsset(item))
+      type.checkWhole(item.amount, offeredNames.amount, `${recordName}.toExchangeAssets`);
+    const isRated = isAsset(item) && isAsset(wanted);
+    checkRatio(type, entries[index].assetExchangeWeightRatio, isRated, entryTarget);
+    if (!mustDiffer && !isAsset(item) && !isAsset(wanted))
+      checkDifference(item, 'toExchangeAnyMulti.beExchangeAsset');
+  });
+  if (mustDiffer) offered.forEach((item) => checkDifference(item, 'toExchangeAsset'));
+
+  const isPriced = ![...offered, wanted].every(isAsset);
+  if (isPriced) checkNumber(type, wanted.amount, wantedNames.amount, wantedTarget);
+  if (isOffer || isDunmore) type.checkTaxOf(wanted, wantedTarget, type.toleratesStrayTax(body));
+  return { offered, wanted, isPriced };
+}
+
+/** An acceptance takes all that is offered, too. What it pays is nothing when an own offer is taken back. */
+export function verifyMultiAll(type: TransactionTypeBase, record: SeveralForSeveral): Sides {
+  const { recordName } = type;
+  const { toExchangeAssets, beExchangeAssets } = record;
+  ensure(toExchangeAssets, 'PARAM_LOST', { param: `${recordName}.toExchangeAssets` });
+  ensure(beExchangeAssets, 'PARAM_LOST', { param: `${recordName}.beExchangeAssets` });
+  checkFilled(toExchangeAssets, 'toExchangeAssets', recordName);
+  checkFilled(beExchangeAssets, 'beExchangeAssets', recordName);
+  const { offered, wanted } = sidesOfMultiAll(record);
+
+  const keyOf = ({ sourceChainMagic, assetType }: Item) => `${sourceChainMagic}-${assetType}`;
+  const [offeredKeys, wantedKeys] = [new Set<string>(), new Set<string>()];
+  offered.forEach((item, index) => {
+    const name = 'toExchangeAssets.toExchangeAsset';
+    checkNew(offeredKeys, keyOf(item), name, toExchangeAssets[index], recordName);
+    checkEntry(type, item, offeredNames, `${recordName}.${name}`);
+    checkQuantity(type, item, offeredNames.amount, `${recordName}.${name}`);
+  });
+  wanted.forEach((item, index) => {
+    const name = 'beExchangeAssets.beExchangeAsset';
+    ensure(!offeredKeys.has(keyOf(item)), 'SHOULD_NOT_BE', {
+      to_compare_prop: `beExchangeAssetType ${item.assetType}`,
+      to_target: 'toExchangeAnyMultiAll.beExchangeAssets',
+      be_compare_prop: item.assetType,
+    });
+    checkNew(wantedKeys, keyOf(item), name, beExchangeAssets[index], recordName);
+    checkEntry(type, item, wantedNames, `${recordName}.${name}`);
+  });
+  return { offered, wanted };
+}
+
+function checkFilled(entries: readonly unknown[], prop: string, target: string): void {
+  ensure(entries.length > 0, 'PROP_LENGTH_SHOULD_GT_FIELD', { prop, field: 0, target });
+}
+
+/** Remembers the key. What repeats it is written out only now: lists can be long. */
+function checkNew(seen: Set<string>, key: string, name: string, repeated: object, target: string): void {
+  if (seen.has(key))
+    ensure(false, 'SHOULD_NOT_DUPLICATE', { prop: `${name} ${JSON.stringify(repeated)}`, target });
+  seen.add(key);
+}
+
+function checkEntry(type: TransactionTypeBase, item: Item, names: typeof offeredNames, target: string): void {
+  type.checkParentAssetType(item.parentAssetType, names.parentAssetType, target);
+  type.checkLocalItem(item, target, names);
+  checkNumber(type, item.amount, names.amount, target);
+  type.checkTaxOf(item, target);
+}
+
+// Amounts
+
+/** Some of an asset, or the whole of a holding. */
+export function checkQuantity(type: TransactionTypeBase, item: Item, prop: string, target: string): void {
+  if (isAsset(item)) checkNotNothing(item.amount, prop, target);
+  else type.checkWhole(item.amount, prop, target);
+}
+
+export function checkNumber(type: TransactionTypeBase, amount: string, prop: string, target: string): void {
+  ensure(amount, 'PROP_IS_REQUIRE', { prop, target });
+  ensure(type.baseHelper.isValidAssetNumber(amount), 'PROP_IS_INVALID', { prop, target });
+}
+
+export function checkNotNothing(amount: string, prop: string, target: string): void {
+  ensure(!isNothing(amount), 'PROP_SHOULD_GT_FIELD', { prop, field: '0', target });
+}
+
+/** Assets for another asset have a rate, and nothing else has. */
+function checkRatio(
+  type: TransactionTypeBase,
+  ratio: JsonOf<AssetExchangeWeightRatioModel> | undefined,
+  isRated: boolean,
+  target: string,
+): void {
+  const prop = 'assetExchangeWeightRatio';
+  if (!isRated) return ensure(!ratio, 'SHOULD_NOT_EXIST', { prop, target });
+  ensure(ratio, 'PROP_IS_REQUIRE', { prop, target });
+  ensure(type.baseHelper.isValidAssetExchangeWeightRatio(ratio), 'PROP_IS_INVALID', {
+    prop: `${prop} ${JSON.stringify(ratio)}`,
+    target,
+  });
+}
