@@ -270,3 +270,8 @@ it.each([
   expect(refused).toMatch(message);
   expect(refused).toMatch(/ should not duplicate$/);
 });
+
+it('checks thousands of items in moments', async () => {
+  const dapps = Array.from({ length: 4000 }, (_, index) => ({ kind: 1, id: String(10_000_000 + index) }));
+  expect(await refusal(...exchange('TO_EXCHANGE_ANY_MULTI', dapps, gold))).toBe(undefined);
+});
