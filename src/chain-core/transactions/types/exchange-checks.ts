@@ -252,7 +252,7 @@ function checkFilled(entries: readonly unknown[], prop: string, target: string):
   ensure(entries.length > 0, 'PROP_LENGTH_SHOULD_GT_FIELD', { prop, field: 0, target });
 }
 
-/** Remembers the key. Writing a long list out for every entry, not only when refused, would take minutes. */
+/** Remembers the key. Writing a long list out for every entry, not only when refused, takes up to a minute. */
 function checkNew(seen: Set<string>, key: string, name: string, repeated: object, target: string): void {
   if (seen.has(key))
     ensure(false, 'SHOULD_NOT_DUPLICATE', { prop: `${name} ${JSON.stringify(repeated)}`, target });
