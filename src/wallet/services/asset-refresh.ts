@@ -33,8 +33,12 @@ export class AssetRefresh {
     // An answer that took longer than a later one is older: it would bring back what was paid meanwhile.
     if (!reported || question < (this.answered.get(addressKey) ?? 0)) return undefined;
     this.answered.set(addressKey, question);
-    // Read again: the user may have chosen other assets meanwhile.
+    // Read again: the user may have chosen other assets meanwhile. Nobody has asked for the balance of a new token.
     const current = await this.wallets.getChainAddressInfo(addressKey);
+    const asked = stored.assets.map(({ contractAddress }) => contractAddress);
+    const isUnasked = ({ contractAddress }: ChainAddressAsset) =>
+      !!contractAddress && !asked.includes(contractAddress);
+    if (current.assets.some(isUnasked)) return this.refresh(current);
     const { kept, gone } = mergeAssets(current, reported, this.chains.getChainInfo(chain));
     for (const asset of kept) asset.logoUrl = await this.logoOf(chain, asset, reported);
     await this.wallets.updateChainAddressAssetsInfo(addressKey, kept, { delAssets: gone });

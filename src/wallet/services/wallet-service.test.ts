@@ -11,7 +11,7 @@ import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
 import { KyvoDataStorageService, WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ChainAddressInfo } from '#wallet/stores/wallet-records';
 import { rootInjector } from '#wallet/testing/root-injector';
-import { mergeAssets } from './asset-refresh';
+import { AssetRefresh, mergeAssets } from './asset-refresh';
 import { WalletService, type ImportedWallet } from './wallet-service';
 
 const mnemonic = 'test test test test test test test test test test test junk';
@@ -166,6 +166,32 @@ describe('an import', () => {
     await expect(add('another phrase')).rejects.toThrow('The Address already exists');
     expect(await wallets.getNotMainWallet('Caltris-CLQTEST', address)).toMatchObject({ name: 'second' });
   });
+});
+
+it('asks once more when a token was chosen while the chain was asked', async () => {
+  const addressOf = (...tokens: string[]) => ({
+    ...{ addressKey: 'key', chain: CHAIN_NAME.Ethereum, address: 'me', isCustomAssets: true },
+    assets: ['ETH', ...tokens].map((assetType) => {
+      return { assetType, decimals: 6, contractAddress: assetType === 'ETH' ? undefined : `0x${assetType}` };
+    }),
+  });
+  const getAddressAssets = async (_address: string, contracts: readonly string[]) => ({
+    assets: ['', ...contracts].map((contract) => ({ assetType: contract.slice(2) || 'ETH', amount: '5' })),
+  });
+  const chainInfo = { service: { getAddressAssets }, symbol: 'ETH', decimals: 18 };
+  const wallets = {
+    getChainAddressInfo: async () => addressOf('USDT'),
+    updateChainAddressAssetsInfo: async () => true,
+  };
+  const services = rootInjector(
+    {
+      provide: ChainService,
+      useValue: { isLarkspireChainByChainName: () => false, getChainInfo: () => chainInfo },
+    },
+    { provide: WalletDataStorageService, useValue: wallets },
+  );
+  const balances = await services.get(AssetRefresh).refresh(addressOf() as unknown as ChainAddressInfo);
+  expect(balances).toEqual({ ETH: '5', USDT: '5' });
 });
 
 describe('reported assets', () => {
