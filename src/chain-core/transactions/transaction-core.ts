@@ -21,6 +21,8 @@ import { dappTypes } from './types/dapp-types';
 import { giftTypes } from './types/gift-types';
 import { entityTypes } from './types/entity-types';
 import { exchangeTypes } from './types/exchange-types';
+import { stakeTypes } from './types/stake-types';
+import { trustTypes } from './types/trust-types';
 import { TransactionTypeBase } from './types/type-base';
 import type { TransactionBody, TypeTable } from './types/type-rules';
 
@@ -31,6 +33,8 @@ const typeRules: TypeTable = {
   ...entityTypes,
   ...exchangeTypes,
   ...giftTypes,
+  ...trustTypes,
+  ...stakeTypes,
 };
 
 /** A new transaction without its type, which goes by its key. */

@@ -40,7 +40,7 @@ export class TransactionHelper extends TypeStrings {
   constructor(
     private readonly config: ChainConfig,
     private readonly baseHelper: BaseHelper,
-    private readonly modules: ModuleStroge,
+    readonly modules: ModuleStroge,
   ) {
     super();
     const { assetType, chainName, generation } = config;
@@ -101,6 +101,19 @@ export class TransactionHelper extends TypeStrings {
   private verifyLimit(prop: string, size: number, limit: number | undefined): void {
     const detail = { prop: `${prop} ${size}`, field: limit, target: 'transaction' };
     ensure(limit === undefined || size <= limit, 'PROP_SHOULD_LTE_FIELD', detail);
+  }
+
+  // Names of accounts and of what they had frozen
+
+  /** Who may sign for the chain towards other chains. On the home chain, they are generators. */
+  genesisDelegates(): string[] {
+    const { generation, nextRoundDelegates, nextRoundGenerators } = this.config;
+    return (generation.delegates ? nextRoundDelegates : nextRoundGenerators).map(({ address }) => address);
+  }
+
+  /** What a stake is frozen under. Ledgers look for the id that its owner gave it, among the owner's own. */
+  getStakeSaveId(stakeId: string): string {
+    return stakeId;
   }
 
   // Proof of work

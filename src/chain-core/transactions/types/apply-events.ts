@@ -50,6 +50,12 @@ interface AssetEvents {
       recipientId: string;
     };
   issueAsset: AmountChange & { genesisAddress: string; sourceChainName: string };
+  /** The account that applied for the asset gets an amount of the main asset for it. */
+  increaseAsset: AmountChange & {
+    applyAddress: string;
+    sourceChainName: string;
+    frozenMainAssetPrealnum: string;
+  };
   destroyAsset: AmountChange & { assetsApplyAddress: string };
   destroyMainAsset: AmountChange;
   payTax: Source & { parentAssetType: number; assetType: string; taxInformation: Tax };
@@ -113,7 +119,7 @@ interface ChainEvents {
   registerChain: Account & { genesisBlock: object };
   migrateCertificate: {
     migrateCertificateId: string;
-    assetInfo: { magic: string; assetType: string };
+    assetInfo: ChainAssetInfo;
     assets: string;
     migrateIdBuffer: Uint8Array;
   };

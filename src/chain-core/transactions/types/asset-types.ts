@@ -1,6 +1,6 @@
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
-import { ensure } from './body-checks';
-import { taxOf } from './holdings';
+import { ensure, type BodyChecks } from './body-checks';
+import { isNothing, taxOf } from './holdings';
 import type { TypeTable } from './type-rules';
 
 /** Types that issue, transfer and destroy assets, and the one that hands over whatever can be owned. */
@@ -11,7 +11,7 @@ export const assetTypes = {
     storageKey: 'assetType',
     verify(record, body) {
       const { assetType, expectedIssuedAssets: amount } = record;
-      const { isUpperCaseLetter, isValidAssetNumber } = this.baseHelper;
+      const { isUpperCaseLetter } = this.baseHelper;
       const target = 'issueAssetAsset';
       this.checkLocalSource(record, target);
       this.checkField(assetType, isUpperCaseLetter, 'assetType', target, 'uppercase');
@@ -19,12 +19,7 @@ export const assetTypes = {
       const isInRange = assetType.length >= min && assetType.length <= max;
       ensure(isInRange, 'NOT_IN_EXPECTED_RANGE', { prop: `assetType ${assetType}`, min, max, target });
       this.verifyStorageValue(body, record, 'issueAsset');
-      this.checkField(amount, isValidAssetNumber, 'expectedIssuedAssets', target, 'asset number');
-      ensure(BigInt(amount) > 0n, 'PROP_SHOULD_GT_FIELD', {
-        prop: 'expectedIssuedAssets',
-        field: '0',
-        target,
-      });
+      checkIssue(this, amount, 'expectedIssuedAssets', target);
     },
     *changes(record, { sender, recipientId }) {
       const { sourceChainName, expectedIssuedAssets: amount } = record;
@@ -37,15 +32,44 @@ export const assetTypes = {
     },
   },
 
+  /** The account with the first issue issues more. It pays the recipient, which once applied for the asset. */
+  INCREASE_ASSET: {
+    recipient: 'other than the sender',
+    storageKey: 'assetType',
+    verify(record, body) {
+      const { assetType, increasedAssetPrealnum, frozenMainAssetPrealnum: price } = record;
+      const target = 'increaseAssetAsset';
+      this.checkLocalSource(record, target);
+      this.checkAsset(assetType, 'assetType', target);
+      ensure(assetType !== this.configHelper.assetType, 'SHOULD_NOT_BE', {
+        to_compare_prop: `assetType ${assetType}`,
+        to_target: 'body',
+        be_compare_prop: 'local chain assetType',
+      });
+      this.verifyStorageValue(body, record, 'increaseAsset');
+      checkIssue(this, increasedAssetPrealnum, 'increasedAssetPrealnum', target);
+      this.checkField(price, this.baseHelper.isValidAssetNumber, 'frozenMainAssetPrealnum', target);
+    },
+    *changes(record, { sender, recipientId }) {
+      const { sourceChainName, increasedAssetPrealnum: amount, frozenMainAssetPrealnum } = record;
+      const increase = { applyAddress: recipientId, sourceChainName, frozenMainAssetPrealnum };
+      const assetInfo = this.assetInfo(record);
+      yield ['increaseAsset', { ...sender, ...increase, assetInfo, amount, sourceAmount: amount }];
+      yield* this.move(this.mainAsset, frozenMainAssetPrealnum, sender, recipientId);
+    },
+    moved({ sourceChainMagic, assetType, increasedAssetPrealnum: amount }) {
+      return [{ sourceChainMagic, assetType, amount }];
+    },
+  },
+
   TRANSFER_ASSET: {
     recipient: 'other than the sender',
     storageKey: 'assetType',
     verify(record, body) {
-      const { sourceChainName, sourceChainMagic, assetType, amount } = record;
+      const { assetType, amount } = record;
       const target = 'transferAssetAsset';
-      const isLocal = sourceChainMagic === this.configHelper.magic;
-      if (isLocal) this.checkChainName(sourceChainName, 'sourceChainName', target);
-      if (isLocal || this.generation === 'dunmore') this.checkAsset(assetType, 'assetType', target);
+      this.checkLocalAsset(record, target);
+      if (this.generation === 'dunmore') this.checkAsset(assetType, 'assetType', target);
       this.verifyStorageValue(body, record, 'transferAsset');
       this.checkAssetAmount(amount, 'amount', target);
     },
@@ -122,3 +146,8 @@ export const assetTypes = {
     moved: (record) => [record],
   },
 } satisfies TypeTable;
+
+function checkIssue(checks: BodyChecks, amount: string, name: string, target: string): void {
+  checks.checkField(amount, checks.baseHelper.isValidAssetNumber, name, target, 'asset number');
+  ensure(!isNothing(amount), 'PROP_SHOULD_GT_FIELD', { prop: name, field: '0', target });
+}

@@ -49,6 +49,16 @@ export class BodyChecks {
     this.checkField(value, this.baseHelper.isValidAssetType, name, target);
   }
 
+  /** One of another chain cannot be checked here. */
+  checkLocalAsset(
+    { sourceChainName, sourceChainMagic, assetType }: Source & { readonly assetType: string },
+    target: string,
+  ): void {
+    if (sourceChainMagic !== this.configHelper.magic) return;
+    this.checkChainName(sourceChainName, 'sourceChainName', target);
+    this.checkAsset(assetType, 'assetType', target);
+  }
+
   /** The record is about something of this very chain. */
   checkLocalSource({ sourceChainName: name, sourceChainMagic: magic }: Source, target: string): void {
     this.checkChainName(name, 'sourceChainName', target);
@@ -199,7 +209,7 @@ export class BodyChecks {
     ensure(isTextMap, 'PROP_IS_INVALID', { prop: 'remark', target });
   }
 
-  verifyFrame(body: TransactionBody, { recipient, range, namesDApp }: Frame): void {
+  verifyFrame(body: TransactionBody, { recipient, range, namesDApp, otherMagic, labels }: Frame): void {
     const target = 'body';
     const { recipientId, senderId } = body;
     ensure(range === 'any' || body.rangeType === 0, 'SHOULD_BE', {
@@ -214,27 +224,29 @@ export class BodyChecks {
       to_target: 'body',
       be_compare_prop: `recipientId ${recipientId}`,
     });
-    this.checkLocalMagic(body.fromMagic, 'fromMagic');
-    this.checkLocalMagic(body.toMagic, 'toMagic');
+    for (const name of ['fromMagic', 'toMagic'] as const)
+      this.checkLocalMagic(body[name], name, name !== otherMagic, labels?.localMagic);
     ensure(!namesDApp || body.dappid, 'PROP_IS_REQUIRE', { prop: 'dappid', target });
   }
 
-  verifyStorageKey({ storage }: TransactionBody, storageKey: string | undefined): void {
+  verifyStorageKey({ storage }: TransactionBody, { storageKey, labels }: Frame): void {
     const target = 'body';
     if (storageKey === undefined) return ensure(!storage, 'SHOULD_NOT_EXIST', { prop: 'storage', target });
     ensure(storage, 'PROP_IS_REQUIRE', { prop: 'storage', target });
     ensure(storage.key === storageKey, 'SHOULD_BE', {
-      to_compare_prop: `storage.key ${storage.key}`,
+      to_compare_prop: `${labels?.storageKey ?? 'storage.key'} ${storage.key}`,
       to_target: 'storage',
       be_compare_prop: storageKey,
     });
   }
 
-  checkLocalMagic(magic: string, name: string): void {
-    ensure(magic === this.configHelper.magic, 'SHOULD_BE', {
+  /** @param isLocal false for the magic that must be another chain's. */
+  checkLocalMagic(magic: string, name: string, isLocal = true, label = 'local chain magic'): void {
+    const isAsExpected = (magic === this.configHelper.magic) === isLocal;
+    ensure(isAsExpected, isLocal ? 'SHOULD_BE' : 'SHOULD_NOT_BE', {
       to_compare_prop: `${name} ${magic}`,
       to_target: 'body',
-      be_compare_prop: 'local chain magic',
+      be_compare_prop: label,
     });
   }
 }

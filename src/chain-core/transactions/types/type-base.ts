@@ -95,9 +95,9 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     const { range, storageKey, verify } = this.rules;
     const isOffer = range === 'any' && storageKey === undefined;
     this.verifyFrame(body, this.rules);
-    if (!isOffer) this.verifyStorageKey(body, storageKey);
+    if (!isOffer) this.verifyStorageKey(body, this.rules);
     if (this.recordName) await verify?.call(this, this.recordOf(asset), body);
-    if (isOffer) this.verifyStorageKey(body, storageKey);
+    if (isOffer) this.verifyStorageKey(body, this.rules);
   }
 
   /** The entry under which the transaction is looked up shows what the record says. */
