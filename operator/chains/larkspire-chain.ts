@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { addressOf, createKeypair, isAddress } from '#chain-core/model/accounts/account-keys';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
+import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
 import {
   LarkspireChainBundleSetup,
   RavelinBundleSetup,
@@ -38,6 +39,16 @@ const pathWords: Readonly<Record<InternalChain, string>> = {
 const COIN = 10n ** 8n;
 /** The operator's dollar coin exists on every one of these chains. */
 const ZUSK = 'ZUSK';
+
+/** What this ledger does not keep: stakes by their owners, later issues of assets, and what other chains say. */
+const notTaken: readonly TransactionTypeKey[] = [
+  'STAKE_ASSET',
+  'UNSTAKE_ASSET',
+  'INCREASE_ASSET',
+  'EMIGRATE_ASSET',
+  'IMMIGRATE_ASSET',
+  'REGISTER_CHAIN',
+];
 
 /** An internal chain on one of its networks. The chain core judges what is sent to it. */
 export async function larkspireChain(
@@ -103,11 +114,9 @@ export async function larkspireChain(
     if (BigInt(fee) < BigInt(minFee)) {
       throw new Refusal(`Transaction fee is not enough, minFee ${minFee}`, 400, Number(minFee));
     }
-    // Nothing here compares acceptances and grabs with the offers and gifts that they answer.
-    demand(
-      transaction.storage?.key !== 'transactionSignature',
-      `Transaction type ${transaction.type} is not taken`,
-    );
+    // Nothing here compares acceptances, grabs and signatures with the offers, gifts and trusts that they answer.
+    const isAnswer = transaction.storage?.key === 'transactionSignature';
+    demand(!isAnswer && !notTaken.includes(type.key), `Transaction type ${transaction.type} is not taken`);
     checkChain(transaction);
     checkTime(transaction);
     checkAccounts(transaction);
