@@ -62,6 +62,17 @@ test.each([
 });
 const known = async () => (await stored.getAuthorized('phone'))!;
 
+test('a refusal that comes after the sign-out leaves nothing behind', async () => {
+  await ask();
+  operator.token = 'another';
+  vi.stubGlobal('fetch', async (url: string, init: RequestInit) => {
+    await stored.deleteAllAuthorized();
+    return Response.json(answer(init, url));
+  });
+  await expect(ask()).rejects.toThrow('no');
+  expect(await stored.getAuthorized('phone')).toBeUndefined();
+});
+
 test('asks the user once to prove who he is when the operator does not recognise the device', async () => {
   operator.refuses = { code: 10201, message: 'can not auth' };
   const refusals = await Promise.allSettled([ask(), ask()]);

@@ -69,6 +69,8 @@ export class AuthorizedFetchService {
       if (!isRefusal(error, ErrorCode.INVALID_AUTH)) throw error;
       // The operator forgot the token, or the phone's clock is slow. Nothing has happened yet.
       const deviceId = await DevicePlugin.uuid();
+      // After a sign-out there is nothing to renew, and nothing may be stored.
+      if (!(await this.authorisations.getAuthorized(deviceId))) throw error;
       await this.authorisations.appendAuthorized(deviceId, { deviceId, authInfos: [], dirty: true });
       return request(this.bearer);
     }
