@@ -101,7 +101,10 @@ export class PaymentStepsComponent extends PageBase {
     afterNextRender(() => this.hostElement.querySelector('input')?.focus(), { injector: this.injector });
   }
 
-  /** One step further. While a password is being checked, further taps wait for the same answer. */
+  /**
+   * One step further. While a password is being checked, further taps wait for the same answer. Who steps back meanwhile
+   * has confirmed nothing.
+   */
   protected readonly next = singleFlight(async () => {
     try {
       if (this.pageType === 'paymentDetails') return this.leaveDetails();
@@ -125,6 +128,7 @@ export class PaymentStepsComponent extends PageBase {
     const paysecret = this.larkspirePassword.value;
     const service = this.chains.getChainService(chain as InternalChain);
     const status = await service.verifySecondPassphrase(mnemonic, paysecret, larkspirePasswordPublicKey);
+    if (this.pageType !== 'larkspirePassword') return;
     if (status === PAYSECRET_CHECK_RESULT.FAIL) {
       return this.larkspirePassword.setErrors({ password: wrongPassword });
     }
@@ -134,7 +138,9 @@ export class PaymentStepsComponent extends PageBase {
 
   private async checkWalletPassword(): Promise<void> {
     const wallet = await this.getWallet();
-    if (await this.wallets.verifyWalletPassword(wallet, this.password.value)) {
+    const isRight = await this.wallets.verifyWalletPassword(wallet, this.password.value);
+    if (this.pageType !== 'walletPassword') return;
+    if (isRight) {
       this.returnValue$.return(this.larkspirePasswordPublicKeyList);
     } else this.password.setErrors({ pwdErr: wrongPassword });
   }
