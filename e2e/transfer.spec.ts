@@ -53,6 +53,14 @@ async function confirm(page: Page, ...passwords: string[]): Promise<void> {
   for (const password of passwords) await enter(page, password);
 }
 
+/** On an internal chain. */
+async function changeFee(page: Page, fee: string): Promise<void> {
+  await page.locator('w-fee-chooser').getByRole('button').click();
+  await page.getByRole('dialog').getByRole('textbox').fill(fee);
+  await page.getByRole('dialog').getByRole('button').last().click();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+}
+
 async function addToken(page: Page, token: string): Promise<void> {
   await page.getByRole('button', { name: 'Add token' }).click();
   const tokens = page.locator('w-home-add-token-page');
@@ -184,6 +192,18 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
     await expect(field(page, index).getByRole('alert')).toHaveText(problem);
     await expect(submit(page)).toBeDisabled();
   }
+
+  // "All" leaves the fee, whatever that becomes; the same digits mean no more than they say once they are typed.
+  const amount = field(page, 1).getByRole('textbox');
+  await transfer(page).getByRole('button', { name: 'All' }).click();
+  await changeFee(page, '1');
+  await expect(amount).toHaveValue('999');
+  await fill(page, 1, '5');
+  await fill(page, 1, '999');
+  await changeFee(page, '0.5');
+  await expect(amount).toHaveValue('999');
+  await changeFee(page, '0.001');
+
   await scanPicture(page, JSON.stringify({ protocal: 'inviteCode', inviteCode: 'abc' }));
   await expect(toast(page)).toHaveText('Scan results do not match address rules');
   const code = { protocal: 'address', address: friend, amount: '5' };
@@ -201,6 +221,19 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await submit(page).click();
   await confirm(page, 'a wrong password');
   await expect(sheet(page).getByRole('alert')).toHaveText('password input error');
+
+  // Who steps back while the password is being checked has confirmed nothing.
+  await page.evaluate(() => {
+    const { deriveBits } = SubtleCrypto.prototype;
+    SubtleCrypto.prototype.deriveBits = async function (...args) {
+      await new Promise((resolve) => setTimeout(resolve, 500));
+      return deriveBits.apply(this, args);
+    };
+  });
+  await enter(page, PASSWORD);
+  await sheet(page).getByRole('button', { name: 'Back' }).click();
+  await expect(sheet(page).getByRole('button', { name: 'Next' })).toBeEnabled();
+  await confirm(page);
 
   // The chain wants more than it said before.
   const path = '/wallet/ravelin/transactions';

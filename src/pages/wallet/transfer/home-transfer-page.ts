@@ -78,7 +78,7 @@ export class HomeTransferPage extends PageBase {
   @PageBase.State() protected asset?: ChainAddressAsset;
   /** What the payer has, by asset. */
   @PageBase.State() protected currentAddressAssets: Readonly<Record<string, string>> = {};
-  /** What "all" came to. */
+  /** What "all" came to, while it stands in the field. */
   private allAmount?: string;
 
   private readonly chains = inject(ChainService);
@@ -269,6 +269,14 @@ export class HomeTransferPage extends PageBase {
   protected fullAssets(): void {
     this.allAmount = amountFixed(spendable(this.funds!), this.asset!.decimals, { removeZero: true });
     this.fillIn('amount', this.allAmount);
+  }
+
+  /** The same digits, typed later or for another asset, mean no more than they say. */
+  @PageBase.OnInit()
+  protected watchAmount(): void {
+    this.takeUntilDestroy(this.form.controls.amount.valueChanges).subscribe((amount) => {
+      if (amount !== this.allAmount) this.allAmount = undefined;
+    });
   }
 
   private checkAmountAnew(): void {
