@@ -1,10 +1,14 @@
+import type { ExceptionDetail } from '#toolkit/exceptions';
 import { Injectable } from '#toolkit/module-store';
 import type { ChainConfig } from '../config/chain-config';
+import type { ErrorKey } from '../errors/error-codes';
 import { isAddress } from './account-keys';
 import { ipHelper } from './ip-addresses';
 
 type Check = (value: unknown) => boolean;
 type Fields = Readonly<Record<string, unknown>>;
+/** What something is refused with: the code, and the values that the message names. */
+export type Fault = readonly [key: ErrorKey, detail: ExceptionDetail];
 
 /**
  * Tells whether fields are well-formed. Every check takes any value and answers true or false; the caller turns a
@@ -114,21 +118,38 @@ export class BaseHelper {
   /** It stands for a value in the formulas of the macro's other inputs. */
   readonly isValidMacroInputName = matches(/^[A-Za-z_][A-Za-z0-9_]{0,127}$/);
 
-  /** Labels joined by points: the chain's name last, a word of letters before it, any further ones in front. */
   isValidLocationName(name: unknown, chainName = this.config.chainName): boolean {
-    if (!this.isString(name) || name.length > 512) return false;
-    const labels = name.split('.').reverse();
-    const [root, word, ...others] = labels;
-    return (
-      root === chainName &&
-      this.isLowerCaseLetter(word) &&
-      labels.every((label) => label.length <= 128) &&
-      others.every((label) =>
-        label.length <= 2
-          ? this.isLowerCaseLetterOrNumber(label)
-          : this.isLowerCaseLetterOrNumberOrUnderline(label),
-      )
-    );
+    return this.isString(name) && !this.findNameFault(name, chainName);
+  }
+
+  /**
+   * The first rule that a location name breaks. Its labels are joined by points: the chain's name last, a word of
+   * letters before it, any further ones in front.
+   */
+  findNameFault(name: string, chainName = this.config.chainName): Fault | undefined {
+    const whole = { prop: `name ${name}` };
+    if (name.length > 512) return ['OVER_LENGTH', { ...whole, limit: 512 }];
+    if (this.isStartWithOrEndWithPoint(name)) {
+      return ['SHOULD_NOT_START_WITH_OR_END_WITH', { ...whole, field: '.' }];
+    }
+    const labels = name.split('.');
+    const root = labels.length - 1;
+    if (root === 0) return ['PROP_IS_INVALID', whole];
+    for (const [at, label] of labels.entries()) {
+      const prop = `name ${label}`;
+      if (label.length > 128) return ['OVER_LENGTH', { prop, limit: 128 }];
+      if (at < root && !this.isLabel(label, at === root - 1)) return ['PROP_IS_INVALID', { prop }];
+    }
+    if (labels[root] === chainName) return undefined;
+    const found = { to_compare_prop: 'root location name', to_target: `name ${labels[root]}` };
+    return ['SHOULD_BE', { ...found, be_compare_prop: chainName }];
+  }
+
+  private isLabel(label: string, isWord: boolean): boolean {
+    if (isWord) return this.isLowerCaseLetter(label);
+    return label.length <= 2
+      ? this.isLowerCaseLetterOrNumber(label)
+      : this.isLowerCaseLetterOrNumberOrUnderline(label);
   }
 
   // Values of location names
@@ -145,26 +166,38 @@ export class BaseHelper {
   readonly isEmail = matches(new RegExp(`^[A-Za-z0-9.!#$%&'*+/=?^_{|}~\`-]{1,64}@${DOMAIN}$`));
 
   async isValidLocationNameRecord(record: unknown): Promise<boolean> {
-    if (!this.isObject(record)) return false;
-    const { recordType, recordValue } = record;
-    const check = this.isNaturalNumber(recordType) ? this.recordValueChecks[recordType] : undefined;
-    return check !== undefined && this.isString(recordValue) && check(recordValue);
+    return this.isObject(record) && !this.findRecordFault(record);
+  }
+
+  /** What is wrong with a record of a location name. */
+  findRecordFault(record: {
+    readonly recordType?: unknown;
+    readonly recordValue?: unknown;
+  }): Fault | undefined {
+    const { recordType, recordValue: value } = record;
+    const detail = { prop: 'recordValue', value };
+    if (!this.isString(value)) return ['NOT_A_STRING', detail];
+    const rules = this.isNaturalNumber(recordType) ? this.recordRules[recordType] : undefined;
+    if (!rules) return ['NOT_EXIST', { prop: 'recordType' }];
+    const broken = rules.find(([check]) => !check(value));
+    return broken && [broken[1], detail];
   }
 
   /** In the order of the record types, from 0. */
-  private readonly recordValueChecks: readonly Check[] = [
-    this.isString,
-    this.isIpV4,
-    this.isIpV6,
-    (value) => {
-      const [longitude, latitude, ...more] = String(value).split(',');
-      return this.isLongitude(longitude) && this.isLatitude(latitude) && more.length === 0;
-    },
-    (value) => isAddress(value, this.config.initials),
-    (value) => this.isValidLocationName(value),
-    this.isDNS,
-    this.isURL,
-    this.isEmail,
+  private readonly recordRules: readonly (readonly (readonly [Check, ErrorKey])[])[] = [
+    [],
+    [[this.isIpV4, 'NOT_A_IPV4']],
+    [[this.isIpV6, 'NOT_A_IPV6']],
+    [
+      [matches(/^[^,]*,[^,]*$/), 'NOT_A_LONGITUDE_LATITUDE'],
+      [(value) => this.isLongitude(String(value).split(',')[0]), 'NOT_A_LONGITUDE'],
+      [(value) => this.isLatitude(String(value).split(',')[1]), 'NOT_A_LATITUDE'],
+    ],
+    [[(value) => isAddress(value, this.config.initials), 'NOT_A_ADDRESS']],
+    [[(value) => this.isValidLocationName(value), 'NOT_A_LOCATION_NAME']],
+    [[this.isDNS, 'NOT_A_DNS']],
+    [[this.isURL, 'NOT_A_URL']],
+    [[this.isEmail, 'NOT_A_EMAIL']],
   ];
 
   // Transaction ranges

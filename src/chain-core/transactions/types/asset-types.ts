@@ -84,19 +84,10 @@ export const assetTypes = {
     recipient: 'other than the sender',
     storageKey: 'assetType',
     verify(record, body) {
-      const { sourceChainName, sourceChainMagic, assetType, amount } = record;
-      const { chainName, magic, assetType: mainAssetType } = this.configHelper;
+      const { assetType, amount } = record;
+      const { assetType: mainAssetType } = this.configHelper;
       const target = `${this.recordName}Asset`;
-      ensure(sourceChainName === chainName, 'SHOULD_BE', {
-        to_compare_prop: 'sourceChainName',
-        to_target: 'body',
-        be_compare_prop: 'local chain name',
-      });
-      ensure(sourceChainMagic === magic, 'SHOULD_BE', {
-        to_compare_prop: 'sourceChainMagic',
-        to_target: 'body',
-        be_compare_prop: 'local chain magic',
-      });
+      this.checkOwnSource(record);
       this.checkAsset(assetType, 'assetType', target);
       ensure(assetType !== mainAssetType, 'SHOULD_NOT_BE', {
         to_compare_prop: 'assetType',

@@ -71,6 +71,22 @@ export class BodyChecks {
     this.checkLocalMagic(magic, 'sourceChainMagic');
   }
 
+  /** The same for what is destroyed: the messages leave the values out. */
+  checkOwnSource(source: Source): void {
+    const { chainName, magic } = this.configHelper;
+    const checks = [
+      ['sourceChainName', chainName, 'local chain name'],
+      ['sourceChainMagic', magic, 'local chain magic'],
+    ] as const;
+    for (const [name, own, label] of checks) {
+      ensure(source[name] === own, 'SHOULD_BE', {
+        to_compare_prop: name,
+        to_target: 'body',
+        be_compare_prop: label,
+      });
+    }
+  }
+
   /** More than nothing: "00" is nothing, too. */
   checkAssetAmount(value: string, name: string, target: string): void {
     this.checkField(value, this.baseHelper.isValidAssetNumber, name, target, 'asset number');
