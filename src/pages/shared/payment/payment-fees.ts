@@ -96,8 +96,7 @@ export class LarkspireFee implements Fee {
   private readonly initialize = singleFlight(async () => {
     const least = BigInt(await this.service.getTransferTransactionMinFee());
     this.larkspireDefaultFee.set(least);
-    // The user may have typed one meanwhile.
-    if (!this.larkspireUseFee()) this.larkspireUseFee.set(drawFee(least, this.draw));
+    this.larkspireUseFee.set(drawFee(least, this.draw));
   });
 
   async settle({ remark }: FeeSubject): Promise<void> {

@@ -131,6 +131,7 @@ export class HomeTransferPage extends PageBase {
     this.payer = { address, addressKey, fee, chain: this.chains.getChainInfo(chain) };
     this.takeUntilDestroy(this.chains.getChainBalanceSubject(chain)).subscribe((balances) => {
       this.currentAddressAssets = balances[address] ?? {};
+      void this.settleFee(); // whoever did not answer before may do so now
     });
     const { assetType, QR_address, amount } = this.query;
     if (!(await this.selectAsset(assetType))) return void this.nav.back();
