@@ -118,6 +118,31 @@ export const STAKE_ASSET = numbered(
   'beginUnstakeHeight',
 );
 
+export const CUSTOM = numbered('content');
+
+export const MULTIPLE = numbered('transactionBufferList');
+
+export const PROMISE = numbered('transactionBuffer');
+
+export const PROMISE_RESOLVE = numbered('promiseIdBuffer', 'transactionBuffer');
+
+export const MACRO = numbered('inputBufferList', 'templateBuffer');
+
+export const MACRO_CALL = numbered('macroIdBuffer', 'inputs', 'transactionBuffer');
+
+export const MACRO_INPUT = numbered(
+  'type',
+  'name',
+  'keyPath',
+  'pattern',
+  'format',
+  'base',
+  'min',
+  'max',
+  'step',
+  'calc',
+);
+
 /** The first five are as peers know them; the signatures belong below number 16, like those of a block. */
 export const TRANSACTION_IN_BLOCK = numbered(
   '_trs_base_type',

@@ -6,7 +6,12 @@ import { schema, transactionMessage } from './testing/independent-reader';
 import * as holdingModels from './transactions/holding-models';
 import * as sharedModels from './transactions/shared-models';
 import { transactionModels } from './transactions/transaction-models';
-import { spelledKey, transactionTypes, type TransactionType } from './transactions/transaction-types';
+import {
+  spelledKey,
+  transactionTypes,
+  type RecordModel,
+  type TransactionType,
+} from './transactions/transaction-types';
 import type { MessageModel, ModelClass } from './wire/message-model';
 
 type Plain = Record<string, unknown>;
@@ -74,6 +79,7 @@ const ownJsonNames: Record<string, string> = {
   chainOnChainBuffer: 'chainOnChainHash',
   transactionInBlockBufferList: 'transactionInBlocks',
   transactionBufferList: 'transactions',
+  inputBufferList: 'inputs',
   storage: 'storageKey',
 };
 const computedKeys = ['storageValue', 'rate', 'totalAmount', 'totalFee', 'transaction'];
@@ -110,20 +116,36 @@ describe.each(Object.values(GENERATIONS))('the $name generation', ({ name, deleg
   const common = delegates ? 'Transaction' : 'HomeChainTransaction';
   const typed = Object.entries<TransactionType>(transactionTypes).flatMap(([key, { codes, asset }]) => {
     const code = codes[name];
-    return code && asset ? [{ key, code, asset: Object.entries(asset)[0] }] : [];
+    // What hosts put into custom transactions has no form of its own.
+    return code && key !== 'CUSTOM' ? [{ key, code, asset: Object.entries(asset)[0] }] : [];
   });
+  const mark = transactionMessage(common, ['mark', 'MarkModel']);
+  const transaction = { ...new Sampler(true).message(mark), type: 'CLQ-CALTRIS-EXT-00' };
+  const encoded = Uint8Array.from(mark.encode(transaction).finish());
+  const input = new Sampler(true, { type: 1 }).bytes(schema.lookupType('MacroInputModel'));
+  const held = {
+    transactionBufferList: encoded,
+    transactionBuffer: encoded,
+    templateBuffer: encoded,
+    inputBufferList: input,
+  };
+
+  /** Some have more fields on the home chain. */
+  const messageOf = (record: RecordModel) => {
+    const modelName =
+      'fields' in record ? record.modelName : record.name.replace(/^./, (first) => first.toUpperCase());
+    return !delegates && schema.get(`HomeChain${modelName}`) ? `HomeChain${modelName}` : modelName;
+  };
 
   it.each(typed)('writes and reads $key as another library does', ({ code, asset }) => {
-    const type = transactionMessage(common, asset && [spelledKey(asset[0], name), asset[1].modelName]);
-    check(models.getModel(code), type, new Sampler(true));
-    check(models.getModel(code), type, new Sampler(false));
+    const type = transactionMessage(common, asset && [spelledKey(asset[0], name), messageOf(asset[1])]);
+    check(models.getModel(code), type, new Sampler(true, held));
+    check(models.getModel(code), type, new Sampler(false, held));
   });
 
   it('writes and reads blocks with their transactions', () => {
     const prefix = { general: '', homeChain: 'HomeChain', dunmore: 'Dunmore' }[name];
-    const mark = transactionMessage(common, ['mark', 'MarkModel']);
-    const transaction = { ...new Sampler(true).message(mark), type: 'CLQ-CALTRIS-EXT-00' };
-    const held = { _trs_base_type: 'EXT-00', _trs_bytes: Uint8Array.from(mark.encode(transaction).finish()) };
+    const held = { _trs_base_type: 'EXT-00', _trs_bytes: encoded };
     const inBlock = schema.lookupType(`${prefix}TransactionInBlock`);
     check(models.TransactionInBlock, inBlock, new Sampler(true, held));
 

@@ -9,6 +9,7 @@ import {
   spelledKey,
   TransactionTypeCode,
   transactionTypes,
+  type RecordModel,
   type TransactionType,
   type TransactionTypeKey,
 } from './transaction-types';
@@ -17,10 +18,10 @@ import {
 export type TransactionOf<Key extends TransactionTypeKey> = Transaction & { asset: AssetOf<Key> };
 
 export type AssetOf<Key extends TransactionTypeKey> = MessageModel & {
-  [Name in keyof AssetModelsOf<Key>]: AssetModelsOf<Key>[Name] extends ModelClass<infer M> ? M : never;
+  [Name in keyof AssetModelsOf<Key>]: AssetModelsOf<Key>[Name] extends RecordModel<infer M> ? M : never;
 };
 
-type AssetModelsOf<Key extends TransactionTypeKey> = NonNullable<(typeof transactionTypes)[Key]['asset']>;
+type AssetModelsOf<Key extends TransactionTypeKey> = (typeof transactionTypes)[Key]['asset'];
 
 export type TransactionClass<T extends Transaction = Transaction> = ModelClass<T> & {
   readonly baseType: string;
@@ -52,8 +53,8 @@ export class TransactionModelRegistry {
 
     for (const row of Object.values<TransactionType>(transactionTypes)) {
       const code = row.codes[name];
-      if (!code || !row.transactionName) continue;
-      const asset = message(delegates ? 23 : 22, assetModel(row, name));
+      if (!code) continue;
+      const asset = message(delegates ? 23 : 22, assetModel(row, generation, this));
       const model = defineModel(row.transactionName, transactionFields(generation, asset), this.Transaction);
       const typed = Object.assign(model, { baseType: code }) as unknown as TransactionClass;
       this.VM.set(code, typed);
@@ -89,12 +90,14 @@ export class TransactionModelRegistry {
 
 /** The asset of a type: a message whose one field is the type's own record. */
 function assetModel(
-  { transactionName, asset = {} }: TransactionType,
-  generation: GenerationName,
+  { transactionName, asset }: TransactionType,
+  generation: Generation,
+  models: TransactionModelRegistry,
 ): ModelClass {
-  const fields = Object.entries(asset).map(([key, record]): [string, Field] => {
+  const fields = Object.entries(asset).map(([key, model]): [string, Field] => {
+    const record = 'fields' in model ? model : model(models, generation);
     const field = message(1, record);
-    const name = spelledKey(key, generation);
+    const name = spelledKey(key, generation.name);
     if (name === key) return [key, field];
     // The property has the same name everywhere, JSON the generation's own.
     const same = (value: MessageModel) => value;
@@ -102,7 +105,7 @@ function assetModel(
     return [key, seenAs(field, { name, read: same, write: same, parse })];
   });
   return defineModel(
-    transactionName!.replace(/Transaction(V1)?$/, 'Asset$1Model'),
+    transactionName.replace(/Transaction(V1)?$/, 'Asset$1Model'),
     Object.fromEntries(fields),
   );
 }

@@ -1,5 +1,5 @@
-import type { GenerationName, PerGeneration } from '../generation';
-import type { ModelClass } from '../wire/message-model';
+import type { Generation, GenerationName, PerGeneration } from '../generation';
+import type { MessageModel, ModelClass } from '../wire/message-model';
 import {
   DAppModel,
   DAppPurchasingModel,
@@ -20,6 +20,14 @@ import {
   TransferAssetModel,
   UnstakeAssetModel,
 } from './asset-models';
+import {
+  CustomModel,
+  macroCallModel,
+  macroModel,
+  multipleModel,
+  promiseModel,
+  promiseResolveModel,
+} from './composite-models';
 import {
   BeExchangeAnyModel,
   BeExchangeAnyMultiAllModel,
@@ -51,6 +59,7 @@ import {
   SetLnsManagerModel,
   SetLnsRecordValueModel,
 } from './holding-models';
+import type { TransactionModelRegistry } from './transaction-models';
 
 /**
  * The types of transaction, one row for each: the codes of the general, the home-chain and the Dunmore generation,
@@ -161,30 +170,35 @@ export const transactionTypes = {
   DESTROY_CERTIFICATE: row(['CRT-01', 'CRT-01', null], 'DestroyCertificateTransaction', {
     destroyCertificate: DestroyCertificateModel,
   }),
-  CUSTOM: row(['CUS-00', null, 'CUS-00']),
-  MULTIPLE: row(['MTP-00', 'MTP-00', null]),
-  PROMISE: row(['PMS-00', 'PMS-00', null]),
-  PROMISE_RESOLVE: row(['PMS-01', 'PMS-01', null]),
-  MACRO: row(['MAC-00', 'MAC-00', null]),
-  MACRO_CALL: row(['MAC-01', 'MAC-01', null]),
+  CUSTOM: row(['CUS-00', null, 'CUS-00'], 'CustomTransaction', { custom: CustomModel }),
+  MULTIPLE: row(['MTP-00', 'MTP-00', null], 'MultipleTransaction', { multiple: multipleModel }),
+  PROMISE: row(['PMS-00', 'PMS-00', null], 'PromiseTransaction', { promise: promiseModel }),
+  PROMISE_RESOLVE: row(['PMS-01', 'PMS-01', null], 'PromiseResolveTransaction', {
+    resolve: promiseResolveModel,
+  }),
+  MACRO: row(['MAC-00', 'MAC-00', null], 'MacroTransaction', { macro: macroModel }),
+  MACRO_CALL: row(['MAC-01', 'MAC-01', null], 'MacroCallTransaction', { call: macroCallModel }),
 };
 
 export type TransactionTypeKey = keyof typeof transactionTypes;
 
 export interface TransactionType<Asset extends AssetModels = AssetModels> {
   readonly codes: PerGeneration<string | undefined>;
-  /** Types without a typed class have codes only. */
-  readonly transactionName?: string;
+  readonly transactionName: string;
   /** The one field of the asset. */
-  readonly asset?: Asset;
+  readonly asset: Asset;
 }
 
-type AssetModels = Readonly<Record<string, ModelClass>>;
+type AssetModels = Readonly<Record<string, RecordModel>>;
+
+/** The model of a type's record, or what makes it: a generation has its own of those that hold transactions. */
+export type RecordModel<M extends MessageModel = MessageModel> =
+  ModelClass<M> | ((models: TransactionModelRegistry, generation: Generation) => ModelClass<M>);
 
 function row<Asset extends AssetModels>(
   [general, homeChain, dunmore]: readonly [string | null, string | null, string | null],
-  transactionName?: string,
-  asset?: Asset,
+  transactionName: string,
+  asset: Asset,
 ): TransactionType<Asset> {
   const codes = {
     general: general ?? undefined,

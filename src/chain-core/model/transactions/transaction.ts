@@ -94,20 +94,41 @@ export class Transaction extends defineModel(
     return this.getBlobSize();
   }
 
-  /** Types that carry other transactions count their blobs too, unless asked for their own only. */
-  getBlobSize(_ownOnly = false): number {
+  /** Those of the transactions that take effect with this one count, too, unless it is asked for its own only. */
+  getBlobSize(ownOnly = false): number {
     let total = 0;
     for (const [, , , size] of this.blobMap.values()) total += size;
+    for (const carried of ownOnly ? [] : this.carried) total += carried.getBlobSize();
     return total;
   }
 
-  /** This transaction, or one that it carries, if it is of the class's type and has the signature. */
+  /** This transaction, or one that takes effect with it, if it is of the class's type and has the signature. */
   as<T extends Transaction>(
     model: { new (): T; readonly baseType: string },
     signature?: string,
   ): T | undefined {
     const matches = baseTypeOf(this.type) === model.baseType && (!signature || signature === this.signature);
-    return matches ? (this as unknown as T) : undefined;
+    if (matches) return this as unknown as T;
+    for (const carried of this.carried) {
+      const found = carried.as(model, signature);
+      if (found) return found;
+    }
+    return undefined;
+  }
+
+  /** The transactions in this one that take effect together with it. */
+  get carried(): readonly Transaction[] {
+    return this.holder.carried ?? [];
+  }
+
+  /** The one in this that takes effect later, if ever. */
+  get kept(): Transaction | undefined {
+    return this.holder.kept;
+  }
+
+  private get holder(): TransactionHolder {
+    const asset = this.asset as MessageModel | undefined;
+    return (asset?.values[0] ?? {}) as TransactionHolder;
   }
 
   override assign(record: Readonly<Record<string, unknown>>): void {
@@ -117,6 +138,12 @@ export class Transaction extends defineModel(
       this.storage = new TransactionBaseStorageModel({ key, value });
     }
   }
+}
+
+/** The record of a type whose transactions hold others. */
+export interface TransactionHolder {
+  readonly carried?: readonly Transaction[];
+  readonly kept?: Transaction;
 }
 
 export type TransactionJson = JsonOf<Transaction>;

@@ -96,8 +96,8 @@ it('knows a type by its code only together with the generation', () => {
   expect([general.VK.get('AST-02'), homeChain.VK.get('AST-02')]).toEqual(['DESTROY_ASSET', 'TRANSFER_ASSET']);
   expect(transactionModels('dunmore').KV.get('DESTORY_ASSET')).toBe('AST-02');
   expect(general.trsTypeToV('RVLN-RAVELIN-AST-02')).toBe('AST-02');
-  expect(() => general.decode(makeTransfer({ type: 'CLQ-CALTRIS-CUS-00' }).getBytes())).toThrow(
-    'Invalid transaction base type: CUS-00',
+  expect(() => general.decode(makeTransfer({ type: 'CLQ-CALTRIS-ANY-00' }).getBytes())).toThrow(
+    'Invalid transaction base type: ANY-00',
   );
 });
 
@@ -116,8 +116,8 @@ describe('a transaction in a block', () => {
   it('refuses a type that the chain does not have, and any change once it is read-only', () => {
     const entry = new general.TransactionInBlock();
     expect(() => (entry.transaction = makeTransfer({ type: 'CLQ-CALTRIS-ANY-00' }))).toThrow('ANY-00');
-    expect(() => general.TransactionInBlock.fromObject({ transaction: { type: 'A-B-MTP-00' } })).toThrow(
-      'MTP-00',
+    expect(() => general.TransactionInBlock.fromObject({ transaction: { type: 'A-B-ANY-01' } })).toThrow(
+      'ANY-01',
     );
     expect(() => entry.transaction).toThrow('Invalid transaction base type');
     expect(() => (entry.freeze().transaction = makeTransfer())).toThrow('unchangable state');

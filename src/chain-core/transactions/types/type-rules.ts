@@ -1,7 +1,11 @@
 import type { TransactionJson } from '#chain-core/model/transactions/transaction';
 import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
-import type { transactionTypes, TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
-import type { JsonOf, ModelClass } from '#chain-core/model/wire/message-model';
+import type {
+  RecordModel,
+  transactionTypes,
+  TransactionTypeKey,
+} from '#chain-core/model/transactions/transaction-types';
+import type { JsonOf } from '#chain-core/model/wire/message-model';
 import type { Account, ApplyStep, FrozenReason } from './apply-events';
 import type { TransactionTypeBase } from './type-base';
 
@@ -50,11 +54,11 @@ export type TypeTable = {
   readonly [Key in TransactionTypeKey]?: TypeRules<Key> & ThisType<TransactionTypeBase>;
 };
 
-type AssetOf<Key extends TransactionTypeKey> = NonNullable<(typeof transactionTypes)[Key]['asset']>;
+type AssetOf<Key extends TransactionTypeKey> = (typeof transactionTypes)[Key]['asset'];
 
 /** The one record in the asset of a type. */
 export type ModelOf<Key extends TransactionTypeKey> =
-  AssetOf<Key>[keyof AssetOf<Key>] extends ModelClass<infer M> ? M : never;
+  AssetOf<Key>[keyof AssetOf<Key>] extends RecordModel<infer M> ? M : never;
 
 /** The same, as far as it is alike in the plain asset of a new transaction and in the model of a finished one. */
 export type RecordOf<Key extends TransactionTypeKey> = JsonOf<ModelOf<Key>>;

@@ -1,0 +1,154 @@
+import { TypedMap } from '#toolkit/collections';
+import { Exception } from '#toolkit/exceptions';
+import { cacheGetter } from '#toolkit/members';
+import { ErrorCodeTable } from '../errors/error-codes';
+import { CUSTOM, MACRO, MACRO_CALL, MACRO_INPUT, MULTIPLE, PROMISE, PROMISE_RESOLVE } from '../field-numbers';
+import type { Generation } from '../generation';
+import { decodeOnce, encodeOnce } from '../wire/embedded';
+import { bytes, hex, list, map, message, optional, seenAs, text, uint32, when } from '../wire/fields';
+import { defineModel, type JsonOf } from '../wire/message-model';
+import { FractionBigIntModel } from './shared-models';
+import type { Transaction, TransactionJson } from './transaction';
+import type { TransactionModelRegistry } from './transaction-models';
+
+type Json = Readonly<Record<string, unknown>>;
+
+/** Any JSON that the host of a chain makes of it. Only the host reads it. */
+export class CustomModel extends defineModel('CustomModel', { content: text(CUSTOM.content) }) {
+  override assign(record: Json): void {
+    this.content = JSON.stringify(record);
+  }
+
+  override toJSON(): never {
+    return JSON.parse(this.content || '{}') as never;
+  }
+}
+
+// Models that hold transactions. A generation reads these with classes of its own, and so has its own models.
+
+export function multipleModel(models: TransactionModelRegistry) {
+  return class extends defineModel('MultipleModel', {
+    transactionBufferList: list(transaction(MULTIPLE.transactionBufferList, 'transactions', models)),
+  }) {
+    get carried(): readonly Transaction[] {
+      return this.transactions;
+    }
+
+    override assign({ transactions = [] }: Json): void {
+      super.assign({ transactions: (transactions as TransactionJson[]).filter(({ type }) => type) });
+    }
+  };
+}
+
+export function promiseModel(models: TransactionModelRegistry) {
+  return class extends defineModel('PromiseModel', {
+    transactionBuffer: optional(transaction(PROMISE.transactionBuffer, 'transaction', models)),
+  }) {
+    get kept(): Transaction | undefined {
+      return this.transaction;
+    }
+  };
+}
+
+/** On the home chain with a copy of what was promised. */
+export function promiseResolveModel(models: TransactionModelRegistry, { name }: Generation) {
+  const copy = optional(transaction(PROMISE_RESOLVE.transactionBuffer, 'transaction', models));
+  return class extends defineModel('PromiseResolveModel', {
+    promiseIdBuffer: hex(PROMISE_RESOLVE.promiseIdBuffer, 'promiseId'),
+    ...when(name === 'homeChain', { transactionBuffer: copy }),
+  }) {
+    get carried(): readonly Transaction[] {
+      return this.transaction ? [this.transaction] : [];
+    }
+  };
+}
+
+/** A transaction as a template, and what can be filled in. */
+export function macroModel(models: TransactionModelRegistry, { name }: Generation) {
+  return class extends defineModel('MacroModel', {
+    inputBufferList: list(macroInput(MACRO.inputBufferList, 'inputs', name === 'homeChain')),
+    templateBuffer: optional(transaction(MACRO.templateBuffer, 'template', models)),
+  }) {
+    get kept(): Transaction | undefined {
+      return this.template;
+    }
+  };
+}
+
+/** On the home chain with the filled template. */
+export function macroCallModel(models: TransactionModelRegistry, { name }: Generation) {
+  const filled = optional(transaction(MACRO_CALL.transactionBuffer, 'transaction', models));
+  class MacroCallModel extends defineModel('MacroCallModel', {
+    macroIdBuffer: hex(MACRO_CALL.macroIdBuffer, 'macroId'),
+    inputs: map(text(MACRO_CALL.inputs)),
+    ...when(name === 'homeChain', { transactionBuffer: filled }),
+  }) {
+    @cacheGetter
+    get inputMap(): TypedMap<string> {
+      return new TypedMap(this.inputs);
+    }
+
+    get carried(): readonly Transaction[] {
+      return this.transaction ? [this.transaction] : [];
+    }
+  }
+  return MacroCallModel;
+}
+
+/** Whole, with both signatures. A record without a type is none. */
+function transaction<N extends string>(number: number, name: N, models: TransactionModelRegistry) {
+  return seenAs<Uint8Array, N, Transaction, TransactionJson>(bytes(number), {
+    name,
+    read: (encoded) => decodeOnce(encoded, (fresh) => models.decode(fresh)),
+    write: encodeOnce,
+    parse: (json) => ((json as TransactionJson).type ? models.fromObject(json as object) : undefined)!,
+  });
+}
+
+export enum MacroInputType {
+  NUMBER = 1,
+  /** A number that is computed from the values of the call. */
+  CALC,
+  TEXT,
+  ADDRESS,
+  SIGNATURE,
+  /** Home chain only. */
+  PUBLICKEY,
+}
+
+/** How a number is put into the template. */
+export enum MacroInputFormat {
+  LITERAL = 1,
+  STRING,
+}
+
+export class MacroInputModel extends defineModel('MacroInputModel', {
+  type: uint32(MACRO_INPUT.type),
+  /** Of its value in a call. */
+  name: text(MACRO_INPUT.name),
+  /** Where the value goes in the template's JSON: "asset.transferAsset.amount". */
+  keyPath: text(MACRO_INPUT.keyPath),
+  /** A regular expression that the value must match. */
+  pattern: optional(text(MACRO_INPUT.pattern)),
+  format: optional(uint32(MACRO_INPUT.format)),
+  base: optional(message(MACRO_INPUT.base, FractionBigIntModel)),
+  min: optional(message(MACRO_INPUT.min, FractionBigIntModel)),
+  max: optional(message(MACRO_INPUT.max, FractionBigIntModel)),
+  step: optional(message(MACRO_INPUT.step, FractionBigIntModel)),
+  /** A formula over the names. */
+  calc: optional(text(MACRO_INPUT.calc)),
+}) {}
+
+function macroInput<N extends string>(number: number, name: N, isHomeChain: boolean) {
+  const known = (input: MacroInputModel) => {
+    const { type } = input;
+    if (type in MacroInputType && (isHomeChain || type !== MacroInputType.PUBLICKEY)) return input;
+    throw new Exception(ErrorCodeTable.INVALID_MACRO_INPUT_TYPE, { type });
+  };
+  return seenAs<Uint8Array, N, MacroInputModel, JsonOf<MacroInputModel>>(bytes(number), {
+    name,
+    read: (encoded) => known(decodeOnce(encoded, (fresh) => MacroInputModel.decode(fresh))),
+    write: encodeOnce,
+    parse: (json) => known(MacroInputModel.fromObject(json as object)),
+  });
+}
