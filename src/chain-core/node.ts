@@ -1,5 +1,20 @@
+import { Inject } from '#toolkit/module-store';
+import { MigrateCertificateHelper } from './certificates/migrate-certificate';
+import { RegisterChainCertificateHelper } from './certificates/register-chain-certificate';
+import { BundleCoreModule } from './transactions/setup';
+
 /** The chain core as a host uses it that also checks and applies transactions. */
 export * from './index';
 export type { ApplyEventName, ApplyEvents, ApplyTransactionEvent } from './transactions/types/apply-events';
 export type { TransactionPowOptions } from './transactions/proof-of-work-search';
 export { TpowFormulaHelper } from './model/proof-of-work/formula';
+
+/** What the core has for hosts alone. A wallet, which never comes here, does not load it. */
+declare module './transactions/setup' {
+  interface BundleCoreModule {
+    readonly migrateCertificateHelper: MigrateCertificateHelper;
+    readonly registerChainCertificateHelper: RegisterChainCertificateHelper;
+  }
+}
+Inject(MigrateCertificateHelper)(BundleCoreModule.prototype, 'migrateCertificateHelper');
+Inject(RegisterChainCertificateHelper)(BundleCoreModule.prototype, 'registerChainCertificateHelper');

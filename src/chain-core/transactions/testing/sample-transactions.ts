@@ -11,11 +11,21 @@ import {
 } from '../setup';
 import type { ApplyTransactionEvent } from '../types/apply-events';
 
+/** The documents of main nets do not tell who made the first block, and so who signs for the chain. */
+export const generatorSecret = 'generator';
+const firstBlock = {
+  generatorPublicKey: bytesToHex(createKeypair(generatorSecret).publicKey),
+  signature: '0b'.repeat(64),
+};
+
 /** One chain of each generation, and transactions for them that are not signed yet. */
 export const chains = {
-  general: await LarkspireChainBundleSetup(generalGenesis as unknown as GenesisDocument),
-  homeChain: await RavelinBundleSetup(homeChainGenesis as unknown as GenesisDocument),
-  dunmore: await DunmoreBundleSetup(generalGenesis as unknown as GenesisDocument),
+  general: await LarkspireChainBundleSetup({
+    ...generalGenesis,
+    ...firstBlock,
+  } as unknown as GenesisDocument),
+  homeChain: await RavelinBundleSetup({ ...homeChainGenesis, ...firstBlock } as unknown as GenesisDocument),
+  dunmore: await DunmoreBundleSetup({ ...generalGenesis, ...firstBlock } as unknown as GenesisDocument),
 };
 export type Chain = keyof typeof chains;
 

@@ -1,0 +1,313 @@
+import { AccountBaseHelper } from '#chain-core/model/accounts/account-helpers';
+import { addressOf } from '#chain-core/model/accounts/account-keys';
+import { BaseHelper } from '#chain-core/model/accounts/field-validators';
+import type { ChainConfig } from '#chain-core/model/config/chain-config';
+import { TimeHelper } from '#chain-core/model/config/time-helper';
+import type { ErrorKey } from '#chain-core/model/errors/error-codes';
+import { ensure } from '#chain-core/transactions/types/body-checks';
+import { isNothing } from '#chain-core/transactions/types/holdings';
+import { Injectable } from '#toolkit/module-store';
+import {
+  FIELD_VERSION,
+  getMigrateCertificateConverter,
+  idFields,
+  isSigned,
+  parseMigrateCertificateToJson,
+  signatureFields,
+  type MigrateAssetInfo,
+  type MigrateCertificate,
+  type MigrateCertificateConverter,
+  type MigrateChainInfo,
+} from './migrate-fields';
+import {
+  checkMember,
+  signDocument,
+  verifyDocument,
+  type DocumentSignature,
+  type SignedPart,
+} from './signed-documents';
+
+type SignatureField = (typeof signatureFields)[number];
+
+interface Migration {
+  readonly recipientId: string;
+  readonly toChainInfo: MigrateChainInfo;
+  readonly assetInfo: MigrateAssetInfo;
+  readonly assetPrealnum: string;
+}
+
+interface SenderSecrets {
+  readonly senderSecret: string;
+  readonly senderSecondSecret?: string;
+}
+
+interface Countersigning {
+  readonly authSecret: string;
+  readonly authSecondSecret?: string;
+  readonly migrateCertificate: MigrateCertificate;
+}
+
+/** What a chain's certificates must agree with. */
+export interface MigrateChainBaseConfig extends MigrateChainInfo {
+  readonly generatorPublicKey: string;
+  /** On the home chain, its generators. Each is an authority, and so is who made the first block. */
+  readonly genesisDelegates: readonly string[];
+}
+
+export interface MigrateCertificateVerifyOptions {
+  readonly forceCheckFromChainInfo?: boolean;
+  readonly fromChainBaseConfig?: MigrateChainBaseConfig;
+  readonly forceCheckFromAuthSignature?: boolean;
+  readonly forceCheckToChainInfo?: boolean;
+  readonly toChainBaseConfig?: MigrateChainBaseConfig;
+  readonly forceCheckToAuthSignature?: boolean;
+}
+
+const target = 'migrateCertificate';
+
+/** Makes, signs and verifies migrate certificates. */
+@Injectable('migrateCertificateHelper', {
+  dependencies: ['config', BaseHelper, AccountBaseHelper, TimeHelper],
+})
+export class MigrateCertificateHelper {
+  readonly getMigrateCertificateConverter = getMigrateCertificateConverter;
+  readonly parseMigrateCertificateToJson = parseMigrateCertificateToJson;
+
+  constructor(
+    private readonly config: ChainConfig,
+    private readonly baseHelper: BaseHelper,
+    private readonly accountBaseHelper: AccountBaseHelper,
+    private readonly timeHelper: TimeHelper,
+  ) {}
+
+  // Making
+
+  /** @param config of the chain that the sender leaves. */
+  async generateMigrateCertificate(
+    { senderSecret, senderSecondSecret, ...migration }: Migration & SenderSecrets,
+    config = this.config,
+  ): Promise<MigrateCertificate> {
+    this.checkAssets(migration.assetPrealnum);
+    const senderId = await this.accountBaseHelper.getAddressFromSecret(senderSecret);
+    const { body } = this.combineMigrateCertificateBody({ ...migration, senderId }, config);
+    const certificate = { body, signature: '', fromAuthSignature: '', toAuthSignature: '' };
+    return senderSecret ? this.sign('signature', certificate, senderSecret, senderSecondSecret) : certificate;
+  }
+
+  /** What the sender signs first, for signing elsewhere. */
+  combineMigrateCertificateBody(
+    {
+      senderId,
+      recipientId,
+      toChainInfo,
+      assetInfo,
+      assetPrealnum,
+    }: Migration & { readonly senderId: string },
+    { version, magic, chainName, signature: genesisBlockSignature } = this.config,
+  ): MigrateCertificate {
+    const fields = getMigrateCertificateConverter();
+    const body = {
+      version: String(version),
+      timestamp: this.timeHelper.now(true),
+      fromChainId: fields.fromChainId.encode({ magic, chainName, genesisBlockSignature }),
+      toChainId: fields.toChainId.encode(toChainInfo),
+      fromId: fields.fromId.encode(senderId),
+      toId: fields.toId.encode(recipientId),
+      assetId: fields.assetId.encode(assetInfo),
+      assetPrealnum,
+    };
+    return { body, signature: FIELD_VERSION };
+  }
+
+  /** Puts signatures made elsewhere into the certificate. */
+  combineMigrateCertificateSignature(
+    certificate: MigrateCertificate,
+    signatures: Partial<Record<SignatureField, DocumentSignature>>,
+  ): MigrateCertificate {
+    const fields = getMigrateCertificateConverter(certificate);
+    for (const field of signatureFields) {
+      const signature = signatures[field];
+      if (signature) certificate[field] = fields[field].encode(signature);
+    }
+    return certificate;
+  }
+
+  /** The certificate with nothing but its own members, in their order. */
+  formatMigrateCertificate(certificate: MigrateCertificate): MigrateCertificate {
+    const { version, timestamp, fromChainId, toChainId, fromId, toId, assetId, assetPrealnum } =
+      certificate.body;
+    return {
+      body: { version, timestamp, fromChainId, toChainId, fromId, toId, assetId, assetPrealnum },
+      signature: certificate.signature || '',
+      fromAuthSignature: certificate.fromAuthSignature || '',
+      toAuthSignature: certificate.toAuthSignature || '',
+    };
+  }
+
+  fromAuthSignMigrateCertificate(args: Countersigning): Promise<MigrateCertificate> {
+    return this.countersign('fromAuthSignature', args);
+  }
+
+  toAuthSignMigrateCertificate(args: Countersigning): Promise<MigrateCertificate> {
+    return this.countersign('toAuthSignature', args);
+  }
+
+  private countersign(
+    field: SignatureField,
+    { migrateCertificate, authSecret, authSecondSecret }: Countersigning,
+  ): Promise<MigrateCertificate> {
+    getMigrateCertificateConverter(migrateCertificate);
+    return this.sign(field, migrateCertificate, authSecret, authSecondSecret);
+  }
+
+  private async sign(
+    field: SignatureField,
+    certificate: MigrateCertificate,
+    secret: string,
+    paySecret?: string,
+  ): Promise<MigrateCertificate> {
+    const accounts = this.accountBaseHelper;
+    const keypair = await accounts.createSecretKeypair(secret);
+    const payKeypair = paySecret ? await accounts.createSecondSecretKeypairV2(secret, paySecret) : undefined;
+    const signature = signDocument(partSignedIn(field, certificate), keypair, payKeypair);
+    certificate[field] = getMigrateCertificateConverter()[field].encode(signature);
+    return certificate;
+  }
+
+  // Verifying
+
+  /** Without options, only the certificate itself and the signature of its sender. */
+  async verifyMigrateCertificate(
+    certificate: MigrateCertificate,
+    options: MigrateCertificateVerifyOptions = {},
+  ): Promise<MigrateCertificateConverter> {
+    const fields = getMigrateCertificateConverter(certificate);
+    const { body } = certificate;
+    const { isString, isPositiveInteger } = this.baseHelper;
+    checkMember(body.version, isString, 'version', target);
+    checkMember(body.timestamp, isPositiveInteger, 'timestamp', target);
+    for (const field of idFields) fields[field].decode(body[field]);
+    this.checkAssets(body.assetPrealnum);
+    await this.verifyMigrateCertificateSignature(certificate);
+
+    for (const [side, Side] of [
+      ['from', 'From'],
+      ['to', 'To'],
+    ] as const) {
+      const field = `${side}AuthSignature` as const;
+      const text = certificate[field];
+      if (options[`forceCheck${Side}ChainInfo`]) {
+        const name = `${side}ChainBaseConfig` as const;
+        const chain = options[name];
+        ensure(chain, 'PROP_IS_REQUIRE', { prop: name, target: 'options' });
+        const info = fields[`${side}ChainId`].decode(body[`${side}ChainId`]);
+        const authority = isSigned(text) ? this.signatureIn(field, certificate) : undefined;
+        await this.checkChainInfo(`${side}Chain`, info, chain, authority);
+      }
+      if (options[`forceCheck${Side}AuthSignature`]) {
+        ensure(text, 'PROP_IS_REQUIRE', { prop: field, target });
+        this.verifySignature(field, certificate);
+      }
+    }
+    return fields;
+  }
+
+  async verifyMigrateCertificateSignature(
+    certificate: MigrateCertificate,
+    options?: TaskOptions,
+  ): Promise<void> {
+    this.verifySignature('signature', certificate, options);
+  }
+
+  async verifyMigrateCertificateFromAuthSignature(
+    certificate: MigrateCertificate,
+    options?: TaskOptions,
+  ): Promise<void> {
+    this.verifySignature('fromAuthSignature', certificate, options);
+  }
+
+  async verifyMigrateCertificateToAuthSignature(
+    certificate: MigrateCertificate,
+    options?: TaskOptions,
+  ): Promise<void> {
+    this.verifySignature('toAuthSignature', certificate, options);
+  }
+
+  private verifySignature(
+    field: SignatureField,
+    certificate: MigrateCertificate,
+    { taskLabel = 'MigrateCertificate' }: TaskOptions = {},
+  ): void {
+    const signature = this.signatureIn(field, certificate);
+    verifyDocument(partSignedIn(field, certificate), signature, taskLabel, refusals[field]);
+  }
+
+  /** Well-formed, in small letters: written in another way, a signature would name another certificate. */
+  private signatureIn(field: SignatureField, certificate: MigrateCertificate): DocumentSignature {
+    const text = certificate[field];
+    const signature = getMigrateCertificateConverter(certificate)[field].decode(text);
+    const isWellFormed = this.baseHelper.isValidAccountSignature(signature);
+    ensure(isWellFormed, 'PROP_IS_INVALID', { prop: `${field} ${text}`, target });
+    return signature;
+  }
+
+  private checkAssets(amount: string): void {
+    checkMember(amount, this.baseHelper.isValidAssetNumber, 'assets', target);
+    ensure(!isNothing(amount), 'PROP_SHOULD_GT_FIELD', { prop: 'assets', field: '0', target });
+  }
+
+  /**
+   * The certificate means this very chain, and one of its authorities signed.
+   * @param label "fromChain" or "toChain".
+   */
+  async checkChainInfo(
+    label: string,
+    info: MigrateChainInfo,
+    chain: MigrateChainBaseConfig,
+    authority?: DocumentSignature,
+  ): Promise<void> {
+    for (const name of ['magic', 'chainName', 'genesisBlockSignature'] as const) {
+      ensure(info[name] === chain[name], 'SHOULD_BE', {
+        to_compare_prop: `${label}.${name} ${info[name]}`,
+        to_target: target,
+        be_compare_prop: chain[name],
+      });
+    }
+    if (!authority) return;
+    const { initials, generation } = this.config;
+    const address = addressOf(authority.publicKey, initials);
+    const { genesisDelegates, generatorPublicKey } = chain;
+    // Some documents do not tell who made the first block.
+    const isAuthority =
+      genesisDelegates.includes(address) ||
+      (generatorPublicKey && addressOf(generatorPublicKey, initials) === address);
+    ensure(isAuthority, 'NOT_MATCH', {
+      to_compare_prop: `${label} auth signature address ${address}`,
+      be_compare_prop: `genesis ${generation.delegates ? 'delegate' : 'generator'} address`,
+      to_target: target,
+      be_target: label,
+    });
+  }
+}
+
+interface TaskOptions {
+  readonly taskLabel?: string;
+}
+
+const refusals: Readonly<Record<SignatureField, readonly [ErrorKey, ErrorKey]>> = {
+  signature: ['INVALID_SIGNATURE', 'INVALID_SIGNSIGNATURE'],
+  fromAuthSignature: ['INVALID_FROMAUTHSIGNATURE', 'INVALID_FROMAUTHSIGNSIGNATURE'],
+  toAuthSignature: ['INVALID_TOAUTHSIGNATURE', 'INVALID_TOAUTHSIGNSIGNATURE'],
+};
+
+/** The body with all signatures so far. The one that is being made shows its version, then its first key as well. */
+function partSignedIn(field: SignatureField, { body, ...signatures }: MigrateCertificate): SignedPart {
+  const earlier = signatureFields.slice(0, signatureFields.indexOf(field));
+  return ({ publicKey = '', signature }) => ({
+    body,
+    ...Object.fromEntries(earlier.map((name) => [name, signatures[name]])),
+    [field]: signature
+      ? getMigrateCertificateConverter()[field].encode({ publicKey, signature })
+      : FIELD_VERSION,
+  });
+}

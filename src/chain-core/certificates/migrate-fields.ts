@@ -1,0 +1,189 @@
+import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
+import { ensure } from '#chain-core/transactions/types/body-checks';
+import { shown, type DocumentSignature } from './signed-documents';
+
+/**
+ * With a migrate certificate an account takes an amount to another chain. The account signs it, then an authority of
+ * the chain that it leaves, then one of the chain where it arrives.
+ */
+export interface MigrateCertificate {
+  readonly body: MigrateCertificateBody;
+  signature: string;
+  /** Empty or absent until the authority has signed. */
+  fromAuthSignature?: string;
+  toAuthSignature?: string;
+}
+
+export interface MigrateCertificateBody {
+  readonly version: string;
+  /** Milliseconds since 1970. */
+  readonly timestamp: number;
+  readonly fromChainId: string;
+  readonly toChainId: string;
+  readonly fromId: string;
+  readonly toId: string;
+  readonly assetId: string;
+  readonly assetPrealnum: string;
+}
+
+export interface MigrateChainInfo {
+  readonly magic: string;
+  readonly chainName: string;
+  readonly genesisBlockSignature: string;
+}
+
+export interface MigrateAssetInfo {
+  readonly parentAssetType: PARENT_ASSET_TYPE;
+  readonly assetType: string;
+}
+
+/** Each in the order in which its fields are checked. */
+export const idFields = ['fromChainId', 'toChainId', 'fromId', 'toId', 'assetId'] as const;
+/** Each of these signatures covers those before it. */
+export const signatureFields = ['signature', 'fromAuthSignature', 'toAuthSignature'] as const;
+
+/** Writes and reads the text of a field, which begins with the version of its form: "1/bAddress". */
+export interface MigrateCertificateFieldConverter<T> {
+  encode(value: T): string;
+  /** Takes what came from outside: it may be no text at all. */
+  decode(text: string | undefined): T;
+}
+
+type Converter<T> = (field: string) => MigrateCertificateFieldConverter<T>;
+
+/** The only one so far. */
+export const FIELD_VERSION = '1';
+
+const chainId: Converter<MigrateChainInfo> = (field) => ({
+  encode: ({ magic, chainName, genesisBlockSignature }) =>
+    joined(textsIn({ magic, chainName, genesisBlockSignature })),
+  decode(text) {
+    const [magic, chainName, genesisBlockSignature] = partsOf(text, field, ({ length }) => length === 3);
+    return { magic, chainName, genesisBlockSignature };
+  },
+});
+
+const accountId: Converter<string> = (field) => ({
+  encode: (address) => joined(textsIn({ address })),
+  decode: (text) => partsOf(text, field, ({ length }) => length === 1)[0],
+});
+
+const assetId: Converter<MigrateAssetInfo> = (field) => ({
+  encode({ parentAssetType, assetType }) {
+    const { DAPP, LOCATION_NAME, ENTITY, ASSETS } = PARENT_ASSET_TYPE;
+    ensure([DAPP, LOCATION_NAME, ENTITY, ASSETS].includes(parentAssetType), 'PROP_IS_INVALID', {
+      prop: `parentAssetType ${parentAssetType}`,
+      target: 'encodeArgs',
+    });
+    return joined([String(parentAssetType), ...textsIn({ assetType })]);
+  },
+  decode(text) {
+    const [parentAssetType, assetType] = partsOf(text, field, ({ length }) => length === 2);
+    return { parentAssetType: Number(parentAssetType), assetType };
+  },
+});
+
+/** Each signature stands behind its key, with "-" between them. */
+const signature: Converter<DocumentSignature> = (field) => ({
+  encode({ publicKey, signature, secondPublicKey, signSignature }) {
+    const first = textsIn({ publicKey, signature }).join('-');
+    if (!secondPublicKey && !signSignature) return joined([first]);
+    return joined([first, textsIn({ secondPublicKey, signSignature }).join('-')]);
+  },
+  decode(text) {
+    const isPair = (part: string) => part.split('-').length === 2;
+    const [first, second = ''] = partsOf(
+      text,
+      field,
+      ([first = '', second, ...more]) => isPair(first) && (!second || isPair(second)) && !more.length,
+    );
+    const [publicKey, signature] = first.split('-');
+    const [secondPublicKey, signSignature] = second ? second.split('-') : [];
+    return { publicKey, signature, secondPublicKey, signSignature };
+  },
+});
+
+const converter = {
+  fromChainId: chainId('fromChainId'),
+  toChainId: chainId('toChainId'),
+  fromId: accountId('fromId'),
+  toId: accountId('toId'),
+  assetId: assetId('assetId'),
+  signature: signature('signature'),
+  fromAuthSignature: signature('fromAuthSignature'),
+  toAuthSignature: signature('toAuthSignature'),
+
+  /** Names the certificate: a chain takes each only once. */
+  getUUID: ({ fromAuthSignature }: MigrateCertificate): string =>
+    converter.fromAuthSignature.decode(fromAuthSignature).signature,
+};
+export type MigrateCertificateConverter = typeof converter;
+
+/** For new certificates, or for one whose fields all have known forms. */
+export function getMigrateCertificateConverter(
+  certificate?: MigrateCertificate,
+): MigrateCertificateConverter {
+  if (!certificate) return converter;
+  const { body } = certificate;
+  const target = 'migrateCertificate';
+  ensure(body, 'PROP_IS_REQUIRE', { prop: 'json.body', target });
+  ensure(certificate.signature, 'PROP_IS_REQUIRE', { prop: 'json.signature', target });
+  const checkVersion = (field: string, text: unknown) => {
+    const version = text && typeof text === 'string' ? text.split('/')[0] : FIELD_VERSION;
+    if (version !== FIELD_VERSION) throw new SyntaxError(`unknown ${field} version ${version}`);
+  };
+  for (const field of idFields) checkVersion(field, body[field]);
+  for (const field of signatureFields) checkVersion(field, certificate[field]);
+  return converter;
+}
+
+/** What the certificate says. */
+export function parseMigrateCertificateToJson(certificate: MigrateCertificate) {
+  const fields = getMigrateCertificateConverter(certificate);
+  const { body, fromAuthSignature, toAuthSignature } = certificate;
+  return {
+    body: {
+      version: body.version,
+      senderId: fields.fromId.decode(body.fromId),
+      recipientId: fields.toId.decode(body.toId),
+      timestamp: body.timestamp,
+      fromChain: fields.fromChainId.decode(body.fromChainId),
+      toChain: fields.toChainId.decode(body.toChainId),
+      asset: fields.assetId.decode(body.assetId),
+      assetPrealnum: body.assetPrealnum,
+    },
+    signature: fields.signature.decode(certificate.signature),
+    fromAuthSignature: isSigned(fromAuthSignature)
+      ? fields.fromAuthSignature.decode(fromAuthSignature)
+      : undefined,
+    toAuthSignature: isSigned(toAuthSignature) ? fields.toAuthSignature.decode(toAuthSignature) : undefined,
+  };
+}
+
+/** While it is being signed, a field has its version only. */
+export function isSigned(text: unknown): text is string {
+  return typeof text === 'string' && text.includes('/');
+}
+
+function joined(parts: readonly string[]): string {
+  return [FIELD_VERSION, ...parts].join('/');
+}
+
+/** The values, if all are texts. */
+function textsIn(values: Readonly<Record<string, string | undefined>>): string[] {
+  return Object.entries(values).map(([name, value]) => {
+    const detail = { prop: `${name} ${value}`, target: 'encodeArgs' };
+    ensure(value, 'PROP_IS_REQUIRE', detail);
+    ensure(typeof value === 'string', 'PROP_IS_INVALID', detail);
+    return value;
+  });
+}
+
+/** What stands behind the version, if it is complete. */
+function partsOf(text: unknown, field: string, isComplete: (parts: string[]) => boolean): string[] {
+  const detail = { prop: `${field} ${shown(text)}`, target: 'decodeArgs' };
+  ensure(text, 'PROP_IS_REQUIRE', detail);
+  const parts = typeof text === 'string' ? text.split('/').slice(1) : [];
+  ensure(isComplete(parts), 'PROP_IS_INVALID', detail);
+  return parts;
+}

@@ -1,0 +1,88 @@
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { detachedSign, detachedVerify, type Keypair } from '#chain-core/model/accounts/account-keys';
+import type { ErrorKey } from '#chain-core/model/errors/error-codes';
+import { ensure } from '#chain-core/transactions/types/body-checks';
+import { encodeStringToUTF8 } from '#toolkit/bytes';
+
+/** What signs a JSON document: a key and, where the account has a pay secret, the key of that as well. All is hex. */
+export interface DocumentSignature {
+  readonly publicKey: string;
+  readonly signature: string;
+  readonly secondPublicKey?: string;
+  readonly signSignature?: string;
+}
+
+/**
+ * The part of a document that a key signs. The second key also signs the first signature; before there is one, only
+ * `publicKey` is known. Order and absence of members count: the signature covers the compact JSON text.
+ */
+export type SignedPart = (first: Partial<DocumentSignature>) => object;
+
+export function signDocument(part: SignedPart, main: Keypair, pay?: Keypair): DocumentSignature {
+  const publicKey = bytesToHex(main.publicKey);
+  const signature = sign(part({ publicKey }), main);
+  if (!pay) return { publicKey, signature };
+  const first = { publicKey, secondPublicKey: bytesToHex(pay.publicKey), signature };
+  return { ...first, signSignature: sign(part(first), pay) };
+}
+
+/** @param refusals for the first and for the second signature. */
+export function verifyDocument(
+  part: SignedPart,
+  { publicKey, signature, secondPublicKey, signSignature }: DocumentSignature,
+  taskLabel: string,
+  refusals: readonly [ErrorKey, ErrorKey] = ['INVALID_SIGNATURE', 'INVALID_SIGNSIGNATURE'],
+): void {
+  ensure(isSigned(part({ publicKey }), signature, publicKey), refusals[0], { taskLabel });
+  if (!secondPublicKey || !signSignature) return;
+  const first = { publicKey, secondPublicKey, signature };
+  ensure(isSigned(part(first), signSignature, secondPublicKey), refusals[1], { taskLabel });
+}
+
+function sign(document: object, { secretKey }: Keypair): string {
+  return bytesToHex(detachedSign(bytesOf(document), secretKey));
+}
+
+/** What cannot be read, or written again, is not signed. */
+function isSigned(document: object, signature: string, publicKey: string): boolean {
+  try {
+    return detachedVerify(bytesOf(document), hexToBytes(signature), hexToBytes(publicKey));
+  } catch {
+    return false;
+  }
+}
+
+function bytesOf(document: object): Uint8Array {
+  return encodeStringToUTF8(JSON.stringify(document));
+}
+
+// Documents from outside
+
+/** Reads a record that a transaction carries as JSON text. Its members can still be anything. */
+export function readDocument<T extends object>(text: unknown, prop: string, target: string): T {
+  ensure(text, 'PROP_IS_REQUIRE', { prop, target });
+  let document: unknown;
+  try {
+    document = JSON.parse(text as string);
+  } catch {
+    // Not JSON, so no record either.
+  }
+  const isRecord = typeof document === 'object' && document !== null && !Array.isArray(document);
+  ensure(isRecord, 'PROP_IS_INVALID', { prop, target });
+  return document as T;
+}
+
+export function checkMember(
+  value: unknown,
+  isValid: (value: unknown) => boolean,
+  prop: string,
+  target: string,
+): void {
+  ensure(value, 'PROP_IS_REQUIRE', { prop, target });
+  ensure(isValid(value), 'PROP_IS_INVALID', { prop, target });
+}
+
+/** For messages: an object from outside can even lack a text of its own. */
+export function shown(value: unknown): string {
+  return typeof value === 'object' ? 'object' : String(value);
+}
