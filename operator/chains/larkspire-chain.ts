@@ -40,7 +40,10 @@ const COIN = 10n ** 8n;
 /** The operator's dollar coin exists on every one of these chains. */
 const ZUSK = 'ZUSK';
 
-/** What this ledger does not keep: stakes by their owners, later issues of assets, and what other chains say. */
+/**
+ * What this ledger does not keep: stakes by their owners, later issues of assets, what other chains say, the
+ * transactions inside others, and what a host would make of its own.
+ */
 const notTaken: readonly TransactionTypeKey[] = [
   'STAKE_ASSET',
   'UNSTAKE_ASSET',
@@ -48,6 +51,12 @@ const notTaken: readonly TransactionTypeKey[] = [
   'EMIGRATE_ASSET',
   'IMMIGRATE_ASSET',
   'REGISTER_CHAIN',
+  'MULTIPLE',
+  'PROMISE',
+  'PROMISE_RESOLVE',
+  'MACRO',
+  'MACRO_CALL',
+  'CUSTOM',
 ];
 
 /** An internal chain on one of its networks. The chain core judges what is sent to it. */

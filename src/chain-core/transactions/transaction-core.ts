@@ -11,18 +11,23 @@ import { transactionModels, type TransactionOf } from '#chain-core/model/transac
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
 import { EasyMap } from '#toolkit/collections';
 import { Exception } from '#toolkit/exceptions';
-import { Injectable } from '#toolkit/module-store';
+import { Inject, Injectable } from '#toolkit/module-store';
 import type { PowCalculator, TransactionPowOptions } from './proof-of-work-search';
 import { TransactionHelper } from './transaction-helper';
 import { accountTypes } from './types/account-types';
 import { assetTypes } from './types/asset-types';
 import { ensure } from './types/body-checks';
+import { certificateTypes } from './types/certificate-types';
+import { compositeTypes } from './types/composite-types';
+import { customType, type CustomTransactionCenter } from './types/custom-type';
 import { dappTypes } from './types/dapp-types';
 import { giftTypes } from './types/gift-types';
 import { entityTypes } from './types/entity-types';
 import { exchangeTypes } from './types/exchange-types';
 import { stakeTypes } from './types/stake-types';
 import { trustTypes } from './types/trust-types';
+import { macroTypes } from './types/macro-types';
+import { nameTypes } from './types/name-types';
 import { TransactionTypeBase } from './types/type-base';
 import type { TransactionBody, TypeTable } from './types/type-rules';
 
@@ -33,6 +38,11 @@ const typeRules: TypeTable = {
   ...entityTypes,
   ...exchangeTypes,
   ...giftTypes,
+  ...nameTypes,
+  ...certificateTypes,
+  ...compositeTypes,
+  ...macroTypes,
+  ...customType,
   ...trustTypes,
   ...stakeTypes,
 };
@@ -43,6 +53,8 @@ export type NewTransactionBody = Omit<TransactionBody, 'type'>;
 /** Makes, signs and rebuilds the transactions of a chain, of whatever type. */
 @Injectable('transactionCore', { dependencies: ['config', BaseHelper, TransactionHelper] })
 export class TransactionCore {
+  @Inject('customTransactionCenter', { optional: true, dynamics: true })
+  readonly customTransactionCenter?: CustomTransactionCenter;
   /** The typed transactions: they read bytes and plain records. */
   readonly models = transactionModels(this.config.generation.name);
   private readonly types = new EasyMap((key: TransactionTypeKey) => this.makeType(key));

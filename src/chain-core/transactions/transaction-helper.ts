@@ -87,13 +87,13 @@ export class TransactionHelper extends TypeStrings {
     this.verifyLimit('size', transaction.getBytes().length, this.config.maxTransactionSize);
   }
 
-  /** Dunmore limits no blobs. */
+  /** Dunmore limits no blobs. Those of a transaction inside this one count when that is checked. */
   verifyTransactionBlobSize(transaction: Transaction): void {
     const { generation, maxBlobSizePerTransaction, maxTransactionBlobSize } = this.config;
     if (generation.name === 'dunmore') return;
     this.verifyLimit(
       'blobSize',
-      transaction.getBlobSize(),
+      transaction.getBlobSize(true),
       maxBlobSizePerTransaction ?? maxTransactionBlobSize,
     );
   }

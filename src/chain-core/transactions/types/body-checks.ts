@@ -226,6 +226,7 @@ export class BodyChecks {
   }
 
   verifyFrame(body: TransactionBody, { recipient, range, namesDApp, otherMagic, labels }: Frame): void {
+    if (recipient === 'up to the host') return;
     const target = 'body';
     const { recipientId, senderId } = body;
     ensure(range === 'any' || body.rangeType === 0, 'SHOULD_BE', {
@@ -245,7 +246,8 @@ export class BodyChecks {
     ensure(!namesDApp || body.dappid, 'PROP_IS_REQUIRE', { prop: 'dappid', target });
   }
 
-  verifyStorageKey({ storage }: TransactionBody, { storageKey, labels }: Frame): void {
+  verifyStorageKey({ storage }: TransactionBody, { recipient, storageKey, labels }: Frame): void {
+    if (recipient === 'up to the host') return;
     const target = 'body';
     if (storageKey === undefined) return ensure(!storage, 'SHOULD_NOT_EXIST', { prop: 'storage', target });
     ensure(storage, 'PROP_IS_REQUIRE', { prop: 'storage', target });

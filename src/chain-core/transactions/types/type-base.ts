@@ -1,7 +1,7 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import type { Keypair } from '#chain-core/model/accounts/account-keys';
 import type { ErrorKey } from '#chain-core/model/errors/error-codes';
-import type { TransactionJson } from '#chain-core/model/transactions/transaction';
+import { Transaction, type TransactionJson } from '#chain-core/model/transactions/transaction';
 import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
 import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import {
@@ -157,21 +157,37 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
    * handled. A refused fee holds nothing back; any other event that is refused at once is the last one.
    */
   async applyTransaction(transaction: TransactionOf<Key>, emitter: ApplyEmitter): Promise<void> {
+    const handled: unknown[] = [];
+    try {
+      for (const result of this.start(transaction, emitter)) handled.push(result);
+    } catch (refusal) {
+      handled.push(Promise.reject(refusal as Error));
+    }
+    await Promise.all(handled);
+  }
+
+  /** Starts an event whenever it is asked for the next one, and gives what its listeners answer. */
+  private *start(transaction: TransactionOf<Key>, emitter: ApplyEmitter): Iterable<unknown> {
     const emit = ([name, applyInfo]: ApplyStep) => {
       const type = spelledEvent(name, this.generation);
       return emitter.emit(type, { type, transaction, applyInfo });
     };
     const { senderId, senderPublicKeyBuffer, recipientId, fee } = transaction;
     const sender = { address: senderId, publicKeyBuffer: senderPublicKeyBuffer };
+    for (const step of this.payment(fee, sender)) yield (async () => emit(step))();
     const parties = { sender, recipientId: recipientId! };
-    const handled: unknown[] = this.payment(fee, sender).map(async (step) => emit(step));
-    try {
-      const changes = this.rules.changes?.call(this, this.modelOf(transaction), parties, transaction);
-      for (const step of changes ?? []) handled.push(emit(step));
-    } catch (refusal) {
-      handled.push(Promise.reject(refusal as Error));
+    const changes = this.rules.changes?.call(this, this.modelOf(transaction), parties, transaction);
+    for (const change of changes ?? []) {
+      if (change instanceof Transaction) {
+        yield* this.transactionCore
+          .getTransactionFactoryFromType(change.type)
+          .start(change as never, emitter);
+      } else if (Symbol.asyncIterator in change) {
+        yield (async () => {
+          for await (const step of change) await emit(step);
+        })();
+      } else yield emit(change);
     }
-    await Promise.all(handled);
   }
 
   private payment(fee: string, sender: Account): ApplyStep[] {

@@ -1,4 +1,4 @@
-import type { TransactionJson } from '#chain-core/model/transactions/transaction';
+import type { Transaction, TransactionJson } from '#chain-core/model/transactions/transaction';
 import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import type {
   RecordModel,
@@ -23,10 +23,13 @@ export interface TypeRules<Key extends TransactionTypeKey> extends Frame {
   /** Why the home chain has the amounts frozen that the type freezes or releases. */
   readonly frozenReason?: FrozenReason;
   /** What the transaction changes, besides the fee. */
-  changes?(record: ModelOf<Key>, parties: Parties, transaction: TransactionOf<Key>): Iterable<ApplyStep>;
+  changes?(record: ModelOf<Key>, parties: Parties, transaction: TransactionOf<Key>): Iterable<Change>;
   /** What the transaction moves away from the sender, besides the fee. */
   moved?(record: ModelOf<Key>): readonly AssetAmount[];
 }
+
+/** An event, all that another transaction changes, or events that are not known yet. */
+export type Change = ApplyStep | Transaction | AsyncIterable<ApplyStep>;
 
 /** Who changes something: the recipient is known by its address alone, and absent in types that have none. */
 export interface Parties {
@@ -36,7 +39,8 @@ export interface Parties {
 
 /** What the checks of every type ask first. */
 export interface Frame {
-  readonly recipient: 'none' | 'required' | 'other than the sender';
+  /** Up to the host is everything here, for the type that each host makes its own. */
+  readonly recipient: 'none' | 'required' | 'other than the sender' | 'up to the host';
   /** The transaction can name who may answer it: gifts and offers. All others have an empty range. */
   readonly range?: 'any';
   /** The transaction itself must name a DApp. */

@@ -1,0 +1,217 @@
+import { expect, it } from 'vitest';
+import { detachedSign } from '../../model/accounts/account-keys';
+import type { Transaction } from '../../model/transactions/transaction';
+import {
+  chains,
+  create,
+  eventsOf,
+  recipientId,
+  refusal,
+  senderId,
+  senderKeypair,
+  type Chain,
+  type Changes,
+} from '../testing/sample-transactions';
+
+type Args = Parameters<typeof create>;
+
+async function sign(...args: Args): Promise<Transaction> {
+  const { transaction } = await create(...args);
+  transaction.signatureBuffer = detachedSign(transaction.getBytes(true, true), senderKeypair.secretKey);
+  return transaction;
+}
+
+const source = { sourceChainName: 'caltris', sourceChainMagic: 'W2RHN' };
+const homeSource = { sourceChainName: 'ravelin', sourceChainMagic: 'RRJJO' };
+const coins = { ...source, assetType: 'COIN', amount: '5' };
+const homeCoins = { ...homeSource, assetType: 'COIN', amount: '5' };
+const onHomeChain: Changes = { chain: 'homeChain' };
+const alone: Changes = { recipientId: undefined };
+const id = 'ab'.repeat(64);
+
+const one = await sign('TRANSFER_ASSET', coins);
+const two = await sign('TRANSFER_ASSET', coins, { timestamp: 2 });
+const home = await sign('TRANSFER_ASSET', homeCoins, onHomeChain);
+const forged = { ...one.toJSON(), fee: '8' };
+const promise = (await sign('PROMISE', { transaction: one })).toJSON();
+
+/** Promises of promises. Their signatures are wrong. */
+function promises(depth: number): object {
+  return { ...promise, asset: { promise: { transaction: depth > 1 ? promises(depth - 1) : one } } };
+}
+
+it.each<[key: Args[0], record: object, changes: Changes, message?: string]>([
+  ['MULTIPLE', { transactions: [one, two] }, alone],
+  ['MULTIPLE', { transactions: [one.toJSON(), two.toJSON()] }, alone],
+  ['MULTIPLE', { transactions: [one] }, {}, 'recipientId in body should not exist'],
+  ['MULTIPLE', {}, alone, 'transactions in multiple is required'],
+  ['MULTIPLE', { transactions: [] }, alone, 'transactions length in multiple should greater than 0'],
+  [
+    'MULTIPLE',
+    { transactions: [one, two, two, forged] },
+    alone,
+    `transactions ${two.signature} in multiple should not duplicate`,
+  ],
+  ['MULTIPLE', { transactions: [forged, one] }, alone, 'Invalid Transaction signature'],
+  [
+    'MULTIPLE',
+    { transactions: [{ ...one.toJSON(), type: 'CLQ-CALTRIS-ANY-00' }] },
+    alone,
+    'Invalid base type ANY-00',
+  ],
+
+  ['PROMISE', { transaction: one }, alone, 'recipientId in body is required'],
+  [
+    'PROMISE',
+    { transaction: one },
+    { storage: { key: 'a', value: 'b' } },
+    'storage in body should not exist',
+  ],
+  ['PROMISE', {}, {}, 'transaction in promise is required'],
+  ['PROMISE', { transaction: promise }, {}],
+  ['PROMISE', { transaction: promises(7) }, {}, 'Invalid Transaction signature'],
+  ['PROMISE', { transaction: promises(8) }, {}, 'depth in transactions should less than or equals to 8'],
+
+  ['PROMISE_RESOLVE', { promiseId: id }, {}],
+  [
+    'PROMISE_RESOLVE',
+    { promiseId: id.toUpperCase() },
+    {},
+    `promiseId ${id.toUpperCase()} in resolve is invalid`,
+  ],
+  [
+    'PROMISE_RESOLVE',
+    { promiseId: id },
+    { storage: { key: 'promiseId', value: 'x' } },
+    `storage.value x in storage and promiseId ${id} in resolve not match`,
+  ],
+  [
+    'PROMISE_RESOLVE',
+    { promiseId: id },
+    { ...onHomeChain, storage: { key: 'promiseId', value: 'x' } },
+    'transaction in resolve is required',
+  ],
+  ['PROMISE_RESOLVE', { promiseId: id, transaction: home }, onHomeChain],
+])('%s %j %j: %s', async (key, record, changes, message) => {
+  expect(await refusal(key, record, changes)).toBe(message);
+});
+
+it('carries out nothing twice on the home chain, wherever it stands', async () => {
+  const signature = id;
+  const gift = { ...homeCoins, cipherPublicKeys: [], totalGrabableTimes: 1, giftDistributionRule: 0 };
+  const grab = { blockSignature: signature, transactionSignature: signature, amount: '1' };
+  const grabbed = await sign('GRAB_ASSET', { ...grab, giftAsset: gift }, onHomeChain);
+  const grabbedAny = await sign(
+    'GRAB_ANY',
+    { ...grab, giftAny: { ...gift, parentAssetType: 5 } },
+    onHomeChain,
+  );
+  const trustAsset = { ...homeCoins, trustees: [senderId, recipientId], numberOfSignFor: 1 };
+  const trust = { trustSenderId: senderId, trustRecipientId: recipientId, trustAsset };
+  const signedFor = await sign('SIGN_FOR_ASSET', { transactionSignature: signature, ...trust }, onHomeChain);
+  const inside = await sign('PROMISE_RESOLVE', { promiseId: id, transaction: home }, onHomeChain);
+  const call = { macroId: id, inputs: {}, transaction: home };
+  const called = await sign('MACRO_CALL', call, { ...onHomeChain, ...alone });
+
+  const repeated = async (...transactions: Transaction[]) =>
+    refusal('MULTIPLE', { transactions }, { ...onHomeChain, ...alone });
+  const message = (key: string) => `transactions ${key} in multiple should not duplicate`;
+  expect(await repeated(grabbed, signedFor, home)).toBeUndefined();
+  expect(await repeated(grabbed, grabbedAny)).toBe(message(`${senderId}-${signature}`));
+  expect(await repeated(home, inside)).toBe(message(home.signature));
+  expect(await repeated(called, home)).toBe(message(home.signature));
+});
+
+const moves = ['fee sender -7 CLQ', 'asset sender -5 COIN', 'asset recipient 5 COIN'];
+it.each<[key: Args[0], record: object, changes: Changes, events: string[]]>([
+  ['MULTIPLE', { transactions: [one, two] }, alone, ['fee sender -7 CLQ', ...moves, ...moves]],
+  ['MULTIPLE', { transactions: [home] }, { ...onHomeChain, ...alone }, ['fee sender -7 RVLN', 'count']],
+  ['PROMISE', { transaction: one }, {}, ['fee sender -7 CLQ']],
+  ['PROMISE_RESOLVE', { promiseId: id }, {}, ['fee sender -7 CLQ', 'promiseResolve']],
+  [
+    'MACRO_CALL',
+    { macroId: id, inputs: {} },
+    { ...onHomeChain, ...alone },
+    ['fee sender -7 RVLN', 'count', 'macroCall'],
+  ],
+])('applied, %s %j %j emits %j', async (key, record, changes, events) => {
+  expect(await eventsOf(await create(key, record, changes))).toEqual(events);
+});
+
+it('starts nothing more of several transactions when one is refused at once', async () => {
+  const { type, transaction } = await create('MULTIPLE', { transactions: [one, two] }, alone);
+  const heard: string[] = [];
+  const emit = (name: string) => {
+    heard.push(name);
+    if (name === 'asset') throw new Error('no asset');
+  };
+  await expect(type.applyTransaction(transaction, { emit })).rejects.toThrow('no asset');
+  expect(heard).toEqual(['fee', 'fee', 'asset']);
+});
+
+it('finds and counts what takes effect with a transaction, but not what is only promised', async () => {
+  const { models } = chains.general.orvaneCore.transaction;
+  const remark = { picture: `blob+sha256+hex://${'ab'.repeat(32)}?size=100` };
+  const withBlob = await sign('TRANSFER_ASSET', coins, { remark });
+  const inner = await sign('MULTIPLE', { transactions: [one, withBlob] }, alone);
+  const outer = await sign('MULTIPLE', { transactions: [inner, two] }, { ...alone, remark });
+  const [Transfer, Multiple] = ['AST-01', 'MTP-00'].map((code) => models.getModel(code));
+  expect(outer.as(Multiple)).toBe(outer);
+  expect(outer.as(Transfer)?.signature).toBe(one.signature);
+  expect(outer.as(Transfer, withBlob.signature)?.signature).toBe(withBlob.signature);
+  expect(outer.as(Transfer, id)).toBeUndefined();
+  expect([outer.getBlobSize(), outer.getBlobSize(true)]).toEqual([200, 100]);
+  const promised = await sign('PROMISE', { transaction: withBlob });
+  expect([promised.as(Transfer), promised.getBlobSize()]).toEqual([undefined, 0]);
+});
+
+it('lets the host of a chain check and apply transactions of its own', async () => {
+  const { moduleMap } = chains.general.orvaneCore;
+  const events = async (result: object) => {
+    moduleMap.set('customTransactionCenter', {
+      verify: async (_body: object, { custom }: { custom: { vote?: string } }) => ({
+        ret: custom.vote === 'yes',
+        message: 'no vote',
+      }),
+      apply: async () => [
+        ['acceptVote', { address: senderId }],
+        ['asset', result],
+      ],
+    });
+    return eventsOf(await create('CUSTOM', { vote: 'yes' }, { fromMagic: 'OTHER', storage: undefined }));
+  };
+  const assetInfo = { magic: 'W2RHN', assetType: 'COIN' };
+  const change = { address: recipientId, assetInfo, amount: '5', sourceAmount: '5' };
+  expect(await eventsOf(await create('CUSTOM', {}))).toEqual(['fee sender -7 CLQ']);
+  expect(await events(change)).toEqual(['fee sender -7 CLQ', 'acceptVote sender', 'asset recipient 5 COIN']);
+  await expect(events({ ...change, sourceAmount: '-5' })).rejects.toThrow(
+    'sourceAmount in applyResult is invalid',
+  );
+  expect(await refusal('CUSTOM', {})).toBe('Custom transaction verify fail: no vote');
+  moduleMap.delete('customTransactionCenter');
+});
+
+const input = { name: 'sum', keyPath: 'asset.transferAsset.amount', type: 1, format: 2 };
+it.each<[key: Args[0], chain: Chain, record: object, changes?: Changes]>([
+  ['MULTIPLE', 'general', { transactions: [one, two] }, alone],
+  ['PROMISE', 'general', { transaction: one }],
+  ['PROMISE_RESOLVE', 'homeChain', { promiseId: id, transaction: home }],
+  ['MACRO', 'general', { inputs: [input], template: one }, alone],
+  ['MACRO_CALL', 'homeChain', { macroId: id, inputs: { sum: '7' }, transaction: home }, alone],
+  ['CUSTOM', 'dunmore', { poll: { answers: [1, 'two'] } }],
+])(
+  '%s on a %s chain reads back and verifies, but not with a changed character',
+  async (key, chain, record, changes) => {
+    const { transaction: core } = chains[chain].orvaneCore;
+    const receive = async (text: string) => core.recombineTransaction(JSON.parse(text), { verify: true });
+    const transaction = await sign(key, record, { chain, ...changes });
+    const text = JSON.stringify(transaction);
+    expect(JSON.stringify(await receive(text))).toBe(text);
+    expect(JSON.stringify(core.models.decode(transaction.getBytes()))).toBe(text);
+    for (let index = 0; index < text.length; index += 13) {
+      const changed =
+        text.slice(0, index) + String.fromCharCode(text.charCodeAt(index) ^ 1) + text.slice(index + 1);
+      expect(await receive(changed).then(JSON.stringify, () => undefined)).not.toBe(changed);
+    }
+  },
+);

@@ -1,0 +1,98 @@
+import type { Transaction, TransactionJson } from '#chain-core/model/transactions/transaction';
+import { ensure } from './body-checks';
+import type { TransactionTypeBase } from './type-base';
+import type { TypeTable } from './type-rules';
+
+/** Types that carry out other transactions, at once or later. */
+export const compositeTypes = {
+  MULTIPLE: {
+    recipient: 'none',
+    async verify({ transactions }) {
+      const target = 'multiple';
+      const prop = 'transactions';
+      ensure(transactions, 'PROP_IS_REQUIRE', { prop, target });
+      ensure(transactions.length > 0, 'PROP_LENGTH_SHOULD_GT_FIELD', { prop, field: 0, target });
+      const seen = new Set<string>();
+      for (const carried of transactions) {
+        const transaction = takeOut(this, carried);
+        checkOnce(this, transaction, seen);
+        await verifyHeld(this, transaction);
+      }
+    },
+    /** Whoever applies blocks of the home chain applies the transactions by themselves. */
+    *changes({ transactions }) {
+      if (this.generation !== 'homeChain') yield* transactions;
+    },
+  },
+
+  /** The recipient can have the transaction carried out. */
+  PROMISE: {
+    recipient: 'required',
+    async verify({ transaction }) {
+      ensure(transaction, 'PROP_IS_REQUIRE', { prop: 'transaction', target: 'promise' });
+      await verifyHeld(this, takeOut(this, transaction));
+    },
+  },
+
+  /** Names the promise by its signature. On the home chain, it holds a copy of what was promised. */
+  PROMISE_RESOLVE: {
+    recipient: 'required',
+    storageKey: 'promiseId',
+    async verify(record, body) {
+      const { promiseId, transaction } = record;
+      const target = 'resolve';
+      this.checkField(promiseId, this.baseHelper.isValidSignature, 'promiseId', target);
+      if (this.generation === 'homeChain') {
+        ensure(transaction, 'PROP_IS_REQUIRE', { prop: 'transaction', target });
+        await verifyHeld(this, takeOut(this, transaction));
+      }
+      this.verifyStorageValue(body, record, target);
+    },
+    *changes({ promiseId }, { recipientId }) {
+      yield ['promiseResolve', { promiseId, recipientId }];
+    },
+  },
+} satisfies TypeTable;
+
+/** More transactions inside each other than anybody needs would only keep those busy who check them. */
+const MAX_DEPTH = 8;
+
+/** The transaction as one of its type. */
+export function takeOut(checks: TransactionTypeBase, held: Transaction | TransactionJson): Transaction {
+  const { transactionCore: core } = checks;
+  core.getTransactionFactoryFromType(held.type);
+  const transaction = core.models.fromObject(held);
+  checkDepth(transaction);
+  return transaction;
+}
+
+function checkDepth(transaction: Transaction, left = MAX_DEPTH): void {
+  ensure(left > 0, 'PROP_SHOULD_LTE_FIELD', { prop: 'depth', field: MAX_DEPTH, target: 'transactions' });
+  for (const inner of [...transaction.carried, transaction.kept]) if (inner) checkDepth(inner, left - 1);
+}
+
+/** As it would be by itself. */
+export async function verifyHeld(
+  { transactionCore: core }: TransactionTypeBase,
+  transaction: Transaction,
+): Promise<void> {
+  await core.getTransactionFactoryFromType(transaction.type).verify(transaction as never);
+}
+
+/** The home chain looks into all that takes effect together, and also for two answers of one account to one thing. */
+function checkOnce(checks: TransactionTypeBase, transaction: Transaction, seen: Set<string>): void {
+  const remember = (text: string, kind = '') => {
+    ensure(!seen.has(kind + text), 'SHOULD_NOT_DUPLICATE', {
+      prop: `transactions ${text}`,
+      target: 'multiple',
+    });
+    seen.add(kind + text);
+  };
+  remember(transaction.signature);
+  if (checks.generation !== 'homeChain') return;
+  const key = checks.transactionHelper.keyOf(transaction.type);
+  const answer = `${transaction.senderId}-${transaction.storageValue}`;
+  if (key === 'GRAB_ASSET' || key === 'GRAB_ANY') remember(answer);
+  if (key === 'SIGN_FOR_ASSET') remember(answer, key);
+  for (const inner of transaction.carried) checkOnce(checks, inner, seen);
+}

@@ -1,0 +1,191 @@
+import { isAddress } from '#chain-core/model/accounts/account-keys';
+import { ExpressionEvaluator } from '#chain-core/model/expressions/expression-evaluator';
+import {
+  MacroInputFormat as FORMAT,
+  MacroInputType as INPUT,
+  type MacroInputModel,
+} from '#chain-core/model/transactions/composite-models';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import type { JsonOf } from '#chain-core/model/wire/message-model';
+import { compareFractions, parseDecimal } from '#toolkit/exact-numbers';
+import type { RE2JS } from 're2js';
+import type { TransactionCore } from '../transaction-core';
+import { ensure } from './body-checks';
+import { takeOut, verifyHeld } from './composite-types';
+import type { TransactionTypeBase } from './type-base';
+import type { TypeTable } from './type-rules';
+
+/** Types that publish a transaction as a template, and have it filled in and carried out. */
+export const macroTypes = {
+  MACRO: {
+    recipient: 'none',
+    async verify({ inputs, template }) {
+      const target = 'macro';
+      ensure(inputs, 'PROP_IS_REQUIRE', { prop: 'inputs', target });
+      ensure(template, 'PROP_IS_REQUIRE', { prop: 'template', target });
+      const transaction = takeOut(this, template);
+      await verifyHeld(this, transaction);
+      const json = transaction.toJSON();
+      const seen = new Set<string>();
+      for (const input of inputs) await verifyInput(this, input, json, seen);
+    },
+  },
+
+  /** Names the macro by its signature. */
+  MACRO_CALL: {
+    recipient: 'none',
+    storageKey: 'macroId',
+    verify(record, body) {
+      const { macroId, inputs, transaction } = record;
+      const target = 'call';
+      this.checkField(macroId, this.baseHelper.isValidSignature, 'macroId', target, 'transaction signature');
+      ensure(inputs, 'PROP_IS_REQUIRE', { prop: 'inputs', target });
+      this.verifyStorageValue(body, record, target);
+      // The ledger compares it with the macro. Its signatures are still those of the template.
+      if (transaction) takeOut(this, transaction);
+    },
+    *changes({ macroId, inputs }) {
+      yield ['macroCall', { macroId, inputs }];
+    },
+  },
+} satisfies TypeTable;
+
+type Input = JsonOf<MacroInputModel>;
+
+async function verifyInput(
+  checks: TransactionTypeBase,
+  input: Input,
+  template: object,
+  seen: Set<string>,
+): Promise<void> {
+  const { name, keyPath, type, pattern } = input;
+  const target = `macro.inputs.input ${JSON.stringify(input)}`;
+  const checkNew = (prop: string) => {
+    ensure(!seen.has(prop), 'SHOULD_NOT_DUPLICATE', { prop, target });
+    seen.add(prop);
+  };
+  ensure(name, 'PROP_IS_REQUIRE', { prop: 'name', target });
+  if (checks.generation === 'homeChain') {
+    ensure(!pattern || (await compile(pattern)), 'PROP_IS_INVALID', { prop: 'pattern', target });
+    ensure(checks.baseHelper.isValidMacroInputName(name), 'PROP_IS_INVALID', { prop: 'name', target });
+  }
+  checkNew(`name ${name}`);
+  ensure(keyPath, 'PROP_IS_REQUIRE', { prop: 'keyPath', target });
+  checkNew(`keyPath ${keyPath}`);
+  ensure(type, 'PROP_IS_REQUIRE', { prop: 'type', target });
+  ensure(find(template, keyPath), 'NOT_EXIST', { prop: `keyPath ${keyPath}`, target: 'macro.template' });
+  if (type === INPUT.NUMBER || type === INPUT.CALC) return verifyNumberInput(checks, input, target);
+  const others = [INPUT.TEXT, INPUT.ADDRESS, INPUT.SIGNATURE];
+  if (checks.generation === 'homeChain') others.push(INPUT.PUBLICKEY);
+  ensure(others.includes(type), 'PROP_IS_INVALID', { prop: `type ${type}`, target });
+}
+
+/** The home chain lets numbers begin at 0, and has a base for their steps. */
+function verifyNumberInput(checks: TransactionTypeBase, input: Input, target: string): void {
+  const { type, format, max, step, calc } = input;
+  const { isPositiveBigFloatContainZero, isPositiveBigFloatNotContainZero } = checks.baseHelper;
+  const isHomeChain = checks.generation === 'homeChain';
+  const isValid = isHomeChain ? isPositiveBigFloatContainZero : isPositiveBigFloatNotContainZero;
+  const checkFraction = (prop: 'base' | 'min' | 'max' | 'step') =>
+    ensure(!input[prop] || isValid(input[prop]), 'PROP_IS_INVALID', { prop, target });
+
+  ensure(format, 'PROP_IS_REQUIRE', { prop: 'format', target });
+  const isFormat = format === FORMAT.LITERAL || format === FORMAT.STRING;
+  ensure(isFormat, 'PROP_IS_INVALID', { prop: `format ${format}`, target });
+  const base = isHomeChain ? input.base : undefined;
+  if (base) checkFraction('base');
+  checkFraction('min');
+  checkFraction('max');
+  const isBaseInside = !base || !max || compareFractions(max, base) >= 0;
+  ensure(isBaseInside, 'PROP_SHOULD_LTE_FIELD', { prop: 'base', field: JSON.stringify(max), target });
+  checkFraction('step');
+  ensure(!step || BigInt(step.numerator) > 0n, 'PROP_SHOULD_GT_FIELD', { prop: 'step', field: '0', target });
+  ensure(type !== INPUT.CALC || calc, 'PROP_IS_REQUIRE', { prop: 'calc', target });
+}
+
+// Calls
+
+/**
+ * What the call of a macro stands for: the template with the values of the call in it.
+ * @param values by the names of the inputs.
+ */
+export async function generateTransaction(
+  core: TransactionCore,
+  template: Transaction,
+  inputs: readonly Input[],
+  values: Readonly<Record<string, string>>,
+): Promise<Transaction> {
+  const filled = template.toJSON();
+  for (const input of inputs) {
+    const isSet = trySet(filled, input.keyPath, await valueOf(core, input, values));
+    ensure(isSet, 'PROP_IS_INVALID', { prop: `name ${input.name}`, target: 'inputs' });
+  }
+  return core.recombineTransaction(filled);
+}
+
+async function valueOf(
+  { config, baseHelper }: TransactionCore,
+  input: Input,
+  values: Readonly<Record<string, string>>,
+): Promise<string | number> {
+  const { name, type, pattern, calc = '' } = input;
+  const value = Object.hasOwn(values, name) ? values[name] : undefined;
+  const prop = `${name} ${value}`;
+  ensure(baseHelper.isString(value), 'PROP_IS_INVALID', { prop, target: 'inputs' });
+  const checkMatch = (matches: boolean | undefined, expected: string) =>
+    ensure(matches, 'NOT_MATCH', {
+      to_compare_prop: prop,
+      be_compare_prop: `pattern ${expected}`,
+      to_target: 'inputs',
+      be_target: 'defineInput',
+    });
+  if (pattern) checkMatch((await compile(pattern))?.test(value), pattern);
+  if (type === INPUT.ADDRESS) checkMatch(isAddress(value, config.initials), 'chain address');
+  if (type === INPUT.SIGNATURE) checkMatch(baseHelper.isValidSignature(value), 'chain signature');
+  if (type === INPUT.NUMBER) return toNumber(input, value);
+  if (type === INPUT.CALC) return toNumber(input, ExpressionEvaluator.evaluate(calc, values));
+  return value;
+}
+
+function toNumber({ name, format, min, max }: Input, value: string): string | number {
+  const named = { prop: `name ${name} ${value}`, target: 'inputs' };
+  ensure(/^-?\d+(\.\d+)?$/.test(value), 'PROP_IS_INVALID', named);
+  const exact = parseDecimal(value);
+  const isEnough = !min || compareFractions(min, exact) <= 0;
+  ensure(isEnough, 'PROP_SHOULD_GTE_FIELD', { ...named, field: JSON.stringify(min) });
+  const isTooMuch = max && compareFractions(max, exact) < 0;
+  ensure(!isTooMuch, 'PROP_SHOULD_LTE_FIELD', { ...named, field: JSON.stringify(max) });
+  if (format !== FORMAT.LITERAL) return value;
+  // A larger one would lose its last digits.
+  ensure(Number.isSafeInteger(Number(value)), 'PROP_IS_INVALID', named);
+  return Number(value);
+}
+
+/** Replaces what the path leads to, and adds nothing. */
+export function trySet(record: object, keyPath: string, value: unknown): boolean {
+  const [parent, key] = find(record, keyPath) ?? [];
+  return !!parent && Reflect.set(parent, key!, value);
+}
+
+/** Where the path leads, without what records and lists inherit. */
+function find(record: object, keyPath: string): readonly [parent: object, key: string] | undefined {
+  const keys = keyPath.split('.');
+  const key = keys.pop()!;
+  let parent: unknown = record;
+  for (const step of keys) parent = hasOwn(parent, step) ? parent[step] : undefined;
+  return hasOwn(parent, key) ? [parent, key] : undefined;
+}
+
+function hasOwn(record: unknown, key: string): record is Record<string, unknown> {
+  return typeof record === 'object' && Object.prototype.propertyIsEnumerable.call(record ?? {}, key);
+}
+
+/** Strangers write the patterns. With some, the platform's own engine would search for years, this one never does. */
+async function compile(pattern: string): Promise<RE2JS | undefined> {
+  const { RE2JS } = await import('re2js');
+  try {
+    return RE2JS.compile(pattern);
+  } catch {
+    return undefined;
+  }
+}
