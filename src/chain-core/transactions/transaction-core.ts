@@ -24,6 +24,7 @@ import { dappTypes } from './types/dapp-types';
 import { giftTypes } from './types/gift-types';
 import { entityTypes } from './types/entity-types';
 import { exchangeTypes } from './types/exchange-types';
+import { migrationTypes } from './types/migration-types';
 import { stakeTypes } from './types/stake-types';
 import { trustTypes } from './types/trust-types';
 import { macroTypes } from './types/macro-types';
@@ -45,6 +46,7 @@ const typeRules: TypeTable = {
   ...customType,
   ...trustTypes,
   ...stakeTypes,
+  ...migrationTypes,
 };
 
 /** A new transaction without its type, which goes by its key. */

@@ -2,7 +2,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { describe, expect, it } from 'vitest';
 import { QueneEventEmitter } from '#toolkit/emitters';
 import developmentGenesis from '../../../assets/genesis/caltristest-E599K.json';
-import type { TransactionJson } from '../../model/transactions/transaction';
+import { baseTypeOf, type TransactionJson } from '../../model/transactions/transaction';
 import { LarkspireChainBundleSetup, type GenesisDocument } from '../setup';
 import * as samples from '../testing/sample-transactions';
 import { chains, eventsOf, recipientId, senderId, tax, type Changes } from '../testing/sample-transactions';
@@ -239,6 +239,16 @@ describe('applied, a transaction', () => {
     expect(await hearUntil('asset')).toEqual(expect.arrayContaining(['no asset', 'fee']));
   });
 });
+
+it.each(Object.entries(chains))(
+  '%s chains have the rules of every type that has a code',
+  (_, { orvaneCore }) => {
+    const { transaction: core, transactionHelper } = orvaneCore;
+    const codes = [...core.models.VK.keys()];
+    const types = codes.map((code) => core.getTransactionFactoryFromType(`CLQ-CALTRIS-${code}`));
+    expect(types.map(({ key }) => baseTypeOf(transactionHelper[key]))).toEqual(codes);
+  },
+);
 
 it('counts what a transaction moves of the asset that is asked for', async () => {
   const moved = async (key: Key, asset?: { magic: string; assetType: string }) => {
