@@ -1,7 +1,9 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { expect } from 'vitest';
 import generalGenesis from '../../../assets/genesis/caltris-W2RHN.json';
 import homeChainGenesis from '../../../assets/genesis/ravelin-RRJJO.json';
-import { createKeypair } from '../../model/accounts/account-keys';
+import { createKeypair, detachedSign } from '../../model/accounts/account-keys';
+import type { Transaction } from '../../model/transactions/transaction';
 import type { TransactionTypeKey } from '../../model/transactions/transaction-types';
 import {
   DunmoreBundleSetup,
@@ -69,6 +71,28 @@ export async function create(key: TransactionTypeKey, record?: object, changes: 
     asset,
   );
   return { type, transaction };
+}
+
+export async function sign(...args: Parameters<typeof create>): Promise<Transaction> {
+  const { transaction } = await create(...args);
+  transaction.signatureBuffer = detachedSign(transaction.getBytes(true, true), senderKeypair.secretKey);
+  return transaction;
+}
+
+/** A signed transaction is the same after a way as JSON or as bytes, and nobody takes it with a changed character. */
+export async function expectRoundTrip(transaction: Transaction, chain: Chain = 'general'): Promise<void> {
+  const { transaction: core } = chains[chain].orvaneCore;
+  const receive = async (text: string) =>
+    JSON.stringify(await core.recombineTransaction(JSON.parse(text), { verify: true }));
+  const text = JSON.stringify(transaction);
+  expect(await receive(text)).toBe(text);
+  expect(JSON.stringify(core.models.decode(transaction.getBytes()))).toBe(text);
+  // Every character would take long.
+  for (let index = 0; index < text.length; index += 13) {
+    const character = String.fromCharCode(text.charCodeAt(index) ^ 1);
+    const changed = text.slice(0, index) + character + text.slice(index + 1);
+    expect(await receive(changed).catch(() => undefined)).not.toBe(changed);
+  }
 }
 
 /** What is wrong with the transaction, if anything. */

@@ -1,6 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { describe, expect, it } from 'vitest';
-import { createKeypair, detachedSign } from '../../model/accounts/account-keys';
+import { createKeypair } from '../../model/accounts/account-keys';
 import { transactionTypes } from '../../model/transactions/transaction-types';
 import {
   certificate,
@@ -19,10 +19,12 @@ import {
 import {
   chains,
   create,
+  expectRoundTrip,
   recipientId,
   refusal,
   senderId,
   senderKeypair,
+  sign,
   tax,
   type Chain,
   type Changes,
@@ -264,20 +266,14 @@ it.each<[key: Key, offered: Side, moved: object]>([
 });
 
 describe.each(Object.keys(chains) as Chain[])('signed on a %s chain', (chain) => {
-  const { transaction: core, transactionHelper } = chains[chain].orvaneCore;
-  const sign = async (...args: Parameters<typeof exchange>) => {
-    const { transaction } = await create(...exchange(...args));
-    transaction.signatureBuffer = detachedSign(transaction.getBytes(true, true), senderKeypair.secretKey);
-    return transaction;
-  };
-  const receive = async (text: string) => core.recombineTransaction(JSON.parse(text), { verify: true });
+  const { transactionHelper } = chains[chain].orvaneCore;
 
   it.each(pairs.filter(([key]) => chainsWith(key).includes(chain)))(
     '%s and %s read back and verify, but not with a changed character',
     async (offerKey, key, ...items) => {
       const cipherPublicKeys = [bytesToHex(createKeypair('open sesame').publicKey)];
       const offered = items.map((item) => ({ ...item, cipherPublicKeys }));
-      const offer = await sign(offerKey, offered, gold, { cipherPublicKeys }, { chain });
+      const offer = await sign(...exchange(offerKey, offered, gold, { cipherPublicKeys }, { chain }));
       const proof = await transactionHelper.getCiphertextSignature({
         secret: 'open sesame',
         transactionSignatureBuffer: offer.signatureBuffer,
@@ -287,20 +283,8 @@ describe.each(Object.keys(chains) as Chain[])('signed on a %s chain', (chain) =>
         transactionSignature: offer.signature,
         ciphertextSignature: { publicKey: cipherPublicKeys[0], signature: bytesToHex(proof) },
       };
-      const acceptance = await sign(key, offered, gold, answer, { chain });
-      for (const transaction of [offer, acceptance]) {
-        const text = JSON.stringify(transaction);
-        expect(JSON.stringify(await receive(text))).toBe(text);
-        const read = core.models.decode(transaction.getBytes());
-        expect(JSON.stringify(read)).toBe(text);
-        // Every character would take long.
-        for (let index = 0; index < text.length; index += 13) {
-          const changed =
-            text.slice(0, index) + String.fromCharCode(text.charCodeAt(index) ^ 1) + text.slice(index + 1);
-          const taken = await receive(changed).then(JSON.stringify, () => undefined);
-          expect(taken).not.toBe(changed);
-        }
-      }
+      await expectRoundTrip(offer, chain);
+      await expectRoundTrip(await sign(...exchange(key, offered, gold, answer, { chain })), chain);
     },
   );
 });
