@@ -121,7 +121,7 @@ export class Transaction extends defineModel(
     return this.holder.carried ?? [];
   }
 
-  /** The one in this that takes effect later, if ever. */
+  /** One that waits in it: what is promised, or the template of a macro. */
   get kept(): Transaction | undefined {
     return this.holder.kept;
   }

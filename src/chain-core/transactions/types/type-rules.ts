@@ -28,7 +28,7 @@ export interface TypeRules<Key extends TransactionTypeKey> extends Frame {
   moved?(record: ModelOf<Key>): readonly AssetAmount[];
 }
 
-/** An event, all that another transaction changes, or events that are not known yet. */
+/** An event, all events of another transaction, or some that only the host of the chain knows. */
 export type Change = ApplyStep | Transaction | AsyncIterable<ApplyStep>;
 
 /** Who changes something: the recipient is known by its address alone, and absent in types that have none. */
