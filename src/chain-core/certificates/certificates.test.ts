@@ -1,10 +1,9 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { describe, expect, it } from 'vitest';
-import '../node';
 import { addressOf, createKeypair, detachedSign } from '../model/accounts/account-keys';
+import { baseConfigOf, migrate, register } from '../transactions/testing/sample-certificates';
 import {
   chains,
-  generatorSecret,
   recipientId,
   senderId,
   senderKeypair,
@@ -36,27 +35,6 @@ async function takenChanged(text: string, verify: (text: string) => Promise<unkn
   return taken;
 }
 
-function baseConfigOf(chain: Chain): MigrateChainBaseConfig {
-  const { magic, chainName, signature, generatorPublicKey } = chains[chain].orvaneCore.config;
-  return { magic, chainName, genesisBlockSignature: signature, generatorPublicKey, genesisDelegates: [] };
-}
-
-/** Signed by the sender and by both chains. */
-async function migrate(from: Chain, to: Chain, paySecret?: string): Promise<MigrateCertificate> {
-  const { migrateCertificateHelper: helper } = chains[from].orvaneCore;
-  const migrateCertificate = await helper.generateMigrateCertificate({
-    senderSecret: 'sender',
-    senderSecondSecret: paySecret,
-    recipientId,
-    toChainInfo: baseConfigOf(to),
-    assetInfo: { parentAssetType: 5, assetType: 'COIN' },
-    assetPrealnum: '500',
-  });
-  const authority = { authSecret: generatorSecret, authSecondSecret: paySecret, migrateCertificate };
-  await helper.fromAuthSignMigrateCertificate(authority);
-  return chains[to].orvaneCore.migrateCertificateHelper.toAuthSignMigrateCertificate(authority);
-}
-
 describe.each([
   ['general', 'homeChain'],
   ['homeChain', 'dunmore'],
@@ -73,7 +51,7 @@ describe.each([
     });
 
   it.each([undefined, 'pay secret'])('reads back and verifies, pay secret: %s', async (paySecret) => {
-    const certificate = await migrate(from, to, paySecret);
+    const certificate = await migrate(from, to, { paySecret });
     await verify(JSON.stringify(certificate));
     const { body, ...signatures } = helper.parseMigrateCertificateToJson(certificate);
     expect(body).toMatchObject({ senderId, recipientId, asset: { parentAssetType: 5, assetType: 'COIN' } });
@@ -83,7 +61,9 @@ describe.each([
   });
 
   it('is refused with a changed character', async () => {
-    expect(await takenChanged(JSON.stringify(await migrate(from, to, 'pay secret')), verify)).toEqual([]);
+    expect(
+      await takenChanged(JSON.stringify(await migrate(from, to, { paySecret: 'pay secret' })), verify),
+    ).toEqual([]);
   });
 });
 
@@ -182,29 +162,13 @@ it('can be signed elsewhere: the signature covers the compact text of what there
   });
 });
 
-const newChain = {
-  magic: 'NEW01',
-  chainName: 'newchain',
-  assetType: 'NEW',
-  bnid: 'b',
-  delegates: 1,
-  genesisDelegates: [{ address: recipientId }],
-};
-
-function register(chain: Chain, info: object = {}, generatorSecondSecret?: string, timestamp?: number) {
-  const genesisBlockInfo = { ...newChain, ...info };
-  const { registerChainCertificateHelper: helper } = chains[chain].orvaneCore;
-  const secrets = { generatorSecret, generatorSecondSecret };
-  return helper.generateRegisterChainCertificate({ ...secrets, genesisBlockInfo, timestamp });
-}
-
 it('a register-chain certificate reads back and verifies, but not with a changed character', async () => {
   const { registerChainCertificateHelper: helper } = chains.general.orvaneCore;
   const verify = async (text: string) => helper.verifyRegisterChainCertificate(helper.decode(text));
   const short = await register('general');
   expect(Object.keys(short)).toEqual(['body', 'publicKey', 'signature']);
   await verify(helper.encode(short));
-  const text = helper.encode(await register('general', {}, 'pay secret'));
+  const text = helper.encode(await register('general', {}, { generatorSecondSecret: 'pay secret' }));
   await verify(text);
   expect(await takenChanged(text, verify)).toEqual([]);
 });
@@ -239,7 +203,7 @@ it.each<[changes: object, message?: string]>([
 
 it('counts delegates, but not on the home chain', async () => {
   const judge = async (chain: Chain, info: object, timestamp?: number) => {
-    const certificate = await register(chain, info, undefined, timestamp);
+    const certificate = await register(chain, info, { timestamp });
     const { registerChainCertificateHelper: helper } = chains[chain].orvaneCore;
     return refusalIn(() => helper.verifyRegisterChainCertificate(certificate));
   };

@@ -65,7 +65,7 @@ export async function create(key: TransactionTypeKey, record?: object, changes: 
       applyBlockHeight: 2,
       effectiveBlockHeight: 3,
       remark: {},
-      storage: type.storageOf(asset),
+      storage: 'storage' in body ? undefined : type.storageOf(asset),
       ...body,
     },
     asset,
