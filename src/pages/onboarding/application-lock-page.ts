@@ -90,9 +90,7 @@ export class ApplicationLockPage extends PageBase {
 
   private async save(lock: Lock): Promise<void> {
     try {
-      const walleter = await this.store.getWalleterInfo();
-      if (!walleter) throw new Error('not find walleter info');
-      await this.store.saveWalleterInfo({ ...walleter, ...lock });
+      await this.store.updateWalleterInfo(lock);
       await this.wallets.upDateMainWalleter();
       this.lock = lock;
     } catch (error) {

@@ -77,9 +77,7 @@ export class WalletDirectory {
 
   /** Every page that shows the active wallet follows. */
   async activate(wallet: ActiveWallet): Promise<void> {
-    const walleter = await this.wallets.getWalleterInfo();
-    if (!walleter) throw new Error('not find mainWalleter');
-    await this.wallets.saveWalleterInfo({ ...walleter, lastWalletActivate: wallet });
+    await this.wallets.updateWalleterInfo({ lastWalletActivate: wallet });
     await this.walletService.initMainWallet();
   }
 }

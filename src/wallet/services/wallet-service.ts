@@ -130,12 +130,11 @@ export class WalletService {
         ...named,
       };
       await this.saveAddress(newAddressInfo(entry, account, mnemonic));
-      await this.wallets.saveChainWallet(chain, wallet);
       created.push(wallet);
     }
     const { mainDefaultChain = CHAIN_NAME.Pellor } = this.tools;
     const lastWalletActivate = created.find(({ chain }) => chain === mainDefaultChain) ?? created[0];
-    await this.wallets.saveWalleterInfo({ ...walleter, mnemonic, lastWalletActivate, skipBackup });
+    await this.wallets.createWalleter({ ...walleter, mnemonic, lastWalletActivate, skipBackup }, created);
     await this.upDateMainWalleter();
   }
 

@@ -110,6 +110,38 @@ describe('changes', () => {
     expect((await store.getChainAddressInfo('Tron-T1')).assets).toHaveLength(9);
   });
 
+  const wallets = [CHAIN_NAME.Tron, CHAIN_NAME.Pellor].map((chain) => chainWallet(chain));
+  /** An identity wallet whose wallets bear its phrase as their name. */
+  const create = (store: WalletDataStorage, mnemonic: string) =>
+    store.createWalleter(
+      { name: 'me', mnemonic, password: 'old', passwordTips: '', lastWalletActivate: wallets[0] },
+      wallets.map((wallet) => ({ ...wallet, name: mnemonic })),
+    );
+
+  it('that make two identity wallets at once make one of them, whole', async () => {
+    const [store, otherTab] = [open(), open()];
+    const created = await Promise.allSettled([create(store, 'a b c'), create(otherTab, 'd e f')]);
+    expect(created.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected']);
+    const { mnemonic } = (await store.getWalleterInfo())!;
+    expect((await store.getAllChainMainWallet()).map(({ name }) => name)).toEqual([mnemonic, mnemonic]);
+  });
+
+  it('of the identity wallet keep what others changed while a new password was on its way', async () => {
+    const [store, otherTab] = [open(), open()];
+    await create(store, 'a b c');
+    const hashed = store.updateWalleterInfo({ password: 'new' });
+    await otherTab.updateWalleterInfo({ name: 'renamed', lastWalletActivate: wallets[1] });
+    await hashed;
+    const walleter = (await store.getWalleterInfo())!;
+    expect(walleter).toMatchObject({ mnemonic: 'a b c', name: 'renamed', lastWalletActivate: wallets[1] });
+    const checks = ['old', 'new'].map((typed) => store.verifyWalletPassword(walleter, typed));
+    expect(await Promise.all(checks)).toEqual([false, true]);
+
+    await store.clearAll();
+    await expect(otherTab.updateWalleterInfo({ name: 'again' })).rejects.toThrow('not find walleter info');
+    expect(await store.getWalleterInfo()).toBeUndefined();
+  });
+
   it('of an address merge its assets and keep its private key', async () => {
     const store = open();
     await store.saveChainAddressInfo('Tron-T1', addressInfo());

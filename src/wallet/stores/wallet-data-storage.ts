@@ -68,10 +68,38 @@ export class WalletDataStorage {
     this.upgraded = this.upgrade();
   }
 
+  /**
+   * The first record of an identity wallet, with its wallet on every chain, in one step: neither a stop nor another tab
+   * leaves the phrase of one beside the addresses of another.
+   */
+  async createWalleter(
+    walleter: WithTypedPassword<Walleter>,
+    chainWallets: readonly ChainWallet[],
+  ): Promise<void> {
+    const record = await this.protectWalleter(walleter as Walleter);
+    await this.database.write([this.walleters.name, this.chainWallets.name], async (transaction) => {
+      const walleters = transaction.objectStore(this.walleters.name);
+      if (await walleters.get(MAIN_WALLETER)) throw new Error('Please exit the existing identity wallet.');
+      const wallets = transaction.objectStore(this.chainWallets.name);
+      await Promise.all([
+        walleters.put(record, MAIN_WALLETER),
+        ...chainWallets.map((wallet) => wallets.put(wallet, `${wallet.chain}-0`)),
+      ]);
+    });
+  }
+
   async saveWalleterInfo(walleter: WithTypedPassword<Walleter>): Promise<true> {
-    // The mnemonic has no other home: the browser must not clear it away when space runs out.
-    navigator.storage?.persist?.().catch(() => false);
-    return this.walleters.put(MAIN_WALLETER, await this.protect(walleter as Walleter));
+    return this.walleters.put(MAIN_WALLETER, await this.protectWalleter(walleter as Walleter));
+  }
+
+  /** Changes these fields alone, whatever else happens to the record meanwhile. */
+  async updateWalleterInfo(fields: Partial<WithTypedPassword<Walleter>>): Promise<true> {
+    const changed = await this.protectWalleter(fields as Partial<Walleter>);
+    await this.walleters.update(MAIN_WALLETER, (stored) => {
+      if (!stored) throw new Error('not find walleter info');
+      return { ...stored, ...changed };
+    });
+    return true;
   }
 
   async getWalleterInfo(): Promise<Walleter | undefined> {
@@ -145,6 +173,22 @@ export class WalletDataStorage {
         ? list.map((wallet) => (wallet.address === entry.address ? changed : wallet))
         : [...list, changed],
     );
+    return true;
+  }
+
+  /** Changes these fields of an imported wallet alone, whatever else happens to it meanwhile. */
+  async changeNotMainWallet(
+    listKey: string,
+    address: string,
+    fields: Partial<WithTypedPassword<NotMainWallet>>,
+  ): Promise<true> {
+    const changed = await this.protect(fields as Partial<NotMainWallet>);
+    await this.notMainWallets.update(listKey, (list = []) => {
+      if (!list.some((wallet) => wallet.address === address)) {
+        throw new Error(`not find wallet:${address}-${listKey}`);
+      }
+      return list.map((wallet) => (wallet.address === address ? { ...wallet, ...changed } : wallet));
+    });
     return true;
   }
 
@@ -265,6 +309,12 @@ export class WalletDataStorage {
     const { walleters, chainWallets, notMainWallets, addresses, addressBook } = this;
     const tables = [walleters, chainWallets, notMainWallets, addresses, addressBook];
     return this.database.clear(...tables.map((table) => table.name));
+  }
+
+  private protectWalleter<T extends Partial<Walleter>>(record: T): Promise<T> {
+    // The mnemonic has no other home: the browser must not clear it away when space runs out.
+    navigator.storage?.persist?.().catch(() => false);
+    return this.protect(record);
   }
 
   private async protect<T>(record: T): Promise<T> {

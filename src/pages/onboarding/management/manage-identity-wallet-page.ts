@@ -65,9 +65,7 @@ export class ManageIdentityWalletPage extends ManagementPage {
 
   private editName(): Promise<void> {
     const title = $localize`:@@manage.identityNameTitle:Modify identity Name`;
-    return this.rename(title, this.identity!.name, async (name) =>
-      this.store.saveWalleterInfo({ ...(await this.readWalleter()), name }),
-    );
+    return this.rename(title, this.identity!.name, (name) => this.store.updateWalleterInfo({ name }));
   }
 
   private backUp(): Promise<void> {

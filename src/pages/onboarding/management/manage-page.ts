@@ -163,10 +163,11 @@ export class ManagePage extends ManagementPage {
   private renameWallet(): Promise<void> {
     const title = $localize`:@@manage.walletNameTitle:Modify Wallet Name`;
     return this.rename(title, this.wallet!.name, async (name) => {
-      const wallet = { ...(await this.readWallet()), name };
-      if (isImported(wallet)) await this.store.updateNotMainWallet(this.notMainWalletKey, wallet);
-      else await this.store.saveChainWallet(this.chain, wallet);
-      await this.replaceActive(wallet);
+      const { notMainWalletKey: key, walletAddress } = this;
+      const wallet = await this.readWallet();
+      if (isImported(wallet)) await this.store.changeNotMainWallet(key, walletAddress, { name });
+      else await this.store.saveChainWallet(this.chain, { ...wallet, name });
+      await this.replaceActive(await this.readWallet());
     });
   }
 

@@ -47,9 +47,10 @@ abstract class NewPasswordPage extends PageBase {
     { pwd: password, tip: passwordTips }: { readonly pwd: string; readonly tip: string },
     message: string,
   ): Promise<void> {
-    const wallet = { ...(await this.readWallet()), password, passwordTips };
-    if ('importPhrase' in wallet) await this.store.updateNotMainWallet(this.notMainWalletKey, wallet);
-    else await this.store.saveWalleterInfo(wallet);
+    const { notMainWalletKey: key, address } = this;
+    const change = { password, passwordTips };
+    if (key) await this.store.changeNotMainWallet(key, address, change);
+    else await this.store.updateWalleterInfo(change);
     void ToastPlugin.show(message);
     if (!this.isDestroyed) this.nav.back();
   }
