@@ -3,6 +3,7 @@ import {
   Router,
   type CanActivate,
   type CanActivateChildFn,
+  type CanActivateFn,
   type Resolve,
   type ResolveData,
   type UrlTree,
@@ -62,6 +63,13 @@ export const beginAtSignIn: CanActivateChildFn = ({ routeConfig }) =>
   inject(WalletSignInGuard).hasRun ||
   routeConfig?.path === 'wallet-sign-in' ||
   inject(Router).parseUrl('wallet/wallet-sign-in');
+
+/**
+ * For what is shown once its owner has entered the password: the browser's "forward" does not lead back to it. Going back
+ * to it from a later page does.
+ */
+export const openedByApp: CanActivateFn = () =>
+  inject(NavController).direction === 'back' || inject(Router).currentNavigation()?.trigger === 'imperative';
 
 /** Without an identity wallet there are no tabs. */
 @Injectable({ providedIn: 'root' })

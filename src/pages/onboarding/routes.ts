@@ -1,5 +1,5 @@
-import type { Routes } from '@angular/router';
-import { MnemonicResolver, WalletSignInGuard } from './entry-guards';
+import type { Route, Routes } from '@angular/router';
+import { MnemonicResolver, openedByApp, WalletSignInGuard } from './entry-guards';
 
 /** Signing in, and adding wallets: under "wallet". */
 export const entryRoutes: Routes = [
@@ -32,6 +32,43 @@ export const entryRoutes: Routes = [
   },
 ];
 
+/** They show a phrase or a key, or lead to it. */
+const secretRoutes: Routes = [
+  {
+    path: 'mnemonic-backup-tips',
+    loadComponent: async () => (await import('./mnemonic-backup-tips-page')).MnemonicBackupTipsPage,
+  },
+  {
+    path: 'mnemonics-backup',
+    resolve: { mnemonic: MnemonicResolver },
+    loadComponent: async () => (await import('./mnemonics-backup-page')).MnemonicsBackupPage,
+  },
+  {
+    path: 'mnemonic-confirm-backup',
+    loadComponent: async () => (await import('./mnemonic-confirm-backup-page')).MnemonicConfirmBackupPage,
+  },
+  {
+    path: 'export-private-key-tips',
+    title: $localize`:@@manage.exportPrivateKey:Export Private Key`,
+    loadComponent: async () => (await import('./management/secret-pages')).ExportPrivateKeyTipsPage,
+  },
+  {
+    path: 'export-private-key',
+    title: $localize`:@@manage.exportPrivateKey:Export Private Key`,
+    loadComponent: async () => (await import('./management/secret-pages')).ExportPrivateKeyPage,
+  },
+  {
+    path: 'address-password-tips',
+    title: $localize`:@@addressPassword.export:Export Address Password`,
+    loadComponent: async () => (await import('./management/secret-pages')).AddressPasswordTipsPage,
+  },
+  {
+    path: 'address-password-backup',
+    title: $localize`:@@addressPassword.export:Export Address Password`,
+    loadComponent: async () => (await import('./management/secret-pages')).AddressPasswordBackupPage,
+  },
+];
+
 /** First run, backup, passwords and the management of a wallet: under "wallet/mnemonic". */
 export const accountRoutes: Routes = [
   { path: '', pathMatch: 'full', loadComponent: async () => (await import('./mnemonic-page')).MnemonicPage },
@@ -47,19 +84,6 @@ export const accountRoutes: Routes = [
   {
     path: 'mnemonic-recover-wallet',
     loadComponent: async () => (await import('./mnemonic-recover-wallet-page')).MnemonicRecoverWalletPage,
-  },
-  {
-    path: 'mnemonic-backup-tips',
-    loadComponent: async () => (await import('./mnemonic-backup-tips-page')).MnemonicBackupTipsPage,
-  },
-  {
-    path: 'mnemonics-backup',
-    resolve: { mnemonic: MnemonicResolver },
-    loadComponent: async () => (await import('./mnemonics-backup-page')).MnemonicsBackupPage,
-  },
-  {
-    path: 'mnemonic-confirm-backup',
-    loadComponent: async () => (await import('./mnemonic-confirm-backup-page')).MnemonicConfirmBackupPage,
   },
   {
     path: 'user-agreement',
@@ -88,30 +112,11 @@ export const accountRoutes: Routes = [
     loadComponent: async () => (await import('./management/password-pages')).ResetPasswordPage,
   },
   {
-    path: 'export-private-key-tips',
-    title: $localize`:@@manage.exportPrivateKey:Export Private Key`,
-    loadComponent: async () => (await import('./management/secret-pages')).ExportPrivateKeyTipsPage,
-  },
-  {
-    path: 'export-private-key',
-    title: $localize`:@@manage.exportPrivateKey:Export Private Key`,
-    loadComponent: async () => (await import('./management/secret-pages')).ExportPrivateKeyPage,
-  },
-  {
-    path: 'address-password-tips',
-    title: $localize`:@@addressPassword.export:Export Address Password`,
-    loadComponent: async () => (await import('./management/secret-pages')).AddressPasswordTipsPage,
-  },
-  {
-    path: 'address-password-backup',
-    title: $localize`:@@addressPassword.export:Export Address Password`,
-    loadComponent: async () => (await import('./management/secret-pages')).AddressPasswordBackupPage,
-  },
-  {
     path: 'set-transaction-password',
     title: $localize`:@@payment.setPassword:Set Transaction Password`,
     loadComponent: async () => (await import('./transaction-password-page')).SetTransactionPasswordPage,
   },
+  ...secretRoutes.map((route): Route => ({ ...route, canActivate: [openedByApp] })),
 ];
 
 /** The application lock: under "wallet/mime". */
