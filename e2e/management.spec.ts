@@ -102,6 +102,32 @@ test('after a change the old password opens nothing; the phrase sets a forgotten
   expect(await exportMnemonic(page)).toBe(phrase);
 });
 
+test('a wallet made in one step has the password that the identity has by then', async ({ page }) => {
+  await createWallet(page);
+  await page.getByRole('tab', { name: 'Me' }).click();
+  await button(page, 'Manage Wallets').click();
+  await page.locator('w-home-wallet-list').getByRole('button', { name: 'ETH' }).click();
+  await button(page, /Identity Wallet/).click();
+  await button(page, 'Change Password').click();
+  const change = page.locator('w-change-password-page');
+  for (const [index, password] of [PASSWORD, NEW_PASSWORD, NEW_PASSWORD].entries()) {
+    await change.locator('input:not([type=checkbox])').nth(index).fill(password);
+  }
+  await change.locator('footer button').click();
+  await expect(page.locator('w-manage-identity-wallet-page')).toBeVisible();
+  await page.goBack();
+  await page.goBack();
+
+  await button(page, 'Add Wallet').click();
+  await button(page, /Ethereum/).click();
+  await button(page, /^Create in one step/).click();
+  await button(page, 'Enter my new wallet').click();
+  await button(page, 'Manage').click();
+  await button(page, 'Export Private Key').click();
+  await answer(page, NEW_PASSWORD);
+  await expect(page.locator('w-export-private-key-tips-page')).toBeVisible();
+});
+
 test('exports the private key of the address that it shows', async ({ page }) => {
   await createWallet(page);
   await activate(page, 'ETH');
@@ -119,6 +145,10 @@ test('exports the private key of the address that it shows', async ({ page }) =>
   await button(page, /show the QR code/).click();
   await expect(page.getByText('show the QR code')).toHaveCount(0);
   await page.goBack();
+  await expect(button(page, 'Export Private Key')).toBeVisible();
+  await page.goForward(); // nobody was asked for the password again
+  await page.waitForTimeout(300);
+  await expect(page.getByText(key!)).toHaveCount(0);
   await expect(button(page, 'Export Private Key')).toBeVisible();
 });
 

@@ -72,7 +72,8 @@ export class HomeOneStepCreateWalletPage extends PageBase {
   private async createNotMainWallet(): Promise<NotMainWallet | undefined> {
     const { notMainWalletKey, walletName: name } = this.query;
     const { chain, symbol, coinId } = this.chains.getChainInfo(this.query.chain);
-    const { password } = await this.wallets.getMainWalletInfo();
+    // As it is stored: the published one may be older than a change of the password.
+    const { password } = (await this.storage.getWalleterInfo())!;
     const { mnemonic } = await this.mnemonics.createMnemonic(12, MnemonicLanguage.english);
     const address = await this.wallets.createNotMainWallet(notMainWalletKey, {
       ...{ name, password, chain, symbol, coinId, notMainWalletKey, skipBackup: true },
