@@ -8,6 +8,7 @@ import {
   getLanguageFromPhrase,
   getLanguageFromWords,
   phraseToWordArray,
+  respell,
   wordArrayToPhrase,
 } from './mnemonics';
 import { wordlists } from './word-lists';
@@ -65,6 +66,18 @@ describe('phrases', () => {
     expect(await findPhraseErrors(french)).toBeUndefined();
     expect(await getLanguageFromWords(phraseToWordArray(french))).toBe('english');
     expect(await getLanguageFromPhrase(french)).toEqual(['english', 'french']);
+  });
+
+  it('are told from other texts however they were typed, and get their own spelling', async () => {
+    const spanish = 'ábaco ábaco ábaco ábaco ábaco ábaco ábaco ábaco ábaco ábaco ábaco abierto';
+    const texts: [typed: string, spelled: string][] = [
+      [`Abandon  ${abandon.slice(8, -1)}\u00a0about`, `${abandon}about`],
+      [spanish.normalize('NFC').replaceAll(' ', '\n'), spanish.normalize('NFKD')],
+      ['A free  Secret', 'A free  Secret'],
+      [`${abandon}  Abandon`, `${abandon}  Abandon`],
+    ];
+    const spelled = await Promise.all(texts.map(([typed]) => respell(typed)));
+    expect(spelled).toEqual(texts.map(([, spelling]) => spelling));
   });
 
   it('takes a default language only once its list is loaded', async () => {

@@ -59,6 +59,15 @@ export async function wordArrayToPhrase(words: readonly string[], language?: str
   return words.join((language ?? (await getLanguageFromWords(words))) === 'japanese' ? '\u3000' : ' ');
 }
 
+/**
+ * The word list's own spelling of a phrase, whatever blanks, capitals and accents it was typed with: internal chains make
+ * their keys of the text itself. A text that is no phrase stays as it is.
+ */
+export async function respell(text: string): Promise<string> {
+  const phrase = await wordArrayToPhrase(phraseToWordArray(text.normalize('NFKD').toLowerCase()));
+  return (await findPhraseErrors(phrase)) ? text : phrase;
+}
+
 /** The languages that hold the first word of the phrase. */
 export async function getLanguageFromPhrase(phrase: string): Promise<string[] | undefined> {
   return getLanguagesFromWord(phraseToWordArray(phrase)[0]);

@@ -130,15 +130,18 @@ export class HomeImportWalletPage extends PageBase {
   protected readonly onSubmit = singleFlight(async () => {
     const { importValue, name, pwd, tip } = this.form.getRawValue();
     const { notMainWalletKey, backUrl } = this.wallet;
+    const secret = importValue.trim();
     try {
       const { chain, symbol, coinId } = this.chains.getChainInfo(this.wallet.chain);
       await this.wallets.createNotMainWallet(notMainWalletKey, {
         ...{ chain, symbol, coinId, notMainWalletKey },
         ...{ name: name.trim(), password: pwd, passwordTips: tip.trim() },
-        ...{ importPhrase: importValue.trim(), importType: this.isKey ? 'privateKey' : 'mnemonic' },
+        ...(this.isKey
+          ? { importPhrase: secret, importType: 'privateKey' }
+          : { importPhrase: await this.mnemonics.respell(secret), importType: 'mnemonic' }),
       });
       this.form.reset();
-      await this.nav.routeBack(backUrl);
+      if (!this.isDestroyed) await this.nav.routeBack(backUrl);
     } catch (error) {
       showFailure(error);
     }

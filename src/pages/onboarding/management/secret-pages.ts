@@ -140,7 +140,10 @@ export class ExportPrivateKeyPage extends PageBase {
       <w-secrecy-notice />
       <section class="bg-env-2 mt-6 rounded-2xl p-5 text-center">
         <h2 class="text-text text-sm" i18n="@@addressPassword.label">Address Password</h2>
-        <p class="text-title mt-3 text-lg font-medium wrap-anywhere">{{ addressPasswordContent }}</p>
+        <p
+          class="text-title mt-3 text-lg font-medium wrap-anywhere whitespace-pre-wrap"
+          [textContent]="addressPasswordContent"
+        ></p>
       </section>
       <button footer wAction [wClickToCopy]="addressPasswordContent" i18n="@@addressPassword.copy">
         Copy Address Password
