@@ -1,7 +1,7 @@
 import { pbkdf2Sync } from 'node:crypto';
 import { expect, test, type ConsoleMessage, type Locator, type Page } from '@playwright/test';
 import { HDNodeWallet } from 'ethers';
-import { createWallet, fillWalletForm, PASSWORD } from './support/new-wallet';
+import { createWallet, fillWalletForm, pauseHashing, PASSWORD } from './support/new-wallet';
 
 const ENGLISH = {
   create: 'Create Wallet',
@@ -178,6 +178,19 @@ test('restores a published phrase with its published addresses', async ({ page }
     Ethereum: '0x9858EfFD232B4033E47d90003D41EC34EcaEda94',
     Tron: 'TUEZSdKsoDHQMeZwihtdoBiN46zxhGWYdH',
   });
+});
+
+test('nothing leads back to the form while its wallet is being made', async ({ page }) => {
+  await page.goto('/');
+  await button(page, ENGLISH.restore).click();
+  await page.locator('textarea').fill(`${'abandon '.repeat(11)}about`);
+  await fillWalletForm(page);
+  const resume = await pauseHashing(page);
+  await button(page, ENGLISH.restoreWallet).click();
+  await expect(button(page, 'Back')).toHaveCount(0);
+  await page.goBack();
+  await resume();
+  await page.waitForURL(/\/wallet\/tabs/);
 });
 
 for (const [tag, length, language] of [

@@ -29,3 +29,16 @@ export async function setTroubles(page: Page, switches: Switches): Promise<void>
   const value = encodeURIComponent(JSON.stringify(switches));
   await page.context().addCookies([{ name: 'operator-switches', value, url: new URL(page.url()).origin }]);
 }
+
+/** Whatever hashes a password or a phrase goes no further, until the answer is called. */
+export async function pauseHashing(page: Page): Promise<() => Promise<void>> {
+  await page.evaluate(() => {
+    const { deriveBits } = SubtleCrypto.prototype;
+    const resumed = new Promise<void>((resumeHashing) => Object.assign(globalThis, { resumeHashing }));
+    SubtleCrypto.prototype.deriveBits = async function (...key) {
+      await resumed;
+      return deriveBits.apply(this, key);
+    };
+  });
+  return () => page.evaluate(() => (globalThis as unknown as { resumeHashing(): void }).resumeHashing());
+}

@@ -1,13 +1,13 @@
 import { Component, inject } from '@angular/core';
 import { ActionButtonComponent } from '#pages/shared/action-button';
-import { newWalleter, type BackupQuery } from '#pages/shared/backup-road';
+import type { BackupQuery } from '#pages/shared/backup-road';
 import { showFailure } from '#pages/shared/failures';
 import { SecretWarningComponent } from '#pages/shared/secret-views';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { MnemonicService } from '#wallet/keys/mnemonic-service';
-import { WalletService } from '#wallet/services/wallet-service';
+import { IdentityCreation } from './identity-creation';
 
 /** Warns before a phrase is shown. On a first run the user may put the backup off. */
 @Component({
@@ -19,6 +19,7 @@ import { WalletService } from '#wallet/services/wallet-service';
       headerBackground="transparent"
       contentSafeArea
       footerTranslucent
+      [backButtonDisable]="askSkipBackup.running && true"
       [footerOpacity]="0.85"
     >
       <w-secret-warning
@@ -49,7 +50,7 @@ import { WalletService } from '#wallet/services/wallet-service';
 })
 export class MnemonicBackupTipsPage extends PageBase {
   private readonly mnemonics = inject(MnemonicService);
-  private readonly wallets = inject(WalletService);
+  private readonly identity = inject(IdentityCreation);
 
   @PageBase.QueryParam('skipBackup') protected skipBackup?: string;
   @PageBase.QueryParams() protected _data: BackupQuery = {};
@@ -75,9 +76,9 @@ export class MnemonicBackupTipsPage extends PageBase {
     if (!isSure) return;
     const { length = 12, language } = this._data;
     try {
-      const { mnemonic } = await this.mnemonics.createMnemonic(Number(length), language);
-      await this.wallets.createMainWallet(newWalleter(this._data, mnemonic), true);
-      await this.nav.setPageRoot('wallet/tabs');
+      const created = this.mnemonics.createMnemonic(Number(length), language);
+      const phrase = created.then(({ mnemonic }) => mnemonic);
+      await this.identity.create(this._data, phrase, true);
     } catch (error) {
       showFailure(error);
     }

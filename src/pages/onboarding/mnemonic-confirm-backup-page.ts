@@ -2,7 +2,7 @@ import { Component, inject, Output } from '@angular/core';
 import { ChainService } from '#chains/chain-registry';
 import type { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { ActionButtonComponent } from '#pages/shared/action-button';
-import { newWalleter, type BackupQuery } from '#pages/shared/backup-road';
+import type { BackupQuery } from '#pages/shared/backup-road';
 import { showFailure } from '#pages/shared/failures';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
@@ -12,6 +12,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { MnemonicService } from '#wallet/keys/mnemonic-service';
 import { WalletService } from '#wallet/services/wallet-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
+import { IdentityCreation } from './identity-creation';
 import { MnemonicQuiz } from './mnemonic-quiz';
 import { MnemonicWordsComponent } from './mnemonic-words';
 
@@ -60,19 +61,16 @@ export class MnemonicConfirmBackupPage extends PageBase {
   protected readonly createMainWallet = singleFlight(async () => {
     try {
       const { backUrl } = this._data;
-      if (!backUrl) return await this.createIdentity();
+      if (!backUrl) {
+        return await this.injectorForceGet(IdentityCreation).create(this._data, this.phrase());
+      }
       const result = await this.finish();
       if (result) this.returnValue$.next(result);
-      await this.nav.routeBack(backUrl);
+      if (!this.isDestroyed) await this.nav.routeBack(backUrl);
     } catch (error) {
       showFailure(error);
     }
   });
-
-  private async createIdentity(): Promise<void> {
-    await this.wallets.createMainWallet(newWalleter(this._data, await this.phrase()));
-    await this.nav.setPageRoot('wallet/tabs');
-  }
 
   /** What the road was opened for, if it was for more than to look at the phrase. */
   private async finish(): Promise<BackupResult | undefined> {
@@ -85,16 +83,12 @@ export class MnemonicConfirmBackupPage extends PageBase {
       importType,
     } = this._data;
     if (backup === 'true' && backupMain === 'true') {
-      const walleter = await this.store.getWalleterInfo();
-      if (!walleter) throw new Error('not find walleter info');
-      await this.store.saveWalleterInfo({ ...walleter, skipBackup: false });
+      await this.store.updateWalleterInfo({ skipBackup: false });
       return { backupMain: true };
     }
     if (!notMainWalletKey) return undefined;
     if (backup === 'true') {
-      const wallet = await this.store.getNotMainWallet(notMainWalletKey, backupAddress);
-      if (!wallet) throw new Error(`not find wallet:${backupAddress}-${notMainWalletKey}`);
-      await this.store.updateNotMainWallet(notMainWalletKey, { ...wallet, skipBackup: false });
+      await this.store.changeNotMainWallet(notMainWalletKey, backupAddress, { skipBackup: false });
       return { backupMain: false, chain, address: backupAddress, notMainWalletKey };
     }
     if (!importType || !chain) return undefined;

@@ -1,7 +1,6 @@
 import { Component, inject } from '@angular/core';
 import { FormControl, FormGroup, Validators, type AsyncValidatorFn } from '@angular/forms';
 import { ActionButtonComponent } from '#pages/shared/action-button';
-import { newWalleter } from '#pages/shared/backup-road';
 import { showFailure } from '#pages/shared/failures';
 import { AgreementBoxComponent } from '#pages/shared/wallet-form/agreement-box';
 import { SecretFieldComponent } from '#pages/shared/wallet-form/secret-field';
@@ -12,7 +11,7 @@ import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { MnemonicService } from '#wallet/keys/mnemonic-service';
-import { WalletService } from '#wallet/services/wallet-service';
+import { IdentityCreation } from './identity-creation';
 
 /** Brings the identity wallet back from its phrase. */
 @Component({
@@ -29,6 +28,7 @@ import { WalletService } from '#wallet/services/wallet-service';
       headerTitle="Restore your wallet"
       i18n-headerTitle="@@onboarding.restoreTitle"
       contentSafeArea
+      [backButtonDisable]="onSubmit.running && true"
       [titleTheme]="keyboard.value.height ? 'center-aligned' : 'large'"
     >
       <p class="text-text text-sm" i18n="@@onboarding.restoreIntroduction">
@@ -60,7 +60,7 @@ import { WalletService } from '#wallet/services/wallet-service';
 })
 export class MnemonicRecoverWalletPage extends PageBase {
   private readonly mnemonics = inject(MnemonicService);
-  private readonly wallets = inject(WalletService);
+  private readonly identity = inject(IdentityCreation);
 
   private readonly checkPhrase: AsyncValidatorFn = async ({ value }) => {
     try {
@@ -84,12 +84,9 @@ export class MnemonicRecoverWalletPage extends PageBase {
   protected readonly onSubmit = singleFlight(async () => {
     const { word, name, pwd, tip } = this.form.getRawValue();
     try {
-      // Internal chains make their keys from the text itself: it must be the word list's own spelling.
-      const words = await this.mnemonics.getMnemonicArray(word.normalize('NFKD'));
-      const mnemonic = await this.mnemonics.getMnemonicStr(words);
-      await this.wallets.createMainWallet(newWalleter({ name, pwd, tip: tip.trim() }, mnemonic));
+      const phrase = this.mnemonics.respell(word.trim());
+      await this.identity.create({ name, pwd, tip: tip.trim() }, phrase);
       this.form.reset();
-      await this.nav.setPageRoot('wallet/tabs');
     } catch (error) {
       showFailure(error);
     }

@@ -1,6 +1,5 @@
 import type { NavController } from '#shell/framework/navigation';
 import type { MnemonicLanguage } from '#wallet/keys/mnemonic-service';
-import type { NewWalleter } from '#wallet/services/wallet-service';
 import type { WalletImportType } from '#wallet/stores/wallet-records';
 
 /** Which phrase to make. */
@@ -65,12 +64,4 @@ export type BackupQuery = Partial<Record<KeyOf<BackupRoad> | 'export', string>> 
 export function openBackup(nav: NavController, road: BackupRoad, replacesPage = false): Promise<boolean> {
   const query = 'backUrl' in road ? { ...road, export: true } : road;
   return nav.routeTo('wallet/mnemonic/mnemonic-backup-tips', query, replacesPage);
-}
-
-/** The identity wallet that the first page of the road asked for. */
-export function newWalleter(
-  { name = '', pwd = '', tip = '' }: Pick<BackupQuery, 'name' | 'pwd' | 'tip'>,
-  mnemonic: string,
-): NewWalleter {
-  return { name: name.trim(), mnemonic, password: pwd, passwordTips: tip };
 }

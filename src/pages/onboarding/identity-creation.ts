@@ -1,0 +1,33 @@
+import { inject, Injectable } from '@angular/core';
+import type { BackupQuery } from '#pages/shared/backup-road';
+import { NavController } from '#shell/framework/navigation';
+import { WalletService } from '#wallet/services/wallet-service';
+
+/** The end of every first run. */
+@Injectable({ providedIn: 'root' })
+export class IdentityCreation {
+  private readonly nav = inject(NavController);
+  private readonly wallets = inject(WalletService);
+
+  /**
+   * Makes the identity wallet that the user asked for and opens its tabs. Nobody goes back meanwhile: whoever chose
+   * another password there would still get this wallet, with the first one.
+   */
+  async create(
+    { name = '', pwd: password = '', tip: passwordTips = '' }: Pick<BackupQuery, 'name' | 'pwd' | 'tip'>,
+    phrase: Promise<string>,
+    skipBackup = false,
+  ): Promise<void> {
+    const release = this.nav.hold();
+    try {
+      const mnemonic = await phrase;
+      await this.wallets.createMainWallet(
+        { name: name.trim(), mnemonic, password, passwordTips },
+        skipBackup,
+      );
+    } finally {
+      release();
+    }
+    await this.nav.setPageRoot('wallet/tabs');
+  }
+}
