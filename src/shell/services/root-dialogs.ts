@@ -83,6 +83,7 @@ interface QuestionInput extends TipDialogInput, ConfirmDialogInput, PromptDialog
             class="h-full min-w-0 flex-1 px-4 outline-none"
             autocomplete="off"
             autocapitalize="off"
+            autocorrect="off"
             enterkeyhint="done"
             [type]="isVisible() ? 'text' : (input.type ?? 'text')"
             [placeholder]="input.placeholder ?? defaultPlaceholder"

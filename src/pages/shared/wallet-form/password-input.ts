@@ -11,6 +11,7 @@ import { InputHiddenIconSwapComponent } from './input-hidden-icon-swap';
     <input
       class="pr-12"
       autocapitalize="off"
+      autocorrect="off"
       spellcheck="false"
       [type]="showPwd ? 'text' : 'password'"
       [autocomplete]="autocomplete()"

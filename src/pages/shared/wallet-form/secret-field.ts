@@ -12,6 +12,7 @@ import { FormFieldComponent } from './form-field';
         rows="3"
         autocapitalize="off"
         autocomplete="off"
+        autocorrect="off"
         spellcheck="false"
         [formControl]="control()"
         [placeholder]="placeholder()"
