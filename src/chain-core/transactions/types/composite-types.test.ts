@@ -1,25 +1,19 @@
 import { expect, it } from 'vitest';
-import { detachedSign } from '../../model/accounts/account-keys';
 import type { Transaction } from '../../model/transactions/transaction';
 import {
   chains,
   create,
   eventsOf,
+  expectRoundTrip,
   recipientId,
   refusal,
   senderId,
-  senderKeypair,
+  sign,
   type Chain,
   type Changes,
 } from '../testing/sample-transactions';
 
 type Args = Parameters<typeof create>;
-
-async function sign(...args: Args): Promise<Transaction> {
-  const { transaction } = await create(...args);
-  transaction.signatureBuffer = detachedSign(transaction.getBytes(true, true), senderKeypair.secretKey);
-  return transaction;
-}
 
 const source = { sourceChainName: 'caltris', sourceChainMagic: 'W2RHN' };
 const homeSource = { sourceChainName: 'ravelin', sourceChainMagic: 'RRJJO' };
@@ -201,17 +195,8 @@ it.each<[key: Args[0], chain: Chain, record: object, changes?: Changes]>([
   ['CUSTOM', 'dunmore', { poll: { answers: [1, 'two'] } }],
 ])(
   '%s on a %s chain reads back and verifies, but not with a changed character',
-  async (key, chain, record, changes) => {
-    const { transaction: core } = chains[chain].orvaneCore;
-    const receive = async (text: string) => core.recombineTransaction(JSON.parse(text), { verify: true });
-    const transaction = await sign(key, record, { chain, ...changes });
-    const text = JSON.stringify(transaction);
-    expect(JSON.stringify(await receive(text))).toBe(text);
-    expect(JSON.stringify(core.models.decode(transaction.getBytes()))).toBe(text);
-    for (let index = 0; index < text.length; index += 13) {
-      const changed =
-        text.slice(0, index) + String.fromCharCode(text.charCodeAt(index) ^ 1) + text.slice(index + 1);
-      expect(await receive(changed).then(JSON.stringify, () => undefined)).not.toBe(changed);
-    }
+  async (key, chain, ...rest) => {
+    const [record, changes] = rest;
+    await expectRoundTrip(await sign(key, record, { chain, ...changes }), chain);
   },
 );

@@ -1,22 +1,12 @@
 import { expect, it } from 'vitest';
-import { detachedSign } from '../../model/accounts/account-keys';
 import type { Transaction } from '../../model/transactions/transaction';
-import {
-  chains,
-  create,
-  recipientId,
-  refusal,
-  senderKeypair,
-  type Chain,
-} from '../testing/sample-transactions';
+import { chains, recipientId, refusal, sign, type Chain } from '../testing/sample-transactions';
 import { generateTransaction } from './macro-types';
 
 async function makeTemplate(chain: Chain): Promise<Transaction> {
   const { magic, chainName } = chains[chain].orvaneCore.config;
   const record = { sourceChainMagic: magic, sourceChainName: chainName, assetType: 'COIN', amount: '5' };
-  const { transaction } = await create('TRANSFER_ASSET', record, { chain, remark: { memo: 'x' } });
-  transaction.signatureBuffer = detachedSign(transaction.getBytes(true, true), senderKeypair.secretKey);
-  return transaction;
+  return sign('TRANSFER_ASSET', record, { chain, remark: { memo: 'x' } });
 }
 const templates = { general: await makeTemplate('general'), homeChain: await makeTemplate('homeChain') };
 

@@ -127,3 +127,7 @@ it.each<[key: Key, record: object, changes: Changes, event: string]>([
     expect(await on('homeChain')).toEqual(['fee sender -7 RVLN', 'count', event]);
   },
 );
+
+it.each(Object.keys(records('', '')) as Key[])('%s reads back and verifies', async (key) => {
+  await samples.expectRoundTrip(await samples.sign(...sample(key)));
+});
