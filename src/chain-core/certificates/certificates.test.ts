@@ -86,6 +86,7 @@ it.each<[body: object, others: object, message?: string]>([
     `signature ${good.signature.toUpperCase()} ${target} invalid`,
   ],
   [{}, { signature: `${good.signature}/-` }],
+  [{}, { signature: `${good.signature}/${'ab'.repeat(32)}-` }, 'Invalid MigrateCertificate signSignature'],
   [{}, { signature: '1/ab' }, 'signature 1/ab in decodeArgs is invalid'],
   [{ fromId: '2/b' }, {}, 'unknown fromId version 2'],
   [{}, { toAuthSignature: '2/b' }, 'unknown toAuthSignature version 2'],

@@ -144,20 +144,14 @@ export class MigrateCertificateHelper {
     };
   }
 
-  fromAuthSignMigrateCertificate(args: Countersigning): Promise<MigrateCertificate> {
-    return this.countersign('fromAuthSignature', args);
-  }
+  readonly fromAuthSignMigrateCertificate = this.countersigning('fromAuthSignature');
+  readonly toAuthSignMigrateCertificate = this.countersigning('toAuthSignature');
 
-  toAuthSignMigrateCertificate(args: Countersigning): Promise<MigrateCertificate> {
-    return this.countersign('toAuthSignature', args);
-  }
-
-  private countersign(
-    field: SignatureField,
-    { migrateCertificate, authSecret, authSecondSecret }: Countersigning,
-  ): Promise<MigrateCertificate> {
-    getMigrateCertificateConverter(migrateCertificate);
-    return this.sign(field, migrateCertificate, authSecret, authSecondSecret);
+  private countersigning(field: SignatureField) {
+    return async ({ migrateCertificate, authSecret, authSecondSecret }: Countersigning) => {
+      getMigrateCertificateConverter(migrateCertificate);
+      return this.sign(field, migrateCertificate, authSecret, authSecondSecret);
+    };
   }
 
   private async sign(
@@ -206,40 +200,21 @@ export class MigrateCertificateHelper {
       }
       if (options[`forceCheck${Side}AuthSignature`]) {
         ensure(text, 'PROP_IS_REQUIRE', { prop: field, target });
-        this.verifySignature(field, certificate);
+        await this[`verifyMigrateCertificate${Side}AuthSignature`](certificate);
       }
     }
     return fields;
   }
 
-  async verifyMigrateCertificateSignature(
-    certificate: MigrateCertificate,
-    options?: TaskOptions,
-  ): Promise<void> {
-    this.verifySignature('signature', certificate, options);
-  }
+  readonly verifyMigrateCertificateSignature = this.verifying('signature');
+  readonly verifyMigrateCertificateFromAuthSignature = this.verifying('fromAuthSignature');
+  readonly verifyMigrateCertificateToAuthSignature = this.verifying('toAuthSignature');
 
-  async verifyMigrateCertificateFromAuthSignature(
-    certificate: MigrateCertificate,
-    options?: TaskOptions,
-  ): Promise<void> {
-    this.verifySignature('fromAuthSignature', certificate, options);
-  }
-
-  async verifyMigrateCertificateToAuthSignature(
-    certificate: MigrateCertificate,
-    options?: TaskOptions,
-  ): Promise<void> {
-    this.verifySignature('toAuthSignature', certificate, options);
-  }
-
-  private verifySignature(
-    field: SignatureField,
-    certificate: MigrateCertificate,
-    { taskLabel = 'MigrateCertificate' }: TaskOptions = {},
-  ): void {
-    const signature = this.signatureIn(field, certificate);
-    verifyDocument(partSignedIn(field, certificate), signature, taskLabel, refusals[field]);
+  private verifying(field: SignatureField) {
+    return async (certificate: MigrateCertificate, { taskLabel = 'MigrateCertificate' } = {}) => {
+      const signature = this.signatureIn(field, certificate);
+      verifyDocument(partSignedIn(field, certificate), signature, taskLabel, refusals[field]);
+    };
   }
 
   /** Well-formed, in small letters: written in another way, a signature would name another certificate. */
@@ -290,20 +265,16 @@ export class MigrateCertificateHelper {
   }
 }
 
-interface TaskOptions {
-  readonly taskLabel?: string;
-}
-
 const refusals: Readonly<Record<SignatureField, readonly [ErrorKey, ErrorKey]>> = {
   signature: ['INVALID_SIGNATURE', 'INVALID_SIGNSIGNATURE'],
   fromAuthSignature: ['INVALID_FROMAUTHSIGNATURE', 'INVALID_FROMAUTHSIGNSIGNATURE'],
   toAuthSignature: ['INVALID_TOAUTHSIGNATURE', 'INVALID_TOAUTHSIGNSIGNATURE'],
 };
 
-/** The body with all signatures so far. The one that is being made shows its version, then its first key as well. */
+/** The body and all signatures so far. Of the one that is being made there is the version, then the first pair. */
 function partSignedIn(field: SignatureField, { body, ...signatures }: MigrateCertificate): SignedPart {
   const earlier = signatureFields.slice(0, signatureFields.indexOf(field));
-  return ({ publicKey = '', signature }) => ({
+  return ({ publicKey, signature }) => ({
     body,
     ...Object.fromEntries(earlier.map((name) => [name, signatures[name]])),
     [field]: signature

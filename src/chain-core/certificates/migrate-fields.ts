@@ -37,7 +37,7 @@ export interface MigrateAssetInfo {
   readonly assetType: string;
 }
 
-/** Each in the order in which its fields are checked. */
+/** In the order in which they are checked. */
 export const idFields = ['fromChainId', 'toChainId', 'fromId', 'toId', 'assetId'] as const;
 /** Each of these signatures covers those before it. */
 export const signatureFields = ['signature', 'fromAuthSignature', 'toAuthSignature'] as const;

@@ -13,10 +13,10 @@ export interface DocumentSignature {
 }
 
 /**
- * The part of a document that a key signs. The second key also signs the first signature; before there is one, only
- * `publicKey` is known. Order and absence of members count: the signature covers the compact JSON text.
+ * The part of a document that a key signs: its compact JSON text, so the order of the members counts. The second key
+ * signs the first signature as well, which is not there yet when the first key signs.
  */
-export type SignedPart = (first: Partial<DocumentSignature>) => object;
+export type SignedPart = (first: Omit<DocumentSignature, 'signature'> & { signature?: string }) => object;
 
 export function signDocument(part: SignedPart, main: Keypair, pay?: Keypair): DocumentSignature {
   const publicKey = bytesToHex(main.publicKey);
@@ -34,7 +34,7 @@ export function verifyDocument(
   refusals: readonly [ErrorKey, ErrorKey] = ['INVALID_SIGNATURE', 'INVALID_SIGNSIGNATURE'],
 ): void {
   ensure(isSigned(part({ publicKey }), signature, publicKey), refusals[0], { taskLabel });
-  if (!secondPublicKey || !signSignature) return;
+  if (!secondPublicKey && !signSignature) return;
   const first = { publicKey, secondPublicKey, signature };
   ensure(isSigned(part(first), signSignature, secondPublicKey), refusals[1], { taskLabel });
 }
@@ -44,7 +44,7 @@ function sign(document: object, { secretKey }: Keypair): string {
 }
 
 /** What cannot be read, or written again, is not signed. */
-function isSigned(document: object, signature: string, publicKey: string): boolean {
+function isSigned(document: object, signature = '', publicKey = ''): boolean {
   try {
     return detachedVerify(bytesOf(document), hexToBytes(signature), hexToBytes(publicKey));
   } catch {

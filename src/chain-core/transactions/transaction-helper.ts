@@ -103,7 +103,7 @@ export class TransactionHelper extends TypeStrings {
     ensure(limit === undefined || size <= limit, 'PROP_SHOULD_LTE_FIELD', detail);
   }
 
-  // Names of accounts and of what they had frozen
+  // Authorities and stakes
 
   /** Who may sign for the chain towards other chains. On the home chain, they are generators. */
   genesisDelegates(): string[] {
