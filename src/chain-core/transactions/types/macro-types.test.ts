@@ -22,6 +22,9 @@ it.each<[changes: object, general?: string, homeChain?: string]>([
   [{ name: 'text' }, 'name text in T should not duplicate', 'name text in T should not duplicate'],
   [{ pattern: '(' }, undefined, 'pattern in T is invalid'],
   [{ pattern: '^[0-9]+$' }],
+  [{ pattern: '^[0-9a-f]{64}:[0-9a-f]{64}$' }],
+  [{ pattern: 'a{1000}'.repeat(10) }, ...twice(tooMuch(70_000_000))],
+  [{ pattern: '((ab){30}){30}' }, ...twice(tooMuch(12_600_000))],
   [{ keyPath: 'remark.memo' }, ...twice('keyPath remark.memo in T should not duplicate')],
   [{ keyPath: 'fee' }],
   [
@@ -56,6 +59,10 @@ it.each<[changes: object, general?: string, homeChain?: string]>([
   expect(await Promise.all(refusals)).toEqual([messages[0], messages[1]]);
 });
 
+function tooMuch(effort: number): string {
+  return `effort ${effort} in inputs should less than or equals to 10000000`;
+}
+
 function twice(message: string): [string, string] {
   return [message, message];
 }
@@ -63,7 +70,7 @@ function twice(message: string): [string, string] {
 const { transaction: core } = chains.general.orvaneCore;
 const inputs = [
   { ...text, pattern: '^[a-z ]+$' },
-  { ...sum, min: fraction('10'), max: fraction('1000') },
+  { ...sum, min: fraction('100'), max: fraction('1000') },
   { ...sum, name: 'fee', keyPath: 'fee', type: CALC, calc: 'sum * 0.03 + fee', pattern: '^[0-9]$' },
   { ...sum, name: 'time', keyPath: 'timestamp', format: LITERAL },
   { name: 'to', keyPath: 'recipientId', type: ADDRESS },
@@ -81,15 +88,16 @@ it('fills the values of a call into the template, and leaves the template as it 
 });
 
 it.each<[changes: Record<string, string | undefined>, message?: string]>([
-  [{ sum: '10' }],
+  [{ sum: '200' }],
   [
-    { sum: '9' },
-    'name sum 9 in inputs should greater than or equals to {"numerator":"10","denominator":"1"}',
+    { sum: '99' },
+    'name sum 99 in inputs should greater than or equals to {"numerator":"100","denominator":"1"}',
   ],
   [
     { sum: '1001' },
     'name sum 1001 in inputs should less than or equals to {"numerator":"1000","denominator":"1"}',
   ],
+  [{ sum: '110' }, 'fee 7.3 in body is invalid'],
   [{ sum: '1e2' }, 'name sum 1e2 in inputs is invalid'],
   [{ text: undefined }, 'text undefined in inputs is invalid'],
   [{ text: 'No' }, 'text No in inputs and pattern ^[a-z ]+$ in defineInput not match'],
@@ -112,4 +120,5 @@ it('adds no field to the template, and is not held up by a pattern', async () =>
     generateTransaction(core, templates.general, [{ ...text, ...input }], { text: value });
   await expect(fill({ keyPath: 'dappid' }, 'x')).rejects.toThrow('name text in inputs is invalid');
   await expect(fill({ pattern: '^(a+)+$' }, `${'a'.repeat(50)}!`)).rejects.toThrow('not match');
+  await expect(fill({ pattern: '(a?){99}b' }, 'a'.repeat(20_000))).rejects.toThrow(tooMuch(18_711_000));
 });

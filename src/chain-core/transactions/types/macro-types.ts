@@ -25,6 +25,7 @@ export const macroTypes = {
       ensure(template, 'PROP_IS_REQUIRE', { prop: 'template', target });
       const transaction = takeOut(this, template);
       await verifyHeld(this, transaction);
+      checkEffort(inputs);
       const json = transaction.toJSON();
       const seen = new Set<string>();
       for (const input of inputs) await verifyInput(this, input, json, seen);
@@ -103,10 +104,37 @@ function verifyNumberInput(checks: TransactionTypeBase, input: Input, target: st
   ensure(type !== INPUT.CALC || calc, 'PROP_IS_REQUIRE', { prop: 'calc', target });
 }
 
+/** Takes about a quarter of a second. */
+const MOST_EFFORT = 10_000_000;
+
+/** Strangers write patterns, formulas and values, and every node works them out. */
+function checkEffort(inputs: readonly Input[], values: Readonly<Record<string, string>> = {}): void {
+  let effort = 0;
+  for (const { name, pattern = '', calc = '' } of inputs)
+    effort += (writtenOut(pattern) + calc.length) * (1000 + (values[name]?.length ?? 0));
+  ensure(effort <= MOST_EFFORT, 'PROP_SHOULD_LTE_FIELD', {
+    prop: `effort ${effort}`,
+    field: MOST_EFFORT,
+    target: 'inputs',
+  });
+}
+
+/** The most that the pattern can grow to when it is read: "a{1000}" becomes a thousand letters. */
+function writtenOut(pattern: string): number {
+  let [single, grouped] = [1, 1];
+  for (const [, group, times] of pattern.matchAll(/(\)?)\{(?:\d+,)?(\d+),?\}/g)) {
+    if (group) grouped *= Math.max(1, Number(times));
+    else single = Math.max(single, Number(times));
+  }
+  // The engine refuses to repeat anything more often.
+  return pattern.length * Math.min(1000, single * grouped);
+}
+
 // Calls
 
 /**
- * What the call of a macro stands for: the template with the values of the call in it.
+ * What the call of a macro stands for: the template with the values of the call in it. The signatures are still those
+ * of the template, but nothing else can be in it that its type would refuse, such as an amount below nothing.
  * @param values by the names of the inputs.
  */
 export async function generateTransaction(
@@ -115,12 +143,16 @@ export async function generateTransaction(
   inputs: readonly Input[],
   values: Readonly<Record<string, string>>,
 ): Promise<Transaction> {
+  checkEffort(inputs, values);
   const filled = template.toJSON();
   for (const input of inputs) {
     const isSet = trySet(filled, input.keyPath, await valueOf(core, input, values));
     ensure(isSet, 'PROP_IS_INVALID', { prop: `name ${input.name}`, target: 'inputs' });
   }
-  return core.recombineTransaction(filled);
+  const transaction = await core.recombineTransaction(filled);
+  const type = core.getTransactionFactoryFromType(transaction.type);
+  await type.verifyTransactionBody(transaction, transaction.asset);
+  return transaction;
 }
 
 async function valueOf(
