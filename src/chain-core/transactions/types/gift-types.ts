@@ -57,7 +57,7 @@ function giving<G extends Gift>(itemIn: ItemIn<G>) {
       const minFee = this.transactionHelper.calcAdvanceFee(this.key, { gift });
       ensure(BigInt(fee) >= minFee, 'TRANSACTION_FEE_NOT_ENOUGH', {
         errorId: TransactionErrorId[this.generation].TRANSACTION_FEE_NOT_ENOUGH,
-        minFee,
+        minFee: String(minFee),
         target: 'body',
       });
     },
