@@ -19,6 +19,10 @@ const amount = (sourceAmount: string, sign = '') => ({
   sourceAmount,
 });
 
+const destroyed = (address: string, frozenId = 'issue', entityFrozenAssetPrealnum = '5') => {
+  return { address, entityId: 'e', status: 255, frozenId, entityFactory: { entityFrozenAssetPrealnum } };
+};
+
 /** Each step is one transaction; "no" stands where the events must be refused. */
 test('frozen amounts and possessions pass on once, and only from those who have them', () => {
   const ledger = new Ledger('chain', store, 'bank');
@@ -31,14 +35,16 @@ test('frozen amounts and possessions pass on once, and only from those who have 
     ['unfrozenAsset', { address: 'bob', ...gift, ...amount('6') }, 'no'],
     ['unfrozenAsset', { address: 'bob', ...gift, ...amount('4') }],
     ['changeEntityPossessor', { address: 'bob', entityId: 'e', possessorAddress: 'eve' }, 'no'],
-    ['issueEntityV1', { ...toBob, entityId: 'e' }],
+    ['issueEntityV1', { ...toBob, entityId: 'e', issueId: 'issue', entityFrozenAssetPrealnum: '5' }],
     ['issueEntityV1', { address: 'bank', entityId: 'e', possessorAddress: 'eve' }, 'no'],
     ['changeEntityPossessor', { address: 'eve', entityId: 'e', possessorAddress: 'eve' }, 'no'],
     ['frozenEntity', { address: 'bob', entityId: 'e', status: 17 }],
     ['changeEntityPossessor', { address: 'bob', entityId: 'e', possessorAddress: 'eve' }, 'no'],
     ['unfrozenEntity', { address: 'eve', entityId: 'e', possessorAddress: 'eve', status: 0 }],
-    ['destroyEntity', { address: 'bob', entityId: 'e', status: 255 }, 'no'],
-    ['destroyEntity', { address: 'eve', entityId: 'e', status: 255 }],
+    ['destroyEntity', destroyed('bob'), 'no'],
+    ['destroyEntity', destroyed('eve', 'gift'), 'no'],
+    ['destroyEntity', destroyed('eve', 'issue', '10'), 'no'],
+    ['destroyEntity', destroyed('eve')],
     ['changeEntityPossessor', { address: 'eve', entityId: 'e', possessorAddress: 'bob' }, 'no'],
     ['issueEntityMulti', { ...toBob, entityStructList: [{ entityId: 'f' }, { entityId: 'g' }] }],
     ['changeEntityPossessor', { address: 'bob', entityId: 'g', possessorAddress: 'eve' }],

@@ -100,15 +100,26 @@ function possession(info: Possession, booking: EventBooking, event: string): voi
     possession({ ...info, entityStructList: [], entityId }, booking, event);
   const id = info.dappid ?? info.name ?? info.entityId ?? info.certificateId;
   if (!id) return;
-  const held = booking.read<{ possessor: string; status: number }>(`holding ${id}`) ?? {
-    possessor: '',
-    status: 255,
-  };
+  const held = booking.read<Holding>(`holding ${id}`) ?? { possessor: '', status: 255 };
   const expected = /^(issue|register)/.test(event) ? 255 : event.startsWith('unfrozen') ? 17 : 0;
   const mayChange = held.status === expected && (expected > 0 || held.possessor === info.address);
   demand(mayChange, `${info.address} can not ${event} ${id}`);
   const { possessorAddress: possessor = held.possessor, status = 0 } = info;
-  booking.write(`holding ${id}`, { possessor, status });
+  const { issueId = held.issueId, entityFrozenAssetPrealnum: deposit = held.deposit } = info;
+  if (event === 'destroyEntity') {
+    // What is released next must be the deposit of this very entity, not what somebody else has frozen.
+    const isOwn = info.frozenId === issueId && info.entityFactory?.entityFrozenAssetPrealnum === deposit;
+    demand(isOwn, `${id} was not issued by ${info.frozenId} with this deposit`);
+  }
+  booking.write(`holding ${id}`, { possessor, status, issueId, deposit } satisfies Holding);
+}
+
+interface Holding {
+  readonly possessor: string;
+  readonly status: number;
+  /** Of an entity: the transaction that issued it, and what that froze for it. */
+  readonly issueId?: string;
+  readonly deposit?: string;
 }
 
 interface Possession {
@@ -121,5 +132,9 @@ interface Possession {
   readonly entityId?: string;
   /** Of entities that are issued together. */
   readonly entityStructList?: readonly { readonly entityId: string }[];
+  readonly issueId?: string;
+  readonly entityFrozenAssetPrealnum?: string;
+  readonly entityFactory?: { readonly entityFrozenAssetPrealnum: string };
+  readonly frozenId?: string;
   readonly certificateId?: string;
 }
