@@ -5,12 +5,22 @@ import { ErrorCodeTable, type ErrorKey } from '#chain-core/model/errors/error-co
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import { Exception, type ExceptionDetail } from '#toolkit/exceptions';
 import type { Source } from './apply-events';
-import { holdingKinds, type HoldingKind, type Item, type Tax } from './holdings';
+import { holdingKinds, isNothing, type HoldingKind, type Item, type Tax } from './holdings';
 import type { Frame, TransactionBody } from './type-rules';
 
 /** The first condition that does not hold ends the whole check, with its code and the values named. */
 export function ensure(condition: unknown, key: ErrorKey, detail: ExceptionDetail): asserts condition {
   if (!condition) throw new Exception(ErrorCodeTable[key], detail);
+}
+
+/** "00" is nothing, too. */
+export function checkNotNothing(amount: string, prop: string, target: string): void {
+  ensure(!isNothing(amount), 'PROP_SHOULD_GT_FIELD', { prop, field: '0', target });
+}
+
+export function checkLength(text: string, min: number, max: number, name: string, target: string): void {
+  const isInRange = text.length >= min && text.length <= max;
+  ensure(isInRange, 'NOT_IN_EXPECTED_RANGE', { prop: `${name} ${text}`, min, max, target });
 }
 
 type Test = (value: unknown) => boolean;
@@ -71,8 +81,8 @@ export class BodyChecks {
     this.checkLocalMagic(magic, 'sourceChainMagic');
   }
 
-  /** The same for what is destroyed: the messages leave the values out. */
-  checkOwnSource(source: Source): void {
+  /** The same, whatever the form. Messages about what is destroyed leave the values out. */
+  checkOwnSource(source: Source, isShown = false): void {
     const { chainName, magic } = this.configHelper;
     const checks = [
       ['sourceChainName', chainName, 'local chain name'],
@@ -80,17 +90,16 @@ export class BodyChecks {
     ] as const;
     for (const [name, own, label] of checks) {
       ensure(source[name] === own, 'SHOULD_BE', {
-        to_compare_prop: name,
+        to_compare_prop: isShown ? `${name} ${source[name]}` : name,
         to_target: 'body',
         be_compare_prop: label,
       });
     }
   }
 
-  /** More than nothing: "00" is nothing, too. */
   checkAssetAmount(value: string, name: string, target: string): void {
     this.checkField(value, this.baseHelper.isValidAssetNumber, name, target, 'asset number');
-    ensure(BigInt(value) > 0n, 'PROP_SHOULD_GT_FIELD', { prop: `${name} ${value}`, field: '0', target });
+    checkNotNothing(value, `${name} ${value}`, target);
   }
 
   /** Of gifts and offers: whoever has the secret of one of them may answer. Without any, everybody may. */
@@ -228,7 +237,7 @@ export class BodyChecks {
   verifyFrame(body: TransactionBody, { recipient, range, namesDApp, otherMagic, labels }: Frame): void {
     if (recipient === 'up to the host') return;
     const target = 'body';
-    const { recipientId, senderId } = body;
+    const { recipientId } = body;
     ensure(range === 'any' || body.rangeType === 0, 'SHOULD_BE', {
       to_compare_prop: `rangeType ${body.rangeType}`,
       to_target: 'body',
@@ -236,14 +245,18 @@ export class BodyChecks {
     });
     if (recipient === 'none') ensure(!recipientId, 'SHOULD_NOT_EXIST', { prop: 'recipientId', target });
     else ensure(recipientId, 'PROP_IS_REQUIRE', { prop: 'recipientId', target });
-    ensure(recipient !== 'other than the sender' || recipientId !== senderId, 'SHOULD_NOT_BE', {
+    if (recipient === 'other than the sender') this.checkOtherRecipient(body);
+    for (const name of ['fromMagic', 'toMagic'] as const)
+      this.checkLocalMagic(body[name], name, name !== otherMagic, labels?.localMagic);
+    ensure(!namesDApp || body.dappid, 'PROP_IS_REQUIRE', { prop: 'dappid', target });
+  }
+
+  checkOtherRecipient({ senderId, recipientId }: TransactionBody): void {
+    ensure(recipientId !== senderId, 'SHOULD_NOT_BE', {
       to_compare_prop: `senderId ${senderId}`,
       to_target: 'body',
       be_compare_prop: `recipientId ${recipientId}`,
     });
-    for (const name of ['fromMagic', 'toMagic'] as const)
-      this.checkLocalMagic(body[name], name, name !== otherMagic, labels?.localMagic);
-    ensure(!namesDApp || body.dappid, 'PROP_IS_REQUIRE', { prop: 'dappid', target });
   }
 
   verifyStorageKey({ storage }: TransactionBody, { recipient, storageKey, labels }: Frame): void {

@@ -6,7 +6,7 @@ import type {
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { JsonOf } from '#chain-core/model/wire/message-model';
 import type { ApplyStep } from './apply-events';
-import { ensure, type BodyChecks } from './body-checks';
+import { checkLength, ensure, type BodyChecks } from './body-checks';
 import { isNothing } from './holdings';
 import type { TransactionTypeBase } from './type-base';
 import type { AssetAmount, Parties, TransactionBody, TypeTable } from './type-rules';
@@ -18,9 +18,12 @@ import type { AssetAmount, Parties, TransactionBody, TypeTable } from './type-ru
 export const entityTypes = {
   /** The sender's account is frozen for the factory. */
   ISSUE_ENTITY_FACTORY: {
-    recipient: 'other than the sender',
+    recipient: 'required',
     storageKey: 'factoryId',
-    verify: verifyNewFactory,
+    verify(record, body) {
+      verifyNewFactory.call(this, record, body);
+      this.checkOtherRecipient(body);
+    },
     *changes(record, parties) {
       yield ['frozenAccount', { ...parties.sender, accountStatus: 16 }];
       yield ['issueEntityFactoryByFrozen', newFactory(record, parties)];
@@ -50,7 +53,7 @@ export const entityTypes = {
       const { entityId, entityFactory, entityFactoryPossessor, taxAssetPrealnum } = record;
       const is = this.baseHelper;
       const target = 'issueEntityAsset';
-      this.checkLocalSource(record, target);
+      this.checkOwnSource(record, true);
       checkAccount(this, entityFactoryPossessor, 'entityFactoryPossessor', 'issueEntity');
 
       this.checkField(entityId, is.isString, 'entityId', target);
@@ -81,7 +84,7 @@ export const entityTypes = {
       const { entityStructList: entities, entityFactory, entityFactoryPossessor } = record;
       const { isValidEntityId, isValidAssetPrealnum } = this.baseHelper;
       const target = 'issueEntityMultiAsset';
-      this.checkLocalSource(record, target);
+      this.checkOwnSource(record, true);
       checkAccount(this, entityFactoryPossessor, 'entityFactoryPossessor', 'issueEntityMulti');
       ensure(entities?.length, 'PROP_IS_REQUIRE', { prop: 'entityStructList', target });
       for (const { entityId, taxAssetPrealnum } of entities) {
@@ -106,7 +109,7 @@ export const entityTypes = {
       const { entityId, entityFactory, transactionSignature } = record;
       const { isValidEntityId, isValidTransactionSignature } = this.baseHelper;
       const target = this.recordName;
-      this.checkLocalSource(record, target);
+      this.checkOwnSource(record);
       this.checkField(entityId, isValidEntityId, 'entityId', target);
       this.verifyStorageValue(body, record, target);
       checkAccount(this, record.entityFactoryPossessor, 'entityFactoryPossessor', target);
@@ -137,7 +140,7 @@ type Factory = JsonOf<IssueEntityFactoryModel>;
 type Issue = IssueEntityV1Model | IssueEntityMultiV1Model;
 
 function verifyNewFactory(
-  this: TransactionTypeBase<'ISSUE_ENTITY_FACTORY'>,
+  this: TransactionTypeBase,
   record: Factory,
   body: TransactionBody,
 ): void {
@@ -156,7 +159,7 @@ function verifyFactory(
   const { factoryId, entityPrealnum, entityFrozenAssetPrealnum, purchaseAssetPrealnum } = factory;
   const { isString, isLowerCaseLetterOrNumber, isPositiveStringNumber, isValidAssetPrealnum } =
     checks.baseHelper;
-  checks.checkLocalSource(factory, target);
+  checks.checkOwnSource(factory, true);
   checks.checkField(factoryId, isString, 'factoryId', target);
   checkLength(factoryId, 3, 15, 'factoryId', target);
   checks.checkForm(factoryId, isLowerCaseLetterOrNumber, 'factoryId', target);
@@ -176,11 +179,6 @@ function verifyFactory(
 
 function getFactoryIdByEntityId(entityId: string): string | undefined {
   return entityId.split('_').at(-2);
-}
-
-function checkLength(text: string, min: number, max: number, name: string, target: string): void {
-  const isInRange = text.length >= min && text.length <= max;
-  ensure(isInRange, 'NOT_IN_EXPECTED_RANGE', { prop: `${name} ${text}`, min, max, target });
 }
 
 function checkAccount(checks: BodyChecks, address: string, name: string, target: string): void {
