@@ -162,6 +162,7 @@ test('a payment waits in the history, and is confirmed there', async ({ page }) 
   const row = (name: string) =>
     details.locator('dl > div').filter({ has: page.getByText(name, { exact: true }) });
   const giver = await copied(page, row('From').getByRole('button'));
+  const own = await copied(page, row('To').getByRole('button'));
   await goBack(details);
   await footerButton(history(page), 0).click();
   const transfer = page.locator('w-home-transfer-page');
@@ -170,12 +171,15 @@ test('a payment waits in the history, and is confirmed there', async ({ page }) 
   await footerButton(transfer, 0).click();
   const sheet = page.locator('w-payment-steps');
   await footerButton(sheet, 0).click();
+  // A block may come at any moment: none takes the payment before it was seen waiting.
+  await page.request.post('/operator/desk/hold', { data: { address: own } });
   await sheet.getByRole('textbox').fill(PASSWORD);
   await footerButton(sheet, 0).click();
 
   const sent = rows(page).filter({ hasText: '- 1.5 PWZ' });
   await expect(sent).toContainText('Pending');
   await expect(sent).toHaveCount(1);
+  await page.request.post('/operator/desk/release', { data: { address: own } });
   await expect(async () => {
     await pullDown(page);
     await expect(sent).not.toContainText('Pending', { timeout: 2000 });

@@ -22,6 +22,8 @@ export function deskRoutes(
       demand(given.length > 0, `No chain has an address such as ${address}`);
       return given;
     }),
+    post('/desk/hold', { address: filled }, holdBack(chains, 'add')),
+    post('/desk/release', { address: filled }, holdBack(chains, 'delete')),
     {
       method: 'POST',
       path: '/desk/switches',
@@ -29,3 +31,10 @@ export function deskRoutes(
     },
   ];
 }
+
+/** What a held address sends waits for its block until the address is released, however long that takes. */
+const holdBack =
+  (chains: readonly OperatorChain[], change: 'add' | 'delete') =>
+  ({ address }: { readonly address: string }) => {
+    for (const chain of chains) chain.ledger.heldBack[change](chain.addressOf(address) ?? '');
+  };

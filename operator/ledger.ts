@@ -131,16 +131,20 @@ export class Ledger<R extends object = object> {
     });
   }
 
+  /** The senders whose transactions no block takes. */
+  readonly heldBack = new Set<string>();
+
   /** Makes the next block of everything that waits. */
   forge(time: number): void {
     this.store.atomically(() => {
       const height = this.lastBlock.height + 1;
       this.addBlock({ height, time });
-      for (const { credits } of this.waiting()) {
+      for (const { n, sender, credits } of this.waiting()) {
+        if (this.heldBack.has(sender)) continue;
         for (const { address, asset, amount } of credits)
           this.move({ address, asset, amount: BigInt(amount) });
+        this.store.run('UPDATE entry SET height = ? WHERE n = ?', height, n);
       }
-      this.store.run('UPDATE entry SET height = ? WHERE chain = ? AND height IS NULL', height, this.chain);
     });
   }
 
@@ -216,11 +220,11 @@ export class Ledger<R extends object = object> {
     return [...held, ...coming].reduce((sum, { amount }) => sum + BigInt(amount), 0n);
   }
 
-  private waiting(): { credits: Credit[] }[] {
-    const sql = 'SELECT credits FROM entry WHERE chain = ? AND height IS NULL ORDER BY n';
+  private waiting(): { n: number; sender: string; credits: Credit[] }[] {
+    const sql = 'SELECT n, sender, credits FROM entry WHERE chain = ? AND height IS NULL ORDER BY n';
     return this.store
-      .all<{ credits: string }>(sql, this.chain)
-      .map(({ credits }) => ({ credits: JSON.parse(credits) }));
+      .all<{ n: number; sender: string; credits: string }>(sql, this.chain)
+      .map((entry) => ({ ...entry, credits: JSON.parse(entry.credits) }));
   }
 
   private move({ address, asset, amount }: Movement): void {
