@@ -47,12 +47,18 @@ test('shows the stored balances at once, then the fresh ones; one token serves a
   await expect(asset(page, 'PWZ')).toContainText('$50.00');
   await expect(page.getByText('The mnemonic is not backed up yet')).toBeVisible();
 
+  let goOn!: () => void;
+  const seen = new Promise<void>((resolve) => (goOn = resolve));
+  await page.route('**/operator/**', async (route) => {
+    await seen;
+    await route.continue();
+  });
   await giveCoins(page, await copyAddress(page));
-  await setTroubles(page, { slow: 3000 });
   await page.reload();
   await expect(asset(page, 'PWZ')).toContainText('1,000');
   await expect(asset(page, 'PWZ')).toContainText('$50.00');
-  await expect(asset(page, 'PWZ')).toContainText('2,000', { timeout: 10_000 });
+  goOn();
+  await expect(asset(page, 'PWZ')).toContainText('2,000');
   await expect(asset(page, 'PWZ')).toContainText('$100.00');
   expect(tokens).toHaveLength(1);
 });
@@ -91,6 +97,8 @@ test('says when it cannot ask, and recovers by itself', async ({ page, context }
   await expect(page.locator('w-mime-page')).toBeAttached(); // it comes in an idle moment
   await context.setOffline(true);
   await expect(notice).toContainText('You are offline');
+  await home(page).getByRole('button', { name: 'Add wallet' }).click(); // a page that is not here yet
+  await expect(page.locator('output.toast')).toContainText('could not be loaded');
   await tab(page, 'Me').click();
   await page.getByRole('button', { name: 'Version' }).click();
   await expect(page.getByText('Network not connected')).toBeVisible();

@@ -25,7 +25,9 @@ import {
   type Params,
   type Routes,
 } from '@angular/router';
-import { BehaviorSubject, filter, firstValueFrom, Subject } from 'rxjs';
+import { BehaviorSubject, filter, firstValueFrom, skip, Subject } from 'rxjs';
+import { ToastPlugin } from '#shell/device/feedback';
+import { PromiseOut } from '#toolkit/deferred';
 import { registerDevHandle } from './dev-registry';
 import { LoggerService } from './logger';
 import { NavIdRouter, navIdOf, NavRouteReuseStrategy, type Addressed, type QueryTexts } from './nav-router';
@@ -79,6 +81,8 @@ export class NavController {
   private arrived?: NavigationInfo;
   private activated?: object;
   private readonly holders = new Set<object>();
+  /** Ends with the lock over the pages. */
+  private locked?: PromiseOut<void>;
 
   constructor() {
     registerDevHandle('nav', this);
@@ -125,6 +129,7 @@ export class NavController {
 
   /** Goes back to the page with that path where there is one, else opens it. */
   async routeBack(path: string, query?: Params, replaceUrl?: boolean): Promise<boolean> {
+    if (this.locked) await this.locked.promise;
     const target = path.startsWith('/') ? path : `/${path}`;
     const distance = this.history.find((entry) => pathOf(entry.url) === target);
     if (distance === undefined || distance > 0) return this.routeTo(target, query, replaceUrl);
@@ -140,6 +145,10 @@ export class NavController {
 
   /** Closes what lies on top, else goes back one page. */
   back(): NavBackResult {
+    if (this.locked) {
+      void this.locked.promise.then(() => this.back());
+      return NavBackResult.wentBack;
+    }
     const { top } = this.overlays;
     const isDialog = top?.kind === 'dialog';
     if (top?.disableClose) return isDialog ? NavBackResult.dialogStays : NavBackResult.sheetStays;
@@ -169,6 +178,37 @@ export class NavController {
     return this.holders.size > 0;
   }
 
+  /** Opens a page that locks the app. Those under it may still be at work: wherever they want to go, they wait. */
+  async lock(path: string, query: Params): Promise<void> {
+    const release = this.hold();
+    try {
+      const opened = this.routeTo(path, query);
+      this.locked = new PromiseOut();
+      await opened;
+    } finally {
+      release();
+      // A guard may have led elsewhere.
+      if (pathOf(this.url ?? '') !== path) this.endLock();
+    }
+  }
+
+  /** Goes back from the page that locks the app. */
+  async unlock(): Promise<void> {
+    this.goInBrowser(-1);
+    await firstValueFrom(
+      this.isNavigating$.pipe(
+        skip(1),
+        filter((isNavigating) => !isNavigating),
+      ),
+    );
+    this.endLock();
+  }
+
+  private endLock(): void {
+    this.locked?.resolve();
+    this.locked = undefined;
+  }
+
   get canGoForward(): boolean {
     return this.history.at(1) !== undefined;
   }
@@ -194,6 +234,7 @@ export class NavController {
     replaceUrl: boolean,
     info: NavigationInfo,
   ): Promise<boolean> {
+    if (this.locked) await this.locked.promise;
     const url = this.router.parseUrl(path);
     url.queryParams = { ...url.queryParams, ...query };
     if (await this.router.navigateByUrl(url, { replaceUrl, info })) return true;
@@ -226,6 +267,11 @@ export class NavController {
         if (event.code === NavigationCancellationCode.SupersededByNewNavigation) return;
         return this.settle();
       case EventType.NavigationError:
+        // In a browser, a page comes over the network when it is first opened.
+        void ToastPlugin.show(
+          $localize`:@@list.failed:This could not be loaded. Please check your connection.`,
+        );
+        return this.settle();
       case EventType.NavigationSkipped:
         return this.settle();
     }
