@@ -8,27 +8,32 @@ const title = (page: Page, name: string) => page.getByRole('heading', { name, ex
 /** Past the pages' slide: until then, the one that was left is still to be seen. */
 const settled = (page: Page) => expect(page.locator('common-page')).toHaveCount(1);
 
-async function open(page: Page): Promise<void> {
+/** Answers how to change the speed of all that moves: a busy machine sees no more than the end of a quick motion. */
+async function open(page: Page): Promise<(speed: number) => Promise<unknown>> {
   const devTools = await page.context().newCDPSession(page);
   await devTools.send('Emulation.setSafeAreaInsetsOverride', { insets: { top: 47, bottom: 34 } });
+  await devTools.send('Animation.enable');
   await page.goto('/?sample=frame');
   const home = page.locator('sample-home');
   await home.evaluate((element) => Promise.all(element.getAnimations().map(({ finished }) => finished)));
+  return (playbackRate) => devTools.send('Animation.setPlaybackRate', { playbackRate });
 }
 
 test('a covered page stays in sight while the next one slides over it, and comes back as it was', async ({
   page,
 }) => {
-  await open(page);
+  const setSpeed = await open(page);
   const content = page.locator('sample-home .page-content');
   const scrolled = () => content.evaluate((element) => element.scrollTop);
   await content.evaluate(async (element) => {
     element.scrollTop = 120;
     await new Promise((resolve) => (element.onscroll = resolve));
   });
+  await setSpeed(0.02);
   await button(page, 'BNB').click();
   await expect(page.locator('common-page')).toHaveCount(2);
   expect(await scrolled()).toBe(120);
+  await setSpeed(1);
   await settled(page);
 
   await button(page, 'Back').click();
@@ -39,21 +44,24 @@ test('a covered page stays in sight while the next one slides over it, and comes
   await button(page, 'Settings').click();
   await settled(page);
   await expect(page).toHaveTitle('Settings');
+  await setSpeed(0.02);
   await button(page, 'Close').click();
   await expect(page.locator('common-page')).toHaveCount(2);
   await expect(page.locator('sample-settings p')).toHaveCSS('letter-spacing', '1px');
 });
 
 test('a finger that taps twice on the way back goes back one page', async ({ page }) => {
-  await open(page);
+  const setSpeed = await open(page);
   await button(page, 'ETH').click();
   await settled(page);
   await button(page, 'History').click();
   await settled(page);
   const { x, y } = (await button(page, 'Back').boundingBox())!;
+  await setSpeed(0.02); // or the second tap of a busy machine comes when it is one of its own
   await page.touchscreen.tap(x + 20, y + 20);
-  await page.waitForTimeout(120);
   await page.touchscreen.tap(x + 20, y + 20);
+  await expect(title(page, 'Send ETH')).toBeVisible();
+  await setSpeed(1);
   await settled(page);
   await expect(title(page, 'Send ETH')).toBeVisible();
 });
@@ -92,7 +100,7 @@ test('pages keep clear of the bars, from their first picture on once they are kn
 });
 
 test('tappable things answer the finger; disabled ones shake once a second', async ({ page }) => {
-  await open(page);
+  const setSpeed = await open(page);
   await button(page, 'Settings').click();
   await settled(page);
   const scan = button(page, 'Scan');
@@ -110,6 +118,7 @@ test('tappable things answer the finger; disabled ones shake once a second', asy
   await button(page, 'ETH').click();
   await settled(page);
   const later = (await button(page, 'Save for later').boundingBox())!;
+  await setSpeed(0.02);
   for (let time = 0; time < 3; time++) await page.mouse.click(later.x + 50, later.y + 20);
   expect(await button(page, 'Save for later').evaluate((element) => element.getAnimations().length)).toBe(1);
 });

@@ -222,6 +222,7 @@ export class NavController {
   private goInBrowser(distance: number): void {
     if (distance !== this.asked) this.location.historyGo(distance - this.asked);
     this.asked = distance;
+    this.isNavigating$.next(true); // the browser takes its time to begin
   }
 
   private get navigation(): Navigation | null {

@@ -74,6 +74,7 @@ export class CommonPagesOutlet extends ComponentBase {
 
   protected enter(page: unknown): void {
     this.finish?.();
+    catchSecondTap(this.hostElement); // on a slow phone, the first catch is over by now
     this.scrolling.restore((page as PageBase).hostElement);
     // By then the navigation has ended and the page is drawn, while the screen still shows the old one.
     this.change?.destroy();
