@@ -9,9 +9,11 @@ export const SAMPLES_PORT = Number(process.env['SAMPLES_PORT'] ?? 4611);
 
 export default defineConfig({
   testDir: 'e2e',
-  timeout: 60_000,
+  // These say when to give up, not how fast the app must be: on a busy machine all takes ten times as long.
+  timeout: 300_000,
+  expect: { timeout: 30_000 },
   forbidOnly: Boolean(process.env['CI']),
-  // A busy machine may miss a time limit. The report names every test that needed a second try.
+  // The report names every test that needed a second try.
   retries: process.env['CI'] ? 1 : 0,
   reporter: 'list',
   use: {

@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { renameSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from '@playwright/test';
@@ -22,7 +22,10 @@ function filmOf(text: string): string {
   );
   const file = join(tmpdir(), 'ravelin-camera.y4m');
   const header = Buffer.from(`YUV4MPEG2 W${width} H${height} F10:1 Ip A1:1 C420jpeg\nFRAME\n`);
-  writeFileSync(file, Buffer.concat([header, light, Buffer.alloc((width * height) / 2, 128)]));
+  const film = Buffer.concat([header, light, Buffer.alloc((width * height) / 2, 128)]);
+  // Whole at once: another run may be watching it.
+  writeFileSync(`${file}.${process.pid}`, film);
+  renameSync(`${file}.${process.pid}`, file);
   return file;
 }
 

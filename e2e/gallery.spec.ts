@@ -1,13 +1,13 @@
 import { expect, type Page, test } from '@playwright/test';
 import type { NavController } from '#shell/framework/navigation';
 import { SAMPLES_PORT } from '../playwright.config';
+import { holdWork } from './support/held-work';
 
 test.use({ baseURL: `http://localhost:${SAMPLES_PORT}` });
 
 async function open(page: Page, name: string): Promise<void> {
   await page.goto(`/${name}?sample=gallery`);
-  // A busy machine takes its time for the first picture.
-  await expect(page.getByRole('heading', { level: 1 })).toBeVisible({ timeout: 20_000 });
+  await expect(page.getByRole('heading', { level: 1 })).toBeVisible();
 }
 
 test('every icon of the table draws something', async ({ page }) => {
@@ -68,8 +68,10 @@ test('a list loads on until the screen is full, and after a failure only when it
   const list = page.locator('[wInfiniteScroll]');
   const toEnd = () => list.evaluate((element) => element.scrollTo(0, element.scrollHeight));
   await expect(entries).toHaveCount(15);
+  await holdWork(page, true);
   await toEnd();
   await expect(page.getByText('Loading')).toBeVisible();
+  await holdWork(page, false);
   await expect(page.getByText('Loading')).toBeHidden();
   await page.waitForTimeout(700);
   expect(await page.evaluate(() => lists.loads)).toBe(2);
@@ -85,15 +87,18 @@ test('a list loads on until the screen is full, and after a failure only when it
 
 test('a list that another page covers loads no further until it is seen again', async ({ page }) => {
   await page.setViewportSize({ width: 390, height: 3000 }); // room for all entries
-  await page.emulateMedia({ reducedMotion: 'reduce' });
+  await page.addInitScript(() => (globalThis.isWorkHeld = true));
   await open(page, 'lists');
+  await expect.poll(() => page.evaluate(() => lists.loads)).toBe(1);
   await page.evaluate(() => {
     lists.loads = 10; // past the one that fails
     return lists.nav.routeTo('amounts');
   });
   const count = () => page.evaluate(() => lists.entries.length);
-  await page.waitForTimeout(2000);
-  expect(await count()).toBeLessThan(45);
+  await holdWork(page, false);
+  await expect.poll(count).toBe(15);
+  await page.waitForTimeout(1000);
+  expect(await count()).toBe(15);
   await page.evaluate(() => lists.nav.back());
   await expect.poll(count).toBe(45);
 });
@@ -114,10 +119,12 @@ test('pulling the list down refreshes it', async ({ page }) => {
   await expect.poll(height).toBe(0);
   await expect(page.getByText('Transfer 0.0')).toBeVisible();
 
+  await holdWork(page, true);
   await finger('touchStart', 200);
   for (const y of [240, 270, 300]) await finger('touchMove', y);
   await finger('touchEnd');
   await expect(spinner).toHaveClass(/loading/);
+  await holdWork(page, false);
   await expect(page.getByText('Transfer 0.1')).toBeVisible();
   await expect.poll(height).toBe(0);
 });
@@ -145,8 +152,10 @@ test('a poster becomes a picture whose QR code can be read', async ({ page }) =>
 test('a button shows that it is busy, for as long as its task runs', async ({ page }) => {
   await open(page, 'components');
   const [first] = await page.getByRole('button', { name: 'Pay' }).all();
+  await holdWork(page, true);
   await first!.click();
   await expect(first!.getByRole('status')).toBeVisible();
+  await holdWork(page, false);
   await expect(first!.getByRole('status')).toBeHidden();
   await expect(first!).toHaveText('Pay');
 });

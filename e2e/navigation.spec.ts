@@ -2,6 +2,7 @@ import { expect, test, type CDPSession, type Page } from '@playwright/test';
 import type { NavController } from '#shell/framework/navigation';
 import type { OpenOverlays } from '#shell/framework/overlays';
 import { SAMPLES_PORT } from '../playwright.config';
+import { holdWork } from './support/held-work';
 
 test.use({ baseURL: `http://localhost:${SAMPLES_PORT}` });
 
@@ -92,8 +93,10 @@ test('a tip drops from the top while a field is wrong, and a button tells that i
   await page.getByLabel('Word').fill('word');
   await expect(tip).toBeHidden();
 
+  await holdWork(page, true);
   await press(page, '0');
   await expect(page.getByRole('button', { name: 'Counting' })).toBeVisible();
+  await holdWork(page, false);
   await expect(page.getByRole('button', { name: '1', exact: true })).toBeVisible();
 });
 
@@ -228,14 +231,22 @@ test('sixty transitions leave no page, listener or subscription behind', async (
       await press(page, 'Back');
       await expectPage(page, 'Start');
     }
-    await page.waitForTimeout(1000);
+  };
+  const left = async () => {
     await devTools.send('HeapProfiler.collectGarbage');
     const { metrics } = await devTools.send('Performance.getMetrics');
     const metric = (name: string) => metrics.find((entry) => entry.name === name)!.value;
     const pages = await page.evaluate(() => sample.pages.filter((kept) => kept.deref()).length);
     return { pages, nodes: metric('Nodes'), listeners: metric('JSEventListeners') };
   };
-  const before = await goThere(5);
-  expect(await goThere(30)).toEqual(before);
-  expect(before.pages).toBe(1);
+  // A page is let go of once it has been idle for a moment.
+  await goThere(5);
+  await expect.poll(left).toMatchObject({ pages: 1 });
+  const before = await left();
+  await goThere(30);
+  const growth = async () => {
+    const { pages, nodes, listeners } = await left();
+    return [pages - 1, nodes - before.nodes, listeners - before.listeners].filter((more) => more > 0);
+  };
+  await expect.poll(growth).toEqual([]);
 });

@@ -142,8 +142,12 @@ test('a finger that taps twice opens a dialog, and neither closes nor answers it
   await button(page, 'Ok').click();
   await expect(overlay(page)).toHaveCount(0);
   const { x, y } = (await button(page, 'Tip').boundingBox())!;
+  // All times are longer, or the second tap of a busy machine comes when it is one of its own.
+  const devTools = await page.context().newCDPSession(page);
+  await devTools.send('Animation.enable');
+  await devTools.send('Animation.setPlaybackRate', { playbackRate: 0.02 });
   await page.touchscreen.tap(x + 150, y + 10);
-  await page.waitForTimeout(120);
+  await expect(overlay(page)).toBeVisible();
   await page.touchscreen.tap(x + 150, y + 10);
   await page.waitForTimeout(500);
   await expect(overlay(page)).toBeVisible();

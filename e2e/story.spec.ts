@@ -26,8 +26,6 @@ async function backUpPhrase(page: Page): Promise<void> {
 }
 
 test('from the first start to a received payment', async ({ browser, page: anna }) => {
-  test.setTimeout(120_000);
-
   // Anna opens the app for the first time, and writes her phrase down.
   await anna.goto('/');
   await anna.getByRole('button', { name: 'Create Wallet' }).click();
@@ -71,7 +69,7 @@ test('from the first start to a received payment', async ({ browser, page: anna 
     await expect(details.getByRole('listitem').filter({ hasText: '+ 12.5 RVLN' })).toHaveCount(1, {
       timeout: 2000,
     });
-  }).toPass({ timeout: 60_000 });
+  }).toPass();
   await details.locator('header button').first().click();
   await expect(assets).toContainText('1,012.5');
 });

@@ -11,7 +11,6 @@ import { pullDown } from './support/touch';
 
 test.use({
   permissions: ['camera', 'clipboard-read', 'clipboard-write'],
-  actionTimeout: 15_000,
   launchOptions: {
     executablePath: findChromium(),
     args: ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream'],
@@ -92,7 +91,6 @@ const TRON_USDT = 'TXozF9PxX77LTSYCu4GmPzDB2QJ9RuUs92';
 test('pays on every family of chains; each payment arrives once and stands in the history once', async ({
   page,
 }) => {
-  test.setTimeout(240_000);
   await createWallet(page);
 
   for (const { wallet, asset, friend, amount, units, path, contract } of [
@@ -157,7 +155,7 @@ test('pays on every family of chains; each payment arrives once and stands in th
     await confirm(page, PASSWORD);
     await expect(toast(page)).toHaveText('Transaction sent successfully');
     await expect(entry(page, `- ${amount} ${asset}`)).toHaveCount(1);
-    await expect.poll(() => paymentsTo(page, friend, path, contract), { timeout: 30_000 }).toEqual([units]);
+    await expect.poll(() => paymentsTo(page, friend, path, contract)).toEqual([units]);
 
     await pullDown(page);
     await expect(entry(page, `- ${amount} ${asset}`)).not.toContainText('Pending');
@@ -171,7 +169,6 @@ test('pays on every family of chains; each payment arrives once and stands in th
 });
 
 test('says what is wrong; a payment is neither lost nor doubled', async ({ page, context }) => {
-  test.setTimeout(120_000);
   const friend = internalFriend();
   await createWallet(page);
   await switchTo(page, 'RVLN');
@@ -247,14 +244,12 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await submit(page).click();
   await expect(sheet(page)).toContainText('≈ 0.0006 RVLN');
   await confirm(page, PASSWORD);
-  await expect(page.getByRole('dialog')).toContainText('No answer yet', { timeout: 30_000 });
+  await expect(page.getByRole('dialog')).toContainText('No answer yet');
   await setTroubles(page, {});
   await page.getByRole('button', { name: 'Send again' }).click();
   await expect(toast(page)).toHaveText('Transaction sent successfully');
   await expect(entry(page, '- 5 RVLN')).toHaveCount(1);
-  await expect
-    .poll(() => paymentsTo(page, friend, 'ravelin/transactions/query'), { timeout: 30_000 })
-    .toEqual(['500000000']);
+  await expect.poll(() => paymentsTo(page, friend, 'ravelin/transactions/query')).toEqual(['500000000']);
 });
 
 for (const { locale, ...text } of [
@@ -293,7 +288,6 @@ for (const { locale, ...text } of [
     test.use({ locale });
 
     test('an address with a transaction password pays with it alone', async ({ page }) => {
-      test.setTimeout(120_000);
       const friend = internalFriend();
       await createWallet(page);
       await switchTo(page, 'OVT');
@@ -321,9 +315,7 @@ for (const { locale, ...text } of [
       await enter(page, PASSWORD);
       await expect(toast(page)).toHaveText(text.sent);
       await expect(entry(page, '- 2 OVT')).toHaveCount(1);
-      await expect
-        .poll(() => paymentsTo(page, friend, 'orvanev2/transactions/query'), { timeout: 30_000 })
-        .toEqual(['200000000']);
+      await expect.poll(() => paymentsTo(page, friend, 'orvanev2/transactions/query')).toEqual(['200000000']);
     });
   });
 }

@@ -8,7 +8,6 @@ import { AppComponentToken } from '#shell/framework/environment';
 import { provideNavigation } from '#shell/framework/navigation';
 import { singleFlight } from '#shell/framework/pacing';
 import { QRCodeDecoderService } from '#shell/qr-worker/qr-decoder-service';
-import { sleep } from '#toolkit/deferred';
 import { BorderPosition, KIT_COMPONENTS } from '#ui-kit/components/kit-components';
 import { ChainIconPipe } from '#ui-kit/icons/chain-icon';
 import { IconComponent, WALLET_ICON_SET } from '#ui-kit/icons/icons';
@@ -16,6 +15,7 @@ import { HtmlToImage } from '#ui-kit/images/html-to-image';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { CommonPagesOutlet } from '#ui-kit/page/pages-outlet';
 import { PIPES } from '#ui-kit/pipes/pipes';
+import { work } from '../../support/held-work';
 
 /** The kit's parts, each shown in what it is for. */
 const KIT = [PAGE_KIT, KIT_COMPONENTS, PIPES, IconComponent];
@@ -136,7 +136,7 @@ class ListsPage extends PageBase {
   /** The second page fails at first, as in a lift. */
   protected async loadMore(): Promise<void> {
     this.loads++;
-    await sleep(500);
+    await work();
     if (this.page === 1 && this.loads === 2) throw new Error('network not connected');
     const start = this.page++ * 15;
     const more = Array.from({ length: 15 }, (_, index) => `Transfer ${start + index}.${this.refreshed}`);
@@ -144,7 +144,7 @@ class ListsPage extends PageBase {
   }
 
   protected async refresh(): Promise<void> {
-    await sleep(500);
+    await work();
     this.refreshed++;
     this.entries = this.entries.map((entry) => entry.replace(/\d+$/, String(this.refreshed)));
   }
@@ -281,7 +281,7 @@ class ComponentsPage extends PageBase {
   protected readonly bottom = BorderPosition.BOTTOM;
   @PageBase.State() protected on = true;
   @PageBase.State() protected seen = '';
-  protected readonly pay = singleFlight(() => sleep(1500));
+  protected readonly pay = singleFlight(work);
 }
 
 const routes: Routes = [

@@ -11,6 +11,7 @@ import { PageReturnController, ReturnValueSubject } from '#shell/framework/page-
 import { singleFlight } from '#shell/framework/pacing';
 import { FormValidationTopTipsComponent } from '#shell/framework/validation-top-tips';
 import { CommonPagesOutlet } from '#ui-kit/page/pages-outlet';
+import { work } from '../../support/held-work';
 
 /** Three pages that hand each other a phrase, and write down what happens to them. */
 const diary: string[] = [];
@@ -89,7 +90,7 @@ class StartPage extends SamplePage {
   private readonly words = new PageReturnController(this, WordPage);
 
   protected readonly count = singleFlight(async () => {
-    await new Promise((resolve) => setTimeout(resolve, 300));
+    await work();
     this.counted++;
   });
 
