@@ -1,5 +1,5 @@
 import { expect, test, type Page } from '@playwright/test';
-import { createWallet, fillWalletForm, PASSWORD } from './support/new-wallet';
+import { createWallet, fillWalletForm, pauseHashing, PASSWORD } from './support/new-wallet';
 
 /** Puts the app into the background, as a phone does, and back after that time. */
 async function leaveFor(page: Page, ms: number): Promise<void> {
@@ -15,19 +15,26 @@ async function leaveFor(page: Page, ms: number): Promise<void> {
   }, ms);
 }
 
-test('a locked wallet stays locked after a long absence, whatever is pressed', async ({ page }) => {
+async function enterPassword(page: Page, password: string): Promise<void> {
   const signIn = page.locator('w-wallet-sign-in-page');
-  const enterPassword = async (password: string) => {
-    await signIn.locator('input:not([type=checkbox])').fill(password);
-    await signIn.locator('footer button, button.bg-title').last().click();
-  };
+  await signIn.locator('input:not([type=checkbox])').fill(password);
+  await signIn.locator('footer button').click();
+}
+
+/** Makes a wallet and switches its lock on. */
+async function createLockedWallet(page: Page): Promise<void> {
   await createWallet(page);
   await page.getByRole('tab', { name: 'Me' }).click();
   await page.getByText('Application lock').click();
   await page.getByText('Wallet password').click();
-  await enterPassword(PASSWORD);
+  await enterPassword(page, PASSWORD);
   await expect(page.locator('w-application-lock')).toBeVisible();
-  await expect(signIn).toHaveCount(0);
+  await expect(page.locator('w-wallet-sign-in-page')).toHaveCount(0);
+}
+
+test('a locked wallet stays locked after a long absence, whatever is pressed', async ({ page }) => {
+  const signIn = page.locator('w-wallet-sign-in-page');
+  await createLockedWallet(page);
 
   await leaveFor(page, 59_000); // test builds lock after a minute
   await page.waitForTimeout(500);
@@ -39,14 +46,41 @@ test('a locked wallet stays locked after a long absence, whatever is pressed', a
   await page.goBack();
   await page.goBack();
   await page.keyboard.press('Escape');
-  await enterPassword('wrong-password');
+  await enterPassword(page, 'wrong-password');
   await page.waitForTimeout(500);
   await expect(signIn).toHaveCount(1);
   await expect(page.locator('w-application-lock')).toBeHidden();
 
-  await enterPassword(PASSWORD);
+  await enterPassword(page, PASSWORD);
   await expect(page.locator('w-application-lock')).toBeVisible();
   await expect(signIn).toHaveCount(0);
+});
+
+test('a page that finishes its work under the lock leads nowhere until the lock is open', async ({
+  page,
+}) => {
+  await createLockedWallet(page);
+  await page.goBack();
+  await page.getByText('Manage Wallets').click();
+  await page.getByRole('button', { name: 'Add Wallet' }).click();
+  await page.getByRole('button', { name: /Pellor/ }).click();
+  await page.getByRole('button', { name: /^Mnemonic/ }).click();
+  await page.locator('textarea').fill('a free secret');
+  for (const index of [1, 2]) {
+    await page.locator('w-wallet-form input:not([type=checkbox])').nth(index).fill(PASSWORD);
+  }
+  const submit = page.getByRole('button', { name: 'Import', exact: true });
+  await expect(submit).toBeEnabled();
+  const resume = await pauseHashing(page);
+  await submit.click();
+  await leaveFor(page, 61_000);
+  await expect(page.locator('w-wallet-sign-in-page')).toBeVisible();
+  await resume();
+  await page.waitForTimeout(1000);
+  await expect(page.locator('w-wallet-sign-in-page')).toBeVisible();
+
+  await enterPassword(page, PASSWORD);
+  await expect(page.locator('w-home-manage-wallets-page')).toContainText('PWZ-1');
 });
 
 test('a wallet whose key was deleted says so, and is restored from its phrase', async ({ page }) => {

@@ -85,15 +85,14 @@ export class WalletSignInPage extends PageBase {
 
   protected readonly submit = singleFlight(async (skipsPassword = false) => {
     try {
-      const walleter = await this.wallets.getMainWalletInfo();
-      if (!skipsPassword && !(await this.store.verifyWalletPassword(walleter, this.inputPassword.value))) {
+      if (!skipsPassword && !(await this.isPassword(this.inputPassword.value))) {
         return await ToastPlugin.show($localize`:@@signIn.wrongPassword: Password inout error`);
       }
       if (this.isOnlyPwd) {
         this.returnValue$.next(true);
         this.nav.back();
       } else if (this.backgroundVerification === 'true') {
-        this.nav.back();
+        await this.nav.unlock();
       } else {
         await this.wallets.upDateMainWalleter();
         sessionStorage.removeItem(FINGERPRINT_INTERVAL_SESSION_KEY);
@@ -103,6 +102,12 @@ export class WalletSignInPage extends PageBase {
       showFailure(error);
     }
   });
+
+  /** By the stored record: the password may have been changed, or the wallet deleted, since the page opened. */
+  private async isPassword(typed: string): Promise<boolean> {
+    const walleter = await this.store.getWalleterInfo();
+    return !walleter || this.store.verifyWalletPassword(walleter, typed);
+  }
 
   protected async checkFingerprint(skipsLockOut = false): Promise<void> {
     if (!skipsLockOut && !checkFingerprintTimestamp()) return;

@@ -29,7 +29,7 @@ export class BackgroundLock {
 
   private readonly lock = singleFlight(async (): Promise<void> => {
     if (this.isAsking || !(await this.isLocked())) return;
-    await this.nav.routeTo(SIGN_IN_PATH, { backgroundVerification: true });
+    await this.nav.lock(SIGN_IN_PATH, { backgroundVerification: true });
   });
 
   /** The same page also confirms a password for another one; that one can be left. */
