@@ -26,6 +26,7 @@ import {
   type Routes,
 } from '@angular/router';
 import { BehaviorSubject, filter, firstValueFrom, skip, Subject } from 'rxjs';
+import { ToastPlugin } from '#shell/device/feedback';
 import { PromiseOut } from '#toolkit/deferred';
 import { registerDevHandle } from './dev-registry';
 import { LoggerService } from './logger';
@@ -221,6 +222,7 @@ export class NavController {
   private goInBrowser(distance: number): void {
     if (distance !== this.asked) this.location.historyGo(distance - this.asked);
     this.asked = distance;
+    this.isNavigating$.next(true); // the browser takes its time to begin
   }
 
   private get navigation(): Navigation | null {
@@ -266,6 +268,11 @@ export class NavController {
         if (event.code === NavigationCancellationCode.SupersededByNewNavigation) return;
         return this.settle();
       case EventType.NavigationError:
+        // In a browser, a page comes over the network when it is first opened.
+        void ToastPlugin.show(
+          $localize`:@@list.failed:This could not be loaded. Please check your connection.`,
+        );
+        return this.settle();
       case EventType.NavigationSkipped:
         return this.settle();
     }
