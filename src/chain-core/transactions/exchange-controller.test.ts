@@ -29,13 +29,21 @@ it.each([
   byBytes.mockRestore();
 });
 
-it('has a gift pay for all its grabs, and quotes a grab by its size', async () => {
+it('has a gift pay for all its grabs, and quotes a grab by its own size and that of its blobs', async () => {
   const fee = BigInt(await controller.getCreateGiftAnyTransactionMinFee({ recipientId }, gift));
   expect(fee).toBe((409_600n * 1001n * 3n * 105n) / 100n);
   const signature = 'ab'.repeat(64);
   const grab = { blockSignature: signature, transactionSignature: signature, amount: '1' };
-  const grabFee = await controller.getCreateGrabAnyTransactionMinFee({ recipientId }, grab, gift);
-  expect(Number(grabFee)).toBeGreaterThan(3 * 600);
+  const answer = { recipientId, remark: { picture: `blob+sha256+hex://${'ab'.repeat(32)}?size=1000` } };
+  const { fee: bySize } = await controller.createGrabAnyTransactionJSON(
+    { mainSecret: 'grabber', paySecret: '0' },
+    { ...answer, fee: 'AUTO' },
+    grab,
+    gift,
+  );
+  expect(await controller.getCreateGrabAnyTransactionMinFee(answer, grab, gift)).toBe(
+    String(((BigInt(bySize) + 3000n) * 105n) / 100n),
+  );
 });
 
 it('offers to everybody, and gives to the one recipient', async () => {

@@ -1,3 +1,4 @@
+import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import type {
   BeExchangeAnyModel,
   BeExchangeAssetV1Model,
@@ -20,6 +21,7 @@ import {
   type TransactionSecrets,
 } from './transaction-creator';
 import type { Source } from './types/apply-events';
+import { ensure } from './types/body-checks';
 
 export interface ExchangeTransactionArgs extends Pick<
   TransactionBodyOptions,
@@ -87,7 +89,8 @@ export class ExchangeTransactionCtrl extends TransactionCreatorBase {
       ...records: Records
     ): Promise<string> => {
       const { body, asset } = this.shape(operation, transaction, records);
-      return String((105n * (await this.calcLeastFee(operation.key, body, asset))) / 100n);
+      const least = await this.calcLeastFee(operation.key, body, asset, operation.measuredFee);
+      return String((105n * least) / 100n);
     };
   }
 
@@ -109,6 +112,8 @@ export class ExchangeTransactionCtrl extends TransactionCreatorBase {
 interface Operation<Records extends readonly object[]> {
   readonly key: TransactionTypeKey;
   readonly recipient: 'none' | 'one' | 'range';
+  /** What it pays while its least fee is found out. */
+  readonly measuredFee?: 'AUTO';
   asset(records: Records, context: { chain: Source; transactionSignature?: string }): object;
 }
 
@@ -144,9 +149,10 @@ const toExchangeAnyMulti: Operation<[toExchangeAssets: readonly OfferedItem[], b
   {
     key: 'TO_EXCHANGE_ANY_MULTI',
     recipient: 'none',
-    asset: ([toExchangeAssets, beExchangeAsset]) => ({
-      toExchangeAnyMulti: { ...open, toExchangeAssets, beExchangeAsset },
-    }),
+    asset: ([toExchangeAssets, beExchangeAsset]) => {
+      refuseFreeCertificates(toExchangeAssets, beExchangeAsset);
+      return { toExchangeAnyMulti: { ...open, toExchangeAssets, beExchangeAsset } };
+    },
   };
 const beExchangeAnyMulti: typeof toExchangeAnyMulti = {
   key: 'BE_EXCHANGE_ANY_MULTI',
@@ -158,13 +164,28 @@ const beExchangeAnyMulti: typeof toExchangeAnyMulti = {
 const giftAny: Operation<[giftAny: Gift]> = {
   key: 'GIFT_ANY',
   recipient: 'range',
+  measuredFee: 'AUTO',
   asset: ([gift]) => ({ giftAny: { ...gift, ...open } }),
 };
 const grabAny: Operation<[grabAny: Grab, giftAny: Gift]> = {
   key: 'GRAB_ANY',
   recipient: 'one',
+  measuredFee: 'AUTO',
   asset: ([grab, gift]) => ({ grabAny: { ...grab, giftAny: { ...gift, ...open } } }),
 };
+
+/**
+ * Nodes multiply the price of several items by the number that is taken, and do not count certificates: whoever took
+ * one would pay nothing. By itself, a certificate has its price.
+ */
+function refuseFreeCertificates(offered: readonly OfferedItem[], wanted: WantedItem): void {
+  const { ASSETS, CERTIFICATE } = PARENT_ASSET_TYPE;
+  const isFree =
+    wanted.beExchangeParentAssetType === ASSETS &&
+    offered.some(({ toExchangeParentAssetType: kind }) => kind === CERTIFICATE);
+  const prop = `toExchangeParentAssetType ${CERTIFICATE}`;
+  ensure(!isFree, 'PROP_IS_INVALID', { prop, target: 'toExchangeAnyMulti' });
+}
 
 function onChain({ entityFactory, ...issue }: Entity | Entities, chain: Source) {
   return { ...issue, ...chain, entityFactory: { ...entityFactory, ...chain } };

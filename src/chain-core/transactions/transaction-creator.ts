@@ -59,20 +59,22 @@ export class TransactionCreatorBase {
   /**
    * The least fee of such a transaction from an account with a pay secret. It is made with passing secrets: a question
    * about a fee needs none of the account's. What the chain takes for nothing is still priced by its size.
+   * @param fee of the transaction that is measured: its digits count, and a gift must pay in advance even then.
    */
   protected async calcLeastFee(
     key: TransactionTypeKey,
     options: Omit<TransactionBodyOptions, 'fee'>,
     asset: object,
+    fee = '1',
   ): Promise<bigint> {
     const secrets = { mainSecret: `sender${Date.now()}`, paySecret: '0' };
-    const fee = this.provisionalFee(key, asset);
     const transaction = await this.createTransaction(key, secrets, { ...options, fee }, asset);
     const { transactionHelper } = this.transactionCore;
     const size = transaction.getBytes().length;
     return larger(
       BigInt(transactionHelper.calcTransactionMinFee(transaction, size)),
-      transactionHelper.calcTransactionMinFeeByBytes(size),
+      transactionHelper.calcTransactionMinFeeByBytes(size) +
+        transactionHelper.calcTransactionBlobFee(transaction),
     );
   }
 
