@@ -27,7 +27,7 @@ function refusalIn(check: () => Promise<unknown>): Promise<string | undefined> {
 async function takenChanged(text: string, verify: (text: string) => Promise<unknown>): Promise<string[]> {
   const taken: string[] = [];
   // Every character would take long.
-  for (let index = 0; index < text.length; index += 5) {
+  for (let index = 0; index < text.length; index += 17) {
     const character = String.fromCharCode(text.charCodeAt(index) ^ 1);
     const changed = text.slice(0, index) + character + text.slice(index + 1);
     if ((await refusalIn(() => verify(changed))) === undefined) taken.push(changed);

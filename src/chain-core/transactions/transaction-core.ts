@@ -21,32 +21,32 @@ import { certificateTypes } from './types/certificate-types';
 import { compositeTypes } from './types/composite-types';
 import { customType, type CustomTransactionCenter } from './types/custom-type';
 import { dappTypes } from './types/dapp-types';
-import { giftTypes } from './types/gift-types';
 import { entityTypes } from './types/entity-types';
 import { exchangeTypes } from './types/exchange-types';
+import { giftTypes } from './types/gift-types';
+import { macroTypes } from './types/macro-types';
 import { migrationTypes } from './types/migration-types';
+import { nameTypes } from './types/name-types';
 import { stakeTypes } from './types/stake-types';
 import { trustTypes } from './types/trust-types';
-import { macroTypes } from './types/macro-types';
-import { nameTypes } from './types/name-types';
 import { TransactionTypeBase } from './types/type-base';
 import type { TransactionBody, TypeTable } from './types/type-rules';
 
-const typeRules: TypeTable = {
+const typeRules: Required<TypeTable> = {
   ...accountTypes,
-  ...dappTypes,
   ...assetTypes,
+  ...certificateTypes,
+  ...compositeTypes,
+  ...customType,
+  ...dappTypes,
   ...entityTypes,
   ...exchangeTypes,
   ...giftTypes,
-  ...nameTypes,
-  ...certificateTypes,
-  ...compositeTypes,
   ...macroTypes,
-  ...customType,
-  ...trustTypes,
-  ...stakeTypes,
   ...migrationTypes,
+  ...nameTypes,
+  ...stakeTypes,
+  ...trustTypes,
 };
 
 /** A new transaction without its type, which goes by its key. */
@@ -76,16 +76,13 @@ export class TransactionCore {
   /** @param type in full: "RVLN-RAVELIN-AST-02". */
   getTransactionFactoryFromType(type: string): TransactionTypeBase {
     const key = this.transactionHelper.keyOf(type);
-    ensure(key && typeRules[key], 'INVALID_BASE_TYPE', {
-      base_type: baseTypeOf(type),
-    });
+    ensure(key, 'INVALID_BASE_TYPE', { base_type: baseTypeOf(type) });
     return this.getTransactionFactory(key);
   }
 
   private makeType(key: TransactionTypeKey): TransactionTypeBase {
-    const rules = typeRules[key];
-    ensure(rules && this.transactionHelper[key], 'UNREGISTERED_TRANSACTION_TYPE', { trs_key: key });
-    return new TransactionTypeBase(this, key, rules as never);
+    ensure(this.transactionHelper[key], 'UNREGISTERED_TRANSACTION_TYPE', { trs_key: key });
+    return new TransactionTypeBase(this, key, typeRules[key] as never);
   }
 
   // Creating

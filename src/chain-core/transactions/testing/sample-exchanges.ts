@@ -1,5 +1,5 @@
 import type { TransactionTypeKey } from '../../model/transactions/transaction-types';
-import { chains, recipientId, tax, type Changes, type create } from './sample-transactions';
+import { chains, recipientId, signature, tax, type Changes, type create } from './sample-transactions';
 
 export type ExchangeKey = Extract<TransactionTypeKey, `${'TO' | 'BE'}_EXCHANGE_${string}`>;
 
@@ -21,7 +21,6 @@ export const untaxed: Side = { kind: 3, id: 'forge_two', taxInformation: { ...ta
 export const certificate: Side = { kind: 6, id: 'diploma' };
 
 export const ratio = { toExchangeAssetWeight: '2', beExchangeAssetWeight: '3' };
-export const transactionSignature = '0a'.repeat(64);
 
 /** A good transaction, but for the changes to its sides, its record and its body. It takes and pays all that it can. */
 export function exchange(
@@ -75,7 +74,7 @@ export function exchange(
   };
   const lists = { toExchangeAssets, beExchangeAsset, beExchangeAssets };
   const acceptance = {
-    transactionSignature,
+    transactionSignature: signature,
     taxInformation,
     toExchangeAssetPrealnum: entry.toExchangeAssetPrealnum,
     beExchangeAssetPrealnum: price,
@@ -87,7 +86,7 @@ export function exchange(
   };
   const isOffer = key.startsWith('TO');
   const good = key.includes('MULTI')
-    ? { ...lists, ...(isOffer ? { cipherPublicKeys: [] } : { transactionSignature }) }
+    ? { ...lists, ...(isOffer ? { cipherPublicKeys: [] } : { transactionSignature: signature }) }
     : isOffer
       ? offer
       : acceptance;

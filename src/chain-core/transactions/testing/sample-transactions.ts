@@ -11,7 +11,7 @@ import {
   RavelinBundleSetup,
   type GenesisDocument,
 } from '../setup';
-import type { ApplyTransactionEvent } from '../types/apply-events';
+import type { Account, ApplyTransactionEvent } from '../types/apply-events';
 
 /** The documents of main nets do not tell who made the first block, and so who signs for the chain. */
 export const generatorSecret = 'generator';
@@ -34,14 +34,21 @@ export type Chain = keyof typeof chains;
 export const senderKeypair = createKeypair('sender');
 const { publicKey } = senderKeypair;
 export const senderId = await chains.general.orvaneCore.accountBaseHelper.getAddressFromPublicKey(publicKey);
+/** As events tell of it. */
+export const sender: Account = { address: senderId, publicKeyBuffer: publicKey };
 export const recipientId = 'bHMsViFHVaa5VAh1f57Br4e92keVh1HDsu';
 export const tax = { taxCollector: 'bNScoDzZZXbKVtANStZRcwDN4rbHaxmvYY', taxAssetPrealnum: '3' };
+
+/** Stands for that of any transaction. */
+export const signature = '0a'.repeat(64);
 
 /** Changes to the body, and the chain if it is not the general one. */
 export interface Changes {
   readonly chain?: Chain;
   readonly [field: string]: unknown;
 }
+export const onHomeChain: Changes = { chain: 'homeChain' };
+export const onDunmore: Changes = { chain: 'dunmore' };
 
 /** @param record stands under its own name in the asset; types without an asset have none. */
 export async function create(key: TransactionTypeKey, record?: object, changes: Changes = {}) {
@@ -79,9 +86,10 @@ export async function sign(...args: Parameters<typeof create>): Promise<Transact
   return transaction;
 }
 
-/** A signed transaction is the same after a way as JSON or as bytes, and nobody takes it with a changed character. */
-export async function expectRoundTrip(transaction: Transaction, chain: Chain = 'general'): Promise<void> {
-  const { transaction: core } = chains[chain].orvaneCore;
+/** Signed, the transaction is the same after a way as JSON or as bytes, and nobody takes it with a changed character. */
+export async function expectRoundTrip(...args: Parameters<typeof create>): Promise<Transaction> {
+  const transaction = await sign(...args);
+  const { transaction: core } = chains[args[2]?.chain ?? 'general'].orvaneCore;
   const receive = async (text: string) =>
     JSON.stringify(await core.recombineTransaction(JSON.parse(text), { verify: true }));
   const text = JSON.stringify(transaction);
@@ -93,6 +101,7 @@ export async function expectRoundTrip(transaction: Transaction, chain: Chain = '
     const changed = text.slice(0, index) + character + text.slice(index + 1);
     expect(await receive(changed).catch(() => undefined)).not.toBe(changed);
   }
+  return transaction;
 }
 
 /** What is wrong with the transaction, if anything. */
@@ -106,14 +115,26 @@ export function refusal(...args: Parameters<typeof create>): Promise<string | un
 const names = { [senderId]: 'sender', [recipientId]: 'recipient', [tax.taxCollector]: 'collector' };
 
 /** Each event with the account that it is about, and the amount if there is one: "asset sender -5 COIN". */
-export async function eventsOf({ type, transaction }: Awaited<ReturnType<typeof create>>): Promise<string[]> {
-  const heard: string[] = [];
+export async function eventsOf(...args: Parameters<typeof create>): Promise<string[]> {
+  return (await applied(...args)).map(([event, info]) => {
+    const { address, amount, assetInfo } = info as ApplyTransactionEvent<'asset'>['applyInfo'];
+    return [event, names[address], amount && `${amount} ${assetInfo.assetType}`].filter(Boolean).join(' ');
+  });
+}
+
+/** The events that not all transactions have, and all that they tell. */
+export async function changesOf(
+  ...args: Parameters<typeof create>
+): Promise<[event: string, info: object][]> {
+  return (await applied(...args)).filter(([event]) => event !== 'fee' && event !== 'count');
+}
+
+async function applied(...args: Parameters<typeof create>): Promise<[event: string, info: object][]> {
+  const { type, transaction } = await create(...args);
+  transaction.signature = signature;
+  const heard: [string, object][] = [];
   await type.applyTransaction(transaction, {
-    emit(name, event) {
-      const { address, amount, assetInfo } = { ...(event as ApplyTransactionEvent<'asset'>).applyInfo };
-      const change = amount && `${amount} ${assetInfo.assetType}`;
-      heard.push([name, names[address], change].filter(Boolean).join(' '));
-    },
+    emit: (event, { applyInfo }: { applyInfo?: object }) => heard.push([event, { ...applyInfo }]),
   });
   return heard;
 }

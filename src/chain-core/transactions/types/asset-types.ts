@@ -1,6 +1,6 @@
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
-import { ensure, type BodyChecks } from './body-checks';
-import { isNothing, taxOf } from './holdings';
+import { checkLength, checkNotNothing, ensure } from './body-checks';
+import { taxOf } from './holdings';
 import type { TypeTable } from './type-rules';
 
 /** Types that issue, transfer and destroy assets, and the one that hands over whatever can be owned. */
@@ -11,15 +11,14 @@ export const assetTypes = {
     storageKey: 'assetType',
     verify(record, body) {
       const { assetType, expectedIssuedAssets: amount } = record;
-      const { isUpperCaseLetter } = this.baseHelper;
+      const { isUpperCaseLetter, isValidAssetNumber } = this.baseHelper;
       const target = 'issueAssetAsset';
       this.checkLocalSource(record, target);
       this.checkField(assetType, isUpperCaseLetter, 'assetType', target, 'uppercase');
-      const [min, max] = [3, this.generation === 'general' ? 10 : 5];
-      const isInRange = assetType.length >= min && assetType.length <= max;
-      ensure(isInRange, 'NOT_IN_EXPECTED_RANGE', { prop: `assetType ${assetType}`, min, max, target });
+      checkLength(assetType, 3, this.generation === 'general' ? 10 : 5, 'assetType', target);
       this.verifyStorageValue(body, record, 'issueAsset');
-      checkIssue(this, amount, 'expectedIssuedAssets', target);
+      this.checkField(amount, isValidAssetNumber, 'expectedIssuedAssets', target, 'asset number');
+      checkNotNothing(amount, 'expectedIssuedAssets', target);
     },
     *changes(record, { sender, recipientId }) {
       const { sourceChainName, expectedIssuedAssets: amount } = record;
@@ -37,7 +36,8 @@ export const assetTypes = {
     recipient: 'other than the sender',
     storageKey: 'assetType',
     verify(record, body) {
-      const { assetType, increasedAssetPrealnum, frozenMainAssetPrealnum: price } = record;
+      const { assetType, increasedAssetPrealnum: amount, frozenMainAssetPrealnum: price } = record;
+      const { isValidAssetNumber } = this.baseHelper;
       const target = 'increaseAssetAsset';
       this.checkLocalSource(record, target);
       this.checkAsset(assetType, 'assetType', target);
@@ -47,8 +47,9 @@ export const assetTypes = {
         be_compare_prop: 'local chain assetType',
       });
       this.verifyStorageValue(body, record, 'increaseAsset');
-      checkIssue(this, increasedAssetPrealnum, 'increasedAssetPrealnum', target);
-      this.checkField(price, this.baseHelper.isValidAssetNumber, 'frozenMainAssetPrealnum', target);
+      this.checkField(amount, isValidAssetNumber, 'increasedAssetPrealnum', target, 'asset number');
+      checkNotNothing(amount, 'increasedAssetPrealnum', target);
+      this.checkField(price, isValidAssetNumber, 'frozenMainAssetPrealnum', target, 'asset number');
     },
     *changes(record, { sender, recipientId }) {
       const { sourceChainName, increasedAssetPrealnum: amount, frozenMainAssetPrealnum } = record;
@@ -94,7 +95,7 @@ export const assetTypes = {
         to_target: this.recordName,
         be_compare_prop: mainAssetType,
       });
-      this.verifyStorageValue(body, record, this.recordName!);
+      this.verifyStorageValue(body, record, this.recordName);
       this.checkAssetAmount(amount, 'amount', target);
     },
     *changes(record, { sender, recipientId }) {
@@ -137,8 +138,3 @@ export const assetTypes = {
     moved: (record) => [record],
   },
 } satisfies TypeTable;
-
-function checkIssue(checks: BodyChecks, amount: string, name: string, target: string): void {
-  checks.checkField(amount, checks.baseHelper.isValidAssetNumber, name, target, 'asset number');
-  ensure(!isNothing(amount), 'PROP_SHOULD_GT_FIELD', { prop: name, field: '0', target });
-}

@@ -5,11 +5,11 @@ import {
   create,
   eventsOf,
   expectRoundTrip,
+  onHomeChain,
   recipientId,
   refusal,
   senderId,
   sign,
-  type Chain,
   type Changes,
 } from '../testing/sample-transactions';
 
@@ -19,7 +19,6 @@ const source = { sourceChainName: 'caltris', sourceChainMagic: 'W2RHN' };
 const homeSource = { sourceChainName: 'ravelin', sourceChainMagic: 'RRJJO' };
 const coins = { ...source, assetType: 'COIN', amount: '5' };
 const homeCoins = { ...homeSource, assetType: 'COIN', amount: '5' };
-const onHomeChain: Changes = { chain: 'homeChain' };
 const alone: Changes = { recipientId: undefined };
 const id = 'ab'.repeat(64);
 
@@ -129,7 +128,7 @@ it.each<[key: Args[0], record: object, changes: Changes, events: string[]]>([
     ['fee sender -7 RVLN', 'count', 'macroCall'],
   ],
 ])('applied, %s %j %j emits %j', async (key, record, changes, events) => {
-  expect(await eventsOf(await create(key, record, changes))).toEqual(events);
+  expect(await eventsOf(key, record, changes)).toEqual(events);
 });
 
 it('starts nothing more of several transactions when one is refused at once', async () => {
@@ -172,11 +171,11 @@ it('lets the host of a chain check and apply transactions of its own', async () 
         ['asset', result],
       ],
     });
-    return eventsOf(await create('CUSTOM', { vote: 'yes' }, { fromMagic: 'OTHER', storage: undefined }));
+    return eventsOf('CUSTOM', { vote: 'yes' }, { fromMagic: 'OTHER', storage: undefined });
   };
   const assetInfo = { magic: 'W2RHN', assetType: 'COIN' };
   const change = { address: recipientId, assetInfo, amount: '5', sourceAmount: '5' };
-  expect(await eventsOf(await create('CUSTOM', {}))).toEqual(['fee sender -7 CLQ']);
+  expect(await eventsOf('CUSTOM', {})).toEqual(['fee sender -7 CLQ']);
   expect(await events(change)).toEqual(['fee sender -7 CLQ', 'acceptVote sender', 'asset recipient 5 COIN']);
   await expect(events({ ...change, sourceAmount: '-5' })).rejects.toThrow(
     'sourceAmount in applyResult is invalid',
@@ -186,17 +185,14 @@ it('lets the host of a chain check and apply transactions of its own', async () 
 });
 
 const input = { name: 'sum', keyPath: 'asset.transferAsset.amount', type: 1, format: 2 };
-it.each<[key: Args[0], chain: Chain, record: object, changes?: Changes]>([
-  ['MULTIPLE', 'general', { transactions: [one, two] }, alone],
-  ['PROMISE', 'general', { transaction: one }],
-  ['PROMISE_RESOLVE', 'homeChain', { promiseId: id, transaction: home }],
-  ['MACRO', 'general', { inputs: [input], template: one }, alone],
-  ['MACRO_CALL', 'homeChain', { macroId: id, inputs: { sum: '7' }, transaction: home }, alone],
-  ['CUSTOM', 'dunmore', { poll: { answers: [1, 'two'] } }],
-])(
-  '%s on a %s chain reads back and verifies, but not with a changed character',
-  async (key, chain, ...rest) => {
-    const [record, changes] = rest;
-    await expectRoundTrip(await sign(key, record, { chain, ...changes }), chain);
-  },
-);
+const called = { macroId: id, inputs: { sum: '7' }, transaction: home };
+it.each<[key: Args[0], record: object, changes?: Changes]>([
+  ['MULTIPLE', { transactions: [one, two] }, alone],
+  ['PROMISE', { transaction: one }],
+  ['PROMISE_RESOLVE', { promiseId: id, transaction: home }, onHomeChain],
+  ['MACRO', { inputs: [input], template: one }, alone],
+  ['MACRO_CALL', called, { ...onHomeChain, ...alone }],
+  ['CUSTOM', { poll: { answers: [1, 'two'] } }, { chain: 'dunmore' }],
+])('%s reads back and verifies, but not with a changed character', async (...args) => {
+  await expectRoundTrip(...args);
+});

@@ -1,6 +1,6 @@
 import { DAPP_TYPE, type DAppModel } from '#chain-core/model/transactions/account-models';
 import type { JsonOf } from '#chain-core/model/wire/message-model';
-import { ensure, type BodyChecks } from './body-checks';
+import { checkLength, ensure, type BodyChecks } from './body-checks';
 import type { TypeTable } from './type-rules';
 
 /** Types that issue DApp ids, buy their use, and leave marks in their name. */
@@ -63,12 +63,7 @@ export const dappTypes = {
       this.checkField(content, isString, 'content', target, 'string');
       ensure(content.length <= 1024, 'OVER_LENGTH', { prop: `content ${content}`, limit: 1024, target });
       this.checkField(action, isString, 'action', target, 'string');
-      ensure(action.length <= 10, 'NOT_IN_EXPECTED_RANGE', {
-        prop: `action ${action}`,
-        min: 1,
-        max: 10,
-        target,
-      });
+      checkLength(action, 1, 10, 'action', target);
     },
   },
 } satisfies TypeTable;

@@ -3,8 +3,16 @@ import homeGenesis from '../../../assets/genesis/ravelin-RVDEH.json';
 import type { TransactionJson } from '../../model/transactions/transaction';
 import { RavelinBundleSetup, type GenesisDocument } from '../setup';
 import * as samples from '../testing/sample-transactions';
-import { chains, eventsOf, recipientId, senderId, tax, type Chain } from '../testing/sample-transactions';
-import type { ApplyTransactionEvent } from './apply-events';
+import {
+  chains,
+  changesOf,
+  eventsOf,
+  recipientId,
+  senderId,
+  signature,
+  tax,
+  type Chain,
+} from '../testing/sample-transactions';
 
 type Key = 'ISSUE_ENTITY_FACTORY' | 'ISSUE_ENTITY_FACTORY_V1' | keyof ReturnType<typeof ofFactory>;
 
@@ -18,7 +26,6 @@ function ofFactory(source: object, factory: object) {
     entityFactoryPossessor: possessor,
     entityFactory: factory,
   };
-  const signature = 'ab'.repeat(64);
   return {
     ISSUE_ENTITY: { ...entity, taxAssetPrealnum: '0' },
     ISSUE_ENTITY_MULTI: {
@@ -28,7 +35,7 @@ function ofFactory(source: object, factory: object) {
         taxAssetPrealnum: '0',
       })),
     },
-    DESTROY_ENTITY: { ...entity, entityFactoryApplicant: senderId, transactionSignature: signature },
+    DESTROY_ENTITY: { ...entity, entityFactoryApplicant: senderId, transactionSignature: 'ab'.repeat(64) },
   };
 }
 
@@ -69,6 +76,13 @@ it.each<[key: Key, record: Record<string, unknown>, message?: string, chain?: Ch
     'general',
     { recipientId: senderId },
   ],
+  [
+    'ISSUE_ENTITY_FACTORY',
+    { sourceChainName: '' },
+    'sourceChainName  in body should be local chain name',
+    'general',
+    { recipientId: senderId },
+  ],
 
   ['ISSUE_ENTITY', { entityId: 'forge_abc' }],
   ['ISSUE_ENTITY', { entityId: `forge_${'a'.repeat(30)}` }],
@@ -98,6 +112,7 @@ it.each<[key: Key, record: Record<string, unknown>, message?: string, chain?: Ch
   ],
 
   ['DESTROY_ENTITY', { entityId: 'm_forge_one' }],
+  ['DESTROY_ENTITY', { sourceChainMagic: 'OTHER' }, 'sourceChainMagic in body should be local chain magic'],
   ['DESTROY_ENTITY', { entityId: 'forge' }, 'entityId forge in destroyEntity is invalid'],
   ['DESTROY_ENTITY', { transactionSignature: 'ab' }, 'transactionSignature ab in destroyEntity is invalid'],
   ['DESTROY_ENTITY', { entityId: '' }, 'entityId in destoryEntity is required', 'dunmore'],
@@ -176,20 +191,13 @@ it.each<[key: Key, record: Record<string, unknown>, chain: Chain, events: string
   ['DESTROY_ENTITY', {}, 'general', [fee, 'destroyEntity sender', 'unfrozenAsset sender 5 CLQ']],
   ['DESTROY_ENTITY', free, 'dunmore', [fee, 'destoryEntity sender']],
 ])('applied, %s %j on a %s chain emits %j', async (key, record, chain, events) => {
-  expect(await eventsOf(await samples.create(...sample(key, record, chain)))).toEqual(events);
+  expect(await eventsOf(...sample(key, record, chain))).toEqual(events);
 });
 
 it('has the deposit frozen for ever, and releases it by the signature of the issue', async () => {
-  const infoOf = async (event: string, ...args: Parameters<typeof sample>) => {
-    const { type, transaction } = await samples.create(...sample(...args));
-    transaction.signature = 'cd'.repeat(64);
-    const heard = new Map<string, object>();
-    await type.applyTransaction(transaction, {
-      emit: (name, payload) => heard.set(name, (payload as ApplyTransactionEvent).applyInfo!),
-    });
-    return heard.get(event);
-  };
-  const frozen = { frozenId: 'cd'.repeat(64), minEffectiveHeight: 2, totalUnfrozenTimes: 1 };
+  const infoOf = async (event: string, ...args: Parameters<typeof sample>) =>
+    new Map(await changesOf(...sample(...args))).get(event);
+  const frozen = { frozenId: signature, minEffectiveHeight: 2, totalUnfrozenTimes: 1 };
   expect(await infoOf('frozenAsset', 'ISSUE_ENTITY')).toMatchObject({
     ...frozen,
     maxEffectiveHeight: 2 ** 53 - 1,

@@ -139,11 +139,7 @@ export const entityTypes = {
 type Factory = JsonOf<IssueEntityFactoryModel>;
 type Issue = IssueEntityV1Model | IssueEntityMultiV1Model;
 
-function verifyNewFactory(
-  this: TransactionTypeBase,
-  record: Factory,
-  body: TransactionBody,
-): void {
+function verifyNewFactory(this: TransactionTypeBase, record: Factory, body: TransactionBody): void {
   verifyFactory(this, record);
   this.verifyStorageValue(body, record, 'issueEntityFactory');
 }

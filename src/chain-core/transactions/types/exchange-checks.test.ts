@@ -9,14 +9,20 @@ import {
   name,
   ratio,
   silver,
-  transactionSignature,
   type ExchangeKey,
   type Side,
 } from '../testing/sample-exchanges';
-import { recipientId, refusal, senderId, tax, type Changes } from '../testing/sample-transactions';
+import {
+  onDunmore,
+  onHomeChain,
+  recipientId,
+  refusal,
+  senderId,
+  signature,
+  tax,
+  type Changes,
+} from '../testing/sample-transactions';
 
-const onHomeChain: Changes = { chain: 'homeChain' };
-const onDunmore: Changes = { chain: 'dunmore' };
 const priced = (amount?: string): Side => ({ ...gold, beExchangeAssetPrealnum: amount });
 
 type Judged = [
@@ -156,7 +162,7 @@ judge('BE_EXCHANGE_ANY', 'beExchangeAny', [
   ['recipientId in body is required', coins, gold, {}, { recipientId: undefined }],
   ['transactionSignature ab in @ is invalid', coins, gold, { transactionSignature: 'ab' }],
   [
-    `storage.value ab in storage and transactionSignature ${transactionSignature} in @ not match`,
+    `storage.value ab in storage and transactionSignature ${signature} in @ not match`,
     coins,
     gold,
     {},

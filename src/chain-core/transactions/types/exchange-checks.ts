@@ -6,7 +6,7 @@ import {
 } from '#chain-core/model/transactions/exchange-models';
 import type { JsonOf } from '#chain-core/model/wire/message-model';
 import { multiplyByFraction } from '#toolkit/exact-numbers';
-import { ensure } from './body-checks';
+import { checkNotNothing, ensure } from './body-checks';
 import {
   isAsset,
   sidesOfAssetOffer,
@@ -67,7 +67,7 @@ export function checkPayment(
   const prop = `beExchangeNumber ${paid}`;
   if (senderId === recipientId)
     return ensure(isNothing(paid), 'PROP_SHOULD_EQ_FIELD', { prop, field: '0', target });
-  ensure(!isNothing(paid), 'PROP_SHOULD_GT_FIELD', { prop, field: '0', target });
+  checkNotNothing(paid, prop, target);
   const { nextWeight: numerator, prevWeight: denominator } = exchangeAsset.exchangeRate;
   const least = multiplyByFraction(taken, { numerator, denominator }, 'round');
   ensure(BigInt(paid) >= least, 'PROP_SHOULD_GTE_FIELD', { prop, field: String(least), target });
@@ -277,10 +277,6 @@ export function checkQuantity(type: TransactionTypeBase, item: Item, prop: strin
 export function checkNumber(type: TransactionTypeBase, amount: string, prop: string, target: string): void {
   ensure(amount, 'PROP_IS_REQUIRE', { prop, target });
   ensure(type.baseHelper.isValidAssetNumber(amount), 'PROP_IS_INVALID', { prop, target });
-}
-
-export function checkNotNothing(amount: string, prop: string, target: string): void {
-  ensure(!isNothing(amount), 'PROP_SHOULD_GT_FIELD', { prop, field: '0', target });
 }
 
 /** Assets for another asset have a rate, and nothing else has. */

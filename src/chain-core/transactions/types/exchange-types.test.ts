@@ -11,28 +11,24 @@ import {
   gold,
   name,
   silver,
-  transactionSignature,
   untaxed,
   type ExchangeKey as Key,
   type Side,
 } from '../testing/sample-exchanges';
+import * as samples from '../testing/sample-transactions';
 import {
   chains,
-  create,
-  expectRoundTrip,
+  onDunmore,
+  onHomeChain,
   recipientId,
-  refusal,
+  sender,
   senderId,
-  senderKeypair,
-  sign,
+  signature,
   tax,
   type Chain,
-  type Changes,
 } from '../testing/sample-transactions';
-import type { ApplyEvents, ApplyTransactionEvent } from './apply-events';
+import type { ApplyEvents } from './apply-events';
 
-const onHomeChain: Changes = { chain: 'homeChain' };
-const onDunmore: Changes = { chain: 'dunmore' };
 const fifty = { ...gold, beExchangeAssetPrealnum: '50' };
 
 const names = { [senderId]: 'sender', [recipientId]: 'recipient', [tax.taxCollector]: 'collector' };
@@ -43,15 +39,8 @@ function chainsWith(key: Key): Chain[] {
   return (Object.keys(chains) as Chain[]).filter((chain) => transactionTypes[key].codes[chain]);
 }
 
-/** The events of the transaction after those of its fee. */
 async function changesOf(...args: Parameters<typeof exchange>): Promise<[event: string, info: Info][]> {
-  const { type, transaction } = await create(...exchange(...args));
-  transaction.signature = transactionSignature;
-  const heard: [string, Info][] = [];
-  await type.applyTransaction(transaction, {
-    emit: (event, { applyInfo }: ApplyTransactionEvent) => heard.push([event, applyInfo as Info]),
-  });
-  return heard.filter(([event]) => event !== 'fee' && event !== 'count');
+  return samples.changesOf(...exchange(...args));
 }
 
 /** "unfrozenEntity sender > recipient", "asset sender -5 COIN" */
@@ -185,7 +174,9 @@ it('asks no price for certificates, which Dunmore does not have', async () => {
   expect((await changesOf(...acceptance)).slice(2).map(describeChange).join(', ')).toBe(
     `unfrozenCertificate sender > sender, ${hundredPaid}`,
   );
-  expect(await refusal(...exchange(...acceptance, {}, onDunmore))).toMatch(/^toExchangeParentAssetType 6 /);
+  expect(await samples.refusal(...exchange(...acceptance, {}, onDunmore))).toMatch(
+    /^toExchangeParentAssetType 6 /,
+  );
 });
 
 const pairs: [offer: Key, acceptance: Key, ...offered: Side[]][] = [
@@ -227,19 +218,18 @@ it.each([
       sourceChainMagic: 'RRJJO',
       entityId: 'forge_one',
       status: 17,
-      frozenId: transactionSignature,
+      frozenId: signature,
       ...heights,
     },
   ]);
   expect(amount).toEqual([
     'frozenAsset',
     {
-      address: senderId,
-      publicKeyBuffer: senderKeypair.publicKey,
+      ...sender,
       assetInfo: { chainName: 'ravelin', magic: 'RRJJO', assetType: 'RVLN' },
       amount: '-3',
       sourceAmount: '3',
-      frozenId: transactionSignature + taxes,
+      frozenId: signature + taxes,
       frozenReason: 'EXCHANGE',
       ...heights,
     },
@@ -257,7 +247,7 @@ it.each<[key: Key, offered: Side, moved: object]>([
   ['BE_EXCHANGE_ANY_MULTI', coins, { SILVER: '10', GOLD: '100', CLQ: '0' }],
   ['BE_EXCHANGE_ANY_MULTI_ALL', coins, { SILVER: '10', GOLD: '100', CLQ: '0' }],
 ])('%s of %j moves %j', async (key, offered, expected) => {
-  const { type, transaction } = await create(...exchange(key, [offered, silver], gold));
+  const { type, transaction } = await samples.create(...exchange(key, [offered, silver], gold));
   const moved = Object.keys(expected).map((assetType) => [
     assetType,
     type.getMoveAmount(transaction, { magic: 'W2RHN', assetType }),
@@ -273,7 +263,8 @@ describe.each(Object.keys(chains) as Chain[])('signed on a %s chain', (chain) =>
     async (offerKey, key, ...items) => {
       const cipherPublicKeys = [bytesToHex(createKeypair('open sesame').publicKey)];
       const offered = items.map((item) => ({ ...item, cipherPublicKeys }));
-      const offer = await sign(...exchange(offerKey, offered, gold, { cipherPublicKeys }, { chain }));
+      const keys = { cipherPublicKeys };
+      const offer = await samples.expectRoundTrip(...exchange(offerKey, offered, gold, keys, { chain }));
       const proof = await transactionHelper.getCiphertextSignature({
         secret: 'open sesame',
         transactionSignatureBuffer: offer.signatureBuffer,
@@ -283,8 +274,7 @@ describe.each(Object.keys(chains) as Chain[])('signed on a %s chain', (chain) =>
         transactionSignature: offer.signature,
         ciphertextSignature: { publicKey: cipherPublicKeys[0], signature: bytesToHex(proof) },
       };
-      await expectRoundTrip(offer, chain);
-      await expectRoundTrip(await sign(...exchange(key, offered, gold, answer, { chain })), chain);
+      await samples.expectRoundTrip(...exchange(key, offered, gold, answer, { chain }));
     },
   );
 });

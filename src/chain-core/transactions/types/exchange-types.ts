@@ -1,10 +1,9 @@
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { ApplyStep } from './apply-events';
-import { ensure } from './body-checks';
+import { checkNotNothing, ensure } from './body-checks';
 import {
   checkAtMost,
-  checkNotNothing,
   checkNumber,
   checkPayment,
   checkQuantity,

@@ -4,12 +4,15 @@ import { Injectable, Resolve } from '#toolkit/module-store';
 import { createKeypair } from '../../model/accounts/account-keys';
 import {
   chains,
+  changesOf,
   create,
   eventsOf,
+  onDunmore,
+  onHomeChain,
   recipientId,
   refusal,
-  senderId,
-  senderKeypair,
+  sender,
+  signature,
   tax,
   type Changes,
 } from '../testing/sample-transactions';
@@ -17,11 +20,8 @@ import { TransactionCreatorBase } from '../transaction-creator';
 
 type Key = 'GIFT_ASSET' | 'GRAB_ASSET' | 'GIFT_ANY' | 'GRAB_ANY';
 
-const signature = '0a'.repeat(64);
 const cipherPublicKey = bytesToHex(createKeypair('open sesame').publicKey);
 const proof = { publicKey: cipherPublicKey, signature };
-const onHomeChain: Changes = { chain: 'homeChain' };
-const onDunmore: Changes = { chain: 'dunmore' };
 
 /** A good transaction, but for the changes to its gift, to its grab if it is one, and to its body. */
 function sample(
@@ -179,48 +179,32 @@ it.each<[key: Key, gift: object, changes: Changes, events: string[]]>([
   ],
   ['GRAB_ANY', untaxed, onDunmore, ['unfrozenEntity sender']],
 ])('%s of %j %j emits %j after the fee', async (key, gift, changes, events) => {
-  const [fee, ...heard] = await eventsOf(await create(...sample(key, gift, changes)));
+  const [fee, ...heard] = await eventsOf(...sample(key, gift, changes));
   expect(fee).toMatch(/^fee sender -/);
   expect(heard.filter((event) => event !== 'count')).toEqual(events);
 });
 
 it('tells the ledger how often and until when a gift can be grabbed, and whose it was', async () => {
-  const applied = async (...args: Parameters<typeof sample>) => {
-    const { type, transaction } = await create(...sample(...args));
-    const infos: object[] = [];
-    await type.applyTransaction(transaction, {
-      emit: (_name, event) => infos.push((event as { applyInfo: object }).applyInfo),
-    });
-    return infos.at(-1);
-  };
   const gift = { beginUnfrozenBlockHeight: 2 };
-  const publicKeyBuffer = senderKeypair.publicKey;
   const frozen = {
-    address: senderId,
-    publicKeyBuffer,
+    ...sender,
     assetInfo: { magic: 'W2RHN', assetType: 'COIN' },
     amount: '-100',
     sourceAmount: '100',
     minEffectiveHeight: 2,
     maxEffectiveHeight: 3,
     totalUnfrozenTimes: 3,
-    frozenId: '',
-  };
-  expect(await applied('GIFT_ASSET', gift)).toEqual(frozen);
-  expect(await applied('GIFT_ASSET', gift, onHomeChain)).toEqual({
-    ...frozen,
-    assetInfo: { chainName: 'ravelin', magic: 'RRJJO', assetType: 'COIN' },
-    frozenReason: 'GIFT',
-  });
-  expect(await applied('GRAB_ANY')).toEqual({
-    address: senderId,
-    publicKeyBuffer,
-    assetInfo: frozen.assetInfo,
-    amount: '40',
-    sourceAmount: '40',
     frozenId: signature,
-    recipientId,
-  });
+  };
+  expect(await changesOf(...sample('GIFT_ASSET', gift))).toEqual([['frozenAsset', frozen]]);
+  const assetInfo = { chainName: 'ravelin', magic: 'RRJJO', assetType: 'COIN' };
+  expect(await changesOf(...sample('GIFT_ASSET', gift, onHomeChain))).toEqual([
+    ['frozenAsset', { ...frozen, assetInfo, frozenReason: 'GIFT' }],
+  ]);
+  const share = { ...sender, assetInfo: frozen.assetInfo, amount: '40', sourceAmount: '40' };
+  expect(await changesOf(...sample('GRAB_ANY'))).toEqual([
+    ['unfrozenAsset', { ...share, frozenId: signature, recipientId }],
+  ]);
 });
 
 it('counts what is given, and what is grabbed', async () => {

@@ -2,18 +2,8 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect, it } from 'vitest';
 import { addressOf, createKeypair } from '../../model/accounts/account-keys';
 import { migrate, register } from '../testing/sample-certificates';
-import {
-  chains,
-  create,
-  expectRoundTrip,
-  recipientId,
-  refusal,
-  senderId,
-  senderKeypair,
-  sign,
-  type Chain,
-} from '../testing/sample-transactions';
-import type { ApplyTransactionEvent } from './apply-events';
+import * as samples from '../testing/sample-transactions';
+import { chains, recipientId, sender, senderId, type Chain } from '../testing/sample-transactions';
 
 type Key = 'EMIGRATE_ASSET' | 'IMMIGRATE_ASSET' | 'REGISTER_CHAIN';
 
@@ -32,7 +22,7 @@ async function sample(
   certificate: object | string = {},
   body: object = {},
   chain: Chain = 'general',
-): Promise<Parameters<typeof create>> {
+): Promise<Parameters<typeof samples.create>> {
   const { magic } = chains[partners[chain]].orvaneCore.config;
   const good = await certificateFor[key](chain);
   const text = typeof certificate === 'string' ? certificate : JSON.stringify({ ...good, ...certificate });
@@ -150,17 +140,11 @@ it.each<[key: Key, certificate: object | string, body: object, message?: string]
     'initials b in config and bnid c in genesisBlockJson.asset.genesisBlock not match',
   ],
 ])('%s with %j %j: %s', async (key, certificate, body, message) => {
-  expect(await refusal(...(await sample(key, certificate, body)))).toBe(message);
+  expect(await samples.refusal(...(await sample(key, certificate, body)))).toBe(message);
 });
 
 async function changesOf(...args: Parameters<typeof sample>): Promise<object[]> {
-  const { type, transaction } = await create(...(await sample(...args)));
-  transaction.signature = '0a'.repeat(64);
-  const heard: [string, object?][] = [];
-  await type.applyTransaction(transaction, {
-    emit: (name, event) => heard.push([name, (event as ApplyTransactionEvent).applyInfo]),
-  });
-  return heard.filter(([name]) => name !== 'fee' && name !== 'count');
+  return samples.changesOf(...(await sample(...args)));
 }
 
 it.each<[Chain, assetInfo: object]>([
@@ -168,7 +152,6 @@ it.each<[Chain, assetInfo: object]>([
   ['dunmore', { magic: 'RRJJO', assetType: 'COIN' }],
   ['homeChain', { chainName: 'caltris', magic: 'W2RHN', assetType: 'COIN' }],
 ])('accounts that leave a %s chain are frozen, and what arrives is booked once', async (chain, assetInfo) => {
-  const sender = { address: senderId, publicKeyBuffer: senderKeypair.publicKey };
   expect(await changesOf(LEAVE, {}, {}, chain)).toEqual([
     ['frozenAccount', { ...sender, accountStatus: 17 }],
   ]);
@@ -198,8 +181,7 @@ it.each<[Key, Chain, moved: string]>([
   [ARRIVE, 'general', '500'],
   [REGISTER, 'dunmore', '0'],
 ])('%s on a %s chain reads back and verifies, and moves %s', async (key, chain, moved) => {
-  const transaction = await sign(...(await sample(key, {}, {}, chain)));
-  await expectRoundTrip(transaction, chain);
+  const transaction = await samples.expectRoundTrip(...(await sample(key, {}, {}, chain)));
   const { magic } = chains[partners[chain]].orvaneCore.config;
   const { transaction: core } = chains[chain].orvaneCore;
   expect(core.getMoveAmount(transaction, { magic, assetType: 'COIN' })).toBe(moved);

@@ -121,13 +121,12 @@ it.each<[key: Key, record: object, changes: Changes, event: string]>([
 ])(
   'applied, %s %j emits its one event after those of every transaction',
   async (key, record, changes, event) => {
-    const on = async (chain: Chain) =>
-      eventsOf(await samples.create(...sample(key, record, { ...changes, chain })));
+    const on = async (chain: Chain) => eventsOf(...sample(key, record, { ...changes, chain }));
     expect(await on('general')).toEqual(['fee sender -7 CLQ', event]);
     expect(await on('homeChain')).toEqual(['fee sender -7 RVLN', 'count', event]);
   },
 );
 
 it.each(Object.keys(records('', '')) as Key[])('%s reads back and verifies', async (key) => {
-  await samples.expectRoundTrip(await samples.sign(...sample(key)));
+  await samples.expectRoundTrip(...sample(key));
 });

@@ -1,15 +1,6 @@
 import { expect, it } from 'vitest';
-import {
-  chains,
-  create,
-  expectRoundTrip,
-  recipientId,
-  refusal,
-  senderId,
-  senderKeypair,
-  sign,
-} from '../testing/sample-transactions';
-import type { ApplyTransactionEvent } from './apply-events';
+import * as samples from '../testing/sample-transactions';
+import { chains, changesOf, recipientId, sender, senderId } from '../testing/sample-transactions';
 
 type Key = 'STAKE_ASSET' | 'UNSTAKE_ASSET' | 'INCREASE_ASSET';
 
@@ -22,7 +13,7 @@ const good = {
 };
 
 /** A good transaction, but for the changes to its record and its body. Only the home chain has these types. */
-function sample(key: Key, record: object = {}, body: object = {}): Parameters<typeof create> {
+function sample(key: Key, record: object = {}, body: object = {}): Parameters<typeof samples.create> {
   const recipient = key === 'INCREASE_ASSET' ? recipientId : undefined;
   return [key, { ...good[key], ...record }, { chain: 'homeChain', recipientId: recipient, ...body }];
 }
@@ -72,29 +63,18 @@ it.each<[key: Key, record: object, message?: string, body?: object]>([
     'frozenMainAssetPrealnum in increaseAssetAsset is required',
   ],
 ])('%s with %j: %s', async (key, record, message, body) => {
-  expect(await refusal(...sample(key, record, body))).toBe(message);
+  expect(await samples.refusal(...sample(key, record, body))).toBe(message);
 });
 
-async function changesOf(key: Key): Promise<object[]> {
-  const { type, transaction } = await create(...sample(key));
-  const heard: [string, object?][] = [];
-  await type.applyTransaction(transaction, {
-    emit: (name, event) => heard.push([name, (event as ApplyTransactionEvent).applyInfo]),
-  });
-  expect(heard.splice(0, 2).map(([name]) => name)).toEqual(['fee', 'count']);
-  return heard;
-}
-
-const sender = { address: senderId, publicKeyBuffer: senderKeypair.publicKey };
 const assetInfo = { chainName: 'ravelin', magic: 'RRJJO', assetType: 'COIN' };
 
 it('freezes a stake under its id from its height on, and releases it to its owner', async () => {
   const frozen = { frozenId: 'my_stake', frozenReason: 'STAKE' };
   const window = { minEffectiveHeight: 9, maxEffectiveHeight: 2 ** 32 - 1 };
-  expect(await changesOf('STAKE_ASSET')).toEqual([
+  expect(await changesOf(...sample('STAKE_ASSET'))).toEqual([
     ['frozenAsset', { ...sender, assetInfo, amount: '-500', sourceAmount: '500', ...window, ...frozen }],
   ]);
-  expect(await changesOf('UNSTAKE_ASSET')).toEqual([
+  expect(await changesOf(...sample('UNSTAKE_ASSET'))).toEqual([
     [
       'unfrozenAsset',
       { ...sender, assetInfo, amount: '200', sourceAmount: '200', recipientId: senderId, ...frozen },
@@ -105,7 +85,7 @@ it('freezes a stake under its id from its height on, and releases it to its owne
 it('issues more of an asset, and pays whoever applied for it', async () => {
   const increase = { applyAddress: recipientId, sourceChainName: 'ravelin', frozenMainAssetPrealnum: '0' };
   const mainAsset = { ...assetInfo, assetType: 'RVLN' };
-  expect(await changesOf('INCREASE_ASSET')).toEqual([
+  expect(await changesOf(...sample('INCREASE_ASSET'))).toEqual([
     ['increaseAsset', { ...sender, ...increase, assetInfo, amount: '70', sourceAmount: '70' }],
     ['asset', { ...sender, assetInfo: mainAsset, amount: '-0', sourceAmount: '0' }],
     ['asset', { address: recipientId, assetInfo: mainAsset, amount: '0', sourceAmount: '0' }],
@@ -118,8 +98,7 @@ it.each<[Key, moved: string]>([
   ['INCREASE_ASSET', '70'],
 ])('%s reads back and verifies, but not with a changed character, and moves %s', async (key, moved) => {
   const { transaction: core } = chains.homeChain.orvaneCore;
-  const transaction = await sign(...sample(key));
-  await expectRoundTrip(transaction, 'homeChain');
+  const transaction = await samples.expectRoundTrip(...sample(key));
   expect(core.getMoveAmount(transaction, { magic: 'RRJJO', assetType: 'COIN' })).toBe(moved);
   expect(core.getMoveAmount(transaction)).toBe('0');
 });

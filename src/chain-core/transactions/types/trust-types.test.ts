@@ -1,23 +1,21 @@
 import { expect, it } from 'vitest';
 import { addressOf, createKeypair } from '../../model/accounts/account-keys';
+import * as samples from '../testing/sample-transactions';
 import {
   chains,
-  expectRoundTrip,
+  changesOf,
+  onDunmore,
   recipientId,
-  refusal,
+  sender,
   senderId,
-  senderKeypair,
-  sign,
+  signature,
   type Chain,
   type Changes,
 } from '../testing/sample-transactions';
-import type { ApplyTransactionEvent } from './apply-events';
 
 type Key = 'TRUST_ASSET' | 'SIGN_FOR_ASSET';
 
-const signature = '0a'.repeat(64);
 const [bob, eve] = ['bob', 'eve'].map((secret) => addressOf(createKeypair(secret).publicKey, 'b'));
-const onDunmore: Changes = { chain: 'dunmore' };
 
 /** A good transaction, but for the changes to the trust, to its body, and to what it says besides the trust. */
 function sample(
@@ -25,7 +23,7 @@ function sample(
   trust: object = {},
   changes: Changes = {},
   record: object = {},
-): Parameters<typeof sign> {
+): Parameters<typeof samples.create> {
   const { magic, chainName } = chains[changes.chain ?? 'general'].orvaneCore.config;
   const trustAsset = {
     ...{ trustees: [senderId, recipientId], numberOfSignFor: 2 },
@@ -112,7 +110,7 @@ it.each<[key: Key, trust: object, message?: string, changes?: Changes, record?: 
     { trustSenderId: bob },
   ],
 ])('%s of %j: %s', async (key, trust, message, changes, record) => {
-  expect(await refusal(...sample(key, trust, changes, record))).toBe(message);
+  expect(await samples.refusal(...sample(key, trust, changes, record))).toBe(message);
 });
 
 it.each<[chain: Chain, assetInfo: object, reason: object]>([
@@ -122,26 +120,14 @@ it.each<[chain: Chain, assetInfo: object, reason: object]>([
 ])(
   'on a %s chain, a trust is frozen for as many signatures as it names',
   async (chain, assetInfo, reason) => {
-    const changesOf = async (key: Key) => {
-      const transaction = await sign(...sample(key, {}, { chain }));
-      const heard: [string, object?][] = [];
-      await chains[chain].orvaneCore.transaction
-        .getTransactionFactory(key)
-        .applyTransaction(transaction as never, {
-          emit: (name, event) => heard.push([name, (event as ApplyTransactionEvent).applyInfo]),
-        });
-      return { transaction, changes: heard.filter(([name]) => name !== 'fee' && name !== 'count') };
-    };
-    const sender = { address: senderId, publicKeyBuffer: senderKeypair.publicKey };
-    const trust = await changesOf('TRUST_ASSET');
-    const window = { minEffectiveHeight: 2, maxEffectiveHeight: 3, frozenId: trust.transaction.signature };
+    const window = { minEffectiveHeight: 2, maxEffectiveHeight: 3, frozenId: signature };
     const amount = { amount: '-50', sourceAmount: '50', totalUnfrozenTimes: 2 };
-    expect(trust.changes).toEqual([
+    expect(await changesOf(...sample('TRUST_ASSET', {}, { chain }))).toEqual([
       ['frozenAsset', { ...sender, assetInfo, ...amount, ...window, ...reason }],
     ]);
 
     const frozen = { frozenId: signature, frozenAddress: senderId, recipientId };
-    expect((await changesOf('SIGN_FOR_ASSET')).changes).toEqual([
+    expect(await changesOf(...sample('SIGN_FOR_ASSET', {}, { chain }))).toEqual([
       ['signForAsset', { ...sender, assetInfo, ...frozen, ...reason }],
     ]);
   },
@@ -151,8 +137,7 @@ it.each<[Key, Chain]>([
   ['TRUST_ASSET', 'general'],
   ['SIGN_FOR_ASSET', 'homeChain'],
 ])('%s on a %s chain reads back and verifies, but not with a changed character', async (key, chain) => {
-  const transaction = await sign(...sample(key, {}, { chain }));
-  await expectRoundTrip(transaction, chain);
+  const transaction = await samples.expectRoundTrip(...sample(key, {}, { chain }));
   const { config, transaction: core } = chains[chain].orvaneCore;
   expect(core.getMoveAmount(transaction, { magic: config.magic, assetType: 'COIN' })).toBe('50');
 });

@@ -2,10 +2,19 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { describe, expect, it } from 'vitest';
 import { QueneEventEmitter } from '#toolkit/emitters';
 import developmentGenesis from '../../../assets/genesis/caltristest-E599K.json';
-import { baseTypeOf, type TransactionJson } from '../../model/transactions/transaction';
+import type { TransactionJson } from '../../model/transactions/transaction';
 import { LarkspireChainBundleSetup, type GenesisDocument } from '../setup';
 import * as samples from '../testing/sample-transactions';
-import { chains, eventsOf, recipientId, senderId, tax, type Changes } from '../testing/sample-transactions';
+import {
+  chains,
+  eventsOf,
+  onDunmore,
+  onHomeChain,
+  recipientId,
+  senderId,
+  tax,
+  type Changes,
+} from '../testing/sample-transactions';
 import type { ApplyEmitter, ApplyTransactionEvent } from './apply-events';
 
 const { publicKey } = samples.senderKeypair;
@@ -88,8 +97,6 @@ it.each([
 });
 
 const other = { sourceChainName: '', sourceChainMagic: 'OTHER', assetType: 'coin' };
-const onHomeChain: Changes = { chain: 'homeChain' };
-const onDunmore: Changes = { chain: 'dunmore' };
 
 it.each<[key: Key, record: object, message?: string, changes?: Changes]>([
   ['TRANSFER_ASSET', { amount: '00' }, 'amount 00 in transferAssetAsset should greater than 0'],
@@ -199,7 +206,7 @@ describe('applied, a transaction', () => {
       ],
     ],
   ])('%s %j %j emits %j', async (key, record, changes, events) => {
-    expect(await eventsOf(await create(key, record, changes))).toEqual(events);
+    expect(await eventsOf(...sample(key, record, changes))).toEqual(events);
   });
 
   it('tells no key but that of the sender', async () => {
@@ -240,15 +247,10 @@ describe('applied, a transaction', () => {
   });
 });
 
-it.each(Object.entries(chains))(
-  '%s chains have the rules of every type that has a code',
-  (_, { orvaneCore }) => {
-    const { transaction: core, transactionHelper } = orvaneCore;
-    const codes = [...core.models.VK.keys()];
-    const types = codes.map((code) => core.getTransactionFactoryFromType(`CLQ-CALTRIS-${code}`));
-    expect(types.map(({ key }) => baseTypeOf(transactionHelper[key]))).toEqual(codes);
-  },
-);
+it.each(Object.keys(assets('', '')) as Key[])('%s reads back and verifies', async (key) => {
+  for (const chain of ['general', 'dunmore'] as const)
+    await samples.expectRoundTrip(...sample(key, {}, { chain }));
+});
 
 it('counts what a transaction moves of the asset that is asked for', async () => {
   const moved = async (key: Key, asset?: { magic: string; assetType: string }) => {
