@@ -25,7 +25,7 @@ import {
   type Params,
   type Routes,
 } from '@angular/router';
-import { BehaviorSubject, filter, firstValueFrom, skip, Subject } from 'rxjs';
+import { BehaviorSubject, filter, firstValueFrom, Subject } from 'rxjs';
 import { ToastPlugin } from '#shell/device/feedback';
 import { PromiseOut } from '#toolkit/deferred';
 import { registerDevHandle } from './dev-registry';
@@ -195,12 +195,7 @@ export class NavController {
   /** Goes back from the page that locks the app. */
   async unlock(): Promise<void> {
     this.goInBrowser(-1);
-    await firstValueFrom(
-      this.isNavigating$.pipe(
-        skip(1),
-        filter((isNavigating) => !isNavigating),
-      ),
-    );
+    await this.arrival();
     this.endLock();
   }
 
@@ -225,6 +220,11 @@ export class NavController {
     this.isNavigating$.next(true); // the browser takes its time to begin
   }
 
+  /** The end of every navigation that is under way. */
+  private arrival(): Promise<boolean> {
+    return firstValueFrom(this.isNavigating$.pipe(filter((isNavigating) => !isNavigating)));
+  }
+
   private get navigation(): Navigation | null {
     return untracked(this.router.currentNavigation);
   }
@@ -240,7 +240,7 @@ export class NavController {
     url.queryParams = { ...url.queryParams, ...query };
     if (await this.router.navigateByUrl(url, { replaceUrl, info })) return true;
     // A redirected navigation goes on as another one.
-    await firstValueFrom(this.isNavigating$.pipe(filter((isNavigating) => !isNavigating)));
+    await this.arrival();
     return this.arrived === info;
   }
 
