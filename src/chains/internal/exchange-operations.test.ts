@@ -143,6 +143,18 @@ describe.each([
     },
   );
 
+  it('offers no certificate among several items, where it would cost nothing', async () => {
+    const diploma = {
+      toExchangeParentAssetType: 6,
+      toExchangeAssetType: 'diploma',
+      toExchangeAssetPrealnum: '1',
+    };
+    const offer = [{ mainSecret: 'x' }, remark, [diploma], { ...silver, beExchangeAssetPrealnum: '100' }];
+    await expect(call('createToExchangeAnyMultiTransaction', ...offer)).rejects.toThrow(
+      'toExchangeParentAssetType 6 in toExchangeAnyMulti is invalid',
+    );
+  });
+
   it('keeps the fee and the wish that the caller has, and waits 28 blocks where it names no number', async () => {
     const offer = { ...item, ...rate, beExchangeParentAssetType: 5, beExchangeAssetType: 'SILVER' };
     const create = async (order: ChainBuildArgs) =>
