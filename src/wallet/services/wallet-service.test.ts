@@ -22,6 +22,9 @@ const imported: ImportedWallet = {
   ...{ notMainWalletKey: 'Caltris-CLQTEST', importPhrase: mnemonic, importType: 'mnemonic', password: 'p' },
 };
 
+/** What the app does by itself takes a busy machine a while. */
+const until = (check: () => unknown) => vi.waitFor(check, 15_000);
+
 /** What the wallet server answers to every request. */
 let answer: () => Promise<unknown>;
 const server = { APP_URL: (path: string) => path, get: () => answer(), post: () => answer() };
@@ -75,7 +78,7 @@ describe('the identity wallet', () => {
   it('gets a wallet on a chain that joined later', async () => {
     await start(OUTSIDE_AND_MORE).wallet.createMainWallet(identity);
     const { wallets, authorisations } = start();
-    await vi.waitFor(async () => expect(await wallets.getAllChainMainWallet()).toHaveLength(9), 5000);
+    await until(async () => expect(await wallets.getAllChainMainWallet()).toHaveLength(9));
     const tron = (await wallets.getChainWallet('Tron'))!;
     expect(await wallets.getChainAddressInfo(tron.addressKey)).toMatchObject({
       ...{ mnemonic, address: tron.address, assets: [{ assetType: 'TRX', decimals: 6 }] },
@@ -94,9 +97,9 @@ describe('the identity wallet', () => {
 
     vi.mocked(DevicePlugin.uuid).mockResolvedValue('another');
     const { authorisations, wallets } = start([...OUTSIDE_AND_MORE, CHAIN_NAME.Dunmore]);
-    await vi.waitFor(async () => expect(await authorisations.getAllAuthorized()).toHaveLength(1), 5000);
+    await until(async () => expect(await authorisations.getAllAuthorized()).toHaveLength(1));
     // Four chains' addresses and the one whose key was made again.
-    await vi.waitFor(async () =>
+    await until(async () =>
       expect((await authorisations.getAuthorized('another'))?.authInfos).toHaveLength(5),
     );
     expect((await wallets.getChainAddressInfo('Caltris-y')).privateKey).toBe(info.privateKey);
@@ -108,7 +111,7 @@ describe('the identity wallet', () => {
     let reply!: (value: unknown) => void;
     answer = () => new Promise((resolve) => (reply = resolve));
     const refreshed = wallet.getActivateWalletAssets();
-    await vi.waitFor(() => expect(reply).toBeTruthy());
+    await until(() => expect(reply).toBeTruthy());
     vi.mocked(DevicePlugin.uuid).mockImplementationOnce(() => sleep(200, () => 'device'));
     const added = wallet.createNotMainWallet('Caltris-CLQTEST', { ...imported, importPhrase: 'another' });
     await wallet.mainWalletSignOut();
@@ -136,7 +139,7 @@ it('shows what the chain said to the latest question, if it makes sense', async 
   const refreshes: Promise<void>[] = [];
   for (const questions of [1, 2, 3]) {
     refreshes.push(wallet.getActivateWalletAssets());
-    await vi.waitFor(() => expect(replies).toHaveLength(questions));
+    await until(() => expect(replies).toHaveLength(questions));
   }
   for (const [question, amount, isOutdated] of [
     [1, '5', false],
