@@ -174,6 +174,22 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await switchTo(page, 'RVLN');
   await home(page).getByRole('button', { name: 'Copy address' }).click();
   const own = await page.evaluate(() => navigator.clipboard.readText());
+
+  // Nobody answers, and the history cannot be loaded: the form does not wait to be sent once more.
+  await home(page).getByRole('button', { name: 'Transfer' }).click();
+  await fill(page, 0, friend);
+  await fill(page, 1, '7');
+  await submit(page).click();
+  await setTroubles(page, { paths: '/wallet/ravelin/transactions/broadcast', offline: true });
+  await confirm(page, PASSWORD);
+  const later = page.getByRole('button', { name: 'Later' });
+  await expect(later).toBeVisible();
+  await context.setOffline(true);
+  await later.click();
+  await expect(transfer(page)).toHaveCount(0);
+  await context.setOffline(false);
+  await setTroubles(page, {});
+
   await home(page).getByRole('button', { name: 'Transfer' }).click();
   for (const [index, text, problem] of [
     [0, own, 'Receive cannot be the same'],

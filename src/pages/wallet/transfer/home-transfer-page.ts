@@ -302,15 +302,23 @@ export class HomeTransferPage extends PageBase {
       const passwords = await confirmPayment(this.overlays, payment.detail);
       const signed = passwords && (await this.road.sign(payment, passwords[0]));
       if (!signed) return;
-      if (await this.road.deliver(signed)) void ToastPlugin.show(sentText);
-      if (this.isDestroyed) return;
-      const history = { assetType, decimals, addressKey, chain: chain.chain };
-      this.returnValue$.return({ ...history, fromTransaction: true });
-      await this.nav.routeBack('wallet/mnemonic/home-token-details', history, true);
+      const isAccepted = await this.road.deliver(signed);
+      if (!this.isDestroyed) await this.leave({ assetType, decimals, addressKey, chain: chain.chain });
+      if (isAccepted) void ToastPlugin.show(sentText);
     } catch (error) {
       showFailure(error);
     }
   });
+
+  /** To the history; or back, where that cannot be loaded: a form that stayed would be sent again. */
+  private async leave(asset: Omit<TransferResult, 'fromTransaction'>): Promise<void> {
+    this.returnValue$.return({ ...asset, fromTransaction: true });
+    try {
+      await this.nav.routeBack('wallet/mnemonic/home-token-details', asset, true);
+    } catch {
+      this.nav.back();
+    }
+  }
 }
 
 const hintTitle = $localize`:@@transfer.hint:Hint`;
