@@ -81,8 +81,9 @@ export class ScannerPage extends PageBase {
 
   protected async openPhotoLibrary(): Promise<void> {
     clearTimeout(this.exitTimer);
-    // What the camera sees meanwhile would win over the picture.
-    await BarcodeScannerPlugin.pauseScanning();
+    // What the camera sees meanwhile would win over the picture. It may still be opening, and a browser shows its album
+    // only right after the tap.
+    void BarcodeScannerPlugin.pauseScanning();
     const problem = await this.readPhoto();
     if (problem) await this._exitPageConfirm(problem);
     else await BarcodeScannerPlugin.resumeScanning();
