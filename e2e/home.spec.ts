@@ -30,6 +30,17 @@ async function giveCoins(page: Page, address: string): Promise<void> {
   expect((await reply.json()).success).toBe(true);
 }
 
+/** Keeps requests waiting until the test calls what this answers. */
+async function holdRequests(page: Page, url: string): Promise<() => void> {
+  let goOn!: () => void;
+  const seen = new Promise<void>((resolve) => (goOn = resolve));
+  await page.context().route(url, async (route) => {
+    await seen;
+    await route.continue();
+  });
+  return goOn;
+}
+
 async function switchTo(page: Page, wallet: string): Promise<void> {
   await home(page).getByRole('button', { name: 'Switch wallet' }).click();
   await page.locator('w-home-wallet-list').getByRole('button', { name: wallet }).click();
@@ -47,12 +58,7 @@ test('shows the stored balances at once, then the fresh ones; one token serves a
   await expect(asset(page, 'PWZ')).toContainText('$50.00');
   await expect(page.getByText('The mnemonic is not backed up yet')).toBeVisible();
 
-  let goOn!: () => void;
-  const seen = new Promise<void>((resolve) => (goOn = resolve));
-  await page.route('**/operator/**', async (route) => {
-    await seen;
-    await route.continue();
-  });
+  const goOn = await holdRequests(page, '**/operator/**');
   await giveCoins(page, await copyAddress(page));
   await page.reload();
   await expect(asset(page, 'PWZ')).toContainText('1,000');
@@ -78,6 +84,17 @@ test('switches the wallet: name, address, balances; a late answer for the one be
   await expect(asset(page, 'ETH')).toContainText('10');
   await expect(asset(page, 'PWZ')).toHaveCount(0);
   expect(await copyAddress(page)).not.toBe(first);
+});
+
+test('a sheet that opens while the next page is fetched leaves with its own page', async ({ page }) => {
+  await createWallet(page);
+  const goOn = await holdRequests(page, '**/chunk-*');
+  await home(page).getByRole('button', { name: 'Receive' }).click();
+  await home(page).getByRole('button', { name: 'Switch wallet' }).click();
+  await expect(page.locator('w-home-wallet-list')).toBeVisible();
+  goOn();
+  await expect(page.locator('w-home-receive-page')).toBeVisible();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
 });
 
 test('pulling down refreshes the balances', async ({ page }) => {

@@ -1,4 +1,5 @@
 import { Component, contentChild, Directive, effect, input, output, TemplateRef } from '@angular/core';
+import { filter, firstValueFrom } from 'rxjs';
 import { ComponentBase } from '#shell/framework/bases';
 import { type OpenedOverlay, type OverlayKind, Overlays } from './overlays';
 
@@ -51,12 +52,19 @@ abstract class OverlayOpener extends ComponentBase {
       });
       void overlay.closed.then(() => this.tell(false));
       this.tell(true);
+      void this.leaveWithPage(overlay);
       return overlay;
     } catch (error) {
       this.console.error(error);
       this.tell(false);
       return undefined;
     }
+  }
+
+  /** A navigation closes what is open when it begins. This one may have been opened while the next page was fetched. */
+  private async leaveWithPage(overlay: OpenedOverlay): Promise<void> {
+    await firstValueFrom(this.nav.isNavigating$.pipe(filter((isNavigating) => !isNavigating)));
+    if (!this.hostElement.isConnected) overlay.close();
   }
 
   private tell(isOpen: boolean): void {
