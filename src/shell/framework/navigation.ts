@@ -208,6 +208,11 @@ export class NavController {
     return this.history.at(1) !== undefined;
   }
 
+  /** The end of every navigation that is under way. */
+  arrival(): Promise<boolean> {
+    return firstValueFrom(this.isNavigating$.pipe(filter((isNavigating) => !isNavigating)));
+  }
+
   /** Those of the navigation in progress, where guards and resolvers need them, else of the current page. */
   getQueryParams(of?: Addressed): QueryTexts {
     const { routerState } = this.router;
@@ -218,11 +223,6 @@ export class NavController {
     if (distance !== this.asked) this.location.historyGo(distance - this.asked);
     this.asked = distance;
     this.isNavigating$.next(true); // the browser takes its time to begin
-  }
-
-  /** The end of every navigation that is under way. */
-  private arrival(): Promise<boolean> {
-    return firstValueFrom(this.isNavigating$.pipe(filter((isNavigating) => !isNavigating)));
   }
 
   private get navigation(): Navigation | null {

@@ -1,5 +1,4 @@
 import { inject, Injectable, LOCALE_ID, signal } from '@angular/core';
-import { filter, firstValueFrom } from 'rxjs';
 import { Environment } from '#shell/framework/environment';
 import { FetchError } from '#shell/framework/fetch-service';
 import { NavController } from '#shell/framework/navigation';
@@ -54,7 +53,7 @@ export class VersionUpgradeService {
   private async show(input: LatestVersionInfo): Promise<OpenedOverlay> {
     const { VersionUpgradePage } = await import('./version-upgrade-page');
     // A navigation closes every dialog: the one at start must be over, and after each later one the user is asked again.
-    await firstValueFrom(this.nav.isNavigating$.pipe(filter((isNavigating) => !isNavigating)));
+    await this.nav.arrival();
     const { force: disableClose } = input;
     const dialog = this.overlays.open('dialog', VersionUpgradePage, { input, disableClose });
     if (disableClose) void dialog.closed.then(() => this.show(input));

@@ -1,5 +1,4 @@
 import { Component, contentChild, Directive, effect, input, output, TemplateRef } from '@angular/core';
-import { filter, firstValueFrom } from 'rxjs';
 import { ComponentBase } from '#shell/framework/bases';
 import { type OpenedOverlay, type OverlayKind, Overlays } from './overlays';
 
@@ -63,7 +62,7 @@ abstract class OverlayOpener extends ComponentBase {
 
   /** A navigation closes what is open when it begins. This one may have been opened while the next page was fetched. */
   private async leaveWithPage(overlay: OpenedOverlay): Promise<void> {
-    await firstValueFrom(this.nav.isNavigating$.pipe(filter((isNavigating) => !isNavigating)));
+    await this.nav.arrival();
     if (!this.hostElement.isConnected) overlay.close();
   }
 
