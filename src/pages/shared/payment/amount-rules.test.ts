@@ -2,7 +2,8 @@ import '@angular/compiler';
 import '@angular/localize/init';
 import { signal } from '@angular/core';
 import { expect, test } from 'vitest';
-import { fundsError, spendable } from './amount-rules';
+import type { DirectiveBase } from '#shell/framework/bases';
+import { amountField, fundsError, spendable } from './amount-rules';
 import type { PaymentFee } from './payment-fees';
 
 const feeOf = (family: PaymentFee['family'], units: bigint, notActive = false) =>
@@ -38,4 +39,15 @@ test.each([
 
 test('all there is leaves the fee, and is never less than nothing', () => {
   expect([main, token, { ...main, balance: 3n }].map(spendable)).toEqual([90n, 500n, 0n]);
+});
+
+test('a comma, which is all that some keyboards have, is a point', () => {
+  const page = { takeUntilDestroy: (source: unknown) => source } as DirectiveBase;
+  const field = amountField(
+    page,
+    () => 2,
+    () => undefined,
+  );
+  for (const key of '1,5') field.setValue(field.value + key);
+  expect(field.value).toBe('1.5');
 });

@@ -39,6 +39,13 @@ export function fundsError(amount: bigint, funds: Funds): string | undefined {
 export const feeUncovered = (symbol: string): string =>
   $localize`:@@payment.feeUncovered:${symbol}:symbol: is not enough to cover fees`;
 
+/**
+ * What is left of a typed amount. In many countries the phone's keys for numbers have a comma and no point: dropped, it
+ * would make 15 of "1,5".
+ */
+export const cleanAmount = (text: string, decimals: number): string =>
+  getValueByDecimalsRange(text.replace(/^([^.,]*),([^.,]*)$/, '$1.$2'), decimals);
+
 /** A field for an amount in whole coins. Whatever is no digit of the asset leaves it at once. */
 export function amountField(
   page: DirectiveBase,
@@ -46,7 +53,7 @@ export function amountField(
   /** The page's own check; its text stands beside the field. */
   errorOf: (units: bigint) => string | undefined,
 ): FormControl<string> {
-  const clean = (text: string) => getValueByDecimalsRange(text, decimals());
+  const clean = (text: string) => cleanAmount(text, decimals());
   const field = new FormControl('', {
     nonNullable: true,
     validators: [

@@ -5,7 +5,7 @@ import { fromBaseUnits, toBaseUnits, trimZeros } from '#toolkit/exact-numbers';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AmountFixedPipe } from '#ui-kit/pipes/pipes';
-import { getValueByDecimalsRange } from '#wallet/client/typed-amount';
+import { cleanAmount } from './amount-rules';
 import type { LarkspireFee, PaymentFee } from './payment-fees';
 
 /** Shows a payment's fee, and lets the user choose where the chain leaves a choice. */
@@ -30,7 +30,7 @@ export class FeeChooserComponent extends ComponentBase {
   @ComponentBase.OnInit()
   protected cleanTypedFee(): void {
     this.takeUntilDestroy(this.larkspireChainFee.valueChanges).subscribe((text) => {
-      const clean = getValueByDecimalsRange(text, this.decimals());
+      const clean = cleanAmount(text, this.decimals());
       if (clean !== text) this.larkspireChainFee.setValue(clean);
     });
   }
