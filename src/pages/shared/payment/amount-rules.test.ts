@@ -3,7 +3,7 @@ import '@angular/localize/init';
 import { signal } from '@angular/core';
 import { expect, test } from 'vitest';
 import type { DirectiveBase } from '#shell/framework/bases';
-import { amountField, fundsError, spendable } from './amount-rules';
+import { amountField, cleanAmount, fundsError, spendable } from './amount-rules';
 import type { PaymentFee } from './payment-fees';
 
 const feeOf = (family: PaymentFee['family'], units: bigint, notActive = false) =>
@@ -50,4 +50,13 @@ test('a comma, which is all that some keyboards have, is a point', () => {
   );
   for (const key of '1,5') field.setValue(field.value + key);
   expect(field.value).toBe('1.5');
+});
+
+test.each([
+  ['1,000', '1000'],
+  ['1,234,567.5', '1234567.5'],
+  ['0,125', '0.125'],
+  ['12,5', '12.5'],
+])('a pasted "%s" is %s', (text, amount) => {
+  expect(cleanAmount(text, 8)).toBe(amount);
 });

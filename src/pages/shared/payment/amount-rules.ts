@@ -41,10 +41,13 @@ export const feeUncovered = (symbol: string): string =>
 
 /**
  * What is left of a typed amount. In many countries the phone's keys for numbers have a comma and no point: dropped, it
- * would make 15 of "1,5".
+ * would make 15 of "1,5". A pasted "1,000" is a thousand, as the app itself writes it.
  */
-export const cleanAmount = (text: string, decimals: number): string =>
-  getValueByDecimalsRange(text.replace(/^([^.,]*),([^.,]*)$/, '$1.$2'), decimals);
+export function cleanAmount(text: string, decimals: number): string {
+  const isGrouped = /^[1-9]\d{0,2}(,\d{3})+(\.|$)/.test(text);
+  const point = isGrouped || text.includes('.') ? '' : '.';
+  return getValueByDecimalsRange(text.replace(',', point), decimals);
+}
 
 /** A field for an amount in whole coins. Whatever is no digit of the asset leaves it at once. */
 export function amountField(
