@@ -45,8 +45,7 @@ export const feeUncovered = (symbol: string): string =>
  */
 export function cleanAmount(text: string, decimals: number): string {
   const isGrouped = /^[1-9]\d{0,2}(,\d{3})+(\.|$)/.test(text);
-  const point = isGrouped || text.includes('.') ? '' : '.';
-  return getValueByDecimalsRange(text.replace(',', point), decimals);
+  return getValueByDecimalsRange(text.replaceAll(',', isGrouped ? '' : '.'), decimals);
 }
 
 /** A field for an amount in whole coins. Whatever is no digit of the asset leaves it at once. */
