@@ -57,7 +57,7 @@ export class TransactionCreatorBase {
   }
 
   /**
-   * The least fee of such a transaction from an account with a pay secret. It is made with passing secrets: a question
+   * The least fee of such a transaction from an account with a pay secret. It is made with secrets of nobody: a question
    * about a fee needs none of the account's. What the chain takes for nothing is still priced by its size.
    * @param fee of the transaction that is measured: its digits count, and a gift must pay in advance even then.
    */
@@ -67,7 +67,7 @@ export class TransactionCreatorBase {
     asset: object,
     fee = '1',
   ): Promise<bigint> {
-    const secrets = { mainSecret: `sender${Date.now()}`, paySecret: '0' };
+    const secrets = { mainSecret: 'sender', paySecret: '0' }; // of an address as long as they get
     const transaction = await this.createTransaction(key, secrets, { ...options, fee }, asset);
     const { transactionHelper } = this.transactionCore;
     const size = transaction.getBytes().length;
