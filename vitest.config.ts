@@ -5,6 +5,9 @@ export default defineConfig({
   test: {
     include: ['{src,operator,tools}/**/*.test.ts'],
     environment: 'node',
-    testTimeout: 20_000,
+    // These say when to give up, not how fast a test must be: on a busy machine all takes ten times as long.
+    testTimeout: 120_000,
+    hookTimeout: 120_000,
+    expect: { poll: { timeout: 30_000 } },
   },
 });

@@ -168,4 +168,4 @@ test('an accepted transfer whose answer never came is there, even when the opera
   const query = { maxHeight: 100, signature: transaction.signature };
   const { result } = await second.ask('/wallet/ravelin/transactions/query', query);
   expect(result).toMatchObject({ trs: [{ transaction }] });
-}, 60_000);
+});

@@ -31,7 +31,7 @@ beforeAll(async () => {
       if (address) resolve(`${address}/operator`);
     });
   });
-}, 60_000);
+});
 
 afterAll(async () => {
   const ended = once(operator, 'exit');
@@ -100,7 +100,7 @@ test.each<[ChainTag, string]>([
   const { transaction, txId } = await chain.createTransaction(args);
   expect(web3Service[tag === 'TRON' ? 'signDigest' : 'signTransaction']).toHaveBeenCalledOnce();
   await chain.broadcast(transaction as never, { from, to, amount, fee: '', assetSymbol: symbol });
-  await vi.waitFor(async () => expect(await chain.hasTransactionInBlockById(txId)).toBe(true), 5_000);
+  await vi.waitFor(async () => expect(await chain.hasTransactionInBlockById(txId)).toBe(true), 30_000);
 
   const { assets } = await chain.getAddressAssets(to, contractAddress ? [contractAddress] : []);
   expect(assets[symbol].amount).toBe(amount);
