@@ -1,6 +1,6 @@
 import { expect, test, type Locator, type Page } from '@playwright/test';
 import { HDNodeWallet } from 'ethers';
-import { createWallet, PASSWORD, setTroubles } from './support/new-wallet';
+import { createWallet, PASSWORD, setTroubles, switchWallet } from './support/new-wallet';
 
 const button = (from: Page | Locator, name: string | RegExp) =>
   from.getByRole('button', { name, exact: typeof name === 'string' });
@@ -186,8 +186,7 @@ test.describe('in one step', () => {
 /** Switches to the identity's Ethereum wallet and opens the list of its chain's tokens. */
 async function openTokens(page: Page): Promise<Locator> {
   await createWallet(page);
-  await button(page, 'Switch wallet').click();
-  await page.locator('w-home-wallet-list').getByRole('button', { name: 'ETH' }).click();
+  await switchWallet(page, 'ETH');
   await expect(asset(page, 'ETH')).toContainText('10');
   await button(page, 'Add token').click();
   return page.locator('w-home-add-token-page');

@@ -1,7 +1,7 @@
 import { expect, test, type Locator, type Page } from '@playwright/test';
 import encodeQR from 'qr';
 import { findChromium } from '../tools/chromium';
-import { createWallet, PASSWORD, setTroubles } from './support/new-wallet';
+import { createWallet, PASSWORD, setTroubles, switchWallet } from './support/new-wallet';
 import { pullDown } from './support/touch';
 
 test.use({
@@ -41,11 +41,6 @@ async function holdRequests(page: Page, url: string): Promise<() => void> {
   return goOn;
 }
 
-async function switchTo(page: Page, wallet: string): Promise<void> {
-  await home(page).getByRole('button', { name: 'Switch wallet' }).click();
-  await page.locator('w-home-wallet-list').getByRole('button', { name: wallet }).click();
-}
-
 test('shows the stored balances at once, then the fresh ones; one token serves all requests', async ({
   page,
 }) => {
@@ -77,7 +72,7 @@ test('switches the wallet: name, address, balances; a late answer for the one be
   const first = await copyAddress(page);
   await setTroubles(page, { slow: 1500, paths: '/wallet/pellor' });
   await pullDown(page);
-  await switchTo(page, 'ETH');
+  await switchWallet(page, 'ETH');
   await expect(page.getByRole('heading', { name: 'Ethereum' })).toBeVisible();
   await expect(asset(page, 'ETH')).toContainText('$25,000.00');
   await page.waitForTimeout(2000);
@@ -166,7 +161,7 @@ test('pays a scanned address from a wallet of a chain that it fits', async ({ pa
 
   const payers = page.locator('w-home-select-wallet-transation-page');
   await expect(payers.getByRole('listitem')).toHaveText([/BSC/, /ETH/]);
-  await payers.getByRole('button', { name: 'ETH' }).click();
+  await payers.getByRole('button', { name: /^ETH/ }).click();
   const transfer = page.locator('w-home-transfer-page');
   await expect(transfer.getByRole('textbox').first()).toHaveValue(address);
   await expect(transfer.getByRole('textbox').nth(1)).toHaveValue('0.5');

@@ -1,6 +1,6 @@
 import { expect, test, type Page } from '@playwright/test';
 import { HDNodeWallet, Wallet } from 'ethers';
-import { createWallet, fillWalletForm, PASSWORD } from './support/new-wallet';
+import { createWallet, fillWalletForm, PASSWORD, switchWallet } from './support/new-wallet';
 
 const NEW_PASSWORD = 'staple-battery-horse';
 
@@ -12,12 +12,6 @@ const dialog = (page: Page) => page.getByRole('dialog').last();
 async function answer(page: Page, text: string): Promise<void> {
   await dialog(page).getByRole('textbox').fill(text);
   await dialog(page).getByRole('button', { name: 'Confirm' }).click();
-}
-
-async function activate(page: Page, wallet: string): Promise<void> {
-  await button(page, 'Switch wallet').click();
-  await page.locator('w-home-wallet-list').getByRole('button', { name: wallet }).click();
-  await expect(page.getByTestId('wallet').getByRole('heading', { name: wallet })).toBeVisible();
 }
 
 async function manageIdentity(page: Page): Promise<void> {
@@ -42,7 +36,7 @@ async function shownPhrase(page: Page): Promise<string> {
 
 test('renames the active wallet and the identity', async ({ page }) => {
   await createWallet(page);
-  await activate(page, 'ETH');
+  await switchWallet(page, 'ETH');
   await button(page, 'Manage').click();
   await button(page, /Wallet Name/).click();
   await answer(page, 'thirteen sign');
@@ -106,7 +100,7 @@ test('a wallet made in one step has the password that the identity has by then',
   await createWallet(page);
   await page.getByRole('tab', { name: 'Me' }).click();
   await button(page, 'Manage Wallets').click();
-  await page.locator('w-home-wallet-list').getByRole('button', { name: 'ETH' }).click();
+  await button(page, /^ETH/).click();
   await button(page, /Identity Wallet/).click();
   await button(page, 'Change Password').click();
   const change = page.locator('w-change-password-page');
@@ -130,7 +124,7 @@ test('a wallet made in one step has the password that the identity has by then',
 
 test('exports the private key of the address that it shows', async ({ page }) => {
   await createWallet(page);
-  await activate(page, 'ETH');
+  await switchWallet(page, 'ETH');
   await button(page, 'Manage').click();
   const address = await page.locator('w-manage-page').getByText(/^0x/).textContent();
   await button(page, 'Export Private Key').click();
@@ -201,7 +195,7 @@ async function importWallet(page: Page, chain: string, secret: string): Promise<
   }
   await page.locator('textarea').fill(secret);
   await button(page, 'Import').click();
-  await activate(page, `On ${chain}`);
+  await switchWallet(page, `On ${chain}`);
 }
 
 async function deleteWallet(page: Page, password: string): Promise<void> {
@@ -241,7 +235,7 @@ test('imported wallets have passwords of their own; one that is deleted leaves n
   expect(await stored(page, 'chainAddress')).not.toContain(`Pellor Chain-${address}`);
   // Both wallets have one address, and one authorisation with the operator.
   expect(await stored(page, 'authorized', 'kyvo-idb')).toContain(address);
-  await activate(page, 'On Virelle');
+  await switchWallet(page, 'On Virelle');
   await button(page, 'Manage').click();
   await deleteWallet(page, NEW_PASSWORD);
   expect(await stored(page, 'authorized', 'kyvo-idb')).not.toContain(address);

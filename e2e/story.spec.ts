@@ -1,14 +1,8 @@
 import { expect, test, type Page } from '@playwright/test';
-import { createWallet, fillWalletForm, PASSWORD } from './support/new-wallet';
+import { createWallet, fillWalletForm, PASSWORD, switchWallet } from './support/new-wallet';
 import { pullDown } from './support/touch';
 
 const home = (page: Page) => page.getByTestId('wallet');
-
-async function openWallet(page: Page, wallet: string): Promise<void> {
-  await page.locator('w-home-page header button').first().click();
-  await page.locator('w-home-wallet-list').getByRole('button', { name: wallet }).click();
-  await expect(home(page).getByRole('heading')).toHaveText(wallet);
-}
 
 /** Writes the phrase down, and puts its words in order. */
 async function backUpPhrase(page: Page): Promise<void> {
@@ -17,7 +11,8 @@ async function backUpPhrase(page: Page): Promise<void> {
   await expect(words).toHaveCount(12);
   const phrase = await words.evaluateAll((boxes) => boxes.map((box) => box.firstChild!.textContent!.trim()));
   await page.getByRole('button', { name: 'Confirm Backed Up' }).click();
-  await page.getByRole('button', { name: 'Cancel' }).click(); // test builds offer to fill in the words
+  // Test builds offer to fill in the words, one of which may be "cancel".
+  await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
   const pool = page.locator('w-mnemonic-words').last();
   for (const name of phrase) {
     await pool.getByRole('button', { name, exact: true, disabled: false }).first().click();
@@ -32,7 +27,7 @@ test('from the first start to a received payment', async ({ browser, page: anna 
   await fillWalletForm(anna);
   await anna.getByRole('button', { name: 'Next' }).click();
   await backUpPhrase(anna);
-  await openWallet(anna, 'RVLN');
+  await switchWallet(anna, 'RVLN');
   await expect(home(anna)).not.toContainText('not backed up');
   await home(anna).getByRole('button', { name: 'Receive' }).click();
   const receive = anna.locator('w-home-receive-page');
@@ -45,7 +40,7 @@ test('from the first start to a received payment', async ({ browser, page: anna 
   // Ben has another phone, and pays her.
   const ben = await browser.newPage();
   await createWallet(ben);
-  await openWallet(ben, 'RVLN');
+  await switchWallet(ben, 'RVLN');
   await home(ben).getByRole('button', { name: 'Transfer' }).click();
   const form = ben.locator('w-home-transfer-page');
   await form.getByRole('textbox').nth(0).fill(address);

@@ -6,7 +6,7 @@ import { addressOf, createKeypair } from '#chain-core/model/accounts/account-key
 import { base58Check } from '#chain-core/model/accounts/base58-check';
 import type { TransactionJson } from '#chain-core/model/transactions/transaction';
 import { findChromium } from '../tools/chromium';
-import { createWallet, PASSWORD, setTroubles } from './support/new-wallet';
+import { createWallet, PASSWORD, setTroubles, switchWallet } from './support/new-wallet';
 import { pullDown } from './support/touch';
 
 test.use({
@@ -26,12 +26,6 @@ const sheet = (page: Page) => page.locator('w-payment-steps').last();
 const history = (page: Page) => page.locator('w-home-token-details-page');
 const entry = (page: Page, text: string) => history(page).getByRole('listitem').filter({ hasText: text });
 const toast = (page: Page) => page.locator('output.toast');
-
-async function switchTo(page: Page, wallet: string): Promise<void> {
-  await page.locator('w-home-page header button').first().click();
-  await page.locator('w-home-wallet-list').getByRole('button', { name: wallet }).click();
-  await expect(home(page).getByRole('heading')).toHaveText(wallet);
-}
 
 async function scanPicture(page: Page, text: string): Promise<void> {
   await transfer(page).locator('header button').last().click();
@@ -137,7 +131,7 @@ test('pays on every family of chains; each payment arrives once and stands in th
       contract: TRON_USDT,
     },
   ]) {
-    await switchTo(page, wallet);
+    await switchWallet(page, wallet);
     if (contract) await addToken(page, asset);
     await home(page).getByRole('button', { name: 'Transfer' }).click();
     await scanPicture(page, friend);
@@ -171,7 +165,7 @@ test('pays on every family of chains; each payment arrives once and stands in th
 test('says what is wrong; a payment is neither lost nor doubled', async ({ page, context }) => {
   const friend = internalFriend();
   await createWallet(page);
-  await switchTo(page, 'RVLN');
+  await switchWallet(page, 'RVLN');
   await home(page).getByRole('button', { name: 'Copy address' }).click();
   const own = await page.evaluate(() => navigator.clipboard.readText());
 
@@ -306,7 +300,7 @@ for (const { locale, ...text } of [
     test('an address with a transaction password pays with it alone', async ({ page }) => {
       const friend = internalFriend();
       await createWallet(page);
-      await switchTo(page, 'OVT');
+      await switchWallet(page, 'OVT');
       await home(page).getByRole('button', { name: text.manage }).click();
       await page.locator('w-manage-page').getByRole('button', { name: text.setPassword }).click();
       const form = page.locator('w-set-transaction-password-page');

@@ -24,6 +24,14 @@ export async function createWallet(page: Page): Promise<void> {
   await page.waitForURL(/\/wallet\/tabs/);
 }
 
+/** Another wallet in the Wallet tab. The list has its name first: an address may hold the same letters. */
+export async function switchWallet(page: Page, wallet: string): Promise<void> {
+  await page.locator('w-home-page header button').first().click();
+  const list = page.locator('w-home-wallet-list');
+  await list.getByRole('button', { name: new RegExp(`^${wallet}`) }).click();
+  await expect(page.getByTestId('wallet').getByRole('heading')).toHaveText(wallet);
+}
+
 /** Troubles between this page and the operator, until others are set. */
 export async function setTroubles(page: Page, switches: Switches): Promise<void> {
   const value = encodeURIComponent(JSON.stringify(switches));
