@@ -7,10 +7,12 @@ const phone = { viewport: { width: 390, height: 844 }, deviceScaleFactor: 2, has
 export const SITE_PORT = Number(process.env['SITE_PORT'] ?? 4610);
 export const SAMPLES_PORT = Number(process.env['SAMPLES_PORT'] ?? 4611);
 
+/** Limits say when to give up, not how fast the app must be: on a busy machine all takes ten times as long. */
+const LONGEST = 300_000;
+
 export default defineConfig({
   testDir: 'e2e',
-  // These say when to give up, not how fast the app must be: on a busy machine all takes ten times as long.
-  timeout: 300_000,
+  timeout: LONGEST,
   expect: { timeout: 30_000 },
   forbidOnly: Boolean(process.env['CI']),
   // The report names every test that needed a second try.
@@ -29,11 +31,13 @@ export default defineConfig({
       command: `tsx operator/main.ts --port ${SITE_PORT} --data .data/e2e-${SITE_PORT} --fresh`,
       url: `http://localhost:${SITE_PORT}`,
       reuseExistingServer: !process.env['CI'],
+      timeout: LONGEST,
     },
     {
       command: `tsx e2e/support/samples-server.ts --port ${SAMPLES_PORT}`,
       url: `http://localhost:${SAMPLES_PORT}`,
       reuseExistingServer: !process.env['CI'],
+      timeout: LONGEST,
     },
   ],
 });
