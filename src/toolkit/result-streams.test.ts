@@ -1,4 +1,4 @@
-import { describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { sleep } from './deferred';
 import { OrderedResultList, ParallelPool, mapOrderedResultList } from './result-streams';
 
@@ -114,6 +114,10 @@ describe('mapOrderedResultList', () => {
 });
 
 describe('ParallelPool', () => {
+  // A busy machine may find several of them due at once: these keep their order.
+  beforeEach(() => void vi.useFakeTimers({ shouldAdvanceTime: true }));
+  afterEach(() => void vi.useRealTimers());
+
   it('delivers results as they complete, even to a slow consumer, and never runs more than it may', async () => {
     const pool = new ParallelPool<string>(2);
     let [running, most] = [0, 0];

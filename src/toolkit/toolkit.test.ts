@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { sleep } from './deferred';
 import { QueneEventEmitter } from './emitters';
 import { ExceptionCode, ExceptionGeneratorModule } from './exceptions';
@@ -38,6 +38,8 @@ class Broadcaster {
 }
 
 it('wires services, chains events, runs work in parallel and names what went wrong', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true }); // in their order, also when a busy machine finds several due at once
+  onTestFinished(() => void vi.useRealTimers());
   const store = new ModuleStroge([['minFee', 1]]);
   const broadcaster = Resolve(Broadcaster, store.installMask(new ModuleStroge([['minFee', 100]])));
   store.get(Ledger)?.on('apply', ({ steps }) => steps.push('counted'));

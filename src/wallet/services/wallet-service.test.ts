@@ -25,9 +25,10 @@ const imported: ImportedWallet = {
 /** What the app does by itself takes a busy machine a while. */
 const until = (check: () => unknown) => vi.waitFor(check, 15_000);
 
-/** What the wallet server answers to every request. */
+/** What the wallet server says an address holds. It has no other answers. */
 let answer: () => Promise<unknown>;
-const server = { APP_URL: (path: string) => path, get: () => answer(), post: () => answer() };
+const ask = async (path: string) => (path.endsWith('/address/asset') ? answer() : null);
+const server = { APP_URL: (path: string) => path, get: ask, post: ask };
 
 /** A start of the app, without some of the chains. */
 function start(needRemoveChain: string[] = [], ...providers: Provider[]) {
