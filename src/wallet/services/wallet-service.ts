@@ -78,6 +78,8 @@ export class WalletService {
   private session = {};
   private shownAddressKey?: string;
   private refreshTimer?: ReturnType<typeof setTimeout>;
+  /** How often the active wallet's chain was asked. */
+  private questions = 0;
   /** Those that are under way. */
   private readonly imports = new Set<Promise<string>>();
 
@@ -236,10 +238,13 @@ export class WalletService {
     const wallet = this.lastWalletActivate_subject.value;
     if (!wallet) return;
     const { session } = this;
+    const question = ++this.questions;
     const info = await this.wallets.getChainAddressInfo(wallet.addressKey);
     const isAnswered = await this.logged(this.refresh(info, session));
     if (session !== this.session) return;
-    if (wallet.addressKey === this.lastWalletActivate_subject.value?.addressKey) {
+    // The failure of an earlier question says nothing about a later one, nor about another wallet.
+    const isLatest = question === this.questions;
+    if (isLatest && wallet.addressKey === this.lastWalletActivate_subject.value?.addressKey) {
       this.isUnanswered.set(!isAnswered);
     }
     clearTimeout(this.refreshTimer);
