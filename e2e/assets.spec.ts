@@ -1,7 +1,7 @@
 import { expect, test, type Locator, type Page } from '@playwright/test';
 import { findChromium } from '../tools/chromium';
 import { createWallet, PASSWORD, setTroubles } from './support/new-wallet';
-import { pullDown } from './support/touch';
+import { pullUntil } from './support/touch';
 
 test.use({
   contextOptions: { reducedMotion: 'reduce' },
@@ -151,10 +151,7 @@ test('a payment waits in the history, and is confirmed there', async ({ page }) 
   await createWallet(page);
   await openAsset(page);
   const gift = rows(page).filter({ hasText: '+ 1000 PWZ' });
-  await expect(async () => {
-    await pullDown(page);
-    await expect(gift).toBeVisible({ timeout: 2000 });
-  }).toPass();
+  await pullUntil(page, (limit) => expect(gift).toBeVisible(limit));
 
   // Some of the gift goes back to where it came from.
   await gift.getByRole('button').click();
@@ -180,10 +177,7 @@ test('a payment waits in the history, and is confirmed there', async ({ page }) 
   await expect(sent).toContainText('Pending');
   await expect(sent).toHaveCount(1);
   await page.request.post('/operator/desk/release', { data: { address: own } });
-  await expect(async () => {
-    await pullDown(page);
-    await expect(sent).not.toContainText('Pending', { timeout: 2000 });
-  }).toPass();
+  await pullUntil(page, (limit) => expect(sent).not.toContainText('Pending', limit));
   await expect(sent).toHaveCount(1);
 
   await sent.getByRole('button').click();

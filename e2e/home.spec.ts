@@ -2,7 +2,7 @@ import { expect, test, type Locator, type Page } from '@playwright/test';
 import encodeQR from 'qr';
 import { findChromium } from '../tools/chromium';
 import { createWallet, PASSWORD, setTroubles, switchWallet } from './support/new-wallet';
-import { pullDown } from './support/touch';
+import { pullDown, pullUntil } from './support/touch';
 
 test.use({
   permissions: ['camera', 'clipboard-read', 'clipboard-write'],
@@ -96,8 +96,7 @@ test('pulling down refreshes the balances', async ({ page }) => {
   await createWallet(page);
   await expect(asset(page, 'PWZ')).toContainText('1,000');
   await giveCoins(page, await copyAddress(page));
-  await pullDown(page);
-  await expect(asset(page, 'PWZ')).toContainText('2,000');
+  await pullUntil(page, (limit) => expect(asset(page, 'PWZ')).toContainText('2,000', limit));
 });
 
 test('says when it cannot ask, and recovers by itself', async ({ page, context }) => {
@@ -120,8 +119,7 @@ test('says when it cannot ask, and recovers by itself', async ({ page, context }
 
   for (const troubles of [{ offline: true }, { refuse: { message: 'system is too busy', code: 10000 } }]) {
     await setTroubles(page, troubles);
-    await pullDown(page);
-    await expect(notice).toContainText('could not be updated');
+    await pullUntil(page, (limit) => expect(notice).toContainText('could not be updated', limit));
     await expect(asset(page, 'PWZ')).toContainText('1,000');
     await setTroubles(page, {});
     await page.clock.fastForward('00:31');

@@ -1,6 +1,6 @@
 import { expect, test, type Page } from '@playwright/test';
 import { createWallet, fillWalletForm, PASSWORD, switchWallet } from './support/new-wallet';
-import { pullDown } from './support/touch';
+import { pullUntil } from './support/touch';
 
 const home = (page: Page) => page.getByTestId('wallet');
 
@@ -59,12 +59,8 @@ test('from the first start to a received payment', async ({ browser, page: anna 
   await assets.getByRole('button', { name: 'RVLN' }).click();
   const details = anna.locator('w-home-token-details-page');
   await details.getByRole('tab', { name: 'Received' }).click();
-  await expect(async () => {
-    await pullDown(anna);
-    await expect(details.getByRole('listitem').filter({ hasText: '+ 12.5 RVLN' })).toHaveCount(1, {
-      timeout: 2000,
-    });
-  }).toPass();
+  const payment = details.getByRole('listitem').filter({ hasText: '+ 12.5 RVLN' });
+  await pullUntil(anna, (limit) => expect(payment).toHaveCount(1, limit));
   await details.locator('header button').first().click();
   await expect(assets).toContainText('1,012.5');
 });

@@ -7,7 +7,7 @@ import { base58Check } from '#chain-core/model/accounts/base58-check';
 import type { TransactionJson } from '#chain-core/model/transactions/transaction';
 import { findChromium } from '../tools/chromium';
 import { createWallet, PASSWORD, setTroubles, switchWallet } from './support/new-wallet';
-import { pullDown } from './support/touch';
+import { pullUntil } from './support/touch';
 
 test.use({
   permissions: ['camera', 'clipboard-read', 'clipboard-write'],
@@ -151,9 +151,9 @@ test('pays on every family of chains; each payment arrives once and stands in th
     await expect(entry(page, `- ${amount} ${asset}`)).toHaveCount(1);
     await expect.poll(() => paymentsTo(page, friend, path, contract)).toEqual([units]);
 
-    await pullDown(page);
-    await expect(entry(page, `- ${amount} ${asset}`)).not.toContainText('Pending');
-    await entry(page, `- ${amount} ${asset}`).getByRole('button').click();
+    const sent = entry(page, `- ${amount} ${asset}`);
+    await pullUntil(page, (limit) => expect(sent).not.toContainText('Pending', limit));
+    await sent.getByRole('button').click();
     const details = page.locator('w-home-token-transaction-details-page');
     await expect(details.getByRole('heading', { name: 'Successful' })).toBeVisible();
     await expect(details).toContainText(`${friend.slice(0, 10)}...${friend.slice(-8)}`);

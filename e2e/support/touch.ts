@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test';
+import { expect, type Page } from '@playwright/test';
 
 /** A finger pulls the page's list down from its top. */
 export async function pullDown(page: Page): Promise<void> {
@@ -8,4 +8,12 @@ export async function pullDown(page: Page): Promise<void> {
   await finger('touchStart', 300);
   for (const y of [340, 370, 400]) await finger('touchMove', y);
   await finger('touchEnd');
+}
+
+/** Pulls until the page shows it: a pull joins a load that is under way, whose answer may be older. */
+export function pullUntil(page: Page, shows: (limit: { timeout: number }) => Promise<void>): Promise<void> {
+  return expect(async () => {
+    await pullDown(page);
+    await shows({ timeout: 3000 });
+  }).toPass();
 }
