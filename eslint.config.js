@@ -11,6 +11,13 @@ export default tseslint.config(
     plugins: { ravelin: { rules: { floors } } },
     rules: {
       'ravelin/floors': 'error',
+      'no-restricted-syntax': [
+        'error',
+        {
+          selector: 'ObjectExpression > SpreadElement > ObjectExpression',
+          message: 'Write the fields out, one a line: the compiler finds no misspelt field in a spread literal.',
+        },
+      ],
       '@typescript-eslint/consistent-type-imports': 'error',
       '@typescript-eslint/no-unused-vars': ['error', { argsIgnorePattern: '^_', varsIgnorePattern: '^_' }],
       '@typescript-eslint/no-empty-function': 'off',

@@ -35,11 +35,19 @@ test('a wallet outlives the app, and a sign-out leaves nothing of it', async ({ 
     await wallet.getActivateWalletAssets();
     const ethereum = chains.getChainInfo('Ethereum');
     const imported = await wallet.createNotMainWallet('Ethereum-ETH', {
-      ...{ name: 'Second', chain: ethereum.chain, symbol: ethereum.symbol, coinId: ethereum.coinId },
-      ...{ notMainWalletKey: 'Ethereum-ETH', importPhrase, importType: 'privateKey', password: 'another' },
+      name: 'Second',
+      chain: ethereum.chain,
+      symbol: ethereum.symbol,
+      coinId: ethereum.coinId,
+      notMainWalletKey: 'Ethereum-ETH',
+      importPhrase,
+      importType: 'privateKey',
+      password: 'another',
     });
     return {
-      ...{ name, imported, chains: chainList.length },
+      name,
+      imported,
+      chains: chainList.length,
       shown: chains.getChainBalanceSubject(chain).value[address][symbol],
       stored: (await wallets.getChainAddressInfo(addressKey)).assets[0].amount,
     };

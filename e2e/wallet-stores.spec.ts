@@ -24,8 +24,12 @@ const secrets = [phrase, 'old password', 'imported key', 'imported password', 'p
 /** What an earlier release stored, all in plain texts. */
 function plainWallets(activeChain: string) {
   const wallet = (chain: string) => ({
-    ...{ name: chain, chain, symbol: 'X', notMainWalletKey: `${chain}-X` },
-    ...{ address: 'A', addressKey: `${chain}-A` },
+    name: chain,
+    chain,
+    symbol: 'X',
+    notMainWalletKey: `${chain}-X`,
+    address: 'A',
+    addressKey: `${chain}-A`,
   });
   const imported = { ...wallet(activeChain), importPhrase: 'imported key', password: 'imported password' };
   const assets = ['TRX', 'USDT', 'USDC'].map((assetType) => ({ assetType, decimals: 6 }));

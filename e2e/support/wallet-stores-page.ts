@@ -22,8 +22,14 @@ function importedWallet(address: string) {
   const shared = { address, addressKey: `Tron-${address}`, chain: CHAIN_NAME.Tron };
   return {
     entry: {
-      ...{ ...shared, name: address, symbol: 'TRX', notMainWalletKey: 'Tron-TRX', coinId: 'TRX - Tron' },
-      ...{ importType: 'privateKey' as const, importPhrase: privateKey, password: 'password' },
+      ...shared,
+      name: address,
+      symbol: 'TRX',
+      notMainWalletKey: 'Tron-TRX',
+      coinId: 'TRX - Tron',
+      importType: 'privateKey' as const,
+      importPhrase: privateKey,
+      password: 'password',
     },
     info: { ...shared, mnemonic: '', privateKey, publicKey: '', assets: [{ assetType: 'TRX', decimals: 6 }] },
   };

@@ -118,7 +118,12 @@ export class ChainService {
     const { coinId, explorer } = chainTable[chain];
     const { symbol, decimals, forgeInterval, scan } = this.configs.get(chain);
     return {
-      ...{ coinId, symbol, chain, decimals, forgeInterval, scan },
+      coinId,
+      symbol,
+      chain,
+      decimals,
+      forgeInterval,
+      scan,
       icon: `${chain}-${symbol.toLowerCase()}`,
       service: this.services.get(chain),
       scanAddress: scan + explorer.address,

@@ -33,7 +33,11 @@ const EVM_PAGES = { address: 'address/', transaction: 'tx/' };
 /** Every chain. New wallets are made in this order. */
 export const chainTable = {
   [CHAIN_NAME.Tron]: {
-    ...{ coinId: 'TRX - Tron', settingsKey: 'torn', symbol: 'TRX', decimals: 6, forgeInterval: 3 },
+    coinId: 'TRX - Tron',
+    settingsKey: 'torn',
+    symbol: 'TRX',
+    decimals: 6,
+    forgeInterval: 3,
     explorer: { address: 'address/', transaction: 'transaction/' },
     networks: {
       pub: { scan: 'https://tronscan.org/#/' },
@@ -42,7 +46,11 @@ export const chainTable = {
     },
   } satisfies OutsideRow,
   [CHAIN_NAME.Ethereum]: {
-    ...{ coinId: 'ETH - Ethereum', settingsKey: 'ethereum', symbol: 'ETH', decimals: 18, forgeInterval: 15 },
+    coinId: 'ETH - Ethereum',
+    settingsKey: 'ethereum',
+    symbol: 'ETH',
+    decimals: 18,
+    forgeInterval: 15,
     explorer: EVM_PAGES,
     networks: {
       pub: { scan: 'https://etherscan.io/', chainId: 1 },
@@ -51,8 +59,11 @@ export const chainTable = {
     },
   } satisfies OutsideRow,
   [CHAIN_NAME.Binance]: {
-    ...{ coinId: 'BSC - Binance Smart Chain', settingsKey: 'Binance' },
-    ...{ symbol: 'BNB', decimals: 18, forgeInterval: 3 },
+    coinId: 'BSC - Binance Smart Chain',
+    settingsKey: 'Binance',
+    symbol: 'BNB',
+    decimals: 18,
+    forgeInterval: 3,
     explorer: EVM_PAGES,
     networks: {
       pub: { scan: 'https://bscscan.com/', chainId: 56 },

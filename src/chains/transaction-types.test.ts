@@ -62,7 +62,9 @@ test.each<[code: string, asset: object, sender: string, recipient: string]>([
         toExchangeAssetPrealnum: '1',
         beExchangeAssetPrealnum: '200000000',
         exchangeAny: {
-          ...{ ...offer, toExchangeAssetPrealnum: '1', beExchangeAssetType: 'ZUSK' },
+          ...offer,
+          toExchangeAssetPrealnum: '1',
+          beExchangeAssetType: 'ZUSK',
           beExchangeParentAssetType: PARENT_ASSET_TYPE.ASSETS,
         },
       },
@@ -72,7 +74,11 @@ test.each<[code: string, asset: object, sender: string, recipient: string]>([
   ],
 ])('the change that %s makes for either side', (code, asset, sender, recipient) => {
   const transaction = {
-    ...{ type: `RVLN-RAVELIN-${code}`, senderId: 'bS', recipientId: 'bR', fee: '10000', asset },
+    type: `RVLN-RAVELIN-${code}`,
+    senderId: 'bS',
+    recipientId: 'bR',
+    fee: '10000',
+    asset,
   } as TransactionJson;
   const changeOf = (address: string) =>
     describeTransactionAmountChange(transaction, 8, { address, chainName: 'Ravelin' }, true).detection;

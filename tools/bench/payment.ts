@@ -56,8 +56,13 @@ const transfer = { receiveAddress, assetType: 'RVLN', amount: '100000000' };
 const payment: PreparedPayment = {
   args: { ...transfer, sendAddress: senderAddress, mainSecret: mnemonic, fee: '5000' },
   detail: {
-    ...{ ...transfer, chain, senderAddress },
-    ...{ fee: '5000', symbol: 'RVLN', decimals: 8, balance: '200000000' },
+    ...transfer,
+    chain,
+    senderAddress,
+    fee: '5000',
+    symbol: 'RVLN',
+    decimals: 8,
+    balance: '200000000',
     status: PAYMENT_DETAILS_PAGE_STATUS.TransferDetails,
   },
   fee: road.feeOf(chain, senderAddress, TRANSFER_FEES),

@@ -7,14 +7,23 @@ const { transactionHelper } = orvaneCore;
 const secrets = { mainSecret: 'nobody' };
 const source = { sourceChainName: 'caltris', sourceChainMagic: 'W2RHN' };
 const gift: Gift = {
-  ...{ ...source, parentAssetType: 5, assetType: 'COIN', amount: '1000' },
-  ...{ totalGrabableTimes: 1000, giftDistributionRule: 0 },
+  ...source,
+  parentAssetType: 5,
+  assetType: 'COIN',
+  amount: '1000',
+  totalGrabableTimes: 1000,
+  giftDistributionRule: 0,
 };
 const offer: Offer = {
-  ...{ toExchangeChainName: 'caltris', toExchangeSource: 'W2RHN' },
-  ...{ beExchangeChainName: 'caltris', beExchangeSource: 'W2RHN' },
-  ...{ toExchangeParentAssetType: 5, toExchangeAssetType: 'COIN', toExchangeAssetPrealnum: '9' },
-  ...{ beExchangeParentAssetType: 5, beExchangeAssetType: 'GOLD' },
+  toExchangeChainName: 'caltris',
+  toExchangeSource: 'W2RHN',
+  beExchangeChainName: 'caltris',
+  beExchangeSource: 'W2RHN',
+  toExchangeParentAssetType: 5,
+  toExchangeAssetType: 'COIN',
+  toExchangeAssetPrealnum: '9',
+  beExchangeParentAssetType: 5,
+  beExchangeAssetType: 'GOLD',
   assetExchangeWeightRatio: { toExchangeAssetWeight: '1', beExchangeAssetWeight: '2' },
 };
 

@@ -42,13 +42,18 @@ describe.each([
   const silver = { beExchangeParentAssetType: 5, beExchangeAssetType: 'SILVER' };
   const taken = { transactionSignature, toExchangeAssetPrealnum: '4', beExchangeAssetPrealnum: '8' };
   const gift = {
-    ...{ parentAssetType: 5, assetType: 'GOLD', amount: '9' },
-    ...{ totalGrabableTimes: 2, giftDistributionRule: 0 },
+    parentAssetType: 5,
+    assetType: 'GOLD',
+    amount: '9',
+    totalGrabableTimes: 2,
+    giftDistributionRule: 0,
   };
   const grab = { blockSignature: transactionSignature, transactionSignature, amount: '4' };
   const factory = {
-    ...{ factoryId: 'forge', entityPrealnum: '1000' },
-    ...{ entityFrozenAssetPrealnum: '5', purchaseAssetPrealnum: '7' },
+    factoryId: 'forge',
+    entityPrealnum: '1000',
+    entityFrozenAssetPrealnum: '5',
+    purchaseAssetPrealnum: '7',
   };
   const entityFactory = { ...factory, ...source };
   const ofFactory = { entityFactoryPossessor: recipientId, entityFactory: factory };
@@ -126,7 +131,10 @@ describe.each([
     '%s asks for the fee, and adds what the records need not say',
     async (create, minFee, given, asset, to) => {
       const order: ChainBuildArgs = {
-        ...{ mainSecret: 'a secret of nobody', paySecret: 'pay', recipientId, transactionSignature },
+        mainSecret: 'a secret of nobody',
+        paySecret: 'pay',
+        recipientId,
+        transactionSignature,
         validityHeight: 3000,
       };
       const json = (await call(create, order, remark, ...given)) as TransactionJson;

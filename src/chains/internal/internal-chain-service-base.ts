@@ -209,8 +209,15 @@ export abstract class InternalChainServiceBase extends ChainServiceBase {
     if (!side) return { list: [], hasMore: false };
     const { height: maxHeight } = await this.getBlockInfo(height);
     const transactions = await this.queryTransactions({
-      ...{ maxHeight, page, pageSize, sort: -1, storageValue: assetType },
-      ...{ address: '', senderId: '', recipientId: '', [side]: address },
+      maxHeight,
+      page,
+      pageSize,
+      sort: -1,
+      storageValue: assetType,
+      address: '',
+      senderId: '',
+      recipientId: '',
+      [side]: address,
     });
     const list = transactions.map((transaction) =>
       this.record(

@@ -136,7 +136,10 @@ describe('the history', () => {
     const service = serviceOf(Ravelin);
     const query = { address: 'cS', pageSize: 1, assetType: 'ZUSK' };
     const { list, hasMore } = await service.getAssetTypeTrans({
-      ...{ ...query, page: 2, height: 7, findType: FIND_TRANS_TYPE.OUT },
+      ...query,
+      page: 2,
+      height: 7,
+      findType: FIND_TRANS_TYPE.OUT,
     });
     const timestamp = service.config.beginEpochTime + 10_000;
     expect(list).toMatchObject([
@@ -167,7 +170,9 @@ describe('the history', () => {
     const service = serviceOf(Ravelin);
     const other = { ...transaction, storageValue: 'RVLN' };
     answers['pendingTr'] = [1, 2, 3, 201].map((state) => ({
-      ...{ state, trJson: state === 2 ? other : transaction, createdTime: '2026-01-01T00:00:00Z' },
+      state,
+      trJson: state === 2 ? other : transaction,
+      createdTime: '2026-01-01T00:00:00Z',
     }));
     const statesOf = async (assetType?: string) =>
       (await service.getAssetTypePendingTrans('cS', assetType)).map(({ status }) => TRANS_STATUS[status]);

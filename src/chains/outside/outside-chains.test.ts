@@ -105,7 +105,10 @@ test.each<[ChainTag, string]>([
   const { assets } = await chain.getAddressAssets(to, contractAddress ? [contractAddress] : []);
   expect(assets[symbol].amount).toBe(amount);
   const history = await chain.getAssetTypeTrans({
-    ...{ address: to, page: 1, pageSize: 10, decimals: 7 },
+    address: to,
+    page: 1,
+    pageSize: 10,
+    decimals: 7,
     contractaddress: contractAddress,
   });
   expect(history.list).toMatchObject([
@@ -325,8 +328,13 @@ test('waiting transfers keep what the operator noted', async () => {
   const { ETH, TRON } = chains();
   const { sendAddress: from, receiveAddress: to } = await transferOf(TRON, 'TRX');
   const entry = {
-    ...{ txHash: 'id', value: '5', assetSymbol: 'TRX', extra: 'raw', createdTime: '2026-01-02T03:04:05Z' },
-    ...{ from: await TRON.addressToHex(from), to: await TRON.addressToHex(to) },
+    txHash: 'id',
+    value: '5',
+    assetSymbol: 'TRX',
+    extra: 'raw',
+    createdTime: '2026-01-02T03:04:05Z',
+    from: await TRON.addressToHex(from),
+    to: await TRON.addressToHex(to),
   };
   const states = [1, 2, 3, 201, 7].map((state) => ({ ...entry, state }));
   cheat({ result: { '': states } });
@@ -334,16 +342,16 @@ test('waiting transfers keep what the operator noted', async () => {
   const waiting = await TRON.getAssetTypePendingTrans(from, '', 6);
   expect(waiting.map(({ status }) => status)).toEqual([BROADCASTED, BROADCASTED, CONFIRM, FAILED, FAILED]);
   expect(waiting[0]).toMatchObject({
-    ...{
-      signature: 'id',
-      senderId: from,
-      recipientId: to,
-      amount: '5',
-      fee: '0',
-      type: 0,
-      transaction: 'raw',
-    },
-    ...{ timestamp: Date.UTC(2026, 0, 2, 3, 4, 5), decimals: 6, assetSymbol: 'TRX' },
+    signature: 'id',
+    senderId: from,
+    recipientId: to,
+    amount: '5',
+    fee: '0',
+    type: 0,
+    transaction: 'raw',
+    timestamp: Date.UTC(2026, 0, 2, 3, 4, 5),
+    decimals: 6,
+    assetSymbol: 'TRX',
   });
   const own = await ETH.getAddressByPrivateKey(privateKey);
   expect((await ETH.getAssetTypePendingTrans(own))[0].senderId).toBe(entry.from);

@@ -100,7 +100,13 @@ export class MnemonicConfirmBackupPage extends PageBase {
     const { name = '', pwd = '', tip = '' } = this._data;
     const { symbol, coinId } = this.injectorForceGet(ChainService).getChainInfo(chain);
     await this.wallets.createNotMainWallet(notMainWalletKey, {
-      ...{ name, password: pwd, passwordTips: tip, chain, symbol, coinId, notMainWalletKey },
+      name,
+      password: pwd,
+      passwordTips: tip,
+      chain,
+      symbol,
+      coinId,
+      notMainWalletKey,
       importPhrase: await this.phrase(),
       importType: 'mnemonic',
     });

@@ -112,12 +112,22 @@ export class SetTransactionPasswordPage extends PageBase {
     ]);
     const passwords = await confirmPayment(this.overlays, {
       status: PAYMENT_DETAILS_PAGE_STATUS.TransactionPassword,
-      ...{ chain, senderAddress, fee, symbol, decimals, balance, mnemonic, larkspirePasswordPublicKey },
+      chain,
+      senderAddress,
+      fee,
+      symbol,
+      decimals,
+      balance,
+      mnemonic,
+      larkspirePasswordPublicKey,
     });
     if (!passwords) return false;
     const [{ status, paysecret: paySecret } = {}] = passwords;
     const created = await service.createPasswordTransaction({
-      ...{ newPaySecret: this.form.controls.pwd.value, mainSecret: mnemonic, paySecret, fee },
+      newPaySecret: this.form.controls.pwd.value,
+      mainSecret: mnemonic,
+      paySecret,
+      fee,
       usePaySecretV1: status === PAYSECRET_CHECK_RESULT.OLD_SUCCESS,
     });
     const isAccepted = await this.road.deliver({ chain, senderAddress, created });

@@ -6,7 +6,9 @@ import { WalletDataStorageService } from '#wallet/stores/store-services';
 import { WalletDirectory } from './wallet-directory';
 
 const wallet = (chain: string, name: string, imported = false) => ({
-  ...{ chain, name, address: name },
+  chain,
+  name,
+  address: name,
   ...(imported && { importPhrase: 'secret' }),
 });
 const directory = rootInjector(

@@ -69,7 +69,13 @@ export class WalletDirectory {
       const { notMainWalletKey, addressKey, name, chain, symbol, address } = wallet;
       const { decimals } = this.chains.getChainInfo(chain);
       return {
-        ...{ notMainWalletKey, addressKey, name, chain, symbol, address, decimals },
+        notMainWalletKey,
+        addressKey,
+        name,
+        chain,
+        symbol,
+        address,
+        decimals,
         isMain: !isImported(wallet),
       };
     });

@@ -23,8 +23,13 @@ export class WalletRoads {
       chain,
     } = imported ?? {};
     await openBackup(this.nav, {
-      ...{ backUrl, mnemonicString, notMainWalletKey, chain, backupAddress: address },
-      ...{ backup: true, backupMain: !imported },
+      backUrl,
+      mnemonicString,
+      notMainWalletKey,
+      chain,
+      backupAddress: address,
+      backup: true,
+      backupMain: !imported,
     });
   }
 

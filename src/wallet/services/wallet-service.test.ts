@@ -18,8 +18,14 @@ const mnemonic = 'test test test test test test test test test test test junk';
 const identity = { name: 'me', mnemonic, password: 'secret', passwordTips: '' };
 
 const imported: ImportedWallet = {
-  ...{ name: 'second', chain: CHAIN_NAME.Caltris, symbol: 'CLQ', coinId: '' },
-  ...{ notMainWalletKey: 'Caltris-CLQTEST', importPhrase: mnemonic, importType: 'mnemonic', password: 'p' },
+  name: 'second',
+  chain: CHAIN_NAME.Caltris,
+  symbol: 'CLQ',
+  coinId: '',
+  notMainWalletKey: 'Caltris-CLQTEST',
+  importPhrase: mnemonic,
+  importType: 'mnemonic',
+  password: 'p',
 };
 
 /** What the app does by itself takes a busy machine a while. */
@@ -82,7 +88,9 @@ describe('the identity wallet', () => {
     await until(async () => expect(await wallets.getAllChainMainWallet()).toHaveLength(9));
     const tron = (await wallets.getChainWallet('Tron'))!;
     expect(await wallets.getChainAddressInfo(tron.addressKey)).toMatchObject({
-      ...{ mnemonic, address: tron.address, assets: [{ assetType: 'TRX', decimals: 6 }] },
+      mnemonic,
+      address: tron.address,
+      assets: [{ assetType: 'TRX', decimals: 6 }],
     });
     expect((await authorisations.getAuthorized('device'))?.authInfos).toHaveLength(1);
   });
@@ -174,7 +182,10 @@ describe('an import', () => {
 
 it('asks once more when a token was chosen while the chain was asked', async () => {
   const addressOf = (...tokens: string[]) => ({
-    ...{ addressKey: 'key', chain: CHAIN_NAME.Ethereum, address: 'me', isCustomAssets: true },
+    addressKey: 'key',
+    chain: CHAIN_NAME.Ethereum,
+    address: 'me',
+    isCustomAssets: true,
     assets: ['ETH', ...tokens].map((assetType) => {
       return { assetType, decimals: 6, contractAddress: assetType === 'ETH' ? undefined : `0x${assetType}` };
     }),

@@ -123,7 +123,9 @@ export class WalletService {
       const account = await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, mnemonic);
       const usual = chain === CHAIN_NAME.Binance ? 'BSC' : symbol;
       const named = await this.tools.customCreateWalletName?.(usual, {
-        ...{ chain, phrase: mnemonic, phraseType: 'mnemonic' },
+        chain,
+        phrase: mnemonic,
+        phraseType: 'mnemonic',
       });
       const wallet = {
         ...newChainWallet(entry, account.address),

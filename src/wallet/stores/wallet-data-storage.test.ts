@@ -34,8 +34,13 @@ const importedWallet = (chain: CHAIN_NAME, address: string) => ({
 });
 
 const addressInfo = (fields: Partial<ChainAddressInfo> = {}): ChainAddressInfo => ({
-  ...{ addressKey: 'Tron-T1', address: 'T1', chain: CHAIN_NAME.Tron },
-  ...{ mnemonic: 'a b c', privateKey: 'first', publicKey: '', assets: [{ assetType: 'TRX', decimals: 6 }] },
+  addressKey: 'Tron-T1',
+  address: 'T1',
+  chain: CHAIN_NAME.Tron,
+  mnemonic: 'a b c',
+  privateKey: 'first',
+  publicKey: '',
+  assets: [{ assetType: 'TRX', decimals: 6 }],
   ...fields,
 });
 

@@ -36,8 +36,12 @@ export function register(
   options: { readonly generatorSecondSecret?: string; readonly timestamp?: number } = {},
 ): Promise<RegisterChainCertificate> {
   const genesisBlockInfo = {
-    ...{ magic: 'NEW01', chainName: 'newchain', assetType: 'NEW', bnid: 'b' },
-    ...{ delegates: 1, genesisDelegates: [{ address: recipientId }] },
+    magic: 'NEW01',
+    chainName: 'newchain',
+    assetType: 'NEW',
+    bnid: 'b',
+    delegates: 1,
+    genesisDelegates: [{ address: recipientId }],
     ...info,
   };
   const { registerChainCertificateHelper: helper } = chains[chain].orvaneCore;

@@ -49,8 +49,12 @@ function sample(
   const { chainName: sourceChainName, magic: sourceChainMagic } = chains[chain].orvaneCore.config;
   const source = { sourceChainName, sourceChainMagic };
   const factory = {
-    ...{ ...source, factoryId: 'forge', entityPrealnum: '1000' },
-    ...{ entityFrozenAssetPrealnum: '5', purchaseAssetPrealnum: '7', ...record },
+    ...source,
+    factoryId: 'forge',
+    entityPrealnum: '1000',
+    entityFrozenAssetPrealnum: '5',
+    purchaseAssetPrealnum: '7',
+    ...record,
   };
   const isFactory = key === 'ISSUE_ENTITY_FACTORY' || key === 'ISSUE_ENTITY_FACTORY_V1';
   const good = isFactory ? factory : ofFactory(source, factory)[key];

@@ -195,7 +195,11 @@ function* issue(
   const { sourceChainName, sourceChainMagic, entityFactory, entityFactoryPossessor } = record;
   const { factoryId, entityFrozenAssetPrealnum } = entityFactory;
   const issued = {
-    ...{ ...sender, sourceChainName, sourceChainMagic, factoryId, entityFrozenAssetPrealnum },
+    ...sender,
+    sourceChainName,
+    sourceChainMagic,
+    factoryId,
+    entityFrozenAssetPrealnum,
     possessorAddress: recipientId,
     entityFactoryPossessorAddress: entityFactoryPossessor,
     issueId: transaction.signature,

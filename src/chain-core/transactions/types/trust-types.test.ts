@@ -26,8 +26,12 @@ function sample(
 ): Parameters<typeof samples.create> {
   const { magic, chainName } = chains[changes.chain ?? 'general'].orvaneCore.config;
   const trustAsset = {
-    ...{ trustees: [senderId, recipientId], numberOfSignFor: 2 },
-    ...{ sourceChainName: chainName, sourceChainMagic: magic, assetType: 'COIN', amount: '50' },
+    trustees: [senderId, recipientId],
+    numberOfSignFor: 2,
+    sourceChainName: chainName,
+    sourceChainMagic: magic,
+    assetType: 'COIN',
+    amount: '50',
     ...trust,
   };
   const parties = { trustSenderId: senderId, trustRecipientId: recipientId };

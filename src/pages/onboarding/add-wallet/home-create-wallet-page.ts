@@ -42,8 +42,13 @@ export class HomeCreateWalletPage extends PageBase {
     const { name, pwd, tip } = this.form.getRawValue();
     const { chain, notMainWalletKey, backUrl } = this.wallet;
     const road = {
-      ...{ name: name.trim(), pwd, tip: tip.trim(), ...this.mnemonicInfo },
-      ...{ chain, notMainWalletKey, backUrl },
+      name: name.trim(),
+      pwd,
+      tip: tip.trim(),
+      ...this.mnemonicInfo,
+      chain,
+      notMainWalletKey,
+      backUrl,
       importType: 'mnemonic',
     } as const;
     openBackup(this.nav, road, true).catch(showFailure);

@@ -134,8 +134,13 @@ export class HomeImportWalletPage extends PageBase {
     try {
       const { chain, symbol, coinId } = this.chains.getChainInfo(this.wallet.chain);
       await this.wallets.createNotMainWallet(notMainWalletKey, {
-        ...{ chain, symbol, coinId, notMainWalletKey },
-        ...{ name: name.trim(), password: pwd, passwordTips: tip.trim() },
+        chain,
+        symbol,
+        coinId,
+        notMainWalletKey,
+        name: name.trim(),
+        password: pwd,
+        passwordTips: tip.trim(),
         ...(this.isKey
           ? { importPhrase: secret, importType: 'privateKey' }
           : { importPhrase: await this.mnemonics.respell(secret), importType: 'mnemonic' }),

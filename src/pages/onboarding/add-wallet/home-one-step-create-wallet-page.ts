@@ -76,8 +76,15 @@ export class HomeOneStepCreateWalletPage extends PageBase {
     const { password } = (await this.storage.getWalleterInfo())!;
     const { mnemonic } = await this.mnemonics.createMnemonic(12, MnemonicLanguage.english);
     const address = await this.wallets.createNotMainWallet(notMainWalletKey, {
-      ...{ name, password, chain, symbol, coinId, notMainWalletKey, skipBackup: true },
-      ...{ importPhrase: mnemonic, importType: 'mnemonic' },
+      name,
+      password,
+      chain,
+      symbol,
+      coinId,
+      notMainWalletKey,
+      skipBackup: true,
+      importPhrase: mnemonic,
+      importType: 'mnemonic',
     });
     // On some chains it gets another name.
     return this.storage.getNotMainWallet(notMainWalletKey, address);
@@ -96,8 +103,13 @@ export class HomeOneStepCreateWalletPage extends PageBase {
   protected backup(): void {
     const { importPhrase: mnemonicString, notMainWalletKey, chain, address: backupAddress } = this.wallet!;
     const road = {
-      ...{ backUrl: this.query.backUrl, mnemonicString },
-      ...{ backup: true, backupMain: false, notMainWalletKey, backupAddress, chain },
+      backUrl: this.query.backUrl,
+      mnemonicString,
+      backup: true,
+      backupMain: false,
+      notMainWalletKey,
+      backupAddress,
+      chain,
     } as const;
     openBackup(this.nav, road, true).catch(showFailure);
   }

@@ -79,7 +79,10 @@ export class PaymentService extends OperatorService {
     this.get<InviteLevelReward[]>('/payment/invite/inviteLevelRewardInfo', { inviteCode, rewardType });
   readonly getInviteLevelRewardRecord = (inviteCode: string, level: number, page: number, pageSize: number) =>
     this.get<InviteLevelRecords>('/payment/invite/inviteLevelRewardRecord', {
-      ...{ inviteCode, level, page, pageSize },
+      inviteCode,
+      level,
+      page,
+      pageSize,
     });
   readonly getInviteTopList = () =>
     this.get<{ rank: number; inviteCode: string; reward: string }[]>('/payment/invite/getInviteTopList');

@@ -116,12 +116,21 @@ export class PaymentRoad {
     return {
       fee,
       args: {
-        ...{ ...transfer, ...keys, ...fee.args() },
-        ...{ sendAddress: address, contractAddress, chainSymbol: symbol },
+        ...transfer,
+        ...keys,
+        ...fee.args(),
+        sendAddress: address,
+        contractAddress,
+        chainSymbol: symbol,
       },
       detail: {
-        ...{ ...transfer, ...feeInfo, chain, senderAddress: address, contractDecimals },
-        ...{ mnemonic, larkspirePasswordPublicKey },
+        ...transfer,
+        ...feeInfo,
+        chain,
+        senderAddress: address,
+        contractDecimals,
+        mnemonic,
+        larkspirePasswordPublicKey,
         status: PAYMENT_DETAILS_PAGE_STATUS.TransferDetails,
       },
     };

@@ -163,7 +163,10 @@ export class PaymentStepsComponent extends PageBase {
       const { chain, senderAddress: address } = this.dataInfo();
       this.returnValue$.return(false);
       await this.nav.routeTo('wallet/mnemonic/reset-password', {
-        ...{ importType, chain, address, notMainWalletKey },
+        importType,
+        chain,
+        address,
+        notMainWalletKey,
       });
     } catch (error) {
       showFailure(error);

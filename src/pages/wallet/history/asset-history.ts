@@ -70,9 +70,14 @@ export class AssetHistory {
       throw new Error(`${assetType} has no contract address`);
     const page = typeof cursor === 'number' ? cursor : 1;
     const answer = await this.service.getAssetTypeTrans({
-      ...{ address, page, pageSize: PAGE_SIZE },
-      ...{ findType, height: await this.height(), assetType: isMain ? '' : assetType },
-      ...{ decimals, contractaddress: isMain ? undefined : contractaddress },
+      address,
+      page,
+      pageSize: PAGE_SIZE,
+      findType,
+      height: await this.height(),
+      assetType: isMain ? '' : assetType,
+      decimals,
+      contractaddress: isMain ? undefined : contractaddress,
       fingerprint: typeof cursor === 'string' ? cursor : undefined,
     });
     return { entries: answer.list, next: answer.hasMore ? (answer.fingerprint ?? page + 1) : undefined };

@@ -6,8 +6,10 @@ import { KyvoDataStorageService } from '#wallet/stores/store-services';
 import { AssetPrices } from './asset-prices';
 
 const pool = (anchorCoinsName: string, anchors: number, quotes: number, quoteCoinsName = 'ZUSK') => ({
-  ...{ anchorCoinsName, quoteCoinsName },
-  ...{ anchorCoinsAmount: String(anchors), quoteCoinsAmount: String(quotes) },
+  anchorCoinsName,
+  quoteCoinsName,
+  anchorCoinsAmount: String(anchors),
+  quoteCoinsAmount: String(quotes),
 });
 
 test('values assets by the market, or by their pool until the market answers', async () => {

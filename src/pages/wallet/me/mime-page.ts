@@ -61,19 +61,23 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 export class MimePage extends PageBase {
   protected readonly btnList = [
     {
-      ...{ iconName: 'manage-wallets', routePath: 'wallet/home-manage-wallets' },
+      iconName: 'manage-wallets',
+      routePath: 'wallet/home-manage-wallets',
       label: $localize`:@@me.manageWallets:Manage Wallets`,
     },
     {
-      ...{ iconName: 'address-book', routePath: 'wallet/mime/address-book' },
+      iconName: 'address-book',
+      routePath: 'wallet/mime/address-book',
       label: $localize`:@@me.addressBook:Address Book`,
     },
     {
-      ...{ iconName: 'language', routePath: 'wallet/mime/mime-language' },
+      iconName: 'language',
+      routePath: 'wallet/mime/mime-language',
       label: $localize`:@@me.language:Language`,
     },
     {
-      ...{ iconName: 'al-wallet-password', routePath: 'wallet/mime/application-lock' },
+      iconName: 'al-wallet-password',
+      routePath: 'wallet/mime/application-lock',
       label: $localize`:@@me.applicationLock:Application lock`,
     },
   ];

@@ -24,8 +24,12 @@ export async function drawReceivePoster(address: string): Promise<HTMLCanvasElem
   const scale = Math.max(1, Math.round(devicePixelRatio));
   const qrCodeSide = CARD - 2 * CARD_INSET;
   const svg = buildQrCodeSvg({
-    ...{ text: address, size: qrCodeSide * scale, padding: 0, ecl: 'L' },
-    ...{ color: '#000000', background: '#ffffff' },
+    text: address,
+    size: qrCodeSide * scale,
+    padding: 0,
+    ecl: 'L',
+    color: '#000000',
+    background: '#ffffff',
   });
   const [logo, qrCode] = await Promise.all([
     getImageInfo('./assets/images/logo.svg'),

@@ -32,19 +32,27 @@ interface TabLink {
 export class TabsComponent extends PageBase implements TabShell {
   protected readonly links: readonly TabLink[] = [
     {
-      ...{ href: 'home', icon: 'btn-wallet', label_text: $localize`:@@tabs.wallet:Wallet` },
+      href: 'home',
+      icon: 'btn-wallet',
+      label_text: $localize`:@@tabs.wallet:Wallet`,
       load: async () => HomePage,
     },
     {
-      ...{ href: 'swap', icon: 'btn-swap', label_text: $localize`:@@tabs.swap:Swap` },
+      href: 'swap',
+      icon: 'btn-swap',
+      label_text: $localize`:@@tabs.swap:Swap`,
       load: async () => (await import('./placeholder-pages')).SwapPage,
     },
     {
-      ...{ href: 'mint', icon: 'btn-redemption', label_text: $localize`:@@tabs.mint:Mint` },
+      href: 'mint',
+      icon: 'btn-redemption',
+      label_text: $localize`:@@tabs.mint:Mint`,
       load: async () => (await import('./placeholder-pages')).StakingPage,
     },
     {
-      ...{ href: 'mime', icon: 'btn-me', label_text: $localize`:@@tabs.me:Me` },
+      href: 'mime',
+      icon: 'btn-me',
+      label_text: $localize`:@@tabs.me:Me`,
       load: async () => (await import('../me/mime-page')).MimePage,
     },
   ];

@@ -294,7 +294,11 @@ export class HomeTransferPage extends PageBase {
     const { assetType, decimals } = this.asset!;
     try {
       const payment = await this.road.prepare({
-        ...{ chain: chain.chain, addressKey, assetType, receiveAddress, fee },
+        chain: chain.chain,
+        addressKey,
+        assetType,
+        receiveAddress,
+        fee,
         amount: amount === this.allAmount ? ALL : amount,
         remark: memo ? { memo } : undefined,
       });
