@@ -8,7 +8,7 @@ import {
 import { version } from '../package.json';
 import type { OperatorChain } from './chains/chain';
 import { evmChain } from './chains/evm-chain';
-import { larkspireChain } from './chains/larkspire-chain';
+import { larkspireChain } from './chains/internal-chain';
 import { tronChain } from './chains/tron-chain';
 import { deskRoutes } from './desk';
 import { deviceRoutes } from './devices';

@@ -1,5 +1,5 @@
 import { openDB } from 'idb';
-import { ChainService } from '#chains/chain-registry';
+import { ChainService } from '#chains/chain-service';
 import { AppEnvironment, Environment } from '#shell/framework/environment';
 import { WalletService } from '#wallet/services/wallet-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';

@@ -2,7 +2,7 @@ import type { TransactionJson } from '#chain-core/model/transactions/transaction
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
 import type { RecordOf } from '#chain-core/transactions/types/type-rules';
 import { addressHidden, amountFixed } from '#ui-kit/pipes/display-texts';
-import { PARENT_ASSET_TYPE, recordOf, typeKeyOf } from './transaction-types';
+import { PARENT_ASSET_TYPE, recordOf, typeKeyOf } from './transaction-type-names';
 
 /**
  * What a transaction of an internal chain changes for an address: "- 1.5 RVLN", or "DP: + …" for a thing with a name of

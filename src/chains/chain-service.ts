@@ -1,283 +1,322 @@
-import { toBigInt, type IntegerLike } from '#toolkit/exact-numbers';
-import type { ChainTokenDetail, ChainAuthInfo } from '#wallet/stores/wallet-records';
-import type { CHAIN_NAME } from './vocabulary/chain-names';
-import { isAuthorisationText } from './vocabulary/device-authorisation';
-import { ExternalTransStateID } from './vocabulary/payment-types';
+import { inject, Injectable, InjectionToken } from '@angular/core';
+import { BehaviorSubject } from 'rxjs';
+import { Environment } from '#shell/framework/environment';
+import { encodeBinaryToHex } from '#toolkit/bytes';
+import { expandExponent, toBaseUnits, toBigInt } from '#toolkit/exact-numbers';
+import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
+import type { ChainAccount } from '#wallet/keys/chain-accounts';
+import { MnemonicService } from '#wallet/keys/mnemonic-service';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type { AddressKey, ChainAddressInfo } from '#wallet/stores/wallet-records';
+import type { ChainServiceInterface } from './chain-contract';
+import { ChainServiceLoader, type ServiceOf } from './chain-service-loader';
+import { ChainConfigs, chainTable, type OutsideChain, type ServedChain } from './chain-table';
+import {
+  CHAIN_NAME,
+  LOCAL_CHAIN_NAME_TRANSFER_NORM,
+  LOCAL_TO_NODE_CHAIN_NAME,
+  type OperatorChainName,
+} from './vocabulary/chain-names';
+import type { InternalChain } from './vocabulary/genesis-identities';
+import { IdentityCompletion } from './identity-completion';
 
-/** How far a transaction is. */
-export enum TRANS_STATUS {
-  EFFECTIVED = 1,
-  BROADCASTED,
-  CONFIRM,
-  FAILED,
-}
-
-/** The filter of a history. */
-export enum FIND_TRANS_TYPE {
-  ALL = 1,
-  INTO,
-  OUT,
-  FAIL,
-}
-
-/** Whether a typed pay password is the account's, and in which form it was registered. */
-export enum PAYSECRET_CHECK_RESULT {
-  V2_SUCCESS = 1,
-  OLD_SUCCESS,
-  FAIL,
-}
-
-/** Which page a payment comes from. */
-export enum FROM_TYPE {
-  MINT = 'MINT',
-  REDEMPTION = 'REDEMPTION',
-  INITIATESWAP = 'INITIATESWAP',
-  INTERNALSWAP = 'INTERNALSWAP',
-  INVITE = 'INVITE',
-  VRLXSWAP = 'VRLXSWAP',
-  SWAP = 'SWAP',
-  WITHDRAW = 'WITHDRAW',
-  HOME = 'HOME',
-}
-
-/**
- * What every chain offers. All answers come later: the code of a chain is loaded with the first call. Amounts are whole
- * numbers of the asset's smallest unit, as texts, unless they are said to be decimal texts.
- */
-export interface ChainServiceInterface<Transaction = unknown> {
-  readonly config: ChainConfig;
-  isAddress(address: string): Promise<boolean>;
-  getAddressByPrivateKey(privateKey: string): Promise<string>;
-  /** From a decimal text, as "1.5". */
-  toUnit(amount: string): Promise<string>;
-  /** To a decimal text. */
-  fromUnit(units: string): Promise<string>;
-  /** Of the main asset. A balance is asked for at most once in half a minute, unless forced. */
-  getAddressBalance(address: string, force?: boolean): Promise<string>;
-  getAddressAssets(address: string, contracts?: readonly string[]): Promise<unknown>;
-  /** Signs a transfer. A fee that is left out is computed and written into the caller's record. */
-  createTransaction(args: CreateTransactionArgs): Promise<CreatedTransaction<Transaction>>;
-  broadcast(transaction: Transaction, detail?: ExternalBroadcastDetail): Promise<unknown>;
-  getAssetTypeTrans(query: HistoryQuery): Promise<HistoryPage<Transaction>>;
-  /** @param assetType every asset's when empty */
-  getAssetTypePendingTrans(
-    address: string,
-    assetType?: string,
-    decimals?: number,
-  ): Promise<ChainTransactionRecord<Transaction>[]>;
-  getTokenList(query: TokenListQuery): Promise<TokenPage>;
-  getTokenDetail(query: TokenDetailQuery): Promise<Partial<ChainTokenDetail>>;
-  hasTransactionInBlockById(id: string): Promise<boolean>;
-  /** The signed authorisation of the key's address for the device. */
-  getChainAuthInfo(privateKey: string, deviceId: string): Promise<ChainAuthInfo>;
-  /** @param secret the mnemonic on internal chains, the private key on the others */
-  signMessage(message: string, secret: string): Promise<string>;
-}
-
-/** What is known of a chain's network before anything of the chain is loaded. */
-export interface ChainConfig {
+/** What the app knows of a chain. */
+export interface ChainEntry<Chain extends ServedChain = ServedChain> {
+  readonly coinId: string;
   /** The main asset. */
   readonly symbol: string;
+  readonly chain: Chain;
   readonly decimals: number;
+  /** The chain's picture among the icons. */
+  readonly icon: string;
+  readonly service: ServiceOf<Chain>;
   /** Seconds from block to block. */
   readonly forgeInterval: number;
-  /** The chain's explorer. */
+  /** The explorer, and what stands before an address and a transaction's id there. */
   readonly scan: string;
+  readonly scanAddress: string;
+  readonly scanTx: string;
+  /** The token standard's label. */
+  readonly agreement: string;
 }
 
-export interface CreateTransactionArgs {
-  sendAddress: string;
-  receiveAddress: string;
-  amount: string;
-  assetType: string;
-  fee?: string;
-  fromType?: FROM_TYPE;
+/** From an address to an asset to its amount in smallest units. */
+export type ChainBalanceMap = Readonly<Record<string, Readonly<Record<string, string>>>>;
 
-  /** Internal chains: the mnemonic, and the pay password of accounts that have one. */
-  mainSecret?: string;
-  paySecret?: string;
-  /** The account's pay password was registered in its earlier form. */
-  usePaySecretV1?: boolean;
-  remark?: Record<string, string>;
-  /** How many blocks the transaction may wait for. */
-  validityHeight?: number;
-
-  /** Outside chains. */
-  privateKey?: string;
-  /** Of a token; the main asset has none. */
-  contractAddress?: string;
-  chainSymbol?: string;
-  gasLimit?: string | number;
-  gasPrice?: string | number;
-  maxPriorityFeePerGas?: string | number;
-
-  /** Tron: the receiver has no account yet, which costs `precisionInteger` sun. */
-  trxAddressNotActive?: boolean;
-  assetBalance?: string;
-  precisionInteger?: string;
+export interface ChainServiceExpansionTools {
+  /** Chains that a deployment does without. */
+  readonly needRemoveChain?: readonly string[];
 }
 
-export interface CreatedTransaction<Transaction = unknown> {
-  /** Signed, as `broadcast` takes it. */
-  readonly transaction: Transaction;
-  readonly txId: string;
-  readonly fee: string;
-  /** None where nothing is transferred. */
-  readonly amount?: string;
-  /** Internal chains: the signature by the pay password. */
-  readonly trsSignSignature?: string;
-  readonly gasLimit?: string | number;
-  readonly maxFeePerGas?: string;
+export const CHAIN_SERVICE_EXPANSION_TOOLS = new InjectionToken<ChainServiceExpansionTools>(
+  'chain.service.expansion-tools',
+  { providedIn: 'root', factory: () => ({}) },
+);
+
+export interface MultiAssetQuery {
+  readonly queryParams: readonly {
+    readonly chainName: OperatorChainName;
+    readonly address: string;
+    /** The main asset; internal chains only. */
+    readonly assetType?: string;
+  }[];
 }
 
-/** What the operator notes about a signed transaction of an outside chain. */
-export interface ExternalBroadcastDetail {
-  from: string;
-  to: string;
-  amount: string;
-  fee: string;
-  assetSymbol: string;
-}
-
-export interface HistoryQuery {
+export interface MultiAssetBalance {
+  readonly chainName: OperatorChainName;
   readonly address: string;
-  /** From 1. Tron goes by `fingerprint` instead. */
-  readonly page?: number;
-  readonly pageSize: number;
-
-  /** Internal chains; the height is that of the first page, so that new blocks shift nothing. */
-  readonly findType?: FIND_TRANS_TYPE;
-  readonly assetType?: string;
-  readonly height?: number;
-
-  /** Outside chains. */
-  readonly decimals?: number;
-  readonly contractaddress?: string;
-  readonly fingerprint?: string;
-}
-
-export interface HistoryPage<Transaction = unknown> {
-  readonly list: ChainTransactionRecord<Transaction>[];
-  readonly hasMore: boolean;
-  readonly fingerprint?: string;
-}
-
-export interface ChainTransactionRecord<Transaction = unknown> {
-  readonly chain: CHAIN_NAME;
-  readonly status: TRANS_STATUS;
-  /** As the operator gave it. */
-  readonly transaction: Transaction;
-  /** Milliseconds since 1970. */
-  readonly timestamp: number;
-  readonly decimals: number;
-  /** The transaction's id. */
-  readonly signature: string;
-  readonly senderId: string;
-  readonly recipientId?: string;
-
-  /** Outside chains: 0 waits, 1 moved the main asset, 2 a token. */
-  readonly type?: 0 | 1 | 2;
-  readonly amount?: string;
-  readonly assetSymbol?: string;
-  readonly fee?: string;
-}
-
-/** What an address of an outside chain holds, by the assets' symbols. */
-export interface OutsideAddressAssets {
-  readonly address: string;
-  readonly assets: Readonly<Record<string, OutsideAsset>>;
-}
-
-export interface OutsideAsset {
-  readonly assetType: string;
   readonly amount: string;
-  readonly decimals: number | string;
-  readonly icon?: string;
-  readonly contractAddress?: string;
-}
-
-export interface TokenListQuery {
-  readonly page: number;
-  readonly pageSize: number;
-  /** A name or its beginning, or a contract's address. */
-  readonly keywords?: string;
-}
-
-export interface TokenPage {
-  readonly page: number;
-  readonly pageSize: number;
-  readonly total: number;
-  readonly hasMore: boolean;
-  readonly dataList: readonly TokenEntry[];
-}
-
-export interface TokenEntry {
-  readonly assetType: string;
   readonly decimals: number;
-  /** Empty where the app has an icon of its own. */
-  readonly logoUrl: string;
-  /** The issuer, or the contract. */
-  readonly applyAddress?: string;
-  isSelect?: boolean;
 }
 
-export interface TokenDetailQuery {
+interface AssetLogo {
+  readonly chainName: string;
   readonly assetType: string;
-  readonly address?: string;
-  readonly notCheckLogo?: boolean;
+  readonly logoUrl: string;
 }
 
-/** What the operator's state of a waiting transaction means. */
-export function statusOfState(state: number): TRANS_STATUS {
-  const { INIT, WAIT_ON_CHAIN, SUCCESS } = ExternalTransStateID;
-  if (state === INIT || state === WAIT_ON_CHAIN) return TRANS_STATUS.BROADCASTED;
-  return state === SUCCESS ? TRANS_STATUS.CONFIRM : TRANS_STATUS.FAILED;
-}
+/** The way of every page to the chains. */
+@Injectable({ providedIn: 'root' })
+export class ChainService {
+  private readonly environment = inject(Environment);
+  private readonly configs = inject(ChainConfigs);
+  private readonly services = inject(ChainServiceLoader);
+  private readonly mnemonics = inject(MnemonicService);
+  private readonly wallets = inject(WalletDataStorageService);
+  private readonly server = inject(WalletFetchService);
 
-/** A private key of another size than the chain's keys. It tells nothing of the key. */
-export class PrivateKeySizeError extends Error {
-  /** @param bytes what would be right */
-  constructor(readonly bytes: number) {
-    super('privateKey input error');
-  }
-}
+  readonly chainConfig_Map: ReadonlyMap<string, ChainEntry> = this.makeEntries();
+  private readonly balances = new Map(
+    [...this.chainConfig_Map.keys()].map((chain) => [chain, new BehaviorSubject<ChainBalanceMap>({})]),
+  );
 
-/** For how long a balance is taken to be true. */
-const BALANCE_MS = 30_000;
+  private readonly completion = new IdentityCompletion(this);
 
-export abstract class ChainServiceBase {
-  private readonly balances = new Map<string, { readonly balance: string; readonly time: number }>();
-
-  abstract isAddress(address: string): Promise<boolean>;
-
-  /** The remembered balance of an address while it is fresh, else the one asked for. */
-  protected async cachedBalance(
-    address: string,
-    force: boolean,
-    ask: () => Promise<IntegerLike>,
-  ): Promise<string> {
-    const known = this.balances.get(address);
-    if (known && !force && Date.now() - known.time <= BALANCE_MS) return known.balance;
-    const balance = String(toBigInt(await ask()));
-    this.balances.set(address, { balance, time: Date.now() });
-    return balance;
+  constructor() {
+    this.completion.start();
   }
 
-  /** Fails for addresses that are none of this chain, and for an amount that is no whole number of units. */
-  protected async _findError(args: Pick<CreateTransactionArgs, 'receiveAddress' | 'sendAddress' | 'amount'>) {
-    for (const name of ['receiveAddress', 'sendAddress'] as const) {
-      if (!(await this.isAddress(args[name]))) throw new Error(`${name}:${args[name]} is not address.`);
+  /** Before the stores are cleared: nothing that is under way may write into them afterwards. */
+  stopCompletion(): Promise<void> {
+    return this.completion.stop();
+  }
+
+  /** Writes the device's authorisations when it has none. */
+  generateAuthorizedInfo(): Promise<void> {
+    return this.completion.generateAuthorizedInfo();
+  }
+
+  private makeEntries(): Map<string, ChainEntry> {
+    const { needRemoveChain = [] } = inject(CHAIN_SERVICE_EXPANSION_TOOLS);
+    const chains = (Object.keys(chainTable) as ServedChain[]).filter(
+      (chain) => chain !== CHAIN_NAME.Tamsin && !needRemoveChain.includes(chain),
+    );
+    return new Map(chains.map((chain) => [chain, this.makeEntry(chain)]));
+  }
+
+  private makeEntry(chain: ServedChain): ChainEntry {
+    const { coinId, explorer } = chainTable[chain];
+    const { symbol, decimals, forgeInterval, scan } = this.configs.get(chain);
+    return {
+      coinId,
+      symbol,
+      chain,
+      decimals,
+      forgeInterval,
+      scan,
+      icon: `${chain}-${symbol.toLowerCase()}`,
+      service: this.services.get(chain),
+      scanAddress: scan + explorer.address,
+      scanTx: scan + explorer.transaction,
+      agreement: LOCAL_CHAIN_NAME_TRANSFER_NORM[chain],
+    };
+  }
+
+  // Lookups
+
+  getChainInfo<Chain extends ServedChain>(chain: Chain): ChainEntry<Chain>;
+  getChainInfo(chain: string): ChainEntry;
+  getChainInfo(chain: string): ChainEntry {
+    const entry = this.chainConfig_Map.get(chain);
+    if (!entry) throw new Error(`chain: ${chain} is not find.`);
+    return entry;
+  }
+
+  getChainService<Chain extends ServedChain>(chain: Chain): ServiceOf<Chain>;
+  getChainService(chain: string): ChainServiceInterface;
+  getChainService(chain: string): ChainServiceInterface {
+    return this.getChainInfo(chain).service;
+  }
+
+  /** Only the outside chains of this registry are none: any other name counts as one, known or not. */
+  isLarkspireChainByChainName(chain: string | undefined): chain is InternalChain {
+    return !!chain && !OUTSIDE.includes(chain);
+  }
+
+  /** In the order in which pages list chains. */
+  supportChainList(onlyInternal = false): { chain: CHAIN_NAME; symbol: string }[] {
+    const list = [...this.chainConfig_Map.values()]
+      .filter(({ chain }) => !onlyInternal || this.isLarkspireChainByChainName(chain))
+      .map(({ chain, symbol }) => ({ chain, symbol }))
+      .sort((a, b) => rankOf(a.chain) - rankOf(b.chain) || (a.chain < b.chain ? -1 : 1));
+    return this.wallets.expansionTools.sortChainList?.(list) ?? list;
+  }
+
+  /** The chains on which an address could be. */
+  async findChainWhichAddress(address: string): Promise<ServedChain[]> {
+    const found: ServedChain[] = [];
+    for (const { chain, service } of this.chainConfig_Map.values()) {
+      if (await service.isAddress(address)) found.push(chain);
     }
-    this.checkAmount(args.amount);
+    return found;
   }
 
-  protected checkAmount(amount: string): void {
-    if (!/^\d+$/.test(amount)) throw new Error(`amount:${amount} is invalid number.`);
+  async isAddressEqual(chain: string, a: string, b: string): Promise<boolean> {
+    if (this.isLarkspireChainByChainName(chain)) return a === b;
+    if (chain === CHAIN_NAME.Tron) {
+      const tron = this.services.get(CHAIN_NAME.Tron);
+      return (await tron.addressToHex(a)) === (await tron.addressToHex(b));
+    }
+    if (!chain) throw new Error(`not find chain:${chain}`);
+    return a.toLowerCase() === b.toLowerCase();
   }
 
-  /** Another app may ask for signatures: one that it could use as the user's authorisation is never made. */
-  protected refuseAuthorisation(message: string): void {
-    if (isAuthorisationText(message))
-      throw new Error('A device authorisation cannot be signed as a message.');
+  getChainScanAddressInfoURL(chain: string, address: string): string {
+    return this.getChainInfo(chain).scanAddress + address;
   }
+
+  getChainScanTransactionByIdURL(chain: string, id: string): string {
+    return this.getChainInfo(chain).scanTx + id;
+  }
+
+  /** Only Tron's transactions have an end that the node sets. */
+  checkTransactionExpiration(transaction: unknown, chain: string): boolean {
+    if (chain !== CHAIN_NAME.Tron) return false;
+    const { raw_data } = transaction as { raw_data?: { expiration?: number } };
+    return Number(raw_data?.expiration) <= Date.now();
+  }
+
+  // Keys and stored addresses
+
+  async getChainAddressByPrivateKey(privateKey: string, chain: string): Promise<string> {
+    return this.getChainService(chain).getAddressByPrivateKey(privateKey);
+  }
+
+  /** The first account of a mnemonic. */
+  async createAddressAndPrivkeyFromMnemonic(
+    chain: string,
+    coinId: string,
+    mnemonic: string,
+  ): Promise<ChainAccount> {
+    if (!this.isLarkspireChainByChainName(chain)) {
+      return this.mnemonics.recoveryChainAccountByMnemonic(mnemonic, coinId);
+    }
+    const service = this.getChainService(chain);
+    const { secretKey, publicKey } = await service.createKeypair(mnemonic);
+    const pubkey = encodeBinaryToHex(publicKey);
+    const address = await service.getAddressByPublicKeyString(pubkey);
+    return { address, pubkey, privkey: encodeBinaryToHex(secretKey) };
+  }
+
+  getChainAddressInfoByAddressKey(addressKey: AddressKey): Promise<ChainAddressInfo> {
+    return this.wallets.getChainAddressInfo(addressKey);
+  }
+
+  updateChainAddressInfo(addressKey: AddressKey, fields: Partial<ChainAddressInfo>): Promise<true> {
+    return this.wallets.updateChainAddressInfo(addressKey, fields);
+  }
+
+  async getContractAddressByAddressKey(
+    addressKey: AddressKey,
+    assetType: string,
+  ): Promise<string | undefined> {
+    const { assets } = await this.wallets.getChainAddressInfo(addressKey);
+    return assets.find((asset) => asset.assetType === assetType)?.contractAddress;
+  }
+
+  // Amounts
+
+  /** "1.5" with 8 decimals gives "150000000". The addend is in smallest units already. */
+  getPrecisionInteger(amount: string | number, decimals: number | string, addend?: string): string {
+    try {
+      if (!(Number(decimals) > 0)) throw new RangeError();
+      const units = toBaseUnits(expandExponent(String(amount || 0)), Number(decimals));
+      return String(units + toBigInt(addend || 0));
+    } catch {
+      throw new Error(`amount:${amount} or decimals:${decimals} is error`);
+    }
+  }
+
+  /** Smallest units of an asset as units of 8 decimals at most: what no page can show is cut. */
+  getMaxDecimalsRangeAmount(units: string, decimals: number | string): string {
+    const own = Number(decimals);
+    if (!Number.isInteger(own)) throw new Error('decimals not a legal integer');
+    return String(toBigInt(units || 0) / 10n ** BigInt(Math.max(0, own - this.environment.maxDecimals)));
+  }
+
+  // Balances
+
+  getChainBalanceSubject(chain: string): BehaviorSubject<ChainBalanceMap> {
+    const subject = this.balances.get(chain);
+    if (!subject) throw new Error(`chain:${chain} subject not found`);
+    return subject;
+  }
+
+  updateChainBalance(chain: string, address: string, balances: Readonly<Record<string, string>>): void {
+    const subject = this.balances.get(chain);
+    subject?.next({ ...subject.value, [address]: balances });
+  }
+
+  chainBalanceReturnZero(): void {
+    for (const subject of this.balances.values()) subject.next({});
+  }
+
+  /** Of several addresses at once, in the query's order. */
+  getWalletListBalance(query: MultiAssetQuery): Promise<MultiAssetBalance[]> {
+    return this.server.post(this.server.APP_URL('/wallet/chainData/multiGetAssetInfo'), query);
+  }
+
+  // Tokens
+
+  /** What the operator says of an outside chain's contract; it is asked once. */
+  async getExternalTokenDetailByChain(chain: string, contractAddress: string): Promise<unknown> {
+    const key = `${chain}-${contractAddress}`;
+    const known = await this.wallets.getContractAddressTokenInfo(key);
+    if (known) return known;
+    const url = this.server.APP_URL('/wallet/contractTokenInfo/getTokenInfo');
+    const information = await this.server.get(url, {
+      contractAddress,
+      chainName: LOCAL_TO_NODE_CHAIN_NAME[chain],
+    });
+    await this.wallets.saveContractAddressTokenInfo(key, information);
+    return information;
+  }
+
+  /** The logo to show at once, and the way to the one that the chain may know. */
+  async getAssetLogoUrl(
+    chainName: InternalChain,
+    assetType: string,
+  ): Promise<{ logoUrl: string; asyncQueryLogoUrl: () => Promise<AssetLogo> }> {
+    const stored = await this.wallets.getChainTokenLogoUrl(chainName, assetType);
+    const service = this.getChainService(chainName);
+    const logoUrl = (stored.queried && stored.logoUrl) || (await service.getAssetsLogoUrl(assetType));
+    const asyncQueryLogoUrl = async () => {
+      if (stored.queried) return { chainName, assetType, logoUrl };
+      const detail = await service.getTokenDetail({ assetType, address: '' });
+      await this.wallets.saveChainTokenLogoUrl(chainName, assetType, detail.logoUrl);
+      return { chainName, assetType, logoUrl: detail.logoUrl ?? '' };
+    };
+    return { logoUrl, asyncQueryLogoUrl };
+  }
+}
+
+const OUTSIDE: readonly string[] = [
+  CHAIN_NAME.Tron,
+  CHAIN_NAME.Ethereum,
+  CHAIN_NAME.Binance,
+] satisfies OutsideChain[];
+
+/** Caltris and Pellor lead every list. */
+function rankOf(chain: string): number {
+  return chain === CHAIN_NAME.Caltris || chain === CHAIN_NAME.Pellor ? 0 : 1;
 }

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { Environment } from '#shell/framework/environment';
-import type { ChainConfig } from './chain-service';
+import type { ChainConfig } from './chain-contract';
 import { CHAIN_NAME } from './vocabulary/chain-names';
 import {
   genesisDocumentPath,
@@ -19,7 +19,7 @@ interface ChainRow {
   readonly explorer: { readonly address: string; readonly transaction: string };
 }
 
-interface LarkspireRow extends ChainRow {
+interface InternalRow extends ChainRow {
   /** The chain's paths at the wallet server begin with it. */
   readonly serverWord: string;
 }
@@ -71,24 +71,24 @@ export const chainTable = {
       self: { scan: 'https://testnet.bscscan.com/', chainId: 97 },
     },
   } satisfies OutsideRow,
-  [CHAIN_NAME.Dunmore]: larkspire('DNM - Dunmore', 'dunmore', 'Orvane', { address: 'info/address?id=' }),
-  [CHAIN_NAME.Caltris]: larkspire('CLQ - Caltris', 'clq', 'Orvane', {
+  [CHAIN_NAME.Dunmore]: internal('DNM - Dunmore', 'dunmore', 'Orvane', { address: 'info/address?id=' }),
+  [CHAIN_NAME.Caltris]: internal('CLQ - Caltris', 'clq', 'Orvane', {
     address: 'info/address-details?id=',
     transaction: 'info/event-details/',
   }),
-  [CHAIN_NAME.Pellor]: larkspire('PWZ - Pellor Chain', 'pellor', 'Orvane'),
-  [CHAIN_NAME.Virelle]: larkspire('VRLX - Virelle', 'virelle', 'Virelle'),
-  [CHAIN_NAME.OrvaneV2]: larkspire('OVT - OrvaneV2', 'orvanev2', 'OrvaneV2'),
-  [CHAIN_NAME.Ravelin]: larkspire('RVLN - Ravelin', 'ravelin', 'Ravelin'),
-  [CHAIN_NAME.Tamsin]: larkspire('TMS - Tamsin', 'tamsin', 'Tamsin'),
+  [CHAIN_NAME.Pellor]: internal('PWZ - Pellor Chain', 'pellor', 'Orvane'),
+  [CHAIN_NAME.Virelle]: internal('VRLX - Virelle', 'virelle', 'Virelle'),
+  [CHAIN_NAME.OrvaneV2]: internal('OVT - OrvaneV2', 'orvanev2', 'OrvaneV2'),
+  [CHAIN_NAME.Ravelin]: internal('RVLN - Ravelin', 'ravelin', 'Ravelin'),
+  [CHAIN_NAME.Tamsin]: internal('TMS - Tamsin', 'tamsin', 'Tamsin'),
 };
 
-function larkspire(
+function internal(
   coinId: string,
   serverWord: string,
   settingsKey: string,
   pages: Partial<ChainRow['explorer']> = {},
-): LarkspireRow {
+): InternalRow {
   const explorer = { address: 'info/address-detail?id=', transaction: 'info/event-detail/', ...pages };
   return { coinId, serverWord, settingsKey, explorer };
 }
@@ -133,13 +133,13 @@ export class ChainConfigs {
   get(chain: ServedChain): ChainConfig {
     let config = this.chosen.get(chain);
     if (!config) {
-      config = isInternalChain(chain) ? this.larkspireConfig(chain) : this.outsideConfig(chain);
+      config = isInternalChain(chain) ? this.internalConfig(chain) : this.outsideConfig(chain);
       this.chosen.set(chain, config);
     }
     return config;
   }
 
-  private larkspireConfig(chain: InternalChain): ChainNetworkConfig {
+  private internalConfig(chain: InternalChain): ChainNetworkConfig {
     const { settingsKey, serverWord } = chainTable[chain];
     const network = this.networkOf(settingsKey, 'self');
     const identity = genesisIdentities[chain][network];

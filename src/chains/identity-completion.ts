@@ -3,8 +3,8 @@ import { DevicePlugin } from '#shell/device/app';
 import { LoggerService } from '#shell/framework/logger';
 import { KyvoDataStorageService, WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ChainAddressInfo, ChainAuthInfo } from '#wallet/stores/wallet-records';
-import type { ChainEntry, ChainService } from './chain-registry';
-import { ChainServices } from './chain-services';
+import type { ChainEntry, ChainService } from './chain-service';
+import { ChainServiceLoader } from './chain-service-loader';
 import { newAddressInfo, newChainWallet } from './new-wallet-records';
 
 /**
@@ -14,7 +14,7 @@ import { newAddressInfo, newChainWallet } from './new-wallet-records';
 export class IdentityCompletion {
   private readonly wallets = inject(WalletDataStorageService);
   private readonly authorisations = inject(KyvoDataStorageService);
-  private readonly services = inject(ChainServices);
+  private readonly services = inject(ChainServiceLoader);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'chain');
   private stopped = false;
   private running?: Promise<void>;

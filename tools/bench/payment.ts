@@ -6,12 +6,12 @@ import { ed25519 } from '@noble/curves/ed25519.js';
 import { sha256 } from '@noble/hashes/sha2.js';
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { addressOf, createKeypair } from '#chain-core/model/accounts/account-keys';
-import { PAYSECRET_CHECK_RESULT } from '#chains/chain-service';
+import { PAYSECRET_CHECK_RESULT } from '#chains/chain-contract';
 import { GENESIS_READER } from '#chains/internal/internal-chain-service';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { TRANSFER_FEES } from '#pages/shared/payment/payment-fees';
 import { PAYMENT_DETAILS_PAGE_STATUS } from '#pages/shared/payment/payment-records';
-import { PaymentRoad, type PreparedPayment } from '#pages/shared/payment/payment-road';
+import { PaymentFlow, type PreparedPayment } from '#pages/shared/payment/payment-flow';
 import { AppEnvironment, Environment } from '#shell/framework/environment';
 import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
@@ -35,7 +35,7 @@ const services = rootInjector(
     useValue: async (path: string) => JSON.parse(await readFile(`src${path}`, 'utf8')),
   },
 );
-const [wallets, road] = [services.get(WalletDataStorageService), services.get(PaymentRoad)];
+const [wallets, payments] = [services.get(WalletDataStorageService), services.get(PaymentFlow)];
 
 const chain = CHAIN_NAME.Ravelin;
 const [senderAddress, receiveAddress] = [mnemonic, 'a friend'].map((secret) =>
@@ -65,15 +65,15 @@ const payment: PreparedPayment = {
     balance: '200000000',
     status: PAYMENT_DETAILS_PAGE_STATUS.TransferDetails,
   },
-  fee: road.feeOf(chain, senderAddress, TRANSFER_FEES),
+  fee: payments.feeOf(chain, senderAddress, TRANSFER_FEES),
 };
 
 /** What follows the tap on "Confirm" in the sheet's last step. */
 async function confirm(): Promise<void> {
   const wallet = await wallets.getChainWalletInfoByChainAndAddress(chain, senderAddress);
   if (!(await wallets.verifyWalletPassword(wallet, password))) throw new Error('wrong password');
-  const signed = await road.sign(payment, { status: PAYSECRET_CHECK_RESULT.V2_SUCCESS, paysecret });
-  await road.deliver(signed!);
+  const signed = await payments.sign(payment, { status: PAYSECRET_CHECK_RESULT.V2_SUCCESS, paysecret });
+  await payments.deliver(signed!);
 }
 
 const bytes = utf8ToBytes(JSON.stringify(payment.args));

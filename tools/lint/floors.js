@@ -62,13 +62,13 @@ function valueImports(file) {
 }
 
 /** The way from one file back to another, if there is one. */
-function findRoad(from, to, seen = new Set()) {
+function findCircle(from, to, seen = new Set()) {
   if (from === to) return [to];
   if (seen.has(from)) return undefined;
   seen.add(from);
   for (const next of valueImports(from)) {
-    const road = findRoad(next, to, seen);
-    if (road) return [from, ...road];
+    const circle = findCircle(next, to, seen);
+    if (circle) return [from, ...circle];
   }
   return undefined;
 }
@@ -79,7 +79,7 @@ export default {
     schema: [],
     messages: {
       up: '{{file}} lies on a higher floor: a file imports only from its own floor and those below it.',
-      circle: 'These files import each other in a circle: {{road}}.',
+      circle: 'These files import each other in a circle: {{circle}}.',
     },
   },
   create(context) {
@@ -93,9 +93,13 @@ export default {
       if (floorOf(target) > floor) context.report({ node: source, messageId: 'up', data: { file: target } });
       const isType =
         node.importKind === 'type' || node.exportKind === 'type' || node.type === 'ImportExpression';
-      const road = isType ? undefined : findRoad(target, file);
-      if (road)
-        context.report({ node: source, messageId: 'circle', data: { road: [file, ...road].join(' → ') } });
+      const circle = isType ? undefined : findCircle(target, file);
+      if (circle)
+        context.report({
+          node: source,
+          messageId: 'circle',
+          data: { circle: [file, ...circle].join(' → ') },
+        });
     };
     return {
       ImportDeclaration: check,

@@ -4,7 +4,7 @@ import { LarkspireChainBundleSetup, RavelinBundleSetup, type TransactionJson } f
 import { AppEnvironment, Environment } from '#shell/framework/environment';
 import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
 import { rootInjector } from '#wallet/testing/root-injector';
-import { ChainServices } from '../chain-services';
+import { ChainServiceLoader } from '../chain-service-loader';
 import { CHAIN_NAME } from '../vocabulary/chain-names';
 import { GENESIS_READER, type ChainBuildArgs } from './internal-chain-service';
 
@@ -14,7 +14,7 @@ const services = rootInjector(
   { provide: Environment, useValue: new AppEnvironment('test') },
   { provide: WalletFetchService, useValue: server },
   { provide: GENESIS_READER, useValue: readGenesis },
-).get(ChainServices);
+).get(ChainServiceLoader);
 
 const remark = { memo: 'for an app' };
 const transactionSignature = 'ab'.repeat(64);

@@ -21,7 +21,7 @@ import {
   type TokenDetailQuery,
   type TokenListQuery,
   type TokenPage,
-} from '../chain-service';
+} from '../chain-contract';
 import { ChainConfigs, chainTable } from '../chain-table';
 import { AUTH_CHAIN_ID, paymentAuthInfoEncoder } from '../vocabulary/device-authorisation';
 import { genesisIdentities, type InternalChain } from '../vocabulary/genesis-identities';

@@ -3,8 +3,8 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { AppEnvironment, Environment } from '#shell/framework/environment';
 import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
 import { rootInjector } from '#wallet/testing/root-injector';
-import { FIND_TRANS_TYPE, PAYSECRET_CHECK_RESULT, TRANS_STATUS } from '../chain-service';
-import { ChainServices } from '../chain-services';
+import { FIND_TRANS_TYPE, PAYSECRET_CHECK_RESULT, TRANS_STATUS } from '../chain-contract';
+import { ChainServiceLoader } from '../chain-service-loader';
 import { CHAIN_NAME } from '../vocabulary/chain-names';
 import type { InternalChain } from '../vocabulary/genesis-identities';
 import { GENESIS_READER } from './internal-chain-service';
@@ -45,7 +45,7 @@ const serviceOf = (chain: InternalChain) =>
       },
     },
   )
-    .get(ChainServices)
+    .get(ChainServiceLoader)
     .get(chain);
 
 const mainSecret = 'a secret of nobody';

@@ -2,7 +2,7 @@ import { inject, InjectionToken } from '@angular/core';
 import type { GenesisDocument, LarkspireChainBundleCore } from '#chain-core/index';
 import type { TransactionJson } from '#chain-core/model/transactions/transaction';
 import { onPhone } from '#shell/device/phone';
-import type { ChainServiceInterface, CreatedTransaction, CreateTransactionArgs } from '../chain-service';
+import type { ChainServiceInterface, CreatedTransaction, CreateTransactionArgs } from '../chain-contract';
 import { loadOnce } from '../load-once';
 import { CHAIN_NAME } from '../vocabulary/chain-names';
 import { genesisIdentities } from '../vocabulary/genesis-identities';

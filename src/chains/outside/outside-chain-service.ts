@@ -19,7 +19,7 @@ import {
   type TokenDetailQuery,
   type TokenListQuery,
   type TokenPage,
-} from '../chain-service';
+} from '../chain-contract';
 import { ChainConfigs, chainTable, type OutsideChain } from '../chain-table';
 import { LOCAL_CHAIN_NAME_TRANSFER_NORM, LOCAL_TO_NODE_CHAIN_NAME } from '../vocabulary/chain-names';
 import { paymentAuthInfoEncoder } from '../vocabulary/device-authorisation';

@@ -7,7 +7,7 @@ import { Transaction } from 'ethers';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { Environment } from '#shell/framework/environment';
 import { rootInjector } from '#wallet/testing/root-injector';
-import { FROM_TYPE, TRANS_STATUS, type CreateTransactionArgs } from '../chain-service';
+import { FROM_TYPE, TRANS_STATUS, type CreateTransactionArgs } from '../chain-contract';
 import { BinanceChainService, EthereumChainService, TronChainService } from './index';
 import * as web3Service from './web3-service';
 

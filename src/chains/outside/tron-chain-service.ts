@@ -9,7 +9,7 @@ import {
   type ExternalBroadcastDetail,
   type HistoryPage,
   type HistoryQuery,
-} from '../chain-service';
+} from '../chain-contract';
 import { CHAIN_NAME } from '../vocabulary/chain-names';
 import { OutsideChainService, tokenTransferCall } from './outside-chain-service';
 import { digestOf, type TronTransaction } from './tron-transactions';

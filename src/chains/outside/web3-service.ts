@@ -3,7 +3,7 @@ import { concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { addr, Transaction } from 'micro-eth-signer';
 import { serializeSignature, sign } from 'micro-eth-signer/utils.js';
 import { addHexPrefix, stripHexPrefix } from '#wallet/keys/ethereum-addresses';
-import { PrivateKeySizeError } from '../chain-service';
+import { PrivateKeySizeError } from '../chain-contract';
 
 /** Prices and the value are in wei. A legacy transaction has one price for its gas. */
 export type EvmTransaction = {

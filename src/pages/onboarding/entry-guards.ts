@@ -8,7 +8,7 @@ import {
   type ResolveData,
   type UrlTree,
 } from '@angular/router';
-import { ChainService } from '#chains/chain-registry';
+import { ChainService } from '#chains/chain-service';
 import { Environment } from '#shell/framework/environment';
 import { LoggerService } from '#shell/framework/logger';
 import { NavController } from '#shell/framework/navigation';

@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import type { BackupQuery } from '#pages/shared/backup-road';
+import type { BackupQuery } from '#pages/shared/backup-request';
 import { NavController } from '#shell/framework/navigation';
 import { WalletService } from '#wallet/services/wallet-service';
 

@@ -1,6 +1,6 @@
 import { Component, inject } from '@angular/core';
 import { ActionButtonComponent } from '#pages/shared/action-button';
-import type { BackupQuery } from '#pages/shared/backup-road';
+import type { BackupQuery } from '#pages/shared/backup-request';
 import { showFailure } from '#pages/shared/failures';
 import { SecretWarningComponent } from '#pages/shared/secret-views';
 import { PageBase } from '#shell/framework/bases';

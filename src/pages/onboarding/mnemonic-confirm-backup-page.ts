@@ -1,8 +1,8 @@
 import { Component, inject, Output } from '@angular/core';
-import { ChainService } from '#chains/chain-registry';
+import { ChainService } from '#chains/chain-service';
 import type { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { ActionButtonComponent } from '#pages/shared/action-button';
-import type { BackupQuery } from '#pages/shared/backup-road';
+import type { BackupQuery } from '#pages/shared/backup-request';
 import { showFailure } from '#pages/shared/failures';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
@@ -16,7 +16,7 @@ import { IdentityCreation } from './identity-creation';
 import { MnemonicQuiz } from './mnemonic-quiz';
 import { MnemonicWordsComponent } from './mnemonic-words';
 
-/** What the end of the road tells the page that opened it; true for a new wallet. */
+/** What the end of the backup tells the page that opened it; true for a new wallet. */
 export type BackupResult =
   | true
   | { readonly backupMain: true }
@@ -27,7 +27,7 @@ export type BackupResult =
       readonly notMainWalletKey: string;
     };
 
-/** The user proves to have the phrase by putting its words in order. That ends the road. */
+/** The user proves to have the phrase by putting its words in order. That ends the backup. */
 @Component({
   selector: 'w-mnemonic-confirm-backup-page',
   imports: [ActionButtonComponent, IconComponent, MnemonicWordsComponent, PAGE_KIT],
@@ -72,7 +72,7 @@ export class MnemonicConfirmBackupPage extends PageBase {
     }
   });
 
-  /** What the road was opened for, if it was for more than to look at the phrase. */
+  /** What the backup was opened for, if it was for more than to look at the phrase. */
   private async finish(): Promise<BackupResult | undefined> {
     const {
       backup,

@@ -1,7 +1,7 @@
 import { Component } from '@angular/core';
 import { FormGroup } from '@angular/forms';
 import { ActionButtonComponent } from '#pages/shared/action-button';
-import { openBackup } from '#pages/shared/backup-road';
+import { openBackup } from '#pages/shared/backup-request';
 import { AgreementBoxComponent } from '#pages/shared/wallet-form/agreement-box';
 import { DEFAULT_MNEMONIC, MnemonicChoiceComponent } from '#pages/shared/wallet-form/mnemonic-choice';
 import { walletControls } from '#pages/shared/wallet-form/wallet-controls';
@@ -10,7 +10,7 @@ import { KeyboardPlugin } from '#shell/device/keyboard';
 import { PageBase } from '#shell/framework/bases';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 
-/** Asks for everything that a new identity wallet needs; the backup road makes it. */
+/** Asks for everything that a new identity wallet needs; the backup pages make it. */
 @Component({
   selector: 'w-mnemonic-create-wallet-page',
   imports: [

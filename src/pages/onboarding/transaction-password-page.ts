@@ -1,12 +1,12 @@
 import { Component, inject } from '@angular/core';
 import { FormControl, FormGroup, Validators } from '@angular/forms';
-import { ChainService } from '#chains/chain-registry';
-import { PAYSECRET_CHECK_RESULT } from '#chains/chain-service';
+import { ChainService } from '#chains/chain-service';
+import { PAYSECRET_CHECK_RESULT } from '#chains/chain-contract';
 import type { InternalChain } from '#chains/vocabulary/genesis-identities';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { showFailure } from '#pages/shared/failures';
 import { PAYMENT_DETAILS_PAGE_STATUS } from '#pages/shared/payment/payment-records';
-import { PaymentRoad } from '#pages/shared/payment/payment-road';
+import { PaymentFlow } from '#pages/shared/payment/payment-flow';
 import { confirmPayment } from '#pages/shared/payment/transfer-payment-details-sheet';
 import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';
 import { PasswordInputComponent } from '#pages/shared/wallet-form/password-input';
@@ -65,7 +65,7 @@ export class SetTransactionPasswordPage extends PageBase {
 
   private readonly chains = inject(ChainService);
   private readonly wallets = inject(WalletDataStorageService);
-  private readonly road = inject(PaymentRoad);
+  private readonly payments = inject(PaymentFlow);
   private readonly overlays = inject(Overlays);
 
   @PageBase.State() protected readonly form = this.makeForm();
@@ -106,7 +106,7 @@ export class SetTransactionPasswordPage extends PageBase {
     const { symbol, decimals, service } = this.chains.getChainInfo(chain as InternalChain);
     const [{ mnemonic }, larkspirePasswordPublicKey, balance, fee] = await Promise.all([
       this.wallets.getChainAddressInfo(this.addressKey),
-      this.road.getPayPasswordKey(chain, senderAddress),
+      this.payments.getPayPasswordKey(chain, senderAddress),
       service.getAddressBalance(senderAddress),
       service.getSignatureTransactionMinFee(),
     ]);
@@ -130,7 +130,7 @@ export class SetTransactionPasswordPage extends PageBase {
       fee,
       usePaySecretV1: status === PAYSECRET_CHECK_RESULT.OLD_SUCCESS,
     });
-    const isAccepted = await this.road.deliver({ chain, senderAddress, created });
+    const isAccepted = await this.payments.deliver({ chain, senderAddress, created });
     if (isAccepted) void ToastPlugin.show($localize`:@@payment.sent:Transaction sent successfully`);
     return true;
   }

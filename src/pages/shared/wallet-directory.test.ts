@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ChainService } from '#chains/chain-registry';
+import { ChainService } from '#chains/chain-service';
 import { rootInjector } from '#wallet/testing/root-injector';
 import { WalletService } from '#wallet/services/wallet-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';

@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { ChainService } from '#chains/chain-registry';
+import { ChainService } from '#chains/chain-service';
 import type { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { WalletService, type ActiveWallet } from '#wallet/services/wallet-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { isLocalLogo } from '#chains/asset-logos';
-import { ChainService } from '#chains/chain-registry';
-import type { OutsideAddressAssets } from '#chains/chain-service';
+import { ChainService } from '#chains/chain-service';
+import type { OutsideAddressAssets } from '#chains/chain-contract';
 import { toBigInt } from '#toolkit/exact-numbers';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { AddressKey, ChainAddressAsset, ChainAddressInfo } from '#wallet/stores/wallet-records';

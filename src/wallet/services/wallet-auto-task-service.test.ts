@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { ChainService } from '#chains/chain-registry';
-import { TRANS_STATUS } from '#chains/chain-service';
+import { ChainService } from '#chains/chain-service';
+import { TRANS_STATUS } from '#chains/chain-contract';
 import { rootInjector } from '#wallet/testing/root-injector';
 import { WalletAutoTaskService } from './wallet-auto-task-service';
 

@@ -1,6 +1,10 @@
 import { inject, Injectable } from '@angular/core';
-import { ChainService } from '#chains/chain-registry';
-import { TRANS_STATUS, type ChainServiceInterface, type ChainTransactionRecord } from '#chains/chain-service';
+import { ChainService } from '#chains/chain-service';
+import {
+  TRANS_STATUS,
+  type ChainServiceInterface,
+  type ChainTransactionRecord,
+} from '#chains/chain-contract';
 import { LoggerService } from '#shell/framework/logger';
 import { sleep } from '#toolkit/deferred';
 

@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto';
 import type { Provider } from '@angular/core';
 import { IDBFactory } from 'fake-indexeddb';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { CHAIN_SERVICE_EXPANSION_TOOLS, ChainService } from '#chains/chain-registry';
+import { CHAIN_SERVICE_EXPANSION_TOOLS, ChainService } from '#chains/chain-service';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { DevicePlugin } from '#shell/device/app';
 import { AppEnvironment, Environment } from '#shell/framework/environment';

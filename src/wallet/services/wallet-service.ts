@@ -1,6 +1,6 @@
 import { inject, Injectable, InjectionToken, signal } from '@angular/core';
 import { BehaviorSubject } from 'rxjs';
-import { ChainService } from '#chains/chain-registry';
+import { ChainService } from '#chains/chain-service';
 import { newAddressInfo, newChainWallet } from '#chains/new-wallet-records';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { DevicePlugin } from '#shell/device/app';

@@ -1,5 +1,5 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { ChainService } from '#chains/chain-registry';
+import { ChainService } from '#chains/chain-service';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { showFailure } from '#pages/shared/failures';
 import { PageBase } from '#shell/framework/bases';

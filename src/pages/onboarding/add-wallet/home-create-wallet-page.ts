@@ -1,7 +1,7 @@
 import { Component } from '@angular/core';
 import { FormGroup } from '@angular/forms';
 import { ActionButtonComponent } from '#pages/shared/action-button';
-import { openBackup } from '#pages/shared/backup-road';
+import { openBackup } from '#pages/shared/backup-request';
 import { showFailure } from '#pages/shared/failures';
 import { DEFAULT_MNEMONIC, MnemonicChoiceComponent } from '#pages/shared/wallet-form/mnemonic-choice';
 import { WalletFormComponent } from '#pages/shared/wallet-form/wallet-form';
@@ -9,7 +9,7 @@ import { PageBase } from '#shell/framework/bases';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { newWalletControls, type NewWallet } from './new-wallet';
 
-/** Asks for everything that a new wallet on one chain needs; the backup road makes it. */
+/** Asks for everything that a new wallet on one chain needs; the backup request makes it. */
 @Component({
   selector: 'w-home-create-wallet-page',
   imports: [ActionButtonComponent, MnemonicChoiceComponent, PAGE_KIT, WalletFormComponent],
@@ -41,7 +41,7 @@ export class HomeCreateWalletPage extends PageBase {
   protected onSubmit(): void {
     const { name, pwd, tip } = this.form.getRawValue();
     const { chain, notMainWalletKey, backUrl } = this.wallet;
-    const road = {
+    const request = {
       name: name.trim(),
       pwd,
       tip: tip.trim(),
@@ -51,6 +51,6 @@ export class HomeCreateWalletPage extends PageBase {
       backUrl,
       importType: 'mnemonic',
     } as const;
-    openBackup(this.nav, road, true).catch(showFailure);
+    openBackup(this.nav, request, true).catch(showFailure);
   }
 }

@@ -1,8 +1,8 @@
 import { AsyncPipe } from '@angular/common';
 import { Component, inject } from '@angular/core';
 import { FormControl, FormGroup, type AsyncValidatorFn } from '@angular/forms';
-import { ChainService } from '#chains/chain-registry';
-import { PrivateKeySizeError } from '#chains/chain-service';
+import { ChainService } from '#chains/chain-service';
+import { PrivateKeySizeError } from '#chains/chain-contract';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { showFailure } from '#pages/shared/failures';
 import { SecretFieldComponent } from '#pages/shared/wallet-form/secret-field';

@@ -1,7 +1,7 @@
 import { Component, inject } from '@angular/core';
-import { ChainService } from '#chains/chain-registry';
+import { ChainService } from '#chains/chain-service';
 import { ActionButtonComponent } from '#pages/shared/action-button';
-import { openBackup } from '#pages/shared/backup-road';
+import { openBackup } from '#pages/shared/backup-request';
 import { showFailure } from '#pages/shared/failures';
 import { WalletDirectory } from '#pages/shared/wallet-directory';
 import { PageTransitionTiming } from '#shell/framework/animations';
@@ -102,7 +102,7 @@ export class HomeOneStepCreateWalletPage extends PageBase {
 
   protected backup(): void {
     const { importPhrase: mnemonicString, notMainWalletKey, chain, address: backupAddress } = this.wallet!;
-    const road = {
+    const request = {
       backUrl: this.query.backUrl,
       mnemonicString,
       backup: true,
@@ -111,6 +111,6 @@ export class HomeOneStepCreateWalletPage extends PageBase {
       backupAddress,
       chain,
     } as const;
-    openBackup(this.nav, road, true).catch(showFailure);
+    openBackup(this.nav, request, true).catch(showFailure);
   }
 }

@@ -1,7 +1,7 @@
 import { Component, computed, inject } from '@angular/core';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { showFailure } from '#pages/shared/failures';
-import { WalletRoads } from '#pages/shared/wallet-roads';
+import { WalletLinks } from '#pages/shared/wallet-links';
 import { singleFlight } from '#shell/framework/pacing';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WalletService } from '#wallet/services/wallet-service';
@@ -35,7 +35,7 @@ export class ManageIdentityWalletPage extends ManagementPage {
   @ManagementPage.State() protected identity?: Pick<Walleter, 'name' | 'passwordTips' | 'skipBackup'>;
 
   private readonly wallets = inject(WalletService);
-  private readonly roads = inject(WalletRoads);
+  private readonly links = inject(WalletLinks);
 
   protected async initWalletInfo(): Promise<void> {
     const { name, passwordTips, skipBackup } = await this.readWalleter();
@@ -69,7 +69,7 @@ export class ManageIdentityWalletPage extends ManagementPage {
   }
 
   private backUp(): Promise<void> {
-    return this.roads.backUp('wallet/mnemonic/manage-identity-wallet');
+    return this.links.backUp('wallet/mnemonic/manage-identity-wallet');
   }
 
   private async readWalleter(): Promise<Walleter> {

@@ -1,8 +1,8 @@
 import { Component, computed, inject } from '@angular/core';
-import { ChainService } from '#chains/chain-registry';
+import { ChainService } from '#chains/chain-service';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { ActionButtonComponent } from '#pages/shared/action-button';
-import { openBackup } from '#pages/shared/backup-road';
+import { openBackup } from '#pages/shared/backup-request';
 import { showFailure } from '#pages/shared/failures';
 import { isImported, WalletDirectory } from '#pages/shared/wallet-directory';
 import { DevicePlugin } from '#shell/device/app';

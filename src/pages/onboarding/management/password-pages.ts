@@ -7,7 +7,7 @@ import {
   type ValidationErrors,
 } from '@angular/forms';
 import { map, switchMap, timer } from 'rxjs';
-import { ChainService } from '#chains/chain-registry';
+import { ChainService } from '#chains/chain-service';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { showFailure } from '#pages/shared/failures';
 import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';

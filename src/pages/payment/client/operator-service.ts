@@ -1,5 +1,5 @@
 import { inject } from '@angular/core';
-import { ChainService } from '#chains/chain-registry';
+import { ChainService } from '#chains/chain-service';
 import { CHAIN_NAME, ExternalChainName, LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { AuthorizedFetchService } from './authorized-fetch-service';
 

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { ChainService } from '#chains/chain-registry';
+import { ChainService } from '#chains/chain-service';
 import { CHAIN_NAME, ExternalChainName, InternalChainName } from '#chains/vocabulary/chain-names';
 import { SwapPriceKeyType, SwapType } from '#chains/vocabulary/payment-types';
 import { rootInjector } from '#wallet/testing/root-injector';

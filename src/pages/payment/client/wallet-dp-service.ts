@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { ChainService } from '#chains/chain-registry';
+import { ChainService } from '#chains/chain-service';
 import type { InternalChain } from '#chains/vocabulary/genesis-identities';
 import { Environment } from '#shell/framework/environment';
 import { WalletFetchService } from '#wallet/client/wallet-fetch-service';

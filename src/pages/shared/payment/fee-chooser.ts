@@ -6,7 +6,7 @@ import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AmountFixedPipe } from '#ui-kit/pipes/pipes';
 import { cleanAmount } from './amount-rules';
-import type { LarkspireFee, PaymentFee } from './payment-fees';
+import type { InternalFee, PaymentFee } from './payment-fees';
 
 /** Shows a payment's fee, and lets the user choose where the chain leaves a choice. */
 @Component({
@@ -35,7 +35,7 @@ export class FeeChooserComponent extends ComponentBase {
     });
   }
 
-  protected startChangeLarkspireChainFee(fee: LarkspireFee): void {
+  protected startChangeLarkspireChainFee(fee: InternalFee): void {
     this.larkspireChainFee.setValue(trimZeros(fromBaseUnits(fee.larkspireUseFee(), this.decimals())));
     this.dialogIsOpen = true;
   }
@@ -44,7 +44,7 @@ export class FeeChooserComponent extends ComponentBase {
     return toBaseUnits(this.larkspireChainFee.value || '0', this.decimals());
   }
 
-  protected confirmChangeLarkspireChainFee(fee: LarkspireFee, isConfirmed: unknown): void {
+  protected confirmChangeLarkspireChainFee(fee: InternalFee, isConfirmed: unknown): void {
     if (isConfirmed === true) fee.larkspireUseFee.set(this.typedFee);
   }
 }

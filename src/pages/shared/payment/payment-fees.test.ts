@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { InternalChainService } from '#chains/internal/internal-chain-service';
 import type { BinanceChainService, EthereumChainService, TronChainService } from '#chains/outside/index';
 import { PromiseOut } from '#toolkit/deferred';
-import { drawFee, LarkspireFee, SpeedFee, TRANSFER_FEES, TronFee } from './payment-fees';
+import { drawFee, InternalFee, SpeedFee, TRANSFER_FEES, TronFee } from './payment-fees';
 
 afterEach(() => void vi.restoreAllMocks());
 
@@ -24,7 +24,7 @@ test('an internal chain refuses a fee below its least; a memo that costs more is
     config: { symbol: 'RVLN', decimals: 8 },
     getTransferTransactionMinFee: async (remark?: object) => (remark ? '90000' : '1000'),
   };
-  const fee = new LarkspireFee(service as unknown as InternalChainService, draw);
+  const fee = new InternalFee(service as unknown as InternalChainService, draw);
   await fee.settle({ isToken: false });
   fee.larkspireUseFee.set(999n);
   await expect(fee.settle({ isToken: false })).rejects.toThrow('The fee must be at least 0.00001 RVLN');
@@ -36,7 +36,7 @@ test('an internal chain refuses a fee below its least; a memo that costs more is
 test('a chain whose least fee differs from answer to answer is held to the first one', async () => {
   const answers = ['1000', '9000'];
   const service = { getTransferTransactionMinFee: async () => answers.shift() };
-  const fee = new LarkspireFee(service as unknown as InternalChainService, draw);
+  const fee = new InternalFee(service as unknown as InternalChainService, draw);
   await Promise.all([fee.settle({ isToken: false }), fee.settle({ isToken: false })]);
   expect(fee.larkspireDefaultFee()).toBe(1000n);
 });

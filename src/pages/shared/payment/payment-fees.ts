@@ -1,12 +1,12 @@
 import { computed, signal, type Signal } from '@angular/core';
-import type { CreateTransactionArgs } from '#chains/chain-service';
+import type { CreateTransactionArgs } from '#chains/chain-contract';
 import type { InternalChainService } from '#chains/internal/internal-chain-service';
 import type { BinanceChainService, EthereumChainService, TronChainService } from '#chains/outside/index';
 import { singleFlight } from '#shell/framework/pacing';
 import { fromBaseUnits, trimZeros } from '#toolkit/exact-numbers';
 
 /** What a payment costs beside its amount. It is paid in the chain's main asset, whatever the payment moves. */
-export type PaymentFee = LarkspireFee | SpeedFee | TronFee;
+export type PaymentFee = InternalFee | SpeedFee | TronFee;
 
 /** On what the fee depends. */
 export interface FeeSubject {
@@ -80,8 +80,8 @@ export function drawFee(least: bigint, { factor, limit, replacement, offset }: F
 }
 
 /** An internal chain: the user may choose any fee that is not below the least. */
-export class LarkspireFee implements Fee {
-  readonly family = 'larkspire';
+export class InternalFee implements Fee {
+  readonly family = 'internal';
   /** The least fee; 0 until the chain has named it. */
   readonly larkspireDefaultFee = signal(0n);
   readonly larkspireUseFee = signal(0n);

@@ -1,4 +1,4 @@
-import type { PAYSECRET_CHECK_RESULT } from '#chains/chain-service';
+import type { PAYSECRET_CHECK_RESULT } from '#chains/chain-contract';
 
 /** What is confirmed, and where the sheet begins. */
 export enum PAYMENT_DETAILS_PAGE_STATUS {

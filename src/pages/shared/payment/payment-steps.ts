@@ -1,7 +1,7 @@
 import { afterNextRender, Component, inject, input, Output } from '@angular/core';
 import { FormControl, Validators } from '@angular/forms';
-import { ChainService } from '#chains/chain-registry';
-import { PAYSECRET_CHECK_RESULT } from '#chains/chain-service';
+import { ChainService } from '#chains/chain-service';
+import { PAYSECRET_CHECK_RESULT } from '#chains/chain-contract';
 import type { InternalChain } from '#chains/vocabulary/genesis-identities';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { showFailure } from '#pages/shared/failures';

@@ -1,5 +1,5 @@
 import { Component, model } from '@angular/core';
-import type { MnemonicInfo } from '#pages/shared/backup-road';
+import type { MnemonicInfo } from '#pages/shared/backup-request';
 import { ComponentBase } from '#shell/framework/bases';
 import { RippleButtonDirective } from '#ui-kit/directives/ripple-button';
 import { IconComponent } from '#ui-kit/icons/icons';

@@ -1,5 +1,5 @@
 import { Component, inject, Output } from '@angular/core';
-import { ChainService } from '#chains/chain-registry';
+import { ChainService } from '#chains/chain-service';
 import { EmptyListComponent } from '#pages/shared/empty-list';
 import { showFailure } from '#pages/shared/failures';
 import { PageBase } from '#shell/framework/bases';

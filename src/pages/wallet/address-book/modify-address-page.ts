@@ -6,7 +6,7 @@ import {
   Validators,
   type AsyncValidatorFn,
 } from '@angular/forms';
-import { ChainService } from '#chains/chain-registry';
+import { ChainService } from '#chains/chain-service';
 import { showFailure } from '#pages/shared/failures';
 import { readScannedAddress } from '#pages/shared/scanned-text';
 import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';

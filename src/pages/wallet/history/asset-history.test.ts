@@ -1,13 +1,13 @@
 import '@angular/localize/init';
 import { expect, test, vi } from 'vitest';
-import type { ChainService } from '#chains/chain-registry';
+import type { ChainService } from '#chains/chain-service';
 import {
   FIND_TRANS_TYPE,
   TRANS_STATUS,
   type ChainTransactionRecord,
   type HistoryPage,
   type HistoryQuery,
-} from '#chains/chain-service';
+} from '#chains/chain-contract';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { AssetHistory, mergeHistory, type HistoryAsset } from './asset-history';
 

@@ -1,6 +1,6 @@
 import '@angular/localize/init';
 import { expect, test } from 'vitest';
-import type { ChainTransactionRecord } from '#chains/chain-service';
+import type { ChainTransactionRecord } from '#chains/chain-contract';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { amountChangeOf, captionOf, feeOf, typeNameOf } from './entry-texts';
 

@@ -1,7 +1,7 @@
 import type { TransactionJson } from '#chain-core/model/transactions/transaction';
 import { describeTransactionAmountChange } from '#chains/amount-changes';
-import type { ChainEntry } from '#chains/chain-registry';
-import type { ChainTransactionRecord } from '#chains/chain-service';
+import type { ChainEntry } from '#chains/chain-service';
+import type { ChainTransactionRecord } from '#chains/chain-contract';
 import { isInternalChain } from '#chains/chain-table';
 import type { EvmHistoryEntry } from '#chains/outside/evm-chain-service';
 import type { TronHistoryEntry } from '#chains/outside/tron-chain-service';
@@ -9,7 +9,7 @@ import {
   getParentAssetType,
   getTransactionTypeNameInfo,
   parseTransactionType,
-} from '#chains/transaction-types';
+} from '#chains/transaction-type-names';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { toBigInt } from '#toolkit/exact-numbers';
 import { addressHidden, amountFixed, type NumberLike } from '#ui-kit/pipes/display-texts';

@@ -1,6 +1,6 @@
 import { Component, inject } from '@angular/core';
-import { ChainService } from '#chains/chain-registry';
-import { FIND_TRANS_TYPE, TRANS_STATUS, type ChainTransactionRecord } from '#chains/chain-service';
+import { ChainService } from '#chains/chain-service';
+import { FIND_TRANS_TYPE, TRANS_STATUS, type ChainTransactionRecord } from '#chains/chain-contract';
 import { loadOnce } from '#chains/load-once';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { PagedList } from '#pages/shared/paged-list';

@@ -1,6 +1,6 @@
 import { Component, inject } from '@angular/core';
-import { ChainService } from '#chains/chain-registry';
-import { TRANS_STATUS, type ChainTransactionRecord } from '#chains/chain-service';
+import { ChainService } from '#chains/chain-service';
+import { TRANS_STATUS, type ChainTransactionRecord } from '#chains/chain-contract';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { DetailRowsComponent, type DetailRow } from '#pages/shared/detail-rows';

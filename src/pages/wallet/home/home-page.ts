@@ -11,11 +11,11 @@ import {
   switchMap,
   type Observable,
 } from 'rxjs';
-import { ChainService } from '#chains/chain-registry';
+import { ChainService } from '#chains/chain-service';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { showFailure } from '#pages/shared/failures';
 import { isImported, WalletDirectory, type WalletListData } from '#pages/shared/wallet-directory';
-import { WalletRoads } from '#pages/shared/wallet-roads';
+import { WalletLinks } from '#pages/shared/wallet-links';
 import { NetworkPlugin } from '#shell/device/network';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
@@ -66,7 +66,7 @@ export class HomePage extends PageBase {
   private readonly chains = inject(ChainService);
   private readonly directory = inject(WalletDirectory);
   private readonly tabs = inject(TabShell, { optional: true });
-  protected readonly roads = inject(WalletRoads);
+  protected readonly links = inject(WalletLinks);
   protected readonly prices = inject(AssetPrices);
 
   @PageBase.State() protected view?: WalletView;
@@ -163,7 +163,7 @@ export class HomePage extends PageBase {
   }
 
   protected goBackup({ wallet }: WalletView): void {
-    void this.roads.backUp('wallet/tabs', isImported(wallet) ? wallet : undefined);
+    void this.links.backUp('wallet/tabs', isImported(wallet) ? wallet : undefined);
   }
 
   protected goToReceive({ wallet: { chain, symbol, address } }: WalletView): void {

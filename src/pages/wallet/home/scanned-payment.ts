@@ -1,5 +1,5 @@
 import { Component, input, Output } from '@angular/core';
-import { ChainService } from '#chains/chain-registry';
+import { ChainService } from '#chains/chain-service';
 import { showFailure } from '#pages/shared/failures';
 import { readScannedAddress, type ScannedAddress } from '#pages/shared/scanned-text';
 import { WalletDirectory, type WalletListData } from '#pages/shared/wallet-directory';

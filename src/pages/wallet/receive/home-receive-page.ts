@@ -1,5 +1,5 @@
 import { Component, inject } from '@angular/core';
-import { ChainService } from '#chains/chain-registry';
+import { ChainService } from '#chains/chain-service';
 import { loadOnce } from '#chains/load-once';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { ToastPlugin } from '#shell/device/feedback';

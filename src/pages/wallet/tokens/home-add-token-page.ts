@@ -1,7 +1,7 @@
 import { Component, inject } from '@angular/core';
 import { FormControl, ReactiveFormsModule } from '@angular/forms';
-import { ChainService } from '#chains/chain-registry';
-import type { TokenEntry } from '#chains/chain-service';
+import { ChainService } from '#chains/chain-service';
+import type { TokenEntry } from '#chains/chain-contract';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { showFailure } from '#pages/shared/failures';
 import { PagedList, type ListPage } from '#pages/shared/paged-list';

@@ -1,5 +1,5 @@
 import { Component, inject } from '@angular/core';
-import { ChainService } from '#chains/chain-registry';
+import { ChainService } from '#chains/chain-service';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { DetailRowsComponent, type DetailRow } from '#pages/shared/detail-rows';
 import { showFailure } from '#pages/shared/failures';

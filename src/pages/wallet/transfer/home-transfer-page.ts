@@ -7,14 +7,14 @@ import {
   type AsyncValidatorFn,
 } from '@angular/forms';
 import { distinctUntilChanged, map } from 'rxjs';
-import { ChainService, type ChainEntry } from '#chains/chain-registry';
+import { ChainService, type ChainEntry } from '#chains/chain-service';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { showFailure } from '#pages/shared/failures';
 import { amountField, fundsError, spendable, type Funds } from '#pages/shared/payment/amount-rules';
 import { FeeChooserComponent } from '#pages/shared/payment/fee-chooser';
 import { TRANSFER_FEES, type PaymentFee } from '#pages/shared/payment/payment-fees';
-import { ALL, PaymentRoad } from '#pages/shared/payment/payment-road';
+import { ALL, PaymentFlow } from '#pages/shared/payment/payment-flow';
 import { confirmPayment } from '#pages/shared/payment/transfer-payment-details-sheet';
 import { readScannedAddress } from '#pages/shared/scanned-text';
 import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';
@@ -83,7 +83,7 @@ export class HomeTransferPage extends PageBase {
 
   private readonly chains = inject(ChainService);
   private readonly wallets = inject(WalletDataStorageService);
-  private readonly road = inject(PaymentRoad);
+  private readonly payments = inject(PaymentFlow);
   private readonly overlays = inject(Overlays);
 
   private readonly checkAddress: AsyncValidatorFn = async ({ value }) => {
@@ -127,7 +127,7 @@ export class HomeTransferPage extends PageBase {
       throw new Error('not find mainWalleter.');
     }
     const { address, addressKey, chain } = walleter.lastWalletActivate;
-    const fee = this.road.feeOf(chain, address, TRANSFER_FEES);
+    const fee = this.payments.feeOf(chain, address, TRANSFER_FEES);
     this.payer = { address, addressKey, fee, chain: this.chains.getChainInfo(chain) };
     this.takeUntilDestroy(this.chains.getChainBalanceSubject(chain)).subscribe((balances) => {
       this.currentAddressAssets = balances[address] ?? {};
@@ -293,7 +293,7 @@ export class HomeTransferPage extends PageBase {
     const { addressKey, chain, fee } = this.payer!;
     const { assetType, decimals } = this.asset!;
     try {
-      const payment = await this.road.prepare({
+      const payment = await this.payments.prepare({
         chain: chain.chain,
         addressKey,
         assetType,
@@ -304,9 +304,9 @@ export class HomeTransferPage extends PageBase {
       });
       if (this.isDestroyed) return;
       const passwords = await confirmPayment(this.overlays, payment.detail);
-      const signed = passwords && (await this.road.sign(payment, passwords[0]));
+      const signed = passwords && (await this.payments.sign(payment, passwords[0]));
       if (!signed) return;
-      const isAccepted = await this.road.deliver(signed);
+      const isAccepted = await this.payments.deliver(signed);
       if (!this.isDestroyed) await this.leave({ assetType, decimals, addressKey, chain: chain.chain });
       if (isAccepted) void ToastPlugin.show(sentText);
     } catch (error) {

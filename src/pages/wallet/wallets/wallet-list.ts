@@ -11,7 +11,7 @@ import {
 } from '@angular/core';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { isImported, type WalletListData } from '#pages/shared/wallet-directory';
-import { WalletRoads } from '#pages/shared/wallet-roads';
+import { WalletLinks } from '#pages/shared/wallet-links';
 import { ChainIconPipe } from '#ui-kit/icons/chain-icon';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
@@ -67,7 +67,7 @@ export class HomeWalletListComponent {
   readonly backUrl = input<string>();
   readonly clickWalletItem = output<WalletItemClick>();
 
-  private readonly roads = inject(WalletRoads);
+  private readonly links = inject(WalletLinks);
   protected readonly activeChainName = signal(ALL_CHAINS);
   protected readonly tabs = computed(() => [
     { chain: ALL_CHAINS, icon: 'wallet-all', label: $localize`:@@wallets.allChains:All chains` },
@@ -102,7 +102,7 @@ export class HomeWalletListComponent {
 
   /** Of the identity wallet, or of an imported one. */
   protected backUp(wallet?: ActiveWallet): void {
-    void this.roads.backUp(this.backUrl()!, wallet && isImported(wallet) ? wallet : undefined);
+    void this.links.backUp(this.backUrl()!, wallet && isImported(wallet) ? wallet : undefined);
   }
 
   protected isSelected({ chain, address }: ActiveWallet): boolean {

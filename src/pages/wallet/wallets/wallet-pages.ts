@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, Output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import type { WalletListData } from '#pages/shared/wallet-directory';
-import { WalletRoads } from '#pages/shared/wallet-roads';
+import { WalletLinks } from '#pages/shared/wallet-links';
 import { PageBase } from '#shell/framework/bases';
 import { ReturnValueSubject } from '#shell/framework/page-results';
 import { IconComponent } from '#ui-kit/icons/icons';
@@ -61,13 +61,13 @@ export class SelectWalletListPage extends PageBase {
       <w-home-wallet-list
         [walletList]="walletList()"
         [backUrl]="backUrl"
-        (clickWalletItem)="roads.manage($event.value)"
+        (clickWalletItem)="links.manage($event.value)"
       />
     </common-page>
   `,
 })
 export class HomeManageWalletsPage extends PageBase {
-  protected readonly roads = inject(WalletRoads);
+  protected readonly links = inject(WalletLinks);
   protected readonly backUrl = 'wallet/home-manage-wallets';
   private readonly resolved = toSignal(this.resolveData$, { requireSync: true });
   protected readonly walletList = computed(() => this.resolved()['walletList'] as WalletListData);

@@ -3,7 +3,7 @@ import { AppEnvironment, Environment } from '#shell/framework/environment';
 import type { BuildKind } from '#shell/framework/build-settings';
 import { WALLET_DATA_STORAGE_EXPANSION_TOOLS } from '#wallet/stores/store-services';
 import { rootInjector } from '#wallet/testing/root-injector';
-import { CHAIN_SERVICE_EXPANSION_TOOLS, ChainService } from './chain-registry';
+import { CHAIN_SERVICE_EXPANSION_TOOLS, ChainService } from './chain-service';
 import { CHAIN_NAME } from './vocabulary/chain-names';
 
 function registry(kind: BuildKind = 'production', needRemoveChain: string[] = []): ChainService {

@@ -22,7 +22,7 @@ interface FirstWallet extends MnemonicInfo {
 }
 
 interface FromWallet {
-  /** The page to which the road leads back. */
+  /** The page to which the backup leads back. */
   readonly backUrl: string;
 }
 
@@ -51,17 +51,21 @@ interface LateBackup extends Export {
   readonly chain?: string;
 }
 
-export type BackupRoad = FirstWallet | FurtherWallet | Export | LateBackup;
+export type BackupRequest = FirstWallet | FurtherWallet | Export | LateBackup;
 
-type KeyOf<Road> = Road extends Road ? keyof Road : never;
-/** What the pages of the road receive and hand on: everything is a text by then. */
-export type BackupQuery = Partial<Record<KeyOf<BackupRoad> | 'export', string>> & {
+type KeyOf<Request> = Request extends Request ? keyof Request : never;
+/** What the backup pages receive and hand on: everything is a text by then. */
+export type BackupQuery = Partial<Record<KeyOf<BackupRequest> | 'export', string>> & {
   /** The words, from the page that showed them to the quiz. */
   readonly mnemonicArr?: readonly string[];
 };
 
-/** The warning, the phrase, then the quiz. The page that opens the road may give its own place in the history away. */
-export function openBackup(nav: NavController, road: BackupRoad, replacesPage = false): Promise<boolean> {
-  const query = 'backUrl' in road ? { ...road, export: true } : road;
+/** The warning, the phrase, then the quiz. The page that opens them may give its own place in the history away. */
+export function openBackup(
+  nav: NavController,
+  request: BackupRequest,
+  replacesPage = false,
+): Promise<boolean> {
+  const query = 'backUrl' in request ? { ...request, export: true } : request;
   return nav.routeTo('wallet/mnemonic/mnemonic-backup-tips', query, replacesPage);
 }

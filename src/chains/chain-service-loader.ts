@@ -1,6 +1,6 @@
 import { Injector, inject, Injectable, runInInjectionContext } from '@angular/core';
 import { EasyMap } from '#toolkit/collections';
-import type { ChainConfig, ChainServiceInterface } from './chain-service';
+import type { ChainConfig, ChainServiceInterface } from './chain-contract';
 import { ChainConfigs, isInternalChain, type OutsideChain, type ServedChain } from './chain-table';
 import type { InternalChainService } from './internal/internal-chain-service';
 import { loadOnce } from './load-once';
@@ -22,7 +22,7 @@ export type ServiceOf<Chain extends ServedChain> = Chain extends OutsideChain
  * paths are no part of the app's first page.
  */
 @Injectable({ providedIn: 'root' })
-export class ChainServices {
+export class ChainServiceLoader {
   private readonly injector = inject(Injector);
   private readonly configs = inject(ChainConfigs);
   private readonly loaders = new EasyMap((chain: ServedChain) => loadOnce(() => this.create(chain)));

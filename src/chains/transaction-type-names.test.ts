@@ -8,7 +8,7 @@ import {
   getTransactionTypeNameInfo,
   PARENT_ASSET_TYPE,
   RAVELIN_TRANSACTION_TYPE,
-} from './transaction-types';
+} from './transaction-type-names';
 
 test('a code means what its chain says', () => {
   expect(Object.keys(BASE_TRANSACTION_TYPE)).toHaveLength(39);

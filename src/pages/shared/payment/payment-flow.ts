@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { ChainService } from '#chains/chain-registry';
+import { ChainService } from '#chains/chain-service';
 import {
   PAYSECRET_CHECK_RESULT,
   TRANS_STATUS,
@@ -7,7 +7,7 @@ import {
   type CreatedTransaction,
   type CreateTransactionArgs,
   type ExternalBroadcastDetail,
-} from '#chains/chain-service';
+} from '#chains/chain-contract';
 import type { OutsideChain } from '#chains/chain-table';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import type { InternalChain } from '#chains/vocabulary/genesis-identities';
@@ -21,7 +21,7 @@ import { FeeError } from '#wallet/client/wallet-fetch-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { AddressKey } from '#wallet/stores/wallet-records';
 import { fundsError, spendable } from './amount-rules';
-import { LarkspireFee, SpeedFee, TronFee, type FeeRules, type PaymentFee } from './payment-fees';
+import { InternalFee, SpeedFee, TronFee, type FeeRules, type PaymentFee } from './payment-fees';
 import {
   PAYMENT_DETAILS_PAGE_STATUS,
   type PayPasswordCheckEntry,
@@ -61,7 +61,7 @@ export interface SignedTransaction {
 
 /** The one way of every payment: `prepare`, let the user confirm, `sign`, `deliver`. */
 @Injectable({ providedIn: 'root' })
-export class PaymentRoad {
+export class PaymentFlow {
   private readonly chains = inject(ChainService);
   private readonly wallets = inject(WalletDataStorageService);
   private readonly dialogs = inject(StandardDialogs);
@@ -76,7 +76,7 @@ export class PaymentRoad {
       const service = this.chains.getChainService(chain);
       return new SpeedFee(service, chain === CHAIN_NAME.Ethereum, speeds, usualPrice);
     }
-    return new LarkspireFee(this.chains.getChainService(chain as InternalChain), draw);
+    return new InternalFee(this.chains.getChainService(chain as InternalChain), draw);
   }
 
   /** Asks the chain for all that the payment depends on. Fails with words for the user when it cannot be made. */
@@ -223,7 +223,7 @@ export class PaymentRoad {
       refusal = new Error($localize`:@@payment.refused:The payment was not accepted`);
     } catch (error) {
       this.console.warn(error);
-      if (error instanceof FeeError && fee?.family === 'larkspire') refusal = fee.raise(error.minFee);
+      if (error instanceof FeeError && fee?.family === 'internal') refusal = fee.raise(error.minFee);
       else if (error instanceof FetchError && error.reply) refusal = error;
     }
     try {

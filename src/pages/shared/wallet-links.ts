@@ -3,12 +3,12 @@ import { NavController } from '#shell/framework/navigation';
 import { PermissionService } from '#shell/services/permission-service';
 import type { ActiveWallet } from '#wallet/services/wallet-service';
 import type { NotMainWallet } from '#wallet/stores/wallet-records';
-import { openBackup } from './backup-road';
+import { openBackup } from './backup-request';
 import { isImported } from './wallet-directory';
 
 /** The ways from a wallet, wherever it is shown, to the pages that look after it. */
 @Injectable({ providedIn: 'root' })
-export class WalletRoads {
+export class WalletLinks {
   private readonly nav = inject(NavController);
   private readonly permissions = inject(PermissionService);
 

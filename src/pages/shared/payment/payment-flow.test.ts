@@ -1,12 +1,12 @@
 import '@angular/localize/init';
 import { expect, test } from 'vitest';
-import { ChainService } from '#chains/chain-registry';
-import { TRANS_STATUS } from '#chains/chain-service';
+import { ChainService } from '#chains/chain-service';
+import { TRANS_STATUS } from '#chains/chain-contract';
 import { StandardDialogs } from '#shell/framework/dialogs';
 import { FetchError } from '#shell/framework/fetch-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import { rootInjector } from '#wallet/testing/root-injector';
-import { PaymentRoad, type SignedTransaction } from './payment-road';
+import { PaymentFlow, type SignedTransaction } from './payment-flow';
 
 const timeOut = new FetchError('time out');
 const refusal = new FetchError('nonce too low', 400, { success: false });
@@ -32,14 +32,14 @@ async function deliver(answers: readonly (readonly [broadcast: unknown, then: Kn
     getAssetTypePendingTrans: async () =>
       known() === 'waits' ? [{ signature: 'id', status: TRANS_STATUS.BROADCASTED }] : [],
   };
-  const road = rootInjector(
+  const payments = rootInjector(
     { provide: ChainService, useValue: { getChainService: () => service } },
     { provide: WalletDataStorageService, useValue: {} },
     { provide: StandardDialogs, useValue: { confirm: async () => sent.length < answers.length } },
-  ).get(PaymentRoad);
+  ).get(PaymentFlow);
   const created = { transaction: 'signed', txId: 'id', fee: '1' };
   const payment: SignedTransaction = { chain: 'Ethereum', senderAddress: 'me', created };
-  const result = await road.deliver(payment).catch((error: unknown) => error);
+  const result = await payments.deliver(payment).catch((error: unknown) => error);
   return { result, sent };
 }
 
