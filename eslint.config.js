@@ -15,7 +15,8 @@ export default tseslint.config(
         'error',
         {
           selector: 'ObjectExpression > SpreadElement > ObjectExpression',
-          message: 'Write the fields out, one a line: the compiler finds no misspelt field in a spread literal.',
+          message:
+            'Write the fields out, one a line: the compiler finds no misspelt field in a spread literal.',
         },
       ],
       '@typescript-eslint/consistent-type-imports': 'error',
