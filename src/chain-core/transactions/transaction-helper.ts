@@ -324,7 +324,8 @@ function cipherMessage({ transactionSignatureBuffer, senderId }: CipherAnswer): 
   return concatBytes(transactionSignatureBuffer, encodeStringToUTF8(senderId));
 }
 
-interface HeightRange {
+/** Heights from the first to the second, both included. */
+export interface HeightRange {
   readonly start: number;
   readonly end: number;
 }
