@@ -14,6 +14,7 @@ export interface OrderPage {
 
 // Minting: a deposit on an outside chain gives ZUSK on an internal one.
 
+/** Contracts and addresses are in hex form on Tron. */
 export interface MintDepositInfo {
   readonly contract: string;
   readonly assetType: string;
@@ -119,7 +120,7 @@ export class RechargeService extends OperatorService {
     };
   }
 
-  /** Hands the operator the signed deposit on an outside chain. */
+  /** Hands the operator the signed deposit on an outside chain. For the same deposit there is one order. */
   async initiateRecharge(
     toTrInfo: { readonly chainName: InternalChainName; readonly address: string },
     { chain, transaction, assetType, mainAssetType }: RechargePayment,
@@ -144,7 +145,11 @@ export interface RedemptionConfig {
   readonly redemptionRatio: string | number;
   /** The first one is used. */
   readonly redemptionAddress: readonly string[];
-  readonly increaseInfo: unknown;
+  readonly increaseInfo: {
+    readonly increaseStepDay: number;
+    readonly startIncrease: OperatorFraction;
+    readonly increaseStepRate: string | number;
+  };
 }
 
 export interface RedemptionAsset {

@@ -16,6 +16,13 @@ export interface PoolPriceQuery {
   readonly pageSize: number;
 }
 
+export interface PoolPricePoint {
+  /** Milliseconds since 1970, or a date's text. */
+  readonly time: number | string;
+  /** Of one anchor coin in quote coins. */
+  readonly price: number | string;
+}
+
 /** Rewards are integers with 8 decimals. */
 export interface InviteRewardInfo {
   readonly myInviteCode: string;
@@ -120,10 +127,10 @@ export class PaymentService extends OperatorService {
   }
 
   /** A pool's daily prices, or none. */
-  async getChartsDataRemote(query: PoolPriceQuery): Promise<unknown[]> {
+  async getChartsDataRemote(query: PoolPriceQuery): Promise<PoolPricePoint[]> {
     const url = this.fetch.APP_URL('/vorelswap/liquidity/pool/priceList', 'ketswap');
     try {
-      return (await this.fetch.post<{ list: unknown[] }>(url, { ...query, timeSpace: 'day' })).list;
+      return (await this.fetch.post<{ list: PoolPricePoint[] }>(url, { ...query, timeSpace: 'day' })).list;
     } catch {
       return [];
     }

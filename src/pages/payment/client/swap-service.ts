@@ -45,15 +45,23 @@ export interface SwapMarket {
 }
 
 interface SwapSupport<Asset> {
+  /** The assets' names are in capitals. */
   readonly swapSupport: Readonly<Partial<Record<OperatorChainName, ByAsset<Asset>>>>;
 }
 
-export type SwapLimitedAssets = SwapSupport<{
+export interface SwapLimitedAsset {
   readonly enable: boolean;
+  /** Of a token; empty for a chain's main asset. In hex form on Tron. */
+  readonly contract: string;
+  /** Where the operator receives it; the first one is used. In hex form on Tron. */
+  readonly depositAddress: readonly string[];
+  /** How many times the amount the payer has to hold. */
   readonly limitSwapAssetRate: string;
-}>;
+  readonly icon: string;
+}
+export type SwapLimitedAssets = SwapSupport<SwapLimitedAsset>;
 
-export type SwapNormalAssets = SwapSupport<{
+export interface SwapNormalAsset {
   readonly enable: boolean;
   readonly swapMode: SwapMode;
   /** What it cannot be swapped with. */
@@ -61,9 +69,16 @@ export type SwapNormalAssets = SwapSupport<{
   /** Where the operator receives it. */
   readonly recipientAddress: string;
   /** With 8 decimals. */
-  readonly minFrom: string;
+  readonly minFrom?: string;
   readonly icon: string;
-}>;
+}
+export type SwapNormalAssets = SwapSupport<SwapNormalAsset>;
+
+/** Units for one dollar, and the share of the swapped value that the operator keeps. */
+export interface SwapNormalPrice {
+  readonly price: ByAsset<OperatorFraction>;
+  readonly feePercent: OperatorFraction;
+}
 
 export interface SwapRecordsQuery {
   /** Both empty for every chain. */
@@ -117,8 +132,7 @@ export class SwapService extends OperatorService {
   readonly getSwapNormalAssetTypeList = () => this.get<SwapNormalAssets>('/payment/swap/normalAssetTypeList');
   readonly getSwapLimitedPrice = () =>
     this.get<Partial<Record<SwapPriceKeyType, OperatorFraction>>>('/payment/swap/limitedSwapPrice');
-  readonly getSwapNormalPrice = () =>
-    this.get<{ price: string; feePercent: string }>('/payment/swap/normalSwapPrice');
+  readonly getSwapNormalPrice = () => this.get<SwapNormalPrice>('/payment/swap/normalSwapPrice');
   readonly getSwapRecords = (query: SwapRecordsQuery) =>
     this.get<{ dataList: PaymentOrderRecord[] }>('/payment/swap/records', query);
   readonly getSwapDetail = (query: OrderQuery) =>
@@ -127,7 +141,7 @@ export class SwapService extends OperatorService {
     this.post('/payment/swap/retryFromTxOnChain', { orderId });
   readonly retryToTxOnChain = (orderId: string) => this.post('/payment/swap/retryToTxOnChain', { orderId });
 
-  /** Hands the operator the signed payment of a swap. */
+  /** Hands the operator the signed payment of a swap. For the same payment there is one order, however often it comes. */
   async initiateSwap(
     transaction: unknown,
     fromChain: string,

@@ -1,4 +1,6 @@
 import { Component, inject } from '@angular/core';
+import { ChainService } from '#chains/chain-service';
+import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { PaymentService } from '#pages/payment/client/payment-service';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { DevicePlugin } from '#shell/device/app';
@@ -49,13 +51,20 @@ export class MyInviteCodePage extends PageBase {
   @PageBase.State() protected addressList: readonly string[] = [];
 
   private readonly payments = inject(PaymentService);
+  private readonly chains = inject(ChainService);
 
   /** Both requests go without the token that this device cannot get. */
   @PageBase.OnInit()
   protected async getInviteCodeByDevice(): Promise<void> {
     try {
       this.myInviteCode = (await this.payments.getInviteCodeByDevice(await DevicePlugin.uuid())) ?? '';
-      if (this.myInviteCode) this.addressList = await this.payments.getAddressByCode(this.myInviteCode);
+      if (!this.myInviteCode) return;
+      const addresses = await this.payments.getAddressByCode(this.myInviteCode);
+      // The operator writes Tron's addresses in hex, which nobody recognises. Ethereum's begin with "0x".
+      const tron = this.chains.getChainService(CHAIN_NAME.Tron);
+      this.addressList = await Promise.all(
+        addresses.map((address) => (address.startsWith('41') ? tron.addressfromHex(address) : address)),
+      );
     } catch (error) {
       this.console.warn(error);
     }
