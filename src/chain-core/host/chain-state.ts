@@ -66,7 +66,9 @@ export interface IssuedAsset {
   readonly circulatedAssetPrealnum?: bigint;
 }
 
+/** What a transaction of the account holds back until others claim it. */
 export interface FrozenAsset {
+  readonly sourceChainName: string;
   readonly sourceChainMagic: string;
   readonly assetType: string;
   readonly amount: string;
@@ -79,24 +81,38 @@ export interface FrozenAsset {
 /** What is held as a whole: a DApp id, a location name, an entity factory, an entity or a certificate. */
 export interface Possession {
   readonly sourceChainName: string;
+  readonly sourceChainMagic: string;
   readonly possessorAddress: string;
   /** 0 in use, 17 frozen, 255 gone. */
   readonly status: number;
-  readonly type?: number;
+  /** The signature of the transaction that froze it. */
   readonly frozenId?: string;
-  readonly applyAddress?: string;
+  /** Who had it issued. */
+  readonly applyAddress: string;
+}
+
+export interface DApp extends Possession {
+  /** 0 for one whose use is paid for. */
+  readonly type: number;
+  readonly purchaseAsset?: string;
+}
+
+export interface Certificate extends Possession {
+  readonly type: number;
 }
 
 export interface LocationName extends Possession {
+  readonly type: 'TOP_LEVEL' | 'MULTI_LEVEL';
   readonly manager?: string;
-  readonly records?: readonly { readonly recordType: number; readonly recordValue: string }[];
+  /** By record type, then by the values that the name has of it. */
+  readonly records: Readonly<Record<string, Readonly<Record<string, true>>>>;
 }
 
 export interface EntityFactory extends Possession {
   readonly factoryId: string;
-  readonly applyAddress: string;
   readonly entityPrealnum: bigint;
-  readonly issuedEntityPrealnum: bigint;
+  /** How many entities may still be issued. */
+  readonly remainEntityPrealnum: bigint;
   readonly entityFrozenAssetPrealnum: string;
   readonly purchaseAssetPrealnum: string;
 }
@@ -105,8 +121,8 @@ export interface Entity extends Possession {
   readonly entityId: string;
   readonly factoryId: string;
   readonly issueId: string;
-  readonly taxCollector?: string;
-  readonly taxAssetPrealnum?: string;
+  /** Who is given the entity pays it to the account that had it issued. */
+  readonly taxAssetPrealnum: string;
 }
 
 /** Each call answers with records of its own: verifiers change them in place. */
@@ -119,11 +135,11 @@ export interface AccountGetterHelper {
 
   getAsset(magic: string, assetType: string): Found<IssuedAsset>;
   getFrozenAsset(address: string, frozenId: string, assetType: string): Found<FrozenAsset>;
-  getDApp(magic: string, dappid: string, height: number): Found<Possession>;
+  getDApp(magic: string, dappid: string, height: number): Found<DApp>;
   getLocationName(magic: string, name: string, height: number): Found<LocationName>;
   getEntityFactory(magic: string, factoryId: string, height: number): Found<EntityFactory>;
   getEntity(magic: string, entityId: string, height: number): Found<Entity>;
-  getCertificate(magic: string, certificateId: string, height: number): Found<Possession>;
+  getCertificate(magic: string, certificateId: string, height: number): Found<Certificate>;
 
   getChain(magic: string): Found<{ readonly genesisBlock: object }>;
   /** Magics, names of chains and types of assets, and user names are given once. */
