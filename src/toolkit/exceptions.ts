@@ -96,7 +96,9 @@ const KIND_NAMES = [
   'RefuseException',
 ] as const;
 
-export type ExceptionKinds = Readonly<Record<'Exception' | (typeof KIND_NAMES)[number], typeof Exception>> & {
+type KindName = 'Exception' | (typeof KIND_NAMES)[number];
+
+export type ExceptionKinds = Readonly<Record<KindName, typeof Exception>> & {
   /** Binds a module's own kind to the module; a bound class cannot be changed, nor bound again. */
   getException<Kind extends typeof Exception>(kind: Kind): Kind;
 };
@@ -113,22 +115,16 @@ export function exceptionFactory(
   const context = { PLATFORM, CHANNEL, BUSINESS, MODULE, FILE, ERROR_CODE_MAP };
   const getException = <Kind extends typeof Exception>(kind: Kind) =>
     Object.freeze(Object.assign(kind, context));
-  return madeOnRead((name) => {
-    if (name === 'getException') return getException;
-    if (name === 'Exception') return getException(class extends Exception {});
-    if (!(KIND_NAMES as readonly string[]).includes(name)) return undefined;
-    return getException(
+  const kinds = {} as Record<KindName, typeof Exception>;
+  kinds.Exception = getException(class extends Exception {});
+  for (const name of KIND_NAMES) {
+    kinds[name] = getException(
       class extends Exception {
         static override readonly TYPE = name;
       },
     );
-  });
-}
-
-/** A module takes two or three of the members offered to it: each is made when it is first read. */
-function madeOnRead<T extends object>(make: (name: string) => unknown): T {
-  const made = Object.create(null) as Record<string, unknown>;
-  return new Proxy(made, { get: (_, name) => (made[String(name)] ??= make(String(name))) }) as T;
+  }
+  return Object.assign(kinds, { getException });
 }
 
 export type ModuleExceptions = ExceptionKinds & Readonly<Record<keyof typeof LogLevel, Printer>>;
@@ -159,12 +155,16 @@ export function createExceptionGenerator(
     const place = (moduleKind && `:${moduleKind}`) + (fileName && `/${fileName}`);
     const namespace = `${context[1]}-${context[2]}`.toLowerCase() + place;
     const logger = sdkLoggers.create(namespace);
-    const kinds = exceptionFactory(...context, moduleKind, fileName, errorCodeMap);
-    return madeOnRead((name) =>
-      name in LogLevel
-        ? logger.createPrinter(logger.color, LogLevel[name as keyof typeof LogLevel])
-        : kinds[name as keyof ExceptionKinds],
-    );
+    const printer = (level: LogLevel) => logger.createPrinter(logger.color, level);
+    return {
+      log: printer(LogLevel.log),
+      info: printer(LogLevel.info),
+      warn: printer(LogLevel.warn),
+      trace: printer(LogLevel.trace),
+      success: printer(LogLevel.success),
+      error: printer(LogLevel.error),
+      ...exceptionFactory(...context, moduleKind, fileName, errorCodeMap),
+    };
   };
 }
 

@@ -3,8 +3,8 @@ import { addressOf } from '#chain-core/model/accounts/account-keys';
 import { BaseHelper } from '#chain-core/model/accounts/field-validators';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { TimeHelper } from '#chain-core/model/config/time-helper';
+import { ensure } from '#chain-core/model/errors/refusals';
 import type { ErrorKey } from '#chain-core/model/errors/error-codes';
-import { ensure } from '#chain-core/transactions/types/body-checks';
 import { isNothing } from '#chain-core/transactions/types/holdings';
 import { Injectable } from '#toolkit/module-store';
 import {

@@ -1,5 +1,5 @@
+import { ensure } from '#chain-core/model/errors/refusals';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
-import { ensure } from '#chain-core/transactions/types/body-checks';
 import { shown, type DocumentSignature } from './signed-documents';
 
 /**

@@ -3,7 +3,7 @@ import { AccountBaseHelper } from '#chain-core/model/accounts/account-helpers';
 import { BaseHelper } from '#chain-core/model/accounts/field-validators';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { TimeHelper } from '#chain-core/model/config/time-helper';
-import { ensure } from '#chain-core/transactions/types/body-checks';
+import { ensure } from '#chain-core/model/errors/refusals';
 import { Injectable } from '#toolkit/module-store';
 import {
   checkMember,

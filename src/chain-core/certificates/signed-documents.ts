@@ -1,7 +1,7 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { detachedSign, detachedVerify, type Keypair } from '#chain-core/model/accounts/account-keys';
+import { ensure } from '#chain-core/model/errors/refusals';
 import type { ErrorKey } from '#chain-core/model/errors/error-codes';
-import { ensure } from '#chain-core/transactions/types/body-checks';
 import { encodeStringToUTF8 } from '#toolkit/bytes';
 
 /** What signs a JSON document: a key and, where the account has a pay secret, the key of that as well. All is hex. */

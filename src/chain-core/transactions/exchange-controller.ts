@@ -1,3 +1,4 @@
+import { ensure } from '#chain-core/model/errors/refusals';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import type {
   BeExchangeAnyModel,
@@ -21,7 +22,6 @@ import {
   type TransactionSecrets,
 } from './transaction-creator';
 import type { Source } from './types/apply-events';
-import { ensure } from './types/body-checks';
 
 export interface ExchangeTransactionArgs extends Pick<
   TransactionBodyOptions,

@@ -1,7 +1,7 @@
 import { bytesToNumberBE, concatBytes } from '@noble/curves/utils.js';
 import { md5 } from '@noble/hashes/legacy.js';
+import { ensure } from '#chain-core/model/errors/refusals';
 import { encodeStringToUTF8 } from '#toolkit/bytes';
-import { ensure } from './types/body-checks';
 
 /**
  * How much of a gift one grab takes. Nobody chooses it: all nodes find the same amount from the gift and a lot, which

@@ -1,7 +1,7 @@
 import { detachedSign, type Keypair } from '#chain-core/model/accounts/account-keys';
 import { BaseHelper } from '#chain-core/model/accounts/field-validators';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
-import { ErrorCodeTable } from '#chain-core/model/errors/error-codes';
+import { ensure, refusal } from '#chain-core/model/errors/refusals';
 import {
   baseTypeOf,
   type Transaction,
@@ -10,13 +10,11 @@ import {
 import { transactionModels, type TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
 import { EasyMap } from '#toolkit/collections';
-import { Exception } from '#toolkit/exceptions';
 import { Inject, Injectable } from '#toolkit/module-store';
 import type { PowCalculator, TransactionPowOptions } from './proof-of-work-search';
 import { TransactionHelper } from './transaction-helper';
 import { accountTypes } from './types/account-types';
 import { assetTypes } from './types/asset-types';
-import { ensure } from './types/body-checks';
 import { certificateTypes } from './types/certificate-types';
 import { compositeTypes } from './types/composite-types';
 import { customType, type CustomTransactionCenter } from './types/custom-type';
@@ -145,9 +143,9 @@ export class TransactionCore {
     const type = this.getTransactionFactory(key);
     const { transactionHelper } = this;
     if (!transactionHelper.isTransactionInFilter(transactionHelper[key])) {
-      const refusal = new Exception(ErrorCodeTable.DISABLED_CREATE_TRANSACTION, { trsName: key });
-      if (transactionHelper.abortForbiddenTransaction) throw refusal;
-      console.warn(refusal.message);
+      const forbidden = refusal('DISABLED_CREATE_TRANSACTION', { trsName: key });
+      if (transactionHelper.abortForbiddenTransaction) throw forbidden;
+      console.warn(forbidden.message);
     }
     return type;
   }

@@ -8,6 +8,7 @@ import {
 import { BaseHelper } from '#chain-core/model/accounts/field-validators';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { jsbiHelper } from '#chain-core/model/config/fraction-rules';
+import { ensure } from '#chain-core/model/errors/refusals';
 import type { TpowDiffHelper } from '#chain-core/model/proof-of-work/difficulty';
 import { GIFT_DISTRIBUTION_RULE, GrabAssetModel } from '#chain-core/model/transactions/gift-models';
 import { baseTypeOf, type Transaction } from '#chain-core/model/transactions/transaction';
@@ -20,7 +21,6 @@ import { toBigInt, type FractionLike, type IntegerLike } from '#toolkit/exact-nu
 import { Exception } from '#toolkit/exceptions';
 import { Injectable, ModuleStroge, Resolve } from '#toolkit/module-store';
 import { averageShare, drawLot, randomShare, recipientShare } from './grab-amounts';
-import { ensure } from './types/body-checks';
 import type { RecordOf } from './types/type-rules';
 
 /** The chain's full types by key: `TRANSFER_ASSET` is "RVLN-RAVELIN-AST-02". Empty for what the chain does not have. */

@@ -1,7 +1,6 @@
 import { TypedMap } from '#toolkit/collections';
-import { Exception } from '#toolkit/exceptions';
 import { cacheGetter } from '#toolkit/members';
-import { ErrorCodeTable } from '../errors/error-codes';
+import { ensure } from '../errors/refusals';
 import { BLOCK, BLOCK_TRANSACTION_INFO as SECTION, TYPED_BLOCK_HOLDER } from '../field-numbers';
 import { GENERATIONS, type Generation, type GenerationName } from '../generation';
 import { transactionModels } from '../transactions/transaction-models';
@@ -227,7 +226,7 @@ function holderModel(models: BlockModelRegistry) {
       let block = heldBlocks.get(bytes);
       if (!block) {
         const model = models.KM.get(type);
-        if (!model) throw new Exception(ErrorCodeTable.INVALID_BLOCK_TYPE, { type });
+        ensure(model, 'INVALID_BLOCK_TYPE', { type });
         block = model.decode(bytes) as BlockModel;
         heldBlocks.set(bytes, block);
       }
@@ -237,7 +236,7 @@ function holderModel(models: BlockModelRegistry) {
     set block(block: BlockModel) {
       const model = block.constructor as BlockModelClass;
       const type = models.MK.get(model);
-      if (!type) throw new Exception(ErrorCodeTable.INVALID_BLOCK_CONSTRUCTOR, { name: model.modelName });
+      ensure(type, 'INVALID_BLOCK_CONSTRUCTOR', { name: model.modelName });
       this.type = type;
       this.bytes = block.getBytes();
       heldBlocks.set(this.bytes, block);

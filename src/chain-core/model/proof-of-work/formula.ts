@@ -1,8 +1,7 @@
 import { toBigInt, type IntegerLike } from '#toolkit/exact-numbers';
-import { Exception } from '#toolkit/exceptions';
 import { Injectable } from '#toolkit/module-store';
 import type { ChainConfig } from '../config/chain-config';
-import { ErrorCodeTable } from '../errors/error-codes';
+import { ensure, refusal } from '../errors/refusals';
 
 export enum TpowFormulaParam {
   ACCOUNT_PARTICIPATION = 'accountParticipation',
@@ -155,11 +154,13 @@ function isOperator(token: string): token is TpowFormulaOperator {
 }
 
 function operationOf(operator: string): Operation {
-  if (isOperator(operator)) return operations[operator];
-  const detail = { prop: `operator ${operator}`, target: 'tpowDiffFormula' };
-  throw new Exception(ErrorCodeTable.PROP_IS_INVALID, detail);
+  ensure(isOperator(operator), 'PROP_IS_INVALID', {
+    prop: `operator ${operator}`,
+    target: 'tpowDiffFormula',
+  });
+  return operations[operator];
 }
 
 function lacks(prop: string, target: string): never {
-  throw new Exception(ErrorCodeTable.PROP_IS_REQUIRE, { prop, target });
+  throw refusal('PROP_IS_REQUIRE', { prop, target });
 }

@@ -1,7 +1,6 @@
 import { TypedMap } from '#toolkit/collections';
-import { Exception } from '#toolkit/exceptions';
 import { cacheGetter } from '#toolkit/members';
-import { ErrorCodeTable } from '../errors/error-codes';
+import { ensure } from '../errors/refusals';
 import { CUSTOM, MACRO, MACRO_CALL, MACRO_INPUT, MULTIPLE, PROMISE, PROMISE_RESOLVE } from '../field-numbers';
 import type { Generation } from '../generation';
 import { decodeOnce, encodeOnce } from '../wire/embedded';
@@ -142,8 +141,9 @@ export class MacroInputModel extends defineModel('MacroInputModel', {
 function macroInput<N extends string>(number: number, name: N, isHomeChain: boolean) {
   const known = (input: MacroInputModel) => {
     const { type } = input;
-    if (type in MacroInputType && (isHomeChain || type !== MacroInputType.PUBLICKEY)) return input;
-    throw new Exception(ErrorCodeTable.INVALID_MACRO_INPUT_TYPE, { type });
+    const isKnown = type in MacroInputType && (isHomeChain || type !== MacroInputType.PUBLICKEY);
+    ensure(isKnown, 'INVALID_MACRO_INPUT_TYPE', { type });
+    return input;
   };
   return seenAs<Uint8Array, N, MacroInputModel, JsonOf<MacroInputModel>>(bytes(number), {
     name,

@@ -1,5 +1,4 @@
-import { Exception } from '#toolkit/exceptions';
-import { ErrorCodeTable } from '../errors/error-codes';
+import { ensure } from '../errors/refusals';
 import { TRANSACTION_IN_BLOCK as NUMBER } from '../field-numbers';
 import type { Generation } from '../generation';
 import { decodeOnce, encodeOnce } from '../wire/embedded';
@@ -42,10 +41,8 @@ export function holderModels(models: TransactionModelRegistry, generation: Gener
 
     set transaction(transaction: Transaction) {
       const baseType = models.trsTypeToV(transaction.type);
-      if (!models.VK.has(baseType)) {
-        throw new Exception(ErrorCodeTable.INVALID_TRANSACTION_BASE_TYPE, { base_type: baseType });
-      }
-      if (this.isFrozen) throw new Exception(ErrorCodeTable.TRANSACTION_IS_IN_UNCHANGABLE_STATE);
+      ensure(models.VK.has(baseType), 'INVALID_TRANSACTION_BASE_TYPE', { base_type: baseType });
+      ensure(!this.isFrozen, 'TRANSACTION_IS_IN_UNCHANGABLE_STATE');
       this._trs_base_type = baseType;
       this._trs_bytes = encodeOnce(transaction);
     }

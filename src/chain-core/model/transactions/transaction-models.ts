@@ -1,5 +1,4 @@
-import { Exception } from '#toolkit/exceptions';
-import { ErrorCodeTable } from '../errors/error-codes';
+import { ensure } from '../errors/refusals';
 import { GENERATIONS, type Generation, type GenerationName } from '../generation';
 import { computed, message, seenAs, type Field } from '../wire/fields';
 import { defineModel, type MessageModel, type ModelClass } from '../wire/message-model';
@@ -73,7 +72,7 @@ export class TransactionModelRegistry {
   /** The typed class of a code. */
   getModel(baseType: string): TransactionClass {
     const model = this.VM.get(baseType);
-    if (!model) throw new Exception(ErrorCodeTable.INVALID_TRANSACTION_BASE_TYPE, { base_type: baseType });
+    ensure(model, 'INVALID_TRANSACTION_BASE_TYPE', { base_type: baseType });
     return model;
   }
 

@@ -67,7 +67,7 @@ export class WireWriter {
 
   text(value: string): void {
     const { length } = value;
-    this.reserve(3 * length + 1);
+    this.reserve(3 * length + 5);
     if (length < 0x80 && this.ascii(value)) return;
     const mark = this.open();
     this.position += utf8Encoder.encodeInto(value, this.block.subarray(this.position)).written;
@@ -90,7 +90,8 @@ export class WireWriter {
 
   /** Opens a part whose length stands before it; `close` takes the result and fills the length in. */
   open(): number {
-    this.reserve(1);
+    // For the length, which `close` writes like any number, with room for five bytes.
+    this.reserve(5);
     return ++this.position - this.start;
   }
 

@@ -1,4 +1,4 @@
-import { ensure } from './body-checks';
+import { ensure } from '#chain-core/model/errors/refusals';
 import type { TypeTable } from './type-rules';
 
 /** Types that change an account's own standing. They move nothing besides the fee. */

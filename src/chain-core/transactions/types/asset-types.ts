@@ -1,5 +1,6 @@
+import { ensure } from '#chain-core/model/errors/refusals';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
-import { checkLength, checkNotNothing, ensure } from './body-checks';
+import { checkLength, checkNotNothing } from './body-checks';
 import { taxOf } from './holdings';
 import type { TypeTable } from './type-rules';
 

@@ -1,17 +1,13 @@
 import { addressOf, isAddress } from '#chain-core/model/accounts/account-keys';
 import type { BaseHelper } from '#chain-core/model/accounts/field-validators';
 import { NetType, type ChainConfig } from '#chain-core/model/config/chain-config';
-import { ErrorCodeTable, type ErrorKey } from '#chain-core/model/errors/error-codes';
+import { ensure } from '#chain-core/model/errors/refusals';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
-import { Exception, type ExceptionDetail } from '#toolkit/exceptions';
 import type { Source } from './apply-events';
 import { holdingKinds, isNothing, type HoldingKind, type Item, type Tax } from './holdings';
 import type { Frame, TransactionBody } from './type-rules';
 
-/** The first condition that does not hold ends the whole check, with its code and the values named. */
-export function ensure(condition: unknown, key: ErrorKey, detail: ExceptionDetail): asserts condition {
-  if (!condition) throw new Exception(ErrorCodeTable[key], detail);
-}
+export { ensure };
 
 /** "00" is nothing, too. */
 export function checkNotNothing(amount: string, prop: string, target: string): void {

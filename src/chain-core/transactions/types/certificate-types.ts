@@ -1,4 +1,4 @@
-import { ensure } from './body-checks';
+import { ensure } from '#chain-core/model/errors/refusals';
 import type { TypeTable } from './type-rules';
 
 /** Types that issue and destroy certificates. The recipient is the possessor. */

@@ -1,5 +1,5 @@
+import { ensure } from '#chain-core/model/errors/refusals';
 import type { Transaction, TransactionJson } from '#chain-core/model/transactions/transaction';
-import { ensure } from './body-checks';
 import type { TransactionTypeBase } from './type-base';
 import type { TypeTable } from './type-rules';
 

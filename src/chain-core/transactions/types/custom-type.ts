@@ -1,7 +1,7 @@
+import { ensure } from '#chain-core/model/errors/refusals';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { MessageModel } from '#chain-core/model/wire/message-model';
 import type { ApplyStep } from './apply-events';
-import { ensure } from './body-checks';
 import type { TransactionTypeBase } from './type-base';
 import type { TransactionBody, TypeTable } from './type-rules';
 

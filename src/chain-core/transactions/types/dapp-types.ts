@@ -1,6 +1,7 @@
+import { ensure } from '#chain-core/model/errors/refusals';
 import { DAPP_TYPE, type DAppModel } from '#chain-core/model/transactions/account-models';
 import type { JsonOf } from '#chain-core/model/wire/message-model';
-import { checkLength, ensure, type BodyChecks } from './body-checks';
+import { checkLength, type BodyChecks } from './body-checks';
 import type { TypeTable } from './type-rules';
 
 /** Types that issue DApp ids, buy their use, and leave marks in their name. */

@@ -1,3 +1,4 @@
+import { ensure } from '#chain-core/model/errors/refusals';
 import type {
   IssueEntityFactoryModel,
   IssueEntityMultiV1Model,
@@ -6,7 +7,7 @@ import type {
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { JsonOf } from '#chain-core/model/wire/message-model';
 import type { ApplyStep } from './apply-events';
-import { checkLength, ensure, type BodyChecks } from './body-checks';
+import { checkLength, type BodyChecks } from './body-checks';
 import { isNothing } from './holdings';
 import type { TransactionTypeBase } from './type-base';
 import type { AssetAmount, Parties, TransactionBody, TypeTable } from './type-rules';

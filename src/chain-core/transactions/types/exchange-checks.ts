@@ -1,3 +1,4 @@
+import { ensure } from '#chain-core/model/errors/refusals';
 import {
   EXCHANGE_DIRECTION,
   type AssetExchangeWeightRatioModel,
@@ -6,7 +7,7 @@ import {
 } from '#chain-core/model/transactions/exchange-models';
 import type { JsonOf } from '#chain-core/model/wire/message-model';
 import { multiplyByFraction } from '#toolkit/exact-numbers';
-import { checkNotNothing, ensure } from './body-checks';
+import { checkNotNothing } from './body-checks';
 import {
   isAsset,
   sidesOfAssetOffer,

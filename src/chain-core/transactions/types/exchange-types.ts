@@ -1,7 +1,8 @@
+import { ensure } from '#chain-core/model/errors/refusals';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { ApplyStep } from './apply-events';
-import { checkNotNothing, ensure } from './body-checks';
+import { checkNotNothing } from './body-checks';
 import {
   checkAtMost,
   checkNumber,

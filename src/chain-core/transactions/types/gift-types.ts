@@ -1,9 +1,9 @@
+import { ensure } from '#chain-core/model/errors/refusals';
 import { TransactionErrorId } from '#chain-core/model/errors/transaction-error-ids';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import { GIFT_DISTRIBUTION_RULE } from '#chain-core/model/transactions/gift-models';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { ApplyStep } from './apply-events';
-import { ensure } from './body-checks';
 import { isNothing, taxOf, type Item } from './holdings';
 import type { TransactionTypeBase } from './type-base';
 import type { Parties, RecordOf, TransactionBody, TypeTable } from './type-rules';

@@ -1,4 +1,5 @@
 import { isAddress } from '#chain-core/model/accounts/account-keys';
+import { ensure } from '#chain-core/model/errors/refusals';
 import { ExpressionEvaluator } from '#chain-core/model/expressions/expression-evaluator';
 import {
   MacroInputFormat as FORMAT,
@@ -10,7 +11,6 @@ import type { JsonOf } from '#chain-core/model/wire/message-model';
 import { compareFractions, parseDecimal } from '#toolkit/exact-numbers';
 import type { RE2JS } from 're2js';
 import type { TransactionCore } from '../transaction-core';
-import { ensure } from './body-checks';
 import { takeOut, verifyHeld } from './composite-types';
 import type { TransactionTypeBase } from './type-base';
 import type { TypeTable } from './type-rules';

@@ -9,10 +9,10 @@ import {
 } from '#chain-core/certificates/migrate-fields';
 import type { RegisterChainCertificate } from '#chain-core/certificates/register-chain-certificate';
 import { checkMember, readDocument, shown } from '#chain-core/certificates/signed-documents';
+import { ensure } from '#chain-core/model/errors/refusals';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import { Exception } from '#toolkit/exceptions';
 import { Resolve } from '#toolkit/module-store';
-import { ensure } from './body-checks';
 import type { TransactionTypeBase } from './type-base';
 import type { RecordOf, TransactionBody, TypeTable } from './type-rules';
 

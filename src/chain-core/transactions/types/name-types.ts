@@ -1,11 +1,11 @@
 import type { Fault } from '#chain-core/model/accounts/field-validators';
+import { ensure } from '#chain-core/model/errors/refusals';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import {
   LOCATION_NAME_OPERATION_TYPE as OPERATION,
   type SetLnsManagerModel,
 } from '#chain-core/model/transactions/holding-models';
 import type { JsonOf } from '#chain-core/model/wire/message-model';
-import { ensure } from './body-checks';
 import type { TransactionTypeBase } from './type-base';
 import type { TransactionBody, TypeTable } from './type-rules';
 

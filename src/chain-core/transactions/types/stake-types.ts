@@ -1,4 +1,5 @@
-import { ensure, type BodyChecks } from './body-checks';
+import { ensure } from '#chain-core/model/errors/refusals';
+import type { BodyChecks } from './body-checks';
 import type { AssetAmount, RecordOf, TypeTable } from './type-rules';
 
 /** Types by which an account lays down an amount under an id of its own choice, and takes it back. */

@@ -1,5 +1,6 @@
+import { ensure } from '#chain-core/model/errors/refusals';
 import type { RecordOf, TypeTable } from './type-rules';
-import { ensure, type BodyChecks } from './body-checks';
+import type { BodyChecks } from './body-checks';
 
 /** Types by which an account freezes an amount for another, and trustees sign for it. */
 export const trustTypes = {

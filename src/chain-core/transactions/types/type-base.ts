@@ -1,5 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import type { Keypair } from '#chain-core/model/accounts/account-keys';
+import { ensure } from '#chain-core/model/errors/refusals';
 import type { ErrorKey } from '#chain-core/model/errors/error-codes';
 import { Transaction, type TransactionJson } from '#chain-core/model/transactions/transaction';
 import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
@@ -13,7 +14,6 @@ import {
 import type { TransactionCore } from '../transaction-core';
 import { spelledEvent, type Account, type ApplyEmitter, type ApplyStep } from './apply-events';
 import { ApplySteps } from './apply-steps';
-import { ensure } from './body-checks';
 import type { ModelOf, RecordOf, StorageEntry, TransactionBody, TypeRules } from './type-rules';
 
 /**

@@ -1,0 +1,40 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { expect, it } from 'vitest';
+import { WireWriter } from './wire-format';
+
+/** Wherever in the shared memory a message begins, its bytes are the same. */
+it.each<[string, (writer: WireWriter) => void]>([
+  ['a short text', (writer) => writer.text('好')],
+  ['a text of one letter', (writer) => writer.text('a')],
+  ['a longer text', (writer) => writer.text('é'.repeat(70))],
+  [
+    'an open part',
+    (writer) => {
+      const mark = writer.open();
+      writer.uint32(7);
+      writer.close(mark);
+    },
+  ],
+  [
+    'parts in each other',
+    (writer) => {
+      const marks = [writer.open(), writer.open()];
+      writer.text('é');
+      for (const mark of marks.reverse()) writer.close(mark);
+    },
+  ],
+  ['numbers', (writer) => (writer.uint64(2n ** 63n), writer.fixed32(1), writer.int32(-1))],
+])('writes %s alike at every position near the end of a block', (_, write) => {
+  const encode = (position: number) => {
+    const writer = new WireWriter();
+    for (let i = 0; i < position; i++) writer.uint32(1);
+    writer.begin();
+    write(writer);
+    return bytesToHex(writer.finish());
+  };
+  const expected = encode(0);
+  const wrong = Array.from({ length: 300 }, (_, i) => 16_384 - i).filter(
+    (position) => encode(position) !== expected,
+  );
+  expect(wrong).toEqual([]);
+});
