@@ -1,4 +1,6 @@
 import { Inject } from '#toolkit/module-store';
+import { BlockHelper } from './blocks/block-helper';
+import { MilestonesHelper } from './blocks/milestones';
 import { MigrateCertificateHelper } from './certificates/migrate-certificate';
 import { RegisterChainCertificateHelper } from './certificates/register-chain-certificate';
 import { BundleCoreModule } from './transactions/setup';
@@ -16,7 +18,12 @@ declare module './transactions/setup' {
   interface BundleCoreModule {
     readonly migrateCertificateHelper: MigrateCertificateHelper;
     readonly registerChainCertificateHelper: RegisterChainCertificateHelper;
+    readonly blockHelper: BlockHelper;
+    /** The home chain has none. */
+    readonly milestonesHelper: MilestonesHelper;
   }
 }
 Inject(MigrateCertificateHelper)(BundleCoreModule.prototype, 'migrateCertificateHelper');
 Inject(RegisterChainCertificateHelper)(BundleCoreModule.prototype, 'registerChainCertificateHelper');
+Inject(BlockHelper)(BundleCoreModule.prototype, 'blockHelper');
+Inject(MilestonesHelper)(BundleCoreModule.prototype, 'milestonesHelper');

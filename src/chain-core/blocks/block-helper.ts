@@ -1,0 +1,200 @@
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+import type { AssetsChange, BlockGetterHelper } from '#chain-core/host/chain-state';
+import { detachedVerify } from '#chain-core/model/accounts/account-keys';
+import { BaseHelper } from '#chain-core/model/accounts/field-validators';
+import type { BlockModel } from '#chain-core/model/blocks/block-models';
+import type { ChainConfig } from '#chain-core/model/config/chain-config';
+import { ensure } from '#chain-core/transactions/types/body-checks';
+import { EasyWeakMap } from '#toolkit/collections';
+import { toBigInt, type IntegerLike } from '#toolkit/exact-numbers';
+import { Exception } from '#toolkit/exceptions';
+import { Injectable } from '#toolkit/module-store';
+import { BlockLookup } from './block-lookup';
+import { blockRules, rankCandidates, type Ranked } from './block-rules';
+import { hasRulesOf } from './dunmore-versions';
+import { HostHelpers } from './host-helpers';
+import { BlockPlotChecker, combineRun, type BlockSummary } from './plot-checker';
+import {
+  paysFees,
+  shareAmongVoters,
+  splitWithHolders,
+  splitWithVoters,
+  votingShare,
+  type Earnings,
+  type ShareEntityHolder,
+  type VoterEquity,
+} from './rewards';
+
+/** What is asked about blocks and rounds. It keeps nothing of the chain. */
+@Injectable('blockHelper', { dependencies: ['config', BaseHelper, HostHelpers] })
+export class BlockHelper extends BlockLookup {
+  readonly rules = blockRules[this.config.generation.name];
+  private readonly checkers = new EasyWeakMap((block: BlockModel) => new BlockPlotChecker(block));
+  private readonly blocks = new WeakMap<BlockPlotChecker, BlockModel>();
+
+  constructor(
+    config: ChainConfig,
+    private readonly baseHelper: BaseHelper,
+    hosts: HostHelpers,
+  ) {
+    super(config, hosts);
+  }
+
+  // Signatures and version
+
+  /** The transactions are covered by the hash over them, so the signature is checked without them. */
+  async verifyBlockSignature(block: BlockModel, { taskLabel = 'Block' } = {}): Promise<void> {
+    const { signatureBuffer, generatorPublicKeyBuffer } = block;
+    const isSigned = detachedVerify(
+      block.getBytes(true, true, true),
+      signatureBuffer,
+      generatorPublicKeyBuffer,
+    );
+    ensure(isSigned, 'INVALID_SIGNATURE', { taskLabel });
+    const { signSignatureBuffer: second, generatorSecondPublicKeyBuffer: secondKey } = block;
+    if (!second?.length && !secondKey?.length) return;
+    if (!second?.length || !secondKey?.length) {
+      throw new Exception(`Invalid ${taskLabel} miss signSignature or senderSecondPublicKey`);
+    }
+    const isSignedTwice = detachedVerify(block.getBytes(false, true, true), second, secondKey);
+    ensure(isSignedTwice, 'INVALID_SIGNSIGNATURE', { taskLabel });
+  }
+
+  /** A digest of the block with its transactions, not a signature. */
+  generateSignature(block: BlockModel): string {
+    return bytesToHex(sha256(block.getBytes(true, true)));
+  }
+
+  isValidSignature(signature: unknown): boolean {
+    return this.baseHelper.isValidSignature(signature);
+  }
+
+  /** A block made by newer rules than the chain has reached. */
+  verifyBlockVersion({ version }: Pick<BlockModel, 'version'>, config: ChainConfig = this.config): void {
+    ensure(version <= config.version, 'NOT_MATCH', {
+      to_compare_prop: `block version ${version}`,
+      be_compare_prop: `blockChain version ${config.version}`,
+      to_target: 'block',
+      be_target: 'config',
+    });
+  }
+
+  // Plot checkers
+
+  /** The same one at each call. */
+  parseBlockToPlotChecker(block: BlockModel): BlockPlotChecker {
+    const checker = this.checkers.forceGet(block);
+    this.blocks.set(checker, block);
+    return checker;
+  }
+
+  getBlockFromPlotChecker(checker: BlockPlotChecker): BlockModel | undefined {
+    return this.blocks.get(checker);
+  }
+
+  /** A block that is being made changes: the record holds for this moment. */
+  parseNewBlockToPlotChecker(block: BlockSummary): BlockPlotChecker {
+    return new BlockPlotChecker(block);
+  }
+
+  parseBlockPlotCheckerListToPlotChecker(run: readonly BlockPlotChecker[]): BlockPlotChecker {
+    return combineRun(run);
+  }
+
+  async getCurrentProcessingBlockPlotChecker(
+    getter?: BlockGetterHelper,
+  ): Promise<BlockPlotChecker | undefined> {
+    const generated = await this.getCurrentGenerateBlock(getter);
+    if (generated) return this.parseNewBlockToPlotChecker(generated);
+    const replay = await this.getCurrentReplayingBlockInfo(getter);
+    return replay && this.parseBlockToPlotChecker(replay.replayingBlock ?? replay.currentBlock);
+  }
+
+  // Hashes
+
+  /** Ties the last block of a round to the signatures of all blocks before it. */
+  async calcChainOnChainHash(height: number, getter?: BlockGetterHelper): Promise<string> {
+    const hash = sha256.create();
+    const start = this.calcRoundStartHeightByHeight(height) - 1 || 1;
+    if (start !== 1) {
+      const { asset } = await this.forceGetBlockByHeight(start, getter);
+      hash.update(asset.roundLastAsset![this.rules.roundHashBuffer]);
+    }
+    for (let at = start; at < height; at++) {
+      hash.update(await this.forceGetBlockSignatureBufferByHeight(at, getter));
+    }
+    return bytesToHex(hash.digest());
+  }
+
+  /** Over the balances that a block of the home chain changed; nothing when there are none. */
+  calcAssetChangeHash(changes: AssetsChange): string | undefined {
+    const texts = Object.entries(changes).flatMap(([address, chains]) =>
+      Object.entries(chains).flatMap(([magic, assets]) =>
+        Object.entries(assets).map(([assetType, change]) => `${address}-${magic}-${assetType}-${change}`),
+      ),
+    );
+    return texts.length ? bytesToHex(sha256(utf8ToBytes(texts.sort().join('')))) : undefined;
+  }
+
+  // Weights and order
+
+  calcTpowParticipation(numberOfTransactions: IntegerLike, weight: IntegerLike): bigint {
+    return (toBigInt(numberOfTransactions) + 1n) * toBigInt(weight);
+  }
+
+  /** Older Dunmore rounds weigh transactions by the rate that the round's last block sets. */
+  calcAccountRoundEquity(
+    numberOfTransactions: IntegerLike,
+    balance: IntegerLike,
+    lastBlock?: Pick<BlockModel, 'height' | 'asset'>,
+  ): string {
+    const { balanceWeight, numberOfTransactionsWeight } = this.config.accountParticipationWeightRatio;
+    const isWeighed = lastBlock && !hasRulesOf(4, lastBlock.height, this.config);
+    const rate = isWeighed ? BigInt(lastBlock.asset.roundLastAsset!.rate) : 1n;
+    const transactions = toBigInt(numberOfTransactions) * BigInt(numberOfTransactionsWeight) * rate;
+    return String(toBigInt(balance) * BigInt(balanceWeight) + transactions);
+  }
+
+  calcBlockParticipation({
+    totalChainAsset,
+    numberOfTransactions,
+  }: {
+    readonly totalChainAsset: IntegerLike;
+    readonly numberOfTransactions: IntegerLike;
+  }): string {
+    const { balanceWeight, numberOfTransactionsWeight } = this.config.blockParticipationWeightRatio;
+    const transactions = toBigInt(numberOfTransactions) * BigInt(numberOfTransactionsWeight);
+    return String(toBigInt(totalChainAsset) * BigInt(balanceWeight) + transactions);
+  }
+
+  /** Sorts the list itself. */
+  sortInRankAccountInfoList<T extends Ranked>(candidates: T[]): T[] {
+    return rankCandidates(candidates, this.rules);
+  }
+
+  // Rewards
+
+  calcRewardsForForginAndVoting(block: Earnings, totalEquity: bigint) {
+    const isExempt = this.config.generation.name === 'general' && !paysFees(block);
+    const fee = isExempt ? 0n : BigInt(block.totalFee);
+    const { votePercent } = this.config.rewardPercent;
+    return splitWithVoters(block.height, fee, BigInt(block.reward), totalEquity, votePercent);
+  }
+
+  calcForgingAndVotingReward(block: Earnings, voters: readonly VoterEquity[], totalEquity: bigint) {
+    return { ...this.calcRewardsForForginAndVoting(block, totalEquity), voters, totalEquity };
+  }
+
+  readonly calcVotingRewards = votingShare;
+  readonly calcBlockVotesRewards = shareAmongVoters;
+
+  calcForginAndHoldingRewards(
+    block: Pick<Earnings, 'totalFee' | 'reward'>,
+    holdingPool: bigint,
+    totalShareEntities: number,
+    holders: readonly ShareEntityHolder[],
+  ) {
+    return splitWithHolders(block, holdingPool, totalShareEntities, holders);
+  }
+}

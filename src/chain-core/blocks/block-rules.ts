@@ -1,0 +1,49 @@
+import type { AccountInfo } from '#chain-core/host/chain-state';
+import type { PerGeneration } from '#chain-core/model/generation';
+
+/** How the generations differ in making blocks. */
+export interface BlockRules {
+  /** Those who forge the next round, as its predecessor's last block, or the genesis block, lists them. */
+  readonly nextRound: 'nextRoundDelegates' | 'nextRoundGenerators';
+  /** The hash over all blocks before a round's last one. */
+  readonly roundHash: 'hash' | 'chainOnChainHash';
+  readonly roundHashBuffer: 'hashBuffer' | 'chainOnChainBuffer';
+  /** What candidates are ranked by. The public key decides between equals. */
+  readonly ranking: readonly ('vote' | 'productivity' | 'numberOfForgeEntities' | 'producedblocks')[];
+  /** The bytes of the last block that decide the order of those who forge next. */
+  readonly seedBuffer: 'generatorPublicKeyBuffer' | 'signatureBuffer';
+}
+
+const withDelegates: BlockRules = {
+  nextRound: 'nextRoundDelegates',
+  roundHash: 'hash',
+  roundHashBuffer: 'hashBuffer',
+  ranking: ['vote', 'productivity'],
+  seedBuffer: 'generatorPublicKeyBuffer',
+};
+
+export const blockRules: PerGeneration<BlockRules> = {
+  general: withDelegates,
+  homeChain: {
+    nextRound: 'nextRoundGenerators',
+    roundHash: 'chainOnChainHash',
+    roundHashBuffer: 'chainOnChainBuffer',
+    ranking: ['numberOfForgeEntities', 'producedblocks'],
+    seedBuffer: 'signatureBuffer',
+  },
+  dunmore: withDelegates,
+};
+
+export type Ranked = Pick<AccountInfo, BlockRules['ranking'][number] | 'publicKey'>;
+
+/** Sorts the candidates in place, the best first. */
+export function rankCandidates<T extends Ranked>(candidates: T[], { ranking }: BlockRules): T[] {
+  return candidates.sort((a, b) => {
+    for (const key of ranking) {
+      const [first, second] = [a[key] ?? 0, b[key] ?? 0];
+      if (first !== second) return first > second ? -1 : 1;
+    }
+    const [first, second] = [a.publicKey ?? '', b.publicKey ?? ''];
+    return first < second ? -1 : first > second ? 1 : 0;
+  });
+}

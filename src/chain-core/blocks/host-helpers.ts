@@ -1,0 +1,32 @@
+import type { HostModules } from '#chain-core/host/chain-state';
+import { ensure } from '#chain-core/transactions/types/body-checks';
+import { Injectable, ModuleStroge } from '#toolkit/module-store';
+
+type HostName = keyof HostModules;
+
+/** What the host keeps for the core. Whoever calls an operation may bring a helper of his own. */
+@Injectable('hostHelpers', { dependencies: [ModuleStroge] })
+export class HostHelpers {
+  constructor(private readonly modules: ModuleStroge) {}
+
+  find<Name extends HostName>(name: Name, given?: HostModules[Name]): HostModules[Name] | undefined {
+    return given ?? this.modules.get<HostModules[Name]>(name);
+  }
+
+  get<Name extends HostName>(name: Name, given?: HostModules[Name]): HostModules[Name] {
+    const helper = this.find(name, given);
+    ensure(helper, 'NOT_EXIST', { prop: name, target: 'moduleStroge' });
+    return helper;
+  }
+
+  /** For an operation that some hosts do not have. */
+  having<Name extends HostName>(
+    name: Name,
+    operation: keyof HostModules[Name] & string,
+    given?: HostModules[Name],
+  ): HostModules[Name] {
+    const helper = this.get(name, given);
+    ensure(helper[operation], 'PROP_IS_INVALID', { prop: operation, target: name });
+    return helper;
+  }
+}

@@ -1,0 +1,36 @@
+import general from '../../../assets/genesis/caltristest-E599K.json';
+import homeChain from '../../../assets/genesis/ravelin-RVDEH.json';
+import type { BlockGetterHelper, HostModules } from '#chain-core/host/chain-state';
+import { blockModels, BlockType, type BlockModel } from '#chain-core/model/blocks/block-models';
+import { ChainConfig, type GenesisBlock } from '#chain-core/model/config/chain-config';
+import type { GenerationName, PerGeneration } from '#chain-core/model/generation';
+import { ModuleStroge } from '#toolkit/module-store';
+
+const documents = { general, homeChain, dunmore: general } as unknown as PerGeneration<GenesisBlock>;
+
+export interface SampleOptions {
+  /** Other values for fields of the genesis asset. */
+  readonly genesis?: object;
+  readonly host?: Partial<HostModules>;
+}
+
+/** The modules of a chain core before any of its services is there. */
+export function sampleModules(generation: GenerationName, options: SampleOptions = {}): ModuleStroge {
+  const document = documents[generation];
+  const asset = { genesisAsset: { ...document.asset.genesisAsset, ...options.genesis } };
+  const config = new ChainConfig({ ...document, asset }, 'sample', generation);
+  return new ModuleStroge([['config', config], ...Object.entries(options.host ?? {})]);
+}
+
+/** A host that has these blocks, of which each record says what the test needs. */
+export function hostWith(generation: GenerationName, records: readonly object[]) {
+  const Block = blockModels(generation).KM.get(BlockType.COMMON)!;
+  const blocks = records.map(
+    (record) => Block.fromObject({ asset: {}, transactionInfo: {}, ...record }) as BlockModel,
+  );
+  const blockGetterHelper: Partial<BlockGetterHelper> = {
+    getBlockByHeight: (height) => blocks.find((block) => block.height === height),
+    getLastBlock: () => blocks.at(-1)!,
+  };
+  return { blocks, blockGetterHelper: blockGetterHelper as BlockGetterHelper };
+}
