@@ -125,6 +125,19 @@ export interface Entity extends Possession {
   readonly taxAssetPrealnum: string;
 }
 
+/** A chain that is registered here, as its certificate told of it. */
+export interface KnownChain {
+  readonly genesisBlock: {
+    readonly magic: string;
+    readonly chainName: string;
+    readonly genesisBlockSignature: string;
+    readonly genesisAccount: { readonly publicKey: string };
+    /** Chains like the home chain list generators. */
+    readonly genesisDelegates?: readonly { readonly address: string }[];
+    readonly genesisGenerators?: readonly { readonly address: string }[];
+  };
+}
+
 /** Each call answers with records of its own: verifiers change them in place. */
 export interface AccountGetterHelper {
   getAccounts(addresses: readonly string[], round: number): Answer<AccountInfo[]>;
@@ -141,7 +154,7 @@ export interface AccountGetterHelper {
   getEntity(magic: string, entityId: string, height: number): Found<Entity>;
   getCertificate(magic: string, certificateId: string, height: number): Found<Certificate>;
 
-  getChain(magic: string): Found<{ readonly genesisBlock: object }>;
+  getChain(magic: string): Found<KnownChain>;
   /** Magics, names of chains and types of assets, and user names are given once. */
   getMagic(magic: string): Found<object>;
   getCurrency(assetTypeOrChainName: string): Found<object>;
