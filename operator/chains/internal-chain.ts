@@ -10,7 +10,7 @@ import {
   type ApplyTransactionEvent,
   type TransactionJson,
 } from '#chain-core/node';
-import { CHAIN_NAME, LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { chainTable } from '#chains/vocabulary/chain-table';
 import {
   genesisDocumentPath,
   genesisIdentities,
@@ -24,17 +24,6 @@ import { demand, filled, get, paged, post, Refusal, text, whole, type Route } fr
 import type { Store } from '../store';
 import { assetKey, EventBooking, type AccountFact, type AssetFact } from './apply-events';
 import type { OperatorChain } from './chain';
-
-/** The word for each chain in the paths of the wallet server. */
-const pathWords: Readonly<Record<InternalChain, string>> = {
-  [CHAIN_NAME.OrvaneV2]: 'orvanev2',
-  [CHAIN_NAME.Caltris]: 'clq',
-  [CHAIN_NAME.Dunmore]: 'dunmore',
-  [CHAIN_NAME.Virelle]: 'virelle',
-  [CHAIN_NAME.Ravelin]: 'ravelin',
-  [CHAIN_NAME.Tamsin]: 'tamsin',
-  [CHAIN_NAME.Pellor]: 'pellor',
-};
 
 const COIN = 10n ** 8n;
 /** The operator's dollar coin exists on every one of these chains. */
@@ -66,13 +55,14 @@ export async function larkspireChain(
   store: Store,
 ): Promise<OperatorChain> {
   const { generation, [network]: identity } = genesisIdentities[chain];
+  const { operatorTag, serverWord } = chainTable[chain];
   const { magic, assetType: mainAsset, bnid, beginEpochTime } = identity;
   const file = join(import.meta.dirname, '../../src', genesisDocumentPath(identity));
   const document = JSON.parse(await readFile(file, 'utf8'));
   const core = await (generation === 'homeChain' ? RavelinBundleSetup : LarkspireChainBundleSetup)(document);
   const { config, transaction: transactionCore, transactionHelper, time } = core.orvaneCore;
 
-  const name = LOCAL_TO_NODE_CHAIN_NAME[chain] ?? chain.toUpperCase();
+  const name = operatorTag ?? chain.toUpperCase();
   const bank = addressOf(createKeypair(DEVELOPMENT_SECRET).publicKey, bnid);
   const ledger = new Ledger<TransactionJson>(`${name} ${network}`, store, bank);
   const key = (assetType: string) => assetKey({ magic, assetType });
@@ -169,7 +159,7 @@ export async function larkspireChain(
   };
   const accountOf = (address = ''): AccountFact => ledger.fact<AccountFact>(`account ${address}`) ?? {};
 
-  const path = `/wallet/${pathWords[chain]}`;
+  const path = `/wallet/${serverWord}`;
   const address = (value: unknown) => (isAddress(value, bnid) ? value : undefined);
   const routes: Route[] = [
     post(`${path}/address/balance`, { address, assetType: filled }, (ask) => ({

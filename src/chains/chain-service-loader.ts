@@ -1,11 +1,11 @@
 import { Injector, inject, Injectable, runInInjectionContext } from '@angular/core';
 import { EasyMap } from '#toolkit/collections';
 import type { ChainConfig, ChainServiceInterface } from './chain-contract';
-import { ChainConfigs, isInternalChain, type OutsideChain, type ServedChain } from './chain-table';
+import { ChainConfigs, type ServedChain, type OutsideChain } from './chain-configs';
 import type { InternalChainService } from './internal/internal-chain-service';
 import { loadOnce } from './load-once';
 import type { BinanceChainService, EthereumChainService, TronChainService } from './outside/index';
-import { CHAIN_NAME } from './vocabulary/chain-names';
+import { CHAIN_NAME, isInternalChain } from './vocabulary/chain-names';
 
 interface OutsideServices {
   readonly [CHAIN_NAME.Tron]: TronChainService;

@@ -10,14 +10,16 @@ import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { AddressKey, ChainAddressInfo } from '#wallet/stores/wallet-records';
 import type { ChainServiceInterface } from './chain-contract';
 import { ChainServiceLoader, type ServiceOf } from './chain-service-loader';
-import { ChainConfigs, chainTable, type OutsideChain, type ServedChain } from './chain-table';
+import { ChainConfigs, type ServedChain } from './chain-configs';
 import {
+  allChains,
   CHAIN_NAME,
-  LOCAL_CHAIN_NAME_TRANSFER_NORM,
   LOCAL_TO_NODE_CHAIN_NAME,
+  rowOf,
+  type InternalChain,
   type OperatorChainName,
 } from './vocabulary/chain-names';
-import type { InternalChain } from './vocabulary/genesis-identities';
+import { chainTable } from './vocabulary/chain-table';
 import { IdentityCompletion } from './identity-completion';
 
 /** What the app knows of a chain. */
@@ -108,14 +110,14 @@ export class ChainService {
 
   private makeEntries(): Map<string, ChainEntry> {
     const { needRemoveChain = [] } = inject(CHAIN_SERVICE_EXPANSION_TOOLS);
-    const chains = (Object.keys(chainTable) as ServedChain[]).filter(
-      (chain) => chain !== CHAIN_NAME.Tamsin && !needRemoveChain.includes(chain),
+    const chains = allChains.filter(
+      (chain) => chainTable[chain].registry === 'both' && !needRemoveChain.includes(chain),
     );
-    return new Map(chains.map((chain) => [chain, this.makeEntry(chain)]));
+    return new Map(chains.map((chain) => [chain, this.makeEntry(chain as ServedChain)]));
   }
 
   private makeEntry(chain: ServedChain): ChainEntry {
-    const { coinId, explorer } = chainTable[chain];
+    const { coinId, explorer, tokenStandard } = chainTable[chain];
     const { symbol, decimals, forgeInterval, scan } = this.configs.get(chain);
     return {
       coinId,
@@ -128,7 +130,7 @@ export class ChainService {
       service: this.services.get(chain),
       scanAddress: scan + explorer.address,
       scanTx: scan + explorer.transaction,
-      agreement: LOCAL_CHAIN_NAME_TRANSFER_NORM[chain],
+      agreement: tokenStandard,
     };
   }
 
@@ -148,9 +150,9 @@ export class ChainService {
     return this.getChainInfo(chain).service;
   }
 
-  /** Only the outside chains of this registry are none: any other name counts as one, known or not. */
+  /** A name that no chain has counts as an internal one. */
   isLarkspireChainByChainName(chain: string | undefined): chain is InternalChain {
-    return !!chain && !OUTSIDE.includes(chain);
+    return !!chain && (rowOf(chain)?.family ?? 'internal') === 'internal';
   }
 
   /** In the order in which pages list chains. */
@@ -310,13 +312,4 @@ export class ChainService {
   }
 }
 
-const OUTSIDE: readonly string[] = [
-  CHAIN_NAME.Tron,
-  CHAIN_NAME.Ethereum,
-  CHAIN_NAME.Binance,
-] satisfies OutsideChain[];
-
-/** Caltris and Pellor lead every list. */
-function rankOf(chain: string): number {
-  return chain === CHAIN_NAME.Caltris || chain === CHAIN_NAME.Pellor ? 0 : 1;
-}
+const rankOf = (chain: CHAIN_NAME): number => Number(chainTable[chain].priority === 0);

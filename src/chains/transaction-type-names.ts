@@ -7,8 +7,8 @@ import {
   type TransactionTypeKey,
 } from '#chain-core/model/transactions/transaction-types';
 import type { RecordOf } from '#chain-core/transactions/types/type-rules';
-import { isInternalChain } from './chain-table';
-import { genesisIdentities } from './vocabulary/genesis-identities';
+import { isInternalChain } from './vocabulary/chain-names';
+import { chainTable } from './vocabulary/chain-table';
 
 export { PARENT_ASSET_TYPE };
 
@@ -26,7 +26,7 @@ export const RAVELIN_TRANSACTION_TYPE: CodeTable = {
 
 /** The home chain's generation numbered most of its types anew. */
 export function usesBaseTransactionType(chain: string): boolean {
-  return !isInternalChain(chain) || genesisIdentities[chain].generation !== 'homeChain';
+  return !isInternalChain(chain) || chainTable[chain].generation !== 'homeChain';
 }
 
 export function getTransactionTypeCodeTable(chain: string): CodeTable {

@@ -22,9 +22,10 @@ import {
   type TokenListQuery,
   type TokenPage,
 } from '../chain-contract';
-import { ChainConfigs, chainTable } from '../chain-table';
+import { ChainConfigs } from '../chain-configs';
+import type { InternalChain } from '../vocabulary/chain-names';
+import { chainTable } from '../vocabulary/chain-table';
 import { AUTH_CHAIN_ID, paymentAuthInfoEncoder } from '../vocabulary/device-authorisation';
-import { genesisIdentities, type InternalChain } from '../vocabulary/genesis-identities';
 import { generatedLogo } from './generated-logo';
 
 export interface BlockInfo {
@@ -56,7 +57,7 @@ export abstract class InternalChainServiceBase extends ChainServiceBase {
   readonly config = inject(ChainConfigs).get(this.chain);
   protected readonly console = inject(LoggerService).createLoggerForService(
     this,
-    this.chain.split(' ')[0].toLowerCase(),
+    chainTable[this.chain].id.toLowerCase(),
   );
   private readonly server = inject(WalletFetchService);
   private readonly larkspireCrypto = new CaltrisSignUtil(this.config.bnid);
@@ -94,7 +95,7 @@ export abstract class InternalChainServiceBase extends ChainServiceBase {
     secondPublicKey: string,
   ): Promise<PAYSECRET_CHECK_RESULT> {
     const { larkspireCrypto: keys } = this;
-    const isHomeChain = genesisIdentities[this.chain].generation === 'homeChain';
+    const isHomeChain = chainTable[this.chain].generation === 'homeChain';
     const checkOldForm = isHomeChain ? keys.checkSecondSecret : keys.checkSecondSecretDeprecated;
     try {
       if (await keys.checkSecondSecretV2(secret, paySecret, secondPublicKey))

@@ -5,7 +5,7 @@ import { onPhone } from '#shell/device/phone';
 import type { ChainServiceInterface, CreatedTransaction, CreateTransactionArgs } from '../chain-contract';
 import { loadOnce } from '../load-once';
 import { CHAIN_NAME } from '../vocabulary/chain-names';
-import { genesisIdentities } from '../vocabulary/genesis-identities';
+import { chainTable } from '../vocabulary/chain-table';
 import * as operations from './exchange-operations';
 import type { ExchangeOperation } from './exchange-operations';
 import { InternalChainServiceBase } from './internal-chain-service-base';
@@ -84,7 +84,7 @@ export class InternalChainService
       import('#chain-core/index'),
       this.readGenesis(this.config.genesisDocument),
     ]);
-    const isHomeChain = genesisIdentities[this.chain].generation === 'homeChain';
+    const isHomeChain = chainTable[this.chain].generation === 'homeChain';
     const setup = isHomeChain ? core.RavelinBundleSetup : core.LarkspireChainBundleSetup;
     const { APP_CHANNEL = '' } = globalThis as { APP_CHANNEL?: string };
     return setup(genesis, undefined, { n: 'Ravelin', m: String(onPhone), a: APP_CHANNEL });

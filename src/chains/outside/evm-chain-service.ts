@@ -8,7 +8,7 @@ import {
   type HistoryPage,
   type HistoryQuery,
 } from '../chain-contract';
-import { CHAIN_NAME } from '../vocabulary/chain-names';
+import { CHAIN_NAME, type EvmChain } from '../vocabulary/chain-names';
 import { OutsideChainService, tokenTransferCall } from './outside-chain-service';
 import type { EvmGasPrice } from './web3-service';
 
@@ -38,7 +38,7 @@ const HIGHEST_FEE = 10n ** 18n;
 
 /** Ethereum and BNB Smart Chain. */
 abstract class EvmChainService extends OutsideChainService {
-  constructor(chain: CHAIN_NAME.Ethereum | CHAIN_NAME.Binance) {
+  constructor(chain: EvmChain) {
     super(chain);
     this.adoptChainId().catch((error: unknown) => this.console.warn(error));
   }

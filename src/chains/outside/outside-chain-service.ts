@@ -20,8 +20,8 @@ import {
   type TokenListQuery,
   type TokenPage,
 } from '../chain-contract';
-import { ChainConfigs, chainTable, type OutsideChain } from '../chain-table';
-import { LOCAL_CHAIN_NAME_TRANSFER_NORM, LOCAL_TO_NODE_CHAIN_NAME } from '../vocabulary/chain-names';
+import { ChainConfigs, type OutsideChain } from '../chain-configs';
+import { chainTable } from '../vocabulary/chain-table';
 import { paymentAuthInfoEncoder } from '../vocabulary/device-authorisation';
 
 export interface TokenBalance extends Pick<OutsideAsset, 'amount' | 'decimals' | 'icon'> {
@@ -37,12 +37,12 @@ export abstract class OutsideChainService extends ChainServiceBase implements Ch
   readonly config = inject(ChainConfigs).get(this.chain);
   protected readonly console = inject(LoggerService).createLoggerForService(
     this,
-    chainTable[this.chain].settingsKey,
+    chainTable[this.chain].id.toLowerCase(),
   );
   /** "erc20" and the like: how the server calls the chain's tokens. */
-  protected readonly tokenStandard = LOCAL_CHAIN_NAME_TRANSFER_NORM[this.chain].toLowerCase();
+  protected readonly tokenStandard = chainTable[this.chain].tokenStandard.toLowerCase();
   /** The operator's name of the chain, also in authorisations. */
-  private readonly tag = LOCAL_TO_NODE_CHAIN_NAME[this.chain]!;
+  private readonly tag = chainTable[this.chain].operatorTag;
   private readonly server = inject(WalletFetchService);
 
   constructor(protected readonly chain: OutsideChain) {
@@ -240,7 +240,7 @@ export abstract class OutsideChainService extends ChainServiceBase implements Ch
   }
 
   private urlOf(path: string) {
-    return this.server.APP_URL(`/wallet/${this.tag.toLowerCase()}/${path}`);
+    return this.server.APP_URL(`/wallet/${chainTable[this.chain].serverWord}/${path}`);
   }
 }
 

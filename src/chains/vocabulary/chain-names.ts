@@ -1,17 +1,40 @@
-/** The chains that the app serves. The values stand in stored keys: they can never change. */
-export enum CHAIN_NAME {
-  Tron = 'Tron',
-  Ethereum = 'Ethereum',
-  Binance = 'Binance',
-  Bitcoin = 'Bitcoin',
-  Caltris = 'Caltris',
-  OrvaneV2 = 'OrvaneV2',
-  Dunmore = 'Dunmore',
-  Pellor = 'Pellor Chain',
-  Virelle = 'Virelle',
-  Ravelin = 'Ravelin',
-  Tamsin = 'Tamsin',
+import { chainTable, type InternalChainRow, type OutsideChainRow } from './chain-table';
+
+type Table = typeof chainTable;
+type Row = Table[keyof Table];
+
+/** The chains that the app serves: from a chain's name in code to the one in stored keys, as `Pellor: 'Pellor Chain'`. */
+export const CHAIN_NAME = Object.fromEntries(
+  Object.entries(chainTable).map(([name, { id }]) => [id, name]),
+) as { readonly [Name in keyof Table as Table[Name]['id']]: Name };
+export type CHAIN_NAME = keyof Table;
+
+type ChainOf<Family extends Row['family']> = {
+  [Name in CHAIN_NAME]: Table[Name]['family'] extends Family ? Name : never;
+}[CHAIN_NAME];
+
+export type InternalChain = ChainOf<'internal'>;
+export type EvmChain = ChainOf<'evm'>;
+
+/** Nothing for names that are no chain's. */
+export function rowOf(chain: string): InternalChainRow | OutsideChainRow | undefined {
+  return Object.hasOwn(chainTable, chain) ? chainTable[chain as CHAIN_NAME] : undefined;
 }
+
+export function isInternalChain(chain: string): chain is InternalChain {
+  return rowOf(chain)?.family === 'internal';
+}
+
+/** Ethereum's family, whose payments are priced in gas. */
+export function isEvmChain(chain: string): chain is EvmChain {
+  return rowOf(chain)?.family === 'evm';
+}
+
+export const allChains = Object.keys(chainTable) as CHAIN_NAME[];
+export const internalChains = allChains.filter(isInternalChain);
+
+/** It leads every list and cannot be renamed. */
+export const HOME_CHAIN = allChains.find((chain) => chainTable[chain].isHomeChain)!;
 
 /** Chains that an earlier release served; the wallet store removes their wallets when it upgrades. */
 export enum RETIRED_CHAIN {
@@ -20,53 +43,49 @@ export enum RETIRED_CHAIN {
 }
 
 /** Chain names that stand unchanged in front of an icon's name. */
-export const ICON_CHAIN_LIST: readonly string[] = Object.values(CHAIN_NAME);
+export const ICON_CHAIN_LIST: readonly string[] = allChains;
 
-/** The operator's tags of the internal chains. */
-export enum InternalChainName {
-  ORVANEV2 = 'ORVANEV2',
-  CLQCHAIN = 'CLQCHAIN',
-  DUNMORE = 'DUNMORE',
-  PELLOR = 'PELLOR',
-  VIRELLE = 'VIRELLE',
-  RAVELIN = 'RAVELIN',
-  SORREL = 'SORREL',
-}
+/** The colours of the chains that have one: `tron`, `pellor` … */
+export const chainColors = Object.fromEntries(
+  Object.values(chainTable).flatMap(({ id, color }) => (color ? [[id.toLowerCase(), color.value]] : [])),
+) as Readonly<Record<Lowercase<Extract<Row, { color: object }>['id']>, string>>;
+
+// The operator's names
+
+type TaggedRow = Extract<Row, { operatorTag: string }>;
+type InternalTagged = Extract<TaggedRow, { family: 'internal' }>;
+type OutsideTagged = Exclude<TaggedRow, InternalTagged>;
+
+/** The chains that the operator serves. */
+const taggedRows = Object.values(chainTable).filter((row): row is TaggedRow => row.operatorTag !== null);
+export const operatorsInternalChains = taggedRows.filter((row) => row.family === 'internal');
+export const operatorsOutsideChains = taggedRows.filter((row) => row.family !== 'internal');
+
+/** The operator's tags of the internal chains; it keeps that of a retired one. */
+export const InternalChainName = {
+  ...Object.fromEntries(operatorsInternalChains.map(({ operatorTag }) => [operatorTag, operatorTag])),
+  SORREL: 'SORREL',
+} as { readonly [Tag in InternalTagged['operatorTag'] | 'SORREL']: Tag };
+export type InternalChainName = keyof typeof InternalChainName;
 
 /** The operator's tags of the outside chains. */
-export enum ExternalChainName {
-  ETH = 'ETH',
-  BSC = 'BSC',
-  TRON = 'TRON',
-}
+export const ExternalChainName = Object.fromEntries(
+  operatorsOutsideChains.map(({ operatorTag }) => [operatorTag, operatorTag]),
+) as { readonly [Tag in OutsideTagged['operatorTag']]: Tag };
+export type ExternalChainName = keyof typeof ExternalChainName;
 
 export type OperatorChainName = InternalChainName | ExternalChainName;
 
 /** From a chain to the operator's tag of it; Bitcoin and Tamsin have none. */
-export const LOCAL_TO_NODE_CHAIN_NAME: Readonly<Partial<Record<string, OperatorChainName>>> = {
-  [CHAIN_NAME.Tron]: ExternalChainName.TRON,
-  [CHAIN_NAME.Ethereum]: ExternalChainName.ETH,
-  [CHAIN_NAME.Binance]: ExternalChainName.BSC,
-  [CHAIN_NAME.Caltris]: InternalChainName.CLQCHAIN,
-  [CHAIN_NAME.OrvaneV2]: InternalChainName.ORVANEV2,
-  [CHAIN_NAME.Dunmore]: InternalChainName.DUNMORE,
-  [CHAIN_NAME.Pellor]: InternalChainName.PELLOR,
-  [CHAIN_NAME.Virelle]: InternalChainName.VIRELLE,
-  [CHAIN_NAME.Ravelin]: InternalChainName.RAVELIN,
-};
+export const LOCAL_TO_NODE_CHAIN_NAME: Readonly<Partial<Record<string, OperatorChainName>>> =
+  Object.fromEntries(taggedRows.map(({ id, operatorTag }) => [CHAIN_NAME[id], operatorTag]));
 
 /** The way back: from the operator's tag to the chain. */
 export const NODE_CHAIN_NAME_TRANSFER: Readonly<Partial<Record<string, CHAIN_NAME>>> = Object.fromEntries(
-  Object.entries(LOCAL_TO_NODE_CHAIN_NAME).map(([chain, tag]) => [tag, chain]),
+  taggedRows.map(({ id, operatorTag }) => [operatorTag, CHAIN_NAME[id]]),
 );
 
 /** The token-standard label shown beside an asset. */
-export const LOCAL_CHAIN_NAME_TRANSFER_NORM: Readonly<Record<CHAIN_NAME, string>> = {
-  ...(Object.fromEntries(Object.values(CHAIN_NAME).map((chain) => [chain, chain])) as Record<
-    CHAIN_NAME,
-    string
-  >),
-  [CHAIN_NAME.Tron]: 'TRC20',
-  [CHAIN_NAME.Ethereum]: 'ERC20',
-  [CHAIN_NAME.Binance]: 'BEP20',
-};
+export const LOCAL_CHAIN_NAME_TRANSFER_NORM = Object.fromEntries(
+  Object.entries(chainTable).map(([chain, { tokenStandard }]) => [chain, tokenStandard]),
+) as Readonly<Record<CHAIN_NAME, string>>;

@@ -1,4 +1,4 @@
-import { ExternalChainName, InternalChainName, type OperatorChainName } from './chain-names';
+import { operatorsInternalChains, operatorsOutsideChains, type OperatorChainName } from './chain-names';
 
 /** The coin symbols of the swap and liquidity-pool services. */
 export enum VOREL_SWAP_COIN_NAME {
@@ -246,23 +246,17 @@ export enum ExternalAssetType {
   FIL = 'FIL',
 }
 
-export enum ExternalMainAssetType {
-  ETH = 'ETH',
-  BNB = 'BNB',
-  TRX = 'TRX',
-}
+/** The main assets of the outside chains, each by its own name. */
+export const ExternalMainAssetType = Object.fromEntries(
+  operatorsOutsideChains.map(({ symbol }) => [symbol, symbol]),
+) as { readonly [Asset in (typeof operatorsOutsideChains)[number]['symbol']]: Asset };
+export const ExternalMainAssetDecimal = Object.fromEntries(
+  operatorsOutsideChains.map(({ symbol, decimals }) => [symbol, decimals]),
+) as Readonly<Record<keyof typeof ExternalMainAssetType, number>>;
 
-export const ExternalMainAssetDecimal = { ETH: 18, BNB: 18, TRX: 6 } as const;
-
-export enum InternalMainAssetType {
-  CLQ = 'CLQ',
-  DNM = 'DNM',
-  PWZ = 'PWZ',
-  VRLX = 'VRLX',
-  OVT = 'OVT',
-  RVLN = 'RVLN',
-}
-
+export const InternalMainAssetType = Object.fromEntries(
+  operatorsInternalChains.map(({ symbol }) => [symbol, symbol]),
+) as { readonly [Asset in (typeof operatorsInternalChains)[number]['symbol']]: Asset };
 export const InternalAssetType = { ZUSK: 'ZUSK', ...InternalMainAssetType } as const;
 
 /** In the chain's smallest unit. */
@@ -327,34 +321,20 @@ export const ERROR_CODE_OBJ: Readonly<Record<number, string>> = {
   60001: 'invaild address, can not broadcast transaction',
 };
 
-const mainAssets: Readonly<Partial<Record<string, InternalMainAssetType>>> = {
-  [InternalChainName.ORVANEV2]: InternalMainAssetType.OVT,
-  [InternalChainName.CLQCHAIN]: InternalMainAssetType.CLQ,
-  [InternalChainName.DUNMORE]: InternalMainAssetType.DNM,
-  [InternalChainName.PELLOR]: InternalMainAssetType.PWZ,
-  [InternalChainName.VIRELLE]: InternalMainAssetType.VRLX,
-  [InternalChainName.RAVELIN]: InternalMainAssetType.RVLN,
-};
-const externalMainAssets: Readonly<Partial<Record<string, ExternalMainAssetType>>> = {
-  [ExternalChainName.ETH]: ExternalMainAssetType.ETH,
-  [ExternalChainName.BSC]: ExternalMainAssetType.BNB,
-  [ExternalChainName.TRON]: ExternalMainAssetType.TRX,
-};
-
 /** The main asset behind an operator's chain tag. */
 export const ChainHelper = {
   getExternalMainAssetType: (chainName: string) =>
-    externalMainAssets[chainName] ?? unknownChain('getExternalMainAssetType', chainName),
+    find(operatorsOutsideChains, chainName, 'getExternalMainAssetType').symbol,
   getExternalMainAssetDecimal: (chainName: string) =>
-    ExternalMainAssetDecimal[
-      externalMainAssets[chainName] ?? unknownChain('getExternalMainAssetDecimal', chainName)
-    ],
+    find(operatorsOutsideChains, chainName, 'getExternalMainAssetDecimal').decimals,
   getInternalMainAssetType: (chainName: string) =>
-    mainAssets[chainName] ?? unknownChain('getInternalMainAssetType', chainName),
+    find(operatorsInternalChains, chainName, 'getInternalMainAssetType').symbol,
 };
 
-function unknownChain(lookup: string, chainName: string): never {
-  throw new Error(`${lookup} error. chainName:${chainName}`);
+function find<Row extends { operatorTag: string }>(rows: readonly Row[], tag: string, lookup: string): Row {
+  const row = rows.find(({ operatorTag }) => operatorTag === tag);
+  if (!row) throw new Error(`${lookup} error. chainName:${tag}`);
+  return row;
 }
 
 /** The side of a payment form. */

@@ -1,3 +1,5 @@
+import { operatorsInternalChains, operatorsOutsideChains } from './chain-names';
+
 // What the operator's swap-pool and order services say in their JSON. A failed step is numbered a hundred times its wait
 // and one, a further wait within it a hundred times and two.
 
@@ -31,8 +33,9 @@ export const LiquidityRecordState = { INIT: 1, PENDING: 2, SUCCESS: 3, FAILURE: 
 export const LiquidityTxType = { NORMAL: 1, RETURN: 2 } as const;
 
 export const LiquidityChainName = names(
-  ...(['SWAP', 'ORVANEV2', 'CLQCHAIN', 'DUNMORE', 'PELLOR', 'VIRELLE', 'RAVELIN'] as const),
-  ...(['ETH', 'BSC', 'TRON'] as const),
+  'SWAP',
+  ...operatorsInternalChains.map(({ operatorTag }) => operatorTag),
+  ...operatorsOutsideChains.map(({ operatorTag }) => operatorTag),
 );
 export const LiquidityPoolDataKey = names('POOLS_PRICE', 'OFF_POOLS_PRICE', 'POOL_LIST');
 export const KlineInterval = names(

@@ -1,11 +1,13 @@
 import { InjectionToken } from '@angular/core';
+import { internalChains } from '#chains/vocabulary/chain-names';
+import { chainTable } from '#chains/vocabulary/chain-table';
 
 /** "once" keeps an answer for the app's life, "time" for half a minute, the interval at which balances are polled. */
 type CacheKind = 'once' | 'time';
 export type CacheRules = Record<'GET' | 'POST', Record<string, CacheKind>>;
 
-const internalChains = ['pellor', 'clq', 'virelle', 'ravelin'];
-
+const ofInternalChains = (path: string) =>
+  internalChains.map((chain) => `/wallet/${chainTable[chain].serverWord}/${path}`);
 const rule = (kind: CacheKind, ...paths: string[]) => Object.fromEntries(paths.map((path) => [path, kind]));
 
 /**
@@ -24,8 +26,8 @@ export const HttpCacheRules: CacheRules = {
     ),
   },
   POST: {
-    ...rule('once', ...internalChains.map((chain) => `/wallet/${chain}/assets`)),
-    ...rule('time', ...internalChains.map((chain) => `/wallet/${chain}/blockAveFee`)),
+    ...rule('once', ...ofInternalChains('assets')),
+    ...rule('time', ...ofInternalChains('blockAveFee')),
     ...rule('time', '/wallet/chainData/multiGetAssetInfo'),
   },
 };

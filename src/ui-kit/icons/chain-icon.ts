@@ -1,5 +1,6 @@
 import { Pipe, type PipeTransform } from '@angular/core';
 import { ICON_CHAIN_LIST, NODE_CHAIN_NAME_TRANSFER } from '#chains/vocabulary/chain-names';
+import { chainTable } from '#chains/vocabulary/chain-table';
 
 export interface ChainIconOptions {
   /** The app's name of a chain, or the operator's tag. */
@@ -22,22 +23,17 @@ export class ChainIconPipe implements PipeTransform {
 
 /** The assets that have an icon of their own, on the chains where they have it. */
 export const CHAIN_ASSET_ICON_KEYS: ReadonlySet<string> = new Set([
+  ...Object.entries(chainTable)
+    .filter(([, { hasIcon }]) => hasIcon)
+    .map(([chain, { symbol }]) => `${chain}-${symbol.toLowerCase()}`),
   'Caltris-clqtest',
-  'Caltris-clq',
   'Caltris-qrv',
   'Caltris-ybd',
   'Caltris-wux',
   'Caltris-hjn',
   'Caltris-zusk',
-  'OrvaneV2-ovt',
   'OrvaneV2-zusk',
-  'Dunmore-dnm',
-  'Pellor Chain-pwz',
-  'Virelle-vrlx',
   'Virelle-xtp',
-  'Ethereum-eth',
-  'Binance-bnb',
-  'Tron-trx',
   'Pellor Chain-zusk',
   'Pellor Chain-noxa',
   'Binance-busd-bep20',
@@ -59,8 +55,6 @@ export const CHAIN_ASSET_ICON_KEYS: ReadonlySet<string> = new Set([
   'Binance-fil',
   'Binance-fil-bep20',
   'Ravelin-zusk',
-  'Ravelin-rvln',
   'Virelle-zusk',
-  'Bitcoin-btc',
   'Bitcoin-usdt',
 ]);

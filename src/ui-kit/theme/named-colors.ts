@@ -1,3 +1,5 @@
+import { chainColors } from '#chains/vocabulary/chain-names';
+
 /**
  * The colours that templates call by name. `npx tsx tools/theme.ts` writes them into the style sheet, which makes
  * the classes `bg-title`, `text-subtext`, `border-line` … of them.
@@ -22,16 +24,8 @@ export const NAMED_COLORS = {
   env: '#e7f9e7',
   'env-2': '#f1f3f1',
 
-  ethereum: '#4469f8',
-  tron: '#f2313e',
-  binance: '#fac00a',
+  ...chainColors,
   orvane: '#0ac2ea',
-  orvanev2: '#a484ee',
-  dunmore: '#d655ff',
-  caltris: '#7c64f8',
-  pellor: '#8265f9',
-  virelle: '#1829f5',
-  ravelin: '#33d383',
 
   'recharge-history-background': '#ecf3ff',
   'recharge-gradient-start': '#9482f9',

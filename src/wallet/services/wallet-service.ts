@@ -3,6 +3,7 @@ import { BehaviorSubject } from 'rxjs';
 import { ChainService } from '#chains/chain-service';
 import { newAddressInfo, newChainWallet } from '#chains/new-wallet-records';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { chainTable } from '#chains/vocabulary/chain-table';
 import { DevicePlugin } from '#shell/device/app';
 import { LoggerService } from '#shell/framework/logger';
 import { PromiseOut } from '#toolkit/deferred';
@@ -121,7 +122,7 @@ export class WalletService {
     for (const entry of this.chains.chainConfig_Map.values()) {
       const { chain, coinId, symbol } = entry;
       const account = await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, mnemonic);
-      const usual = chain === CHAIN_NAME.Binance ? 'BSC' : symbol;
+      const usual = chainTable[chain].walletName ?? symbol;
       const named = await this.tools.customCreateWalletName?.(usual, {
         chain,
         phrase: mnemonic,

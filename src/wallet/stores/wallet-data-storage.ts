@@ -1,4 +1,4 @@
-import { CHAIN_NAME, RETIRED_CHAIN } from '#chains/vocabulary/chain-names';
+import { RETIRED_CHAIN, rowOf } from '#chains/vocabulary/chain-names';
 import type { CryptoService, PasswordHash } from '#wallet/crypto/crypto-service';
 import { AddressBookStore } from './address-book';
 import { Database, type Table } from './database';
@@ -401,11 +401,9 @@ export class WalletDataStorage {
 const isRetired = (record: { chain: string } | undefined): boolean =>
   record !== undefined && Object.values<string>(RETIRED_CHAIN).includes(record.chain);
 
-const FIRST_CHAINS: readonly string[] = [CHAIN_NAME.Caltris, CHAIN_NAME.Pellor];
-
-/** Pellor, Caltris, then the others by name; a list without entries comes last. */
+/** By the chains' priority, then by their names; a list without entries comes last. */
 function byChain(a: { chain: string } | undefined, b: { chain: string } | undefined): number {
   if (!a || !b) return Number(!a) - Number(!b);
-  const rank = FIRST_CHAINS.indexOf(b.chain) - FIRST_CHAINS.indexOf(a.chain);
+  const rank = (rowOf(b.chain)?.priority ?? 0) - (rowOf(a.chain)?.priority ?? 0);
   return rank || (a.chain < b.chain ? -1 : Number(a.chain > b.chain));
 }

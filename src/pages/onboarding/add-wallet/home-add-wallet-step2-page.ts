@@ -1,6 +1,6 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
-import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { chainTable } from '#chains/vocabulary/chain-table';
 import { showFailure } from '#pages/shared/failures';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
@@ -84,7 +84,7 @@ export class HomeAddWalletStep2Page extends PageBase {
   /** The first free one of TRX-1, TRX-2 … */
   private async createWalletName(): Promise<string> {
     const { chain, symbol, notMainWalletKey } = this.data();
-    const prefix = chain === CHAIN_NAME.Binance ? 'BSC' : symbol;
+    const prefix = chainTable[chain].walletName ?? symbol;
     const names = (await this.wallets.getNotMainWalletListById(notMainWalletKey)).map(({ name }) => name);
     let number = 1;
     while (names.includes(`${prefix}-${number}`)) number++;

@@ -1,6 +1,6 @@
 import { Component, computed, inject } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
-import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { HOME_CHAIN, type CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { openBackup } from '#pages/shared/backup-request';
 import { showFailure } from '#pages/shared/failures';
@@ -120,7 +120,7 @@ export class ManagePage extends ManagementPage {
       {
         title: $localize`:@@manage.walletName:Wallet Name`,
         value: name,
-        open: prohibitChangeName || chain === CHAIN_NAME.Ravelin ? undefined : () => this.renameWallet(),
+        open: prohibitChangeName || chain === HOME_CHAIN ? undefined : () => this.renameWallet(),
       },
       {
         title: isInternal

@@ -8,8 +8,8 @@ import {
   type CreateTransactionArgs,
   type ExternalBroadcastDetail,
 } from '#chains/chain-contract';
-import type { OutsideChain } from '#chains/chain-table';
-import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import type { OutsideChain } from '#chains/chain-configs';
+import { CHAIN_NAME, isEvmChain } from '#chains/vocabulary/chain-names';
 import type { InternalChain } from '#chains/vocabulary/genesis-identities';
 import { NetworkPlugin } from '#shell/device/network';
 import { StandardDialogs } from '#shell/framework/dialogs';
@@ -71,7 +71,7 @@ export class PaymentFlow {
   /** The fee of a page's payments from an address. */
   feeOf(chain: string, address: string, { draw, speeds }: FeeRules): PaymentFee {
     if (chain === CHAIN_NAME.Tron) return new TronFee(this.chains.getChainService(chain), address);
-    if (chain === CHAIN_NAME.Ethereum || chain === CHAIN_NAME.Binance) {
+    if (isEvmChain(chain)) {
       const usualPrice = BigInt(this.environment.binanceGasPrice);
       const service = this.chains.getChainService(chain);
       return new SpeedFee(service, chain === CHAIN_NAME.Ethereum, speeds, usualPrice);

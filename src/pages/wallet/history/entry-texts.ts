@@ -2,7 +2,6 @@ import type { TransactionJson } from '#chain-core/model/transactions/transaction
 import { describeTransactionAmountChange } from '#chains/amount-changes';
 import type { ChainEntry } from '#chains/chain-service';
 import type { ChainTransactionRecord } from '#chains/chain-contract';
-import { isInternalChain } from '#chains/chain-table';
 import type { EvmHistoryEntry } from '#chains/outside/evm-chain-service';
 import type { TronHistoryEntry } from '#chains/outside/tron-chain-service';
 import {
@@ -10,7 +9,7 @@ import {
   getTransactionTypeNameInfo,
   parseTransactionType,
 } from '#chains/transaction-type-names';
-import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { CHAIN_NAME, isEvmChain, isInternalChain } from '#chains/vocabulary/chain-names';
 import { toBigInt } from '#toolkit/exact-numbers';
 import { addressHidden, amountFixed, type NumberLike } from '#ui-kit/pipes/display-texts';
 
@@ -24,7 +23,7 @@ export interface HistoryOwner {
 
 /** Ethereum's family writes one address in several ways. */
 export function isOwn({ chain, address }: HistoryOwner, other = ''): boolean {
-  const isEvm = chain === CHAIN_NAME.Ethereum || chain === CHAIN_NAME.Binance;
+  const isEvm = isEvmChain(chain);
   return isEvm ? address.toLowerCase() === other.toLowerCase() : address === other;
 }
 

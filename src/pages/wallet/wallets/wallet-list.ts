@@ -9,7 +9,7 @@ import {
   signal,
   type PipeTransform,
 } from '@angular/core';
-import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { rowOf } from '#chains/vocabulary/chain-names';
 import { isImported, type WalletListData } from '#pages/shared/wallet-directory';
 import { WalletLinks } from '#pages/shared/wallet-links';
 import { ChainIconPipe } from '#ui-kit/icons/chain-icon';
@@ -18,23 +18,11 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AddressHiddenPipe } from '#ui-kit/pipes/pipes';
 import type { ActiveWallet } from '#wallet/services/wallet-service';
 
-/** Each chain's colour, and a text that can be read on it. */
-const CHAIN_CLASSES: Readonly<Partial<Record<string, string>>> = {
-  [CHAIN_NAME.Tron]: 'bg-tron text-white',
-  [CHAIN_NAME.Dunmore]: 'bg-dunmore text-title',
-  [CHAIN_NAME.Ethereum]: 'bg-ethereum text-white',
-  [CHAIN_NAME.Binance]: 'bg-binance text-title',
-  [CHAIN_NAME.Caltris]: 'bg-caltris text-white',
-  [CHAIN_NAME.Pellor]: 'bg-pellor text-white',
-  [CHAIN_NAME.Virelle]: 'bg-virelle text-white',
-  [CHAIN_NAME.OrvaneV2]: 'bg-orvanev2 text-title',
-  [CHAIN_NAME.Ravelin]: 'bg-ravelin text-title',
-};
-
+/** A chain's colour, and a text that can be read on it. */
 @Pipe({ name: 'bgcolor' })
 export class BgcolorPipe implements PipeTransform {
   transform(chain: string, fallback = 'bg-black text-white'): string {
-    return CHAIN_CLASSES[chain] ?? fallback;
+    return rowOf(chain)?.color?.classes ?? fallback;
   }
 }
 

@@ -1,0 +1,80 @@
+import { inject, Injectable } from '@angular/core';
+import { Environment } from '#shell/framework/environment';
+import type { ChainConfig } from './chain-contract';
+import { isInternalChain, type CHAIN_NAME, type InternalChain } from './vocabulary/chain-names';
+import { chainTable, type ChainNetwork, type OutsideChainRow } from './vocabulary/chain-table';
+import {
+  genesisDocumentPath,
+  genesisIdentities,
+  type GenesisIdentity,
+} from './vocabulary/genesis-identities';
+
+/** The chains that have a service. */
+export type ServedChain = Exclude<CHAIN_NAME, 'Bitcoin'>;
+export type OutsideChain = Exclude<ServedChain, InternalChain>;
+
+/** Where the explorers of the internal chains answer. Set the real addresses here before a release is packed. */
+const trackers: Readonly<Record<ChainNetwork, string>> = {
+  pub: 'https://tracker.ravelin.example',
+  dev: 'https://test-tracker.ravelin.example',
+  self: 'http://localhost:4700',
+};
+
+/** One of an internal chain's three networks. */
+export interface ChainNetworkConfig extends ChainConfig, Omit<GenesisIdentity, 'chainName'> {
+  readonly chainName: InternalChain;
+  /** Where the whole genesis document lies, from which the chain core is made. */
+  readonly genesisDocument: string;
+}
+
+/** One of an outside chain's three networks. */
+export interface OutsideNetworkConfig extends ChainConfig {
+  /** Ethereum's family signs it into every transaction. */
+  chainId?: number;
+}
+
+/** Which network each chain runs on. A changed setting takes effect at the next start. */
+@Injectable({ providedIn: 'root' })
+export class ChainConfigs {
+  private readonly environment = inject(Environment);
+  private readonly chosen = new Map<ServedChain, ChainConfig>();
+
+  /** One record for the app's whole run. */
+  get(chain: InternalChain): ChainNetworkConfig;
+  get(chain: OutsideChain): OutsideNetworkConfig;
+  get(chain: ServedChain): ChainConfig;
+  get(chain: ServedChain): ChainConfig {
+    let config = this.chosen.get(chain);
+    if (!config) {
+      config = isInternalChain(chain) ? this.internalConfig(chain) : this.outsideConfig(chain);
+      this.chosen.set(chain, config);
+    }
+    return config;
+  }
+
+  private internalConfig(chain: InternalChain): ChainNetworkConfig {
+    const { settingsKey, serverWord, decimals } = chainTable[chain];
+    const network = this.networkOf(settingsKey, 'self');
+    const identity = genesisIdentities[chain][network];
+    return {
+      ...identity,
+      chainName: chain,
+      symbol: identity.assetType,
+      decimals,
+      scan: `${trackers[network]}/${serverWord}/#/`,
+      genesisDocument: genesisDocumentPath(identity),
+    };
+  }
+
+  private outsideConfig(chain: OutsideChain): OutsideNetworkConfig {
+    const { symbol, decimals, forgeInterval, networks, settingsKey }: OutsideChainRow = chainTable[chain];
+    return { symbol, decimals, forgeInterval, ...networks[this.networkOf(settingsKey, 'dev')] };
+  }
+
+  private networkOf(settingsKey: string, forDevelopment: ChainNetwork): ChainNetwork {
+    const setting = globalThis.localStorage?.getItem(settingsKey);
+    if (setting === 'pub' || setting === 'dev' || setting === 'self') return setting;
+    const { test, development } = this.environment;
+    return test ? 'dev' : development ? forDevelopment : 'pub';
+  }
+}

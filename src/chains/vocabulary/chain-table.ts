@@ -1,0 +1,372 @@
+import type { GenerationName } from '#chain-core/model/generation';
+
+/** The public network, the operator's test network and a self-hosted one. */
+export type ChainNetwork = 'pub' | 'dev' | 'self';
+
+interface ChainColumns {
+  /** Names the chain in code: its member of `CHAIN_NAME`, its colour and its log. */
+  readonly id: string;
+  /** The main asset on the public network. */
+  readonly symbol: string;
+  readonly decimals: number;
+  /** The coin by which the wallet derives its keys; internal chains make them from the mnemonic's text. */
+  readonly coinId: string;
+  /** How the operator calls the chain in requests, replies and orders; none where it offers no services. */
+  readonly operatorTag: string | null;
+  /** The chain's paths at the wallet server begin with it. */
+  readonly serverWord: string;
+  /** The lasting setting that chooses the network. Some chains share one. */
+  readonly settingsKey: string;
+  /** The label beside an asset; for outside chains also how the server calls their tokens. */
+  readonly tokenStandard: string;
+  /** From the explorer's address to its pages. */
+  readonly explorer: { readonly address: string; readonly transaction: string };
+  /** On the chain's wallet cards, and the classes that show it with a text that can be read on it. */
+  readonly color: { readonly value: string; readonly classes: string } | null;
+  /** The main asset has an icon of its own. */
+  readonly hasIcon: boolean;
+  /** What the identity's wallet on the chain is called, where that is not the main asset. */
+  readonly walletName: string | null;
+  /** It leads every list of the app and cannot be renamed. One chain is it. */
+  readonly isHomeChain: boolean;
+  /** Stored wallets are listed by it, the highest first, then by the chains' names. */
+  readonly priority: number;
+  /** Which registries have the chain: every wallet's, or only the one behind the digital-property pages. */
+  readonly registry: 'both' | 'second';
+  /** The home page shows the digital property that an address has there. */
+  readonly showsProperty: boolean;
+}
+
+export interface InternalChainRow extends ChainColumns {
+  readonly family: 'internal';
+  readonly generation: GenerationName;
+  /** Seconds from block to block. */
+  readonly forgeInterval: number;
+  readonly networks: Readonly<Record<ChainNetwork, InternalNetwork>>;
+}
+
+interface InternalNetwork {
+  /** The chain's own name, which stands in capitals in the types of its transactions. */
+  readonly chainName: string;
+  /** The main asset, where it is not that of the public network. */
+  readonly assetType?: string;
+  readonly magic: string;
+  /** Milliseconds since 1970 at which chain time begins. */
+  readonly beginEpochTime: number;
+}
+
+export interface OutsideChainRow extends ChainColumns {
+  readonly family: 'evm' | 'tron' | 'bitcoin';
+  /** Seconds from block to block. */
+  readonly forgeInterval: number;
+  readonly networks: Readonly<Record<ChainNetwork, OutsideNetwork>>;
+}
+
+interface OutsideNetwork {
+  readonly scan: string;
+  /** Ethereum's family signs it into every transaction. */
+  readonly chainId?: number;
+}
+
+const EVM_PAGES = { address: 'address/', transaction: 'tx/' };
+const TRACKER_PAGES = { address: 'info/address-detail?id=', transaction: 'info/event-detail/' };
+const DEV_EPOCH = 1735689600000;
+
+/**
+ * Every chain, by the name that stands in stored keys and can therefore never change. All other lists and names of
+ * chains are made of this table. New wallets are made in its order.
+ */
+export const chainTable = {
+  Tron: {
+    id: 'Tron',
+    family: 'tron',
+    symbol: 'TRX',
+    decimals: 6,
+    coinId: 'TRX - Tron',
+    operatorTag: 'TRON',
+    serverWord: 'tron',
+    settingsKey: 'torn',
+    tokenStandard: 'TRC20',
+    explorer: { address: 'address/', transaction: 'transaction/' },
+    color: { value: '#f2313e', classes: 'bg-tron text-white' },
+    hasIcon: true,
+    walletName: null,
+    isHomeChain: false,
+    priority: 0,
+    registry: 'both',
+    showsProperty: false,
+    forgeInterval: 3,
+    networks: {
+      pub: { scan: 'https://tronscan.org/#/' },
+      dev: { scan: 'https://nile.tronscan.org/#/' },
+      self: { scan: 'https://shasta.tronscan.org/#/' },
+    },
+  },
+  Ethereum: {
+    id: 'Ethereum',
+    family: 'evm',
+    symbol: 'ETH',
+    decimals: 18,
+    coinId: 'ETH - Ethereum',
+    operatorTag: 'ETH',
+    serverWord: 'eth',
+    settingsKey: 'ethereum',
+    tokenStandard: 'ERC20',
+    explorer: EVM_PAGES,
+    color: { value: '#4469f8', classes: 'bg-ethereum text-white' },
+    hasIcon: true,
+    walletName: null,
+    isHomeChain: false,
+    priority: 0,
+    registry: 'both',
+    showsProperty: false,
+    forgeInterval: 15,
+    networks: {
+      pub: { scan: 'https://etherscan.io/', chainId: 1 },
+      dev: { scan: 'https://goerli.etherscan.io/', chainId: 5 },
+      self: { scan: 'https://goerli.etherscan.io/', chainId: 5 },
+    },
+  },
+  Binance: {
+    id: 'Binance',
+    family: 'evm',
+    symbol: 'BNB',
+    decimals: 18,
+    coinId: 'BSC - Binance Smart Chain',
+    operatorTag: 'BSC',
+    serverWord: 'bsc',
+    settingsKey: 'Binance',
+    tokenStandard: 'BEP20',
+    explorer: EVM_PAGES,
+    color: { value: '#fac00a', classes: 'bg-binance text-title' },
+    hasIcon: true,
+    walletName: 'BSC',
+    isHomeChain: false,
+    priority: 0,
+    registry: 'both',
+    showsProperty: false,
+    forgeInterval: 3,
+    networks: {
+      pub: { scan: 'https://bscscan.com/', chainId: 56 },
+      dev: { scan: 'https://testnet.bscscan.com/', chainId: 97 },
+      self: { scan: 'https://testnet.bscscan.com/', chainId: 97 },
+    },
+  },
+  Dunmore: {
+    id: 'Dunmore',
+    family: 'internal',
+    generation: 'general',
+    symbol: 'DNM',
+    decimals: 8,
+    coinId: 'DNM - Dunmore',
+    operatorTag: 'DUNMORE',
+    serverWord: 'dunmore',
+    settingsKey: 'Orvane',
+    tokenStandard: 'Dunmore',
+    explorer: { address: 'info/address?id=', transaction: 'info/event-detail/' },
+    color: { value: '#d655ff', classes: 'bg-dunmore text-title' },
+    hasIcon: true,
+    walletName: null,
+    isHomeChain: false,
+    priority: 0,
+    registry: 'both',
+    showsProperty: true,
+    forgeInterval: 64,
+    networks: {
+      pub: { chainName: 'dunmore', magic: 'I1QQW', beginEpochTime: 1705381800000 },
+      dev: { chainName: 'dunmore', magic: 'DNMD3', beginEpochTime: DEV_EPOCH },
+      self: { chainName: 'dunmore', magic: '2X4XQ', beginEpochTime: 1705381800000 },
+    },
+  },
+  Caltris: {
+    id: 'Caltris',
+    family: 'internal',
+    generation: 'general',
+    symbol: 'CLQ',
+    decimals: 8,
+    coinId: 'CLQ - Caltris',
+    operatorTag: 'CLQCHAIN',
+    serverWord: 'clq',
+    settingsKey: 'Orvane',
+    tokenStandard: 'Caltris',
+    explorer: { address: 'info/address-details?id=', transaction: 'info/event-details/' },
+    color: { value: '#7c64f8', classes: 'bg-caltris text-white' },
+    hasIcon: true,
+    walletName: null,
+    isHomeChain: false,
+    priority: 1,
+    registry: 'both',
+    showsProperty: true,
+    forgeInterval: 64,
+    networks: {
+      pub: { chainName: 'caltris', magic: 'W2RHN', beginEpochTime: 1674223800000 },
+      dev: {
+        chainName: 'caltristest',
+        assetType: 'CLQTEST',
+        magic: 'E599K',
+        beginEpochTime: 1667311800000,
+      },
+      self: {
+        chainName: 'caltristest',
+        assetType: 'CLQTEST',
+        magic: 'IFYIH',
+        beginEpochTime: 1684246200000,
+      },
+    },
+  },
+  'Pellor Chain': {
+    id: 'Pellor',
+    family: 'internal',
+    generation: 'homeChain',
+    symbol: 'PWZ',
+    decimals: 8,
+    coinId: 'PWZ - Pellor Chain',
+    operatorTag: 'PELLOR',
+    serverWord: 'pellor',
+    settingsKey: 'Orvane',
+    tokenStandard: 'Pellor Chain',
+    explorer: TRACKER_PAGES,
+    color: { value: '#8265f9', classes: 'bg-pellor text-white' },
+    hasIcon: true,
+    walletName: null,
+    isHomeChain: false,
+    priority: 2,
+    registry: 'both',
+    showsProperty: false,
+    forgeInterval: 15,
+    networks: {
+      pub: { chainName: 'pellorchain', magic: 'HXR13', beginEpochTime: 1715565600000 },
+      dev: { chainName: 'pellorchain', magic: 'PWDEG', beginEpochTime: DEV_EPOCH },
+      self: { chainName: 'pellorchain', magic: 'XXVXQ', beginEpochTime: 1685196000000 },
+    },
+  },
+  Virelle: {
+    id: 'Virelle',
+    family: 'internal',
+    generation: 'general',
+    symbol: 'VRLX',
+    decimals: 8,
+    coinId: 'VRLX - Virelle',
+    operatorTag: 'VIRELLE',
+    serverWord: 'virelle',
+    settingsKey: 'Virelle',
+    tokenStandard: 'Virelle',
+    explorer: TRACKER_PAGES,
+    color: { value: '#1829f5', classes: 'bg-virelle text-white' },
+    hasIcon: true,
+    walletName: null,
+    isHomeChain: false,
+    priority: 0,
+    registry: 'both',
+    showsProperty: true,
+    forgeInterval: 64,
+    networks: {
+      pub: { chainName: 'virelle', magic: 'BPZBE', beginEpochTime: 1690279680000 },
+      dev: { chainName: 'virelle', magic: 'VRDEH', beginEpochTime: DEV_EPOCH },
+      self: { chainName: 'virelle', magic: 'FGB14', beginEpochTime: 1690106880000 },
+    },
+  },
+  OrvaneV2: {
+    id: 'OrvaneV2',
+    family: 'internal',
+    generation: 'general',
+    symbol: 'OVT',
+    decimals: 8,
+    coinId: 'OVT - OrvaneV2',
+    operatorTag: 'ORVANEV2',
+    serverWord: 'orvanev2',
+    settingsKey: 'OrvaneV2',
+    tokenStandard: 'OrvaneV2',
+    explorer: TRACKER_PAGES,
+    color: { value: '#a484ee', classes: 'bg-orvanev2 text-title' },
+    hasIcon: true,
+    walletName: null,
+    isHomeChain: false,
+    priority: 0,
+    registry: 'both',
+    showsProperty: true,
+    forgeInterval: 64,
+    networks: {
+      pub: { chainName: 'orvanev2', magic: '5JNVC', beginEpochTime: 1694858400000 },
+      dev: { chainName: 'orvanev2', magic: 'OVDEE', beginEpochTime: DEV_EPOCH },
+      self: { chainName: 'orvanev2', magic: '8B226', beginEpochTime: 1694505600000 },
+    },
+  },
+  Ravelin: {
+    id: 'Ravelin',
+    family: 'internal',
+    generation: 'homeChain',
+    symbol: 'RVLN',
+    decimals: 8,
+    coinId: 'RVLN - Ravelin',
+    operatorTag: 'RAVELIN',
+    serverWord: 'ravelin',
+    settingsKey: 'Ravelin',
+    tokenStandard: 'Ravelin',
+    explorer: TRACKER_PAGES,
+    color: { value: '#33d383', classes: 'bg-ravelin text-title' },
+    hasIcon: true,
+    walletName: null,
+    isHomeChain: true,
+    priority: 0,
+    registry: 'both',
+    showsProperty: true,
+    forgeInterval: 15,
+    networks: {
+      pub: { chainName: 'ravelin', magic: 'RRJJO', beginEpochTime: 1697781600000 },
+      dev: { chainName: 'ravelin', magic: 'RVDEH', beginEpochTime: DEV_EPOCH },
+      self: { chainName: 'ravelin', magic: '8W681', beginEpochTime: 1710345600000 },
+    },
+  },
+  Bitcoin: {
+    id: 'Bitcoin',
+    family: 'bitcoin',
+    symbol: 'BTC',
+    decimals: 8,
+    coinId: 'BTC - Bitcoin',
+    operatorTag: null,
+    serverWord: 'btc',
+    settingsKey: 'bitcoin',
+    tokenStandard: 'Bitcoin',
+    explorer: EVM_PAGES,
+    color: null,
+    hasIcon: true,
+    walletName: null,
+    isHomeChain: false,
+    priority: 0,
+    registry: 'second',
+    showsProperty: false,
+    forgeInterval: 60_000,
+    networks: {
+      pub: { scan: 'https://mempool.space/' },
+      dev: { scan: 'https://mempool.space/testnet/' },
+      self: { scan: 'https://mempool.space/testnet/' },
+    },
+  },
+  Tamsin: {
+    id: 'Tamsin',
+    family: 'internal',
+    generation: 'homeChain',
+    symbol: 'TMS',
+    decimals: 8,
+    coinId: 'TMS - Tamsin',
+    operatorTag: null,
+    serverWord: 'tamsin',
+    settingsKey: 'Tamsin',
+    tokenStandard: 'Tamsin',
+    explorer: TRACKER_PAGES,
+    color: null,
+    hasIcon: false,
+    walletName: null,
+    isHomeChain: false,
+    priority: 0,
+    registry: 'second',
+    showsProperty: false,
+    forgeInterval: 15,
+    networks: {
+      pub: { chainName: 'tamsin', magic: 'JWWWB', beginEpochTime: 1715565600000 },
+      dev: { chainName: 'tamsin', magic: 'TMDEA', beginEpochTime: DEV_EPOCH },
+      self: { chainName: 'tamsin', magic: 'RPDRO', beginEpochTime: 1715565600000 },
+    },
+  },
+} as const satisfies Readonly<Record<string, InternalChainRow | OutsideChainRow>>;
