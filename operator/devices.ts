@@ -8,33 +8,56 @@ import type { Store } from './store';
 
 const TOKEN_LIFETIME = 2 * 3_600_000;
 
-interface Device {
+export interface Device {
+  readonly id: string;
   readonly addresses: readonly string[];
 }
 
 /** Addresses that come together for the first time share an invite code, and at most one other has invited it. */
-interface Invite {
+export interface Invite {
   readonly addresses: readonly string[];
   readonly superior?: string;
 }
 
-/** Device tokens and invite codes. A device gets its token for the signatures of its addresses. */
-export function deviceRoutes(store: Store, faucet: Faucet): Route[] {
-  const deviceOf = ({ token, now }: Ask): Device => {
-    const found = token && store.fact<{ deviceId: string; expires: number }>('token', token);
+/** Who asks, and which invite codes belong to whom. */
+export class Devices {
+  constructor(private readonly store: Store) {}
+
+  of({ token, now }: Ask): Device {
+    const found = token && this.store.fact<{ deviceId: string; expires: number }>('token', token);
     if (!found || found.expires <= now)
       throw new Refusal('invalid authorization, please Reauthorization', 10100);
-    return store.fact<Device>('device', found.deviceId)!;
-  };
-  const codeOf = (address: string) => store.fact<string>('code', address);
-  const codesOf = ({ addresses }: Device) => [...new Set(addresses.map((address) => codeOf(address)!))];
-  const addressCode = ({ addresses }: Device) =>
-    Object.fromEntries(addresses.map((address) => [address, codeOf(address)]));
-  const inviteOf = (code: string): Invite => {
-    const invite = store.fact<Invite>('invite', code);
+    return this.store.fact<Device>('device', found.deviceId)!;
+  }
+
+  /** Refuses whoever does not speak for the address. */
+  demandAddress(ask: Ask, address: string): Device {
+    const device = this.of(ask);
+    if (!device.addresses.includes(address)) throw new Refusal('address is not auth', 10203);
+    return device;
+  }
+
+  codeOf(address: string): string | undefined {
+    return this.store.fact<string>('code', address);
+  }
+
+  codesOf({ addresses }: Device): string[] {
+    return [...new Set(addresses.map((address) => this.codeOf(address)!))];
+  }
+
+  addressCode({ addresses }: Device): Record<string, string | undefined> {
+    return Object.fromEntries(addresses.map((address) => [address, this.codeOf(address)]));
+  }
+
+  inviteOf(code: string): Invite {
+    const invite = this.store.fact<Invite>('invite', code);
     if (!invite) throw new Refusal('invite code is error', 10200);
     return invite;
-  };
+  }
+}
+
+/** Device tokens and invite codes. A device gets its token for the signatures of its addresses. */
+export function deviceRoutes(store: Store, devices: Devices, faucet: Faucet): Route[] {
   const giveCode = (strangers: readonly string[]): void => {
     if (!strangers.length) return;
     const code = createHash('sha256').update(strangers[0]).digest('hex').slice(0, 8).toUpperCase();
@@ -46,54 +69,54 @@ export function deviceRoutes(store: Store, faucet: Faucet): Route[] {
     post('/payment/verify/token', { deviceId: filled, authInfos: listOf(record) }, async (ask, { now }) => {
       const { deviceId, authInfos } = ask;
       const addresses = authInfos.map((authorisation) => authorisedAddress(deviceId, authorisation));
-      const device: Device = { addresses: [...new Set(addresses)] };
+      const device: Device = { id: deviceId, addresses: [...new Set(addresses)] };
       const token = randomBytes(32).toString('hex');
       const expires = now + TOKEN_LIFETIME;
       store.atomically(() => {
         store.setFact('device', deviceId, device);
         store.setFact('token', token, { deviceId, expires });
-        giveCode(device.addresses.filter((address) => !codeOf(address)));
+        giveCode(device.addresses.filter((address) => !devices.codeOf(address)));
       });
       for (const address of device.addresses) await faucet.welcome(address);
-      return { deviceId, authInfos, token, expiredTime: expires, addressCode: addressCode(device) };
+      return { deviceId, authInfos, token, expiredTime: expires, addressCode: devices.addressCode(device) };
     }),
 
-    get('/payment/invite/myCode', {}, (_, ask) => ({ addressCode: addressCode(deviceOf(ask)) })),
+    get('/payment/invite/myCode', {}, (_, ask) => ({ addressCode: devices.addressCode(devices.of(ask)) })),
     get('/payment/invite/getMyInviteCodeAddress', {}, (_, ask) =>
-      codesOf(deviceOf(ask)).map((inviteCode) => ({
+      devices.codesOf(devices.of(ask)).map((inviteCode) => ({
         inviteCode,
-        addresses: inviteOf(inviteCode).addresses,
+        addresses: devices.inviteOf(inviteCode).addresses,
       })),
     ),
     get('/payment/invite/getInviteCodeByDevice', { deviceId: filled }, ({ deviceId }) => {
       const device = store.fact<Device>('device', deviceId);
-      return (device && codesOf(device)[0]) ?? null;
+      return (device && devices.codesOf(device)[0]) ?? null;
     }),
     get(
       '/payment/invite/addressByCode',
       { inviteCode: filled },
-      ({ inviteCode }) => inviteOf(inviteCode).addresses,
+      ({ inviteCode }) => devices.inviteOf(inviteCode).addresses,
     ),
     get('/payment/invite/check', { inviteCode: filled }, ({ inviteCode }, ask) => {
-      deviceOf(ask);
-      inviteOf(inviteCode);
+      devices.of(ask);
+      devices.inviteOf(inviteCode);
       return true;
     }),
     get('/payment/invite/superiorCode', { inviteCode: filled }, ({ inviteCode }, ask) => {
-      deviceOf(ask);
-      const { superior } = inviteOf(inviteCode);
+      devices.of(ask);
+      const { superior } = devices.inviteOf(inviteCode);
       return superior ? { superiorInfo: { inviteCode: superior } } : {};
     }),
     post(
       '/payment/invite/addSuperiorCode',
       { myCode: filled, superiorCode: filled },
       ({ myCode, superiorCode }, ask) => {
-        const own = codesOf(deviceOf(ask));
+        const own = devices.codesOf(devices.of(ask));
         if (!own.includes(myCode)) throw new Refusal('address is not auth', 10203);
         if (own.includes(superiorCode)) throw new Refusal('can not invite yourself', 10204);
-        const invite = inviteOf(myCode);
+        const invite = devices.inviteOf(myCode);
         if (invite.superior) throw new Refusal('invite code already binded superior code', 10202);
-        inviteOf(superiorCode);
+        devices.inviteOf(superiorCode);
         store.setFact('invite', myCode, { ...invite, superior: superiorCode } satisfies Invite);
         return { data: { superiorCode } };
       },

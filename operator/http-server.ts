@@ -39,6 +39,7 @@ export function operatorServer(routes: readonly Route[], everyone: () => Switche
     const ask = {
       now: new Date(switches.time ?? Date.now()).getTime(),
       token: request.headers.authorization?.replace(/^Bearer /, ''),
+      trouble: switches.order,
     };
     const answered = await route.answer({ ...given, ...switches.request }, ask);
     if (switches.silent) return;

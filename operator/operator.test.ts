@@ -3,10 +3,9 @@ import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { Wallet } from 'ethers';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { createKeypair, detachedSign } from '#chain-core/model/accounts/account-keys';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { customer } from './fixtures/customer';
 import { askAt, internalAccount, type Ask } from './fixtures/test-client';
 import { startOperator, type Operator } from './operator';
 import type { Switches } from './switches';
@@ -27,42 +26,8 @@ afterAll(async () => {
   rmSync(data, { recursive: true });
 });
 
-/** The addresses of a device, each with the signature that lets the device speak for it. */
-async function authorisations(deviceId: string) {
-  const { address } = await internalAccount(CHAIN_NAME.Ravelin, deviceId);
-  const { publicKey: key, secretKey } = createKeypair(deviceId);
-  const publicKey = Buffer.from(key).toString('hex');
-  const text = Buffer.from(`${deviceId}:LSK-${address}-${publicKey}`);
-  const ethereum = Wallet.createRandom();
-  return [
-    {
-      chainId: 'LSK',
-      address,
-      publicKey,
-      signature: Buffer.from(detachedSign(text, secretKey)).toString('hex'),
-    },
-    {
-      chainId: 'ETH',
-      address: ethereum.address,
-      signature: await ethereum.signMessage(`${deviceId}:ETH-${ethereum.address}`),
-    },
-  ];
-}
-
-interface DeviceToken {
-  readonly token: string;
-  readonly expiredTime: number;
-  readonly addressCode: Record<string, string>;
-}
-
 test('a device gets a token and coins for the addresses that it signed for, and can be invited once', async () => {
-  const enter = async (deviceId: string) => {
-    const authInfos = await authorisations(deviceId);
-    const { result } = await ask<DeviceToken>('/payment/verify/token', { deviceId, authInfos });
-    const headers = { authorization: `Bearer ${result.token}` };
-    return { authInfos, headers, code: result.addressCode[authInfos[0].address], ...result };
-  };
-  const [guest, host] = [await enter('guest'), await enter('host')];
+  const [guest, host] = [await customer(ask, 'guest'), await customer(ask, 'host')];
   expect(guest.expiredTime).toBeGreaterThan(Date.now());
   const [{ address }] = guest.authInfos;
   const { result: assets } = await ask('/wallet/chainData/multiGetAssetInfo', {

@@ -11,11 +11,12 @@ import { evmChain } from './chains/evm-chain';
 import { larkspireChain } from './chains/internal-chain';
 import { tronChain } from './chains/tron-chain';
 import { deskRoutes } from './desk';
-import { deviceRoutes } from './devices';
+import { deviceRoutes, Devices } from './devices';
 import { Faucet } from './faucet';
 import { operatorServer } from './http-server';
 import { marketRoutes } from './market';
 import { outsideAssets } from './chains/outside-assets';
+import { openPayments } from './payments/payments';
 import { Bare, filled, get, listOf, post, read, record, type Route } from './routes';
 import { siteServer } from './site';
 import { Store } from './store';
@@ -57,10 +58,13 @@ export async function startOperator({
   ];
   const faucet = new Faucet(chains);
   const everyone: { switches: Switches } = { switches: {} };
+  const devices = new Devices(store);
+  const payments = await openPayments(store, chains, devices);
   const routes = [
     ...chains.flatMap((chain) => chain.routes.map((route) => welcoming(route, faucet))),
     ...commonRoutes(chains),
-    ...deviceRoutes(store, faucet),
+    ...deviceRoutes(store, devices, faucet),
+    ...payments.routes,
     ...marketRoutes,
     ...deskRoutes(chains, faucet, everyone),
   ];
@@ -72,14 +76,19 @@ export async function startOperator({
   const forging = chains.map((chain) =>
     setInterval(() => chain.ledger.forge(Date.now()), 1000 * (forgeInterval ?? chain.forgeInterval)),
   );
+  const paying = setInterval(() => void payments.advance(), 1000);
   return {
     port: (server.address() as AddressInfo).port,
     chains,
+    advanceOrders: () => payments.advance(),
     async stop() {
       forging.forEach(clearInterval);
+      clearInterval(paying);
       server.close();
       server.closeAllConnections();
       await once(server, 'close');
+      // A step that is under way still writes.
+      await payments.advance();
       store.close();
     },
   };
@@ -88,6 +97,8 @@ export async function startOperator({
 export interface Operator {
   readonly port: number;
   readonly chains: readonly OperatorChain[];
+  /** Moves payment orders on, as the operator does by itself each second. */
+  advanceOrders(): Promise<void>;
   stop(): Promise<void>;
 }
 

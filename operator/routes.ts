@@ -1,3 +1,5 @@
+import type { OrderTrouble } from './payments/order-book';
+
 /** One path of the operator. GET paths are asked by query parameters, POST paths by a JSON body. */
 export interface Route {
   readonly method: 'GET' | 'POST';
@@ -11,6 +13,7 @@ export interface Ask {
   readonly now: number;
   /** What stands behind "Bearer " in the authorisation header. */
   readonly token?: string;
+  readonly trouble?: OrderTrouble;
 }
 
 /** An answer with a message for the user; `minFee` where a higher fee would have been accepted. */

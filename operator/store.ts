@@ -11,10 +11,14 @@ const SCHEMA = `
   CREATE INDEX entry_by_sender ON entry (chain, sender);
   CREATE INDEX entry_by_recipient ON entry (chain, recipient);
   CREATE INDEX entry_waiting ON entry (chain) WHERE height IS NULL;
+  CREATE TABLE payment_order (n INTEGER PRIMARY KEY, id TEXT UNIQUE, kind TEXT, owner TEXT, state TEXT,
+    payment TEXT UNIQUE, content TEXT);
+  CREATE INDEX payment_order_by_owner ON payment_order (owner, kind);
+  CREATE INDEX payment_order_open ON payment_order (n) WHERE state IN ('taken', 'paying', 'payingOut');
   CREATE TABLE fact (topic TEXT, key TEXT, value TEXT, PRIMARY KEY (topic, key)) WITHOUT ROWID;
 `;
 /** Raised with every change of the schema or of what stands in it. Older data is dropped: its coins are worth nothing. */
-const SCHEMA_VERSION = 2;
+const SCHEMA_VERSION = 3;
 
 export type Row = Record<string, SQLInputValue>;
 

@@ -1,11 +1,12 @@
 import type { IncomingHttpHeaders } from 'node:http';
+import type { OrderTrouble } from './payments/order-book';
 
 /**
  * Troubles on demand. They hold for everyone when set on the operator's page, and for one client when they stand as JSON
  * in its cookie or header `operator-switches`: browser tests with different troubles can run side by side.
  */
 export interface Switches {
-  /** Only paths that begin so are troubled. */
+  /** Only paths that begin so are troubled; a regular expression, as in "/payment/(swap|recharge)$". */
   readonly paths?: string;
   /** Milliseconds before each answer. */
   readonly slow?: number;
@@ -19,6 +20,8 @@ export interface Switches {
   readonly request?: Readonly<Record<string, unknown>>;
   /** The operator cheats: these stand in the answer, each under its path ("transaction.txID"; "" is the whole answer). */
   readonly result?: Readonly<Record<string, unknown>>;
+  /** What goes wrong with a payment order after it was accepted, until the step is taken again. */
+  readonly order?: OrderTrouble;
   /** What the operator's clock says: a date, or milliseconds since 1970. */
   readonly time?: string | number;
 }
@@ -29,7 +32,7 @@ export function switchesOf(path: string, headers: IncomingHttpHeaders, everyone:
   const cookie = headers.cookie?.split('; ').find((entry) => entry.startsWith(`${NAME}=`));
   const own = headers[NAME] ?? (cookie && decodeURIComponent(cookie.slice(NAME.length + 1)));
   const switches = { ...everyone, ...(own && (JSON.parse(String(own)) as Switches)) };
-  return path.startsWith(switches.paths ?? '') ? switches : {};
+  return new RegExp(`^${switches.paths ?? ''}`).test(path) ? switches : {};
 }
 
 export function tamperedResult(result: unknown, changes: Switches['result']): unknown {

@@ -4,9 +4,10 @@ import { Ledger } from '../ledger';
 import { outsideAssets } from './outside-assets';
 import { amount, attempt, demand, filled, get, post, whole } from '../routes';
 import type { Store } from '../store';
-import type { OperatorChain } from './chain';
+import { TREASURY_SECRET, type Gift, type OperatorChain } from './chain';
 import {
   acceptPayment,
+  coinsOf,
   commonPaths,
   giftsOf,
   issuedOf,
@@ -26,6 +27,7 @@ const GAS = { contractGas: 60_000, generalGas: 21_000 };
 
 /** The account that gives to newcomers and earns the fees. */
 const development = new Wallet(id(DEVELOPMENT_SECRET));
+const treasury = new Wallet(id(TREASURY_SECRET));
 
 /** Ethereum or BNB Smart Chain. Transactions are judged with another library than the one that the wallet signs with. */
 export function evmChain(name: 'ETH' | 'BSC', store: Store): OperatorChain {
@@ -35,10 +37,17 @@ export function evmChain(name: 'ETH' | 'BSC', store: Store): OperatorChain {
   const ledger = new Ledger<OutsideRecord>(name, store, development.address);
   ledger.begin(Date.now(), issuedOf(assets));
 
-  const broadcast = (raw: string, now: number): string => {
+  /** Who the sender is follows from the signature. */
+  const read = (raw: string) => {
     const transaction = attempt(() => Transaction.from(raw), 'rlp: this is no signed transaction');
-    const { hash, from: sender, to, nonce, value, gasLimit, data } = transaction;
+    const { hash, from: sender, to } = transaction;
     demand(hash && sender && to, 'invalid sender');
+    return { transaction, hash, sender, to, token: assets.find(({ contract }) => contract === to) };
+  };
+
+  const broadcast = (raw: string, now: number): string => {
+    const { transaction, hash, sender, to, token } = read(raw);
+    const { nonce, value, gasLimit, data } = transaction;
     if (ledger.waits(hash)) return hash;
     demand(transaction.chainId === BigInt(chainId), 'invalid chain id for signer');
     const next = ledger.sentBy(sender);
@@ -51,7 +60,6 @@ export function evmChain(name: 'ETH' | 'BSC', store: Store): OperatorChain {
     const wantedPrice = baseFee + (transaction.maxPriorityFeePerGas ?? highestPrice);
     const price = wantedPrice < highestPrice ? wantedPrice : highestPrice;
     demand(price >= baseFee, `max fee per gas less than block base fee ${baseFee}`);
-    const token = assets.find(({ contract }) => contract === to);
     // The contracts of tokens take no coins.
     demand(!token || value === 0n, 'execution reverted');
     const gasUsed = BigInt(token ? GAS.contractGas : GAS.generalGas);
@@ -64,6 +72,23 @@ export function evmChain(name: 'ETH' | 'BSC', store: Store): OperatorChain {
     const details = { nonce: String(nonce), gasUsed: String(gasUsed), gasPrice: String(price) };
     acceptPayment(ledger, main, { ...payment, extra: { signTransData: raw }, details }, now);
     return hash;
+  };
+
+  const sign = (owner: Wallet, recipient: string, { asset, amount }: Gift): string => {
+    const { contract } = assets.find(({ symbol }) => symbol === asset)!;
+    const transaction = Transaction.from({
+      type: 2,
+      chainId,
+      nonce: ledger.sentBy(owner.address),
+      to: contract || recipient,
+      value: contract ? 0 : amount,
+      data: contract ? transferCall(recipient, amount) : '0x',
+      gasLimit: GAS.contractGas,
+      maxFeePerGas: baseFee,
+      maxPriorityFeePerGas: 0,
+    });
+    transaction.signature = owner.signingKey.sign(transaction.unsignedHash);
+    return transaction.serialized;
   };
 
   const history = (path: string) =>
@@ -126,24 +151,30 @@ export function evmChain(name: 'ETH' | 'BSC', store: Store): OperatorChain {
     ledger,
     forgeInterval,
     gifts: giftsOf(assets),
+    coins: coinsOf(assets),
     decimals: main.decimals,
     routes,
     addressOf: evmAddress,
-    send(recipient, { asset, amount }) {
-      const { contract } = assets.find(({ symbol }) => symbol === asset)!;
-      const transaction = Transaction.from({
-        type: 2,
-        chainId,
-        nonce: ledger.sentBy(development.address),
-        to: contract || recipient,
-        value: contract ? 0 : amount,
-        data: contract ? transferCall(recipient, amount) : '0x',
-        gasLimit: GAS.contractGas,
-        maxFeePerGas: baseFee,
-        maxPriorityFeePerGas: 0,
-      });
-      transaction.signature = development.signingKey.sign(transaction.unsignedHash);
-      broadcast(transaction.serialized, Date.now());
+    send(recipient, gift) {
+      broadcast(sign(development, recipient, gift), Date.now());
+    },
+
+    treasury: treasury.address,
+    signPayout(recipient, gift) {
+      const transaction = sign(treasury, recipient, gift);
+      return { id: read(transaction).hash, transaction };
+    },
+    readTransfer(raw) {
+      const { transaction, hash, sender, to, token } = read(String(raw));
+      const [recipient, amount] = token ? readTransferCall(transaction.data) : [to, transaction.value];
+      return { id: hash, sender, recipient, asset: (token ?? main).symbol, amount };
+    },
+    broadcast: (raw, now) => broadcast(String(raw), now),
+    receiptOf(hash) {
+      const entry = ledger.find(hash);
+      if (!entry) return undefined;
+      const { gasUsed, gasPrice } = entry.record.details as { gasUsed: string; gasPrice: string };
+      return { isInBlock: entry.height !== null, feeInfo: { gasUsed, gasPrice } };
     },
   };
 }

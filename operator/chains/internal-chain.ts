@@ -23,7 +23,7 @@ import { Ledger, type Block } from '../ledger';
 import { demand, filled, get, paged, post, Refusal, text, whole, type Route } from '../routes';
 import type { Store } from '../store';
 import { assetKey, EventBooking, type AccountFact, type AssetFact } from './apply-events';
-import type { OperatorChain } from './chain';
+import { TREASURY_SECRET, type Gift, type OperatorChain } from './chain';
 
 const COIN = 10n ** 8n;
 /** The operator's dollar coin exists on every one of these chains. */
@@ -96,11 +96,16 @@ export async function larkspireChain(
     magic,
   });
 
-  const broadcast = async (json: TransactionJson, now: number): Promise<string> => {
+  const read = async (json: TransactionJson) => {
     const type = transactionCore.getTransactionFactoryFromType(String(json.type));
     const transaction = await type.fromJSON(json, { verify: true }).catch((error: unknown) => {
       throw error instanceof Exception ? error : new Refusal('PARAMETER ERROR, this is no transaction');
     });
+    return { type, transaction };
+  };
+
+  const broadcast = async (json: TransactionJson, now: number): Promise<string> => {
+    const { type, transaction } = await read(json);
     const events: ApplyTransactionEvent[] = [];
     await type.applyTransaction(transaction, {
       emit: (_, event) => events.push(event as ApplyTransactionEvent),
@@ -158,6 +163,19 @@ export async function larkspireChain(
     demand(senderSecondPublicKey === secondPublicKey, 'Transaction is signed with another pay secret');
   };
   const accountOf = (address = ''): AccountFact => ledger.fact<AccountFact>(`account ${address}`) ?? {};
+
+  /** Two equal transfers of one second would be one and the same transaction, but for their remarks. */
+  const sign = (
+    mainSecret: string,
+    recipientId: string,
+    { asset, amount }: Gift,
+    remark: Readonly<Record<string, string>>,
+  ): Promise<TransactionJson> =>
+    core.transactionController.createTransferTransactionJSON({
+      secrets: { mainSecret },
+      transaction: { fee: 'AUTO', recipientId, applyBlockHeight: ledger.lastBlock.height, remark },
+      assetInfo: { sourceChainMagic: magic, assetType: asset.split('/')[1], amount: String(amount) },
+    });
 
   const path = `/wallet/${serverWord}`;
   const address = (value: unknown) => (isAddress(value, bnid) ? value : undefined);
@@ -241,18 +259,43 @@ export async function larkspireChain(
     ledger,
     forgeInterval: identity.forgeInterval,
     gifts: [mainAsset, ZUSK].map((asset) => ({ asset: key(asset), amount: 1000n * COIN })),
+    coins: [mainAsset, ZUSK].map((symbol) => ({ symbol, asset: key(symbol), decimals: 8, contract: '' })),
     decimals: 8,
     routes,
     addressOf: address,
-    async send(recipientId, { asset, amount }) {
-      // Two gifts within a second would be one and the same transaction.
-      const remark = { gift: randomUUID() };
-      const json = await core.transactionController.createTransferTransactionJSON({
-        secrets: { mainSecret: DEVELOPMENT_SECRET },
-        transaction: { fee: 'AUTO', recipientId, applyBlockHeight: ledger.lastBlock.height, remark },
-        assetInfo: { sourceChainMagic: magic, assetType: asset.split('/')[1], amount: String(amount) },
-      });
+    async send(recipientId, gift) {
+      const json = await sign(DEVELOPMENT_SECRET, recipientId, gift, { gift: randomUUID() });
       await broadcast(json, Date.now());
+    },
+
+    treasury: addressOf(createKeypair(TREASURY_SECRET).publicKey, bnid),
+    async signPayout(recipientId, gift, memo) {
+      const transaction = await sign(TREASURY_SECRET, recipientId, gift, { order: memo });
+      return { id: transaction.signature, transaction };
+    },
+    async readTransfer(json) {
+      const { type, transaction } = await read(json as TransactionJson);
+      demand(type.key === 'TRANSFER_ASSET', `Transaction type ${transaction.type} is no transfer`);
+      checkChain(transaction);
+      const { signature: id, senderId: sender, recipientId: recipient = '', remark, timestamp } = transaction;
+      const { transferAsset } = transaction.asset.toJSON() as {
+        transferAsset: { sourceChainMagic: string; assetType: string; amount: string };
+      };
+      const { sourceChainMagic, assetType, amount } = transferAsset;
+      return {
+        id,
+        sender,
+        recipient,
+        asset: assetKey({ magic: sourceChainMagic, assetType }),
+        amount: BigInt(amount),
+        remark,
+        signedAt: beginEpochTime + timestamp * 1000,
+      };
+    },
+    broadcast: (json, now) => broadcast(json as TransactionJson, now),
+    receiptOf(id) {
+      const entry = ledger.find(id);
+      return entry && { isInBlock: entry.height !== null, feeInfo: { fee: entry.record.fee } };
     },
   };
 }

@@ -2,7 +2,7 @@ import { Interface } from 'ethers';
 import type { Ledger } from '../ledger';
 import { outsideAssets, type OutsideAsset, type OutsideChainName } from './outside-assets';
 import { attempt, filled, get, listOf, paged, post, text, whole, type Route } from '../routes';
-import type { Gift } from './chain';
+import type { Coin, Gift } from './chain';
 
 /** What the ledger keeps of an outside chain's transaction. */
 export interface OutsideRecord {
@@ -146,4 +146,8 @@ export function giftsOf(assets: readonly OutsideAsset[]): Gift[] {
     asset: symbol,
     amount: BigInt(gift) * 10n ** BigInt(decimals),
   }));
+}
+
+export function coinsOf(assets: readonly OutsideAsset[]): Coin[] {
+  return assets.map(({ symbol, decimals, contract }) => ({ symbol, asset: symbol, decimals, contract }));
 }

@@ -4,11 +4,12 @@ import { id, recoverAddress, Wallet } from 'ethers';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
 import { Ledger } from '../ledger';
 import { outsideAssets } from './outside-assets';
-import { attempt, demand, filled, get, listOf, post, record, text, whole } from '../routes';
+import { attempt, demand, filled, get, listOf, post, read, record, text, whole } from '../routes';
 import type { Store } from '../store';
-import type { OperatorChain } from './chain';
+import { TREASURY_SECRET, type Gift, type OperatorChain } from './chain';
 import {
   acceptPayment,
+  coinsOf,
   commonPaths,
   giftsOf,
   issuedOf,
@@ -32,6 +33,7 @@ const DAY = 86_400_000;
 /** The account that gives to newcomers and earns the fees. */
 const developmentKey = new Wallet(id(DEVELOPMENT_SECRET));
 const development = fromEvm(developmentKey.address);
+const treasuryKey = new Wallet(id(TREASURY_SECRET));
 
 export function tronChain(store: Store): OperatorChain {
   const ledger = new Ledger<OutsideRecord>('TRON', store, development);
@@ -96,6 +98,27 @@ export function tronChain(store: Store): OperatorChain {
       if (isFree) ledger.setFact(`bandwidth ${sender}`, usage);
     });
     return answer;
+  };
+
+  const sign = (owner: Wallet, recipient: string, { asset, amount }: Gift, memo = '') => {
+    const { contract } = assets.find(({ symbol }) => symbol === asset)!;
+    const owner_address = fromEvm(owner.address);
+    const data = Buffer.from(memo).toString('hex');
+    const transaction = contract
+      ? prepare(
+          'TriggerSmartContract',
+          { owner_address, contract_address: contract, data: tokenCall(recipient, amount) },
+          Date.now(),
+          { fee_limit: 10 ** 8, data },
+        )
+      : prepare(
+          'TransferContract',
+          { owner_address, to_address: recipient, amount: Number(amount) },
+          Date.now(),
+          { data },
+        );
+    const signature = owner.signingKey.sign(`0x${transaction.txID}`).serialized.slice(2);
+    return { ...transaction, signature: [signature] };
   };
 
   const signed = { txID: filled, raw_data: record, raw_data_hex: filled, signature: listOf(filled) };
@@ -194,23 +217,35 @@ export function tronChain(store: Store): OperatorChain {
     ledger,
     forgeInterval: 3,
     gifts: giftsOf(assets),
+    coins: coinsOf(assets),
     decimals: TRX.decimals,
     routes,
     addressOf: tronAddress,
-    send(recipient, { asset, amount }) {
-      const { contract } = assets.find(({ symbol }) => symbol === asset)!;
-      const owner_address = development;
-      const now = Date.now();
-      const transaction = contract
-        ? prepare(
-            'TriggerSmartContract',
-            { owner_address, contract_address: contract, data: tokenCall(recipient, amount) },
-            now,
-            { fee_limit: 10 ** 8 },
-          )
-        : prepare('TransferContract', { owner_address, to_address: recipient, amount: Number(amount) }, now);
-      const signature = developmentKey.signingKey.sign(`0x${transaction.txID}`).serialized.slice(2);
-      broadcast({ ...transaction, signature: [signature] }, now);
+    send(recipient, gift) {
+      broadcast(sign(developmentKey, recipient, gift), Date.now());
+    },
+
+    treasury: fromEvm(treasuryKey.address),
+    signPayout(recipient, gift, memo) {
+      const transaction = sign(treasuryKey, recipient, gift, memo);
+      return { id: transaction.txID, transaction };
+    },
+    readTransfer(transaction) {
+      const { txID: id, ...given } = read(Object(transaction), signed);
+      const { sender, recipient, asset, sum } = readTransfer({ ...given, txID: id });
+      return { id, sender, recipient, asset: asset.symbol, amount: sum };
+    },
+    broadcast: (transaction, now) => broadcast(read(Object(transaction), signed), now),
+    receiptOf(txId) {
+      const entry = ledger.find(txId);
+      if (!entry) return undefined;
+      const { fee, details } = entry.record;
+      const { net_usage: bandwidth, energy_usage_total: energy } = details as Record<string, number>;
+      const feeInfo = { fee, ...(bandwidth && { netFee: String(bandwidth) }) };
+      return {
+        isInBlock: entry.height !== null,
+        feeInfo: { ...feeInfo, ...(energy && { energyFee: String(energy) }) },
+      };
     },
   };
 }

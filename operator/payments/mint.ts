@@ -1,0 +1,147 @@
+import { ExternalChainName, InternalChainName } from '#chains/vocabulary/chain-names';
+import { fromBaseUnits } from '#toolkit/exact-numbers';
+import type { Coin, OperatorChain } from '../chains/chain';
+import { demand, filled, get, post, read, record, type Route } from '../routes';
+import type { Store } from '../store';
+import type { Order, Settlement } from './order-book';
+import { convert, demandRange, ownerKey, type Agreement, type OrderDesk } from './order-desk';
+import { OPERATOR_DECIMALS, type PaymentSettings } from './payment-settings';
+import type { Promotion } from './promotion';
+import type { Quotes } from './quotes';
+
+const HOME = InternalChainName.RAVELIN;
+const ZUSK = 'ZUSK';
+
+/** Counts what was minted in all, which tells the promotion's tier. */
+export class MintedTotal {
+  constructor(private readonly store: Store) {}
+
+  /** In whole ZUSK. */
+  get value(): number {
+    return Number(fromBaseUnits(this.units, OPERATOR_DECIMALS));
+  }
+
+  readonly settle: Settlement = ({ payouts }: Order, direction) => {
+    const [{ amount }] = payouts;
+    this.store.setFact('payments', 'minted', String(this.units + direction * BigInt(amount)));
+  };
+
+  private get units(): bigint {
+    return BigInt(this.store.fact<string>('payments', 'minted') ?? 0);
+  }
+}
+
+/** A token deposited on an outside chain becomes ZUSK on an internal one, with a gift and the promotion's reward. */
+export function mintRoutes(
+  desk: OrderDesk,
+  settings: PaymentSettings,
+  promotion: Promotion,
+  minted: MintedTotal,
+  quotes: Quotes,
+): Route[] {
+  const outside = Object.values(ExternalChainName).map((name) => desk.book.chain(name));
+  const priceOf = (now: number) => {
+    const { zuskRewardFactor } = promotion.current(now, minted.value).depositFactor;
+    return { zuskRewardFactor, gift: settings.units('mintGift') };
+  };
+
+  const agreement =
+    (chainName: string, address: string, now: number): Agreement =>
+    ({ device, chain, coin, transfer: { amount } }) => {
+      demand(outside.includes(chain) && coin.contract, `${coin.symbol} is not taken for a mint`);
+      demandRange(amount, coin, settings.units('mintMinimum'), settings.units('mintMaximum'));
+      const price = priceOf(now);
+      quotes.demandHolds(device, 'mint', price);
+      const { mainRewardFactor } = promotion.current(now, minted.value).depositFactor;
+      const [{ symbol: mainAsset }] = desk.book.chain(chainName).coins;
+      const [{ symbol: homeAsset }] = desk.book.chain(HOME).coins;
+      const zusk = desk.payout(chainName, address, ZUSK);
+      const gift = desk.payout(chainName, address, mainAsset);
+      const reward = desk.payout(HOME, address, homeAsset);
+      const rewarded = convert(amount, coin, mainRewardFactor, reward.coin);
+      // On the home chain the gift and the reward are the same coin.
+      const isHome = chainName === HOME;
+      const payouts = [
+        zusk.leg(convert(amount, coin, price.zuskRewardFactor, zusk.coin)),
+        gift.leg(BigInt(price.gift) + (isHome ? rewarded : 0n)),
+        reward.leg(isHome ? 0n : rewarded),
+      ];
+      return { payouts: payouts.filter((payout) => payout.amount !== '0'), terms: {} };
+    };
+
+  const poolOf = (chain: OperatorChain, coins: readonly Coin[]) =>
+    coins.map(({ symbol, asset, decimals }) => ({
+      address: chain.treasury,
+      balance: String(chain.ledger.balance(chain.treasury, asset)),
+      assetType: symbol,
+      decimal: decimals,
+    }));
+  const tokensOf = ({ coins }: OperatorChain) => coins.filter(({ contract }) => contract);
+
+  return [
+    get('/payment/recharge/support', {}, (_, ask) => {
+      desk.devices.of(ask);
+      const support = outside.map((chain) => {
+        const depositInfo = tokensOf(chain).map(({ symbol, contract }) => [
+          symbol,
+          { contract, assetType: symbol, icon: '', depositAddress: [chain.treasury] },
+        ]);
+        return [chain.name, { depositInfo: Object.fromEntries(depositInfo) }];
+      });
+      return {
+        depositSupport: Object.fromEntries(support),
+        depositLimit: { min: settings.units('mintMinimum'), max: settings.units('mintMaximum') },
+      };
+    }),
+    get('/payment/recharge/rule', {}, (_, ask) => {
+      desk.devices.of(ask);
+      return { ...promotion.rule, giftMainAsset: settings.units('mintGift') };
+    }),
+    get('/payment/recharge/currentrule', {}, (_, ask) => {
+      quotes.tell(desk.devices.of(ask), 'mint', priceOf(ask.now));
+      const { depositId, depositFactor } = promotion.current(ask.now, minted.value);
+      return { depositId, depositFactor };
+    }),
+    get('/payment/recharge/contractPoolInfo', { internalChainName: filled }, (args, ask) => {
+      desk.devices.of(ask);
+      const inside = desk.book.chain(args.internalChainName);
+      const pools = outside.map((chain) => [chain.name.toLowerCase(), poolOf(chain, tokensOf(chain))]);
+      return { ...Object.fromEntries(pools), lsk: poolOf(inside, inside.coins) };
+    }),
+    get('/payment/recharge/statInfo', { walletAddress: filled, walletChain: filled }, (args, ask) => {
+      const address = desk.book.chain(args.walletChain).addressOf(args.walletAddress) ?? '';
+      desk.devices.demandAddress(ask, address);
+      return statisticsOf(desk.book.ofOwner('recharge', ownerKey(args.walletChain, address)));
+    }),
+    post('/payment/recharge', { fromTrJson: record, toTrInfo: record }, async (args, ask) => {
+      const { chainName, address } = read(args.toTrInfo, { chainName: filled, address: filled });
+      await desk.take('recharge', args.fromTrJson, ask, agreement(chainName, address, ask.now));
+      return true;
+    }),
+    ...desk.routes(
+      'recharge',
+      { chain: 'walletChain', address: 'walletAddress' },
+      { retryExternalOnChain: 'paymentFailed', retryInteranlOnChain: 'payoutFailed' },
+    ),
+  ];
+}
+
+/** What a wallet has deposited and got, with the operator's decimals. */
+function statisticsOf(orders: readonly Order[]) {
+  const sums = (legs: readonly { asset: string; amount: string; decimals: number }[]) => {
+    const totals: Record<string, string> = {};
+    for (const { asset, amount, decimals } of legs) {
+      const units = (BigInt(amount) * 10n ** BigInt(OPERATOR_DECIMALS)) / 10n ** BigInt(decimals);
+      totals[asset] = String(BigInt(totals[asset] ?? 0) + units);
+    }
+    return totals;
+  };
+  const [done, open] = [true, false].map((isDone) =>
+    orders.filter(({ state }) => (state === 'done') === isDone).flatMap(({ payouts }) => payouts),
+  );
+  return {
+    coinInfo: sums(orders.map(({ payment }) => payment!)),
+    postedRewardInfo: sums(done),
+    toBePostedRewardInfo: sums(open),
+  };
+}

@@ -1,0 +1,252 @@
+import { randomBytes } from 'node:crypto';
+import type { OperatorChainName } from '#chains/vocabulary/chain-names';
+import { Exception } from '#toolkit/exceptions';
+import type { OperatorChain } from '../chains/chain';
+import { demand, Refusal } from '../routes';
+import type { Store } from '../store';
+
+export type OrderKind = 'recharge' | 'redemption' | 'swap' | 'withdrawal';
+
+/** First the customer's payment has to be in a block, then what the operator pays out. */
+export type OrderState = 'taken' | 'paying' | 'paymentFailed' | 'payingOut' | 'payoutFailed' | 'done';
+
+/** Where something is paid, or who has paid it. */
+export interface Leg {
+  readonly chainName: OperatorChainName;
+  readonly address: string;
+  /** The coin's symbol. */
+  readonly asset: string;
+  /** In smallest units. */
+  readonly amount: string;
+  readonly decimals: number;
+}
+
+export interface SentLeg extends Leg {
+  readonly txHash: string;
+  /** The signed bytes: only they are ever sent again. */
+  readonly transaction: unknown;
+}
+
+export interface OrderDraft {
+  readonly kind: OrderKind;
+  /** Under whom the order is listed: an address behind its chain, or an invite code. */
+  readonly owner: string;
+  /** A withdrawal has none. */
+  readonly payment?: SentLeg;
+  readonly payouts: readonly (Leg | SentLeg)[];
+  /** What the kind's own records tell besides. */
+  readonly terms: Readonly<Record<string, string | number>>;
+  /** A trouble that someone has switched on for this order. */
+  readonly trouble?: OrderTrouble;
+}
+
+export type OrderTrouble = 'paymentFails' | 'payoutFails';
+
+export interface Order extends OrderDraft {
+  readonly id: string;
+  readonly created: number;
+  readonly state: OrderState;
+  readonly failReason?: string;
+}
+
+/** What else changes with an order, and back (-1) when its payment is refused. */
+export type Settlement = (order: Order, direction: 1n | -1n) => void;
+
+/**
+ * The orders of all kinds. Every step is written down before it is taken, and a step that may have happened is repeated
+ * with the same signed bytes only: so each order is paid once and paid out once, whatever breaks in between.
+ */
+export class OrderBook {
+  private readonly submissions = new Map<string, Promise<unknown>>();
+  private advancing?: Promise<void>;
+
+  constructor(
+    private readonly store: Store,
+    private readonly chains: readonly OperatorChain[],
+    private readonly settlements: Partial<Record<OrderKind, Settlement>>,
+  ) {}
+
+  chain(name: string): OperatorChain {
+    const chain = this.chains.find((chain) => chain.name === name);
+    demand(chain, `wallet recharge exception, not support chain ${name}`);
+    return chain;
+  }
+
+  /** The order that a payment belongs to: the same payment is never taken for another one. */
+  ofPayment(txHash: string): Order | undefined {
+    return this.read('payment = ?', txHash)[0];
+  }
+
+  find(id: string): Order {
+    const [order] = this.read('id = ?', id);
+    demand(order, `No such order: ${id}`);
+    return order;
+  }
+
+  /** The latest first. One more than the page holds tells that there is another page. */
+  list(kind: OrderKind, owners: readonly string[], page: number, pageSize: number, type?: number): Order[] {
+    const sql = `kind = ? AND owner IN (SELECT value FROM json_each(?))
+      AND (?3 IS NULL OR json_extract(content, '$.terms.swapType') = ?3) ORDER BY n DESC LIMIT ? OFFSET ?`;
+    const skipped = (page - 1) * pageSize;
+    return this.read(sql, kind, JSON.stringify(owners), type ?? null, pageSize + 1, skipped);
+  }
+
+  ofOwner(kind: OrderKind, owner: string): Order[] {
+    return this.read('kind = ? AND owner = ?', kind, owner);
+  }
+
+  /** Takes an order and broadcasts its payment. When the chain refuses that, there is no order. */
+  async take(draft: OrderDraft, now: number): Promise<void> {
+    const order: Order = {
+      ...draft,
+      id: randomBytes(16).toString('hex'),
+      created: now,
+      state: draft.payment ? 'taken' : 'payingOut',
+    };
+    this.store.atomically(() => {
+      this.store.run(
+        'INSERT INTO payment_order (id, kind, owner, state, payment, content) VALUES (?, ?, ?, ?, ?, ?)',
+        order.id,
+        order.kind,
+        order.owner,
+        order.state,
+        order.payment?.txHash ?? null,
+        JSON.stringify(order),
+      );
+      this.settlements[order.kind]?.(order, 1n);
+    });
+    if (order.payment) await this.submit(order);
+  }
+
+  /** Whoever sends the same payment once more hears how it went. */
+  async repeated({ id }: Order): Promise<void> {
+    await this.submissions.get(id);
+  }
+
+  /** Takes a failed step again. */
+  retry(id: string, failed: 'paymentFailed' | 'payoutFailed', trouble?: OrderTrouble): void {
+    const order = this.find(id);
+    demand(order.state === failed, 'This order has no such step to repeat');
+    const state = failed === 'paymentFailed' ? 'paying' : 'payingOut';
+    this.write({ ...order, state, failReason: undefined, trouble });
+  }
+
+  /** Moves every order as far as the chains allow by now. */
+  advance(): Promise<void> {
+    return (this.advancing ??= this.advanceAll().finally(() => (this.advancing = undefined)));
+  }
+
+  private async advanceAll(): Promise<void> {
+    // The oldest first, one after the other: the treasury's transactions on Ethereum are numbered.
+    for (const { id } of this.read("state IN ('taken', 'paying', 'payingOut') ORDER BY n")) {
+      try {
+        for (const step of [this.submit, this.watchPayment, this.payOut]) {
+          const [order] = this.read('id = ?', id);
+          if (order) await step.call(this, order);
+        }
+      } catch (error) {
+        // A refused payment has taken its order along. After anything else the next turn looks how things are.
+        if (!isRefusal(error)) console.error(`order ${id}`, error);
+      }
+    }
+  }
+
+  /** Brings an order's payment to its chain, once for everybody who waits for it. */
+  private async submit(order: Order): Promise<void> {
+    let submission = this.submissions.get(order.id);
+    if (!submission && order.state === 'taken') {
+      submission = this.broadcastPayment(order).finally(() => this.submissions.delete(order.id));
+      this.submissions.set(order.id, submission);
+    }
+    await submission;
+  }
+
+  private async broadcastPayment(order: Order): Promise<void> {
+    if (order.trouble === 'paymentFails') {
+      this.write({ ...order, state: 'paymentFailed', failReason: 'The payment did not reach its chain' });
+      return;
+    }
+    const refusal = await this.send(order.payment!);
+    if (!refusal) this.write({ ...order, state: 'paying' });
+    else {
+      this.store.atomically(() => {
+        this.store.run('DELETE FROM payment_order WHERE id = ?', order.id);
+        this.settlements[order.kind]?.(order, -1n);
+      });
+      throw refusal;
+    }
+  }
+
+  private async watchPayment(order: Order): Promise<void> {
+    if (order.state !== 'paying') return;
+    const payment = order.payment!;
+    const receipt = this.chain(payment.chainName).receiptOf(payment.txHash);
+    if (receipt?.isInBlock) this.write({ ...order, state: 'payingOut' });
+    if (receipt) return;
+    const refusal = await this.send(payment);
+    if (refusal) this.write({ ...order, state: 'paymentFailed', failReason: refusal.message });
+  }
+
+  private async payOut(order: Order): Promise<void> {
+    if (order.state !== 'payingOut') return;
+    if (order.trouble === 'payoutFails') {
+      this.write({ ...order, state: 'payoutFailed', failReason: 'The payout was not accepted by its chain' });
+      return;
+    }
+    const payouts = [...order.payouts];
+    let isDone = true;
+    for (const [i, payout] of payouts.entries()) {
+      const chain = this.chain(payout.chainName);
+      // One that was signed earlier may be too old by now. Refused, it can never arrive, and a new one takes its place.
+      if (!('txHash' in payout) || (await this.send(payout))) {
+        const { chainName, address, asset: symbol, amount, decimals } = payout;
+        const { asset } = chain.coins.find((coin) => coin.symbol === symbol)!;
+        const gift = { asset, amount: BigInt(amount) };
+        const { id: txHash, transaction } = await chain.signPayout(address, gift, `${order.id} ${i}`);
+        const sent = { chainName, address, asset: symbol, amount, decimals, txHash, transaction };
+        payouts[i] = sent;
+        this.write({ ...order, payouts });
+        const refusal = await this.send(sent);
+        if (refusal) {
+          payouts[i] = { chainName, address, asset: symbol, amount, decimals };
+          this.write({ ...order, payouts, state: 'payoutFailed', failReason: refusal.message });
+          return;
+        }
+      }
+      isDone &&= chain.receiptOf((payouts[i] as SentLeg).txHash)?.isInBlock === true;
+    }
+    if (isDone) this.write({ ...order, payouts, state: 'done' });
+  }
+
+  /** Broadcasts what the chain does not have yet. A refusal means that it does not have it now either. */
+  private async send({ chainName, txHash, transaction }: SentLeg): Promise<Error | undefined> {
+    const chain = this.chain(chainName);
+    if (chain.receiptOf(txHash)) return undefined;
+    try {
+      await chain.broadcast(transaction, Date.now());
+    } catch (error) {
+      if (!isRefusal(error)) throw error;
+      // It may have come into a block while the chain was judging it again.
+      return chain.receiptOf(txHash) ? undefined : error;
+    }
+    return undefined;
+  }
+
+  private read(condition: string, ...values: (string | number | null)[]): Order[] {
+    const rows = this.store.all<{ content: string }>(
+      `SELECT content FROM payment_order WHERE ${condition}`,
+      ...values,
+    );
+    return rows.map(({ content }) => JSON.parse(content) as Order);
+  }
+
+  private write(order: Order): void {
+    const sql = 'UPDATE payment_order SET state = ?, content = ? WHERE id = ?';
+    this.store.run(sql, order.state, JSON.stringify(order), order.id);
+  }
+}
+
+/** Both the operator's own checks and those of the chain core say no by an error of theirs. */
+function isRefusal(error: unknown): error is Error {
+  return error instanceof Refusal || error instanceof Exception;
+}

@@ -1,0 +1,155 @@
+import type { OperatorChainName } from '#chains/vocabulary/chain-names';
+import { multiplyByFraction, type FractionLike } from '#toolkit/exact-numbers';
+import type { Coin, OperatorChain, Transfer } from '../chains/chain';
+import type { Device, Devices } from '../devices';
+import { demand, filled, get, post, read, record, Refusal, whole, type Ask, type Route } from '../routes';
+import type { Leg, OrderBook, OrderDraft, OrderKind } from './order-book';
+import { orderRecord } from './order-records';
+import { OPERATOR_DECIMALS } from './payment-settings';
+
+/** A payment that was checked: the device's own, signed, and to the operator. */
+export interface CheckedPayment {
+  readonly device: Device;
+  readonly chain: OperatorChain;
+  readonly coin: Coin;
+  readonly transfer: Transfer;
+}
+
+/** What an order gives for its payment; refuses what the kind's terms do not allow. */
+export type Agreement = (payment: CheckedPayment) => Pick<OrderDraft, 'payouts' | 'terms'>;
+
+/** Takes orders at the counter: who pays what, signed how, and whose orders are shown to whom. */
+export class OrderDesk {
+  constructor(
+    readonly book: OrderBook,
+    readonly devices: Devices,
+    readonly chains: readonly OperatorChain[],
+  ) {}
+
+  /** An order that comes again with the same payment is the same order. */
+  async take(
+    kind: OrderKind,
+    fromTrJson: Readonly<Record<string, unknown>>,
+    ask: Ask,
+    agree: Agreement,
+  ): Promise<void> {
+    const device = this.devices.of(ask);
+    const { chain, transaction } = this.signedTransaction(fromTrJson);
+    const transfer = await chain.readTransfer(transaction);
+    this.devices.demandAddress(ask, transfer.sender);
+    const known = this.book.ofPayment(transfer.id);
+    if (known) return this.book.repeated(known);
+
+    demand(transfer.recipient === chain.treasury, `${transfer.recipient} does not belong to the operator`);
+    const coin = chain.coins.find(({ asset }) => asset === transfer.asset);
+    demand(coin && transfer.amount > 0n, 'This asset is not taken');
+    const { payouts, terms } = agree({ device, chain, coin, transfer });
+    await this.book.take(
+      {
+        kind,
+        owner: ownerKey(chain.name, transfer.sender),
+        payment: {
+          ...legOf(chain, coin, transfer.sender, transfer.amount),
+          txHash: transfer.id,
+          transaction,
+        },
+        payouts,
+        terms,
+        trouble: ask.trouble,
+      },
+      ask.now,
+    );
+  }
+
+  /** A chain's receiving side, once its address and coin are known to exist. */
+  payout(chainName: string, address: string, symbol: string) {
+    const chain = this.book.chain(chainName);
+    const recipient = chain.addressOf(address);
+    const coin = chain.coins.find((coin) => coin.symbol === symbol.toUpperCase());
+    demand(recipient, `invaild address, can not broadcast transaction: ${address}`);
+    demand(coin, `${symbol} is not paid out on ${chainName}`);
+    return { coin, leg: (amount: bigint): Leg => legOf(chain, coin, recipient, amount) };
+  }
+
+  /** The list of a kind's orders, one of them whole, and its failed steps taken again. */
+  routes(
+    kind: OrderKind,
+    owner: { readonly chain: string; readonly address: string },
+    retries: Readonly<Record<string, 'paymentFailed' | 'payoutFailed'>>,
+  ): Route[] {
+    const own = (orderId: string, ask: Ask) => {
+      const order = this.book.find(orderId);
+      demand(order.kind === kind, `No such order: ${orderId}`);
+      this.devices.demandAddress(ask, order.payment!.address);
+      return order;
+    };
+    return [
+      {
+        method: 'GET',
+        path: `/payment/${kind}/records`,
+        answer: (args, ask) => {
+          const { page, pageSize } = read(args, { page: whole, pageSize: whole });
+          const chainName = String(args[owner.chain] ?? '');
+          const device = this.devices.of(ask);
+          const type = args['swapType'] ? Number(args['swapType']) : undefined;
+          let owners = this.chains.flatMap(({ name }) =>
+            device.addresses.map((address) => ownerKey(name, address)),
+          );
+          if (chainName) {
+            const address = this.book.chain(chainName).addressOf(String(args[owner.address])) ?? '';
+            this.devices.demandAddress(ask, address);
+            owners = [ownerKey(chainName, address)];
+          }
+          const orders = this.book.list(kind, owners, page, pageSize, type);
+          return { dataList: orders.map((order) => orderRecord(order, this.book)), page, pageSize };
+        },
+      },
+      get(`/payment/${kind}/recordDetail`, { orderId: filled }, ({ orderId }, ask) =>
+        orderRecord(own(orderId, ask), this.book),
+      ),
+      ...Object.entries(retries).map(([path, failed]) =>
+        post(`/payment/${kind}/${path}`, { orderId: filled }, ({ orderId }, ask) => {
+          this.book.retry(own(orderId, ask).id, failed, ask.trouble);
+          return true;
+        }),
+      ),
+    ];
+  }
+
+  /** The wallet puts the signed transaction under a key that tells the family of its chain. */
+  private signedTransaction(json: Readonly<Record<string, unknown>>) {
+    const [[form, content] = []] = Object.entries(json);
+    if (form === 'eth' || form === 'bsc') {
+      const { signTransData: transaction } = read(Object(content), { signTransData: filled });
+      return { chain: this.book.chain(form.toUpperCase()), transaction };
+    }
+    if (form === 'tron' || form === 'trc20') return { chain: this.book.chain('TRON'), transaction: content };
+    if (form !== 'lsk') throw new Refusal('wallet recharge exception, transaction sign is missing', 10301);
+    const { chainName, trJson } = read(Object(content), { chainName: filled, trJson: record });
+    return { chain: this.book.chain(chainName), transaction: trJson };
+  }
+}
+
+export function ownerKey(chainName: string, address: string): string {
+  return `${chainName} ${address}`;
+}
+
+/** An amount of one coin in another one's smallest units, at a rate between whole coins. */
+export function convert(amount: bigint, from: Coin, rate: FractionLike, to: Coin): bigint {
+  return (
+    multiplyByFraction(amount * 10n ** BigInt(to.decimals), rate, 'floor') / 10n ** BigInt(from.decimals)
+  );
+}
+
+/** Refuses an amount outside the limits, which have the operator's decimals. */
+export function demandRange(amount: bigint, { symbol, decimals }: Coin, least: string, most: string): void {
+  const scale = 10n ** BigInt(decimals);
+  const units = amount * 10n ** BigInt(OPERATOR_DECIMALS);
+  const isInside = units >= BigInt(least) * scale && units <= BigInt(most) * scale;
+  demand(isInside, `The amount of ${symbol} is outside the limits`);
+}
+
+function legOf(chain: OperatorChain, { symbol, decimals }: Coin, address: string, amount: bigint): Leg {
+  const chainName = chain.name as OperatorChainName;
+  return { chainName, address, asset: symbol, amount: String(amount), decimals };
+}

@@ -1,0 +1,256 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { PaymentOrderRecord } from '#chains/vocabulary/payment-types';
+import type { OperatorChain } from '../chains/chain';
+import { customer, type Paid } from '../fixtures/customer';
+import { askAt, type Ask } from '../fixtures/test-client';
+import { startOperator, type Operator } from '../operator';
+
+const data = mkdtempSync(join(tmpdir(), 'operator-'));
+let operator: Operator;
+let ask: Ask;
+let before: Record<string, bigint>;
+
+async function start(): Promise<void> {
+  operator = await startOperator({ port: 0, site: 'dist', data, forgeInterval: 3600 });
+  ask = askAt(operator.port);
+}
+async function restart(): Promise<void> {
+  await operator.stop();
+  await start();
+}
+const chainOf = (name: string) => operator.chains.find((chain) => chain.name === name)!;
+const coinOf = (chain: string, symbol: string) =>
+  chainOf(chain).coins.find((coin) => coin.symbol === symbol)!;
+const balance = (chain: string, address: string, symbol: string) =>
+  chainOf(chain).ledger.balance(address, coinOf(chain, symbol).asset);
+/** All there is of each asset, on every ledger. */
+const totals = () =>
+  Object.fromEntries(
+    operator.chains.flatMap(({ name, ledger, coins }) =>
+      coins.map(({ symbol, asset }) => [`${name} ${symbol}`, ledger.total(asset)]),
+    ),
+  );
+
+/** Blocks on every chain, and the orders moved on. */
+async function pass(): Promise<void> {
+  for (const { ledger } of operator.chains) ledger.forge(Date.now());
+  await operator.advanceOrders();
+}
+
+beforeAll(async () => {
+  await start();
+  before = totals();
+});
+afterAll(async () => {
+  expect(totals()).toEqual(before);
+  await operator.stop();
+  rmSync(data, { recursive: true });
+});
+
+interface Case {
+  readonly kind: 'recharge' | 'redemption';
+  readonly from: Omit<Paid, 'to'>;
+  readonly to: { readonly chain: string; readonly coin: string; readonly amount: bigint };
+}
+
+const cases: readonly Case[] = [
+  {
+    kind: 'recharge',
+    from: { chain: 'TRON', coin: 'USDT', amount: 100_000_000n },
+    to: { chain: 'RAVELIN', coin: 'ZUSK', amount: 10_000_000_000n },
+  },
+  {
+    kind: 'recharge',
+    from: { chain: 'ETH', coin: 'USDC', amount: 12_345_678n },
+    to: { chain: 'VIRELLE', coin: 'ZUSK', amount: 1_234_567_800n },
+  },
+  {
+    kind: 'recharge',
+    from: { chain: 'BSC', coin: 'USDT', amount: 20n * 10n ** 18n },
+    to: { chain: 'PELLOR', coin: 'ZUSK', amount: 2_000_000_000n },
+  },
+  {
+    kind: 'redemption',
+    from: { chain: 'RAVELIN', coin: 'ZUSK', amount: 10_000_000_000n },
+    to: { chain: 'TRON', coin: 'USDT', amount: 97_000_000n },
+  },
+  {
+    kind: 'redemption',
+    from: { chain: 'PELLOR', coin: 'ZUSK', amount: 2_000_000_000n },
+    to: { chain: 'BSC', coin: 'USDC', amount: 186n * 10n ** 17n },
+  },
+];
+
+type Customer = Awaited<ReturnType<typeof customer>>;
+
+/** Signs an order's payment; the returned function sends it, as often as it is called. */
+async function place(payer: Customer, { kind, from, to }: Case, headers: Record<string, string> = {}) {
+  const target = { chainName: to.chain, address: payer.address(to.chain) };
+  const remark = { ...target, assetType: to.coin };
+  const { treasury, ledger } = chainOf(from.chain);
+  const fromTrJson = await payer.pay({ ...from, to: treasury, remark }, ledger.lastBlock.height);
+  return () => ask(`/payment/${kind}`, { fromTrJson, toTrInfo: target }, { ...payer.headers, ...headers });
+}
+
+const records = async (payer: Customer, { kind, from }: Case) => {
+  const wallet =
+    kind === 'recharge' ? ['walletChain', 'walletAddress'] : ['internalChain', 'internalAddress'];
+  const query = new URLSearchParams({
+    [wallet[0]]: from.chain,
+    [wallet[1]]: payer.address(from.chain),
+    page: '1',
+    pageSize: '10',
+  });
+  const path = `/payment/${kind}/records?${query}`;
+  const { result } = await ask<{ dataList: PaymentOrderRecord[] }>(path, undefined, payer.headers);
+  return result.dataList;
+};
+
+test.each(cases)('$kind: $from.coin on $from.chain is paid once and out once', async (order) => {
+  const payer = await customer(ask, `${order.kind} ${order.from.chain}`);
+  const { from, to } = order;
+  const paid = () => balance(from.chain, payer.address(from.chain), from.coin);
+  const got = () => balance(to.chain, payer.address(to.chain), to.coin);
+  const [had, owned] = [paid(), got()];
+  const send = await place(payer, order);
+
+  for (const answer of await Promise.all([send(), send()])) expect(answer).toMatchObject({ success: true });
+  expect(await records(payer, order)).toMatchObject([{ state: 1, orderState: 2 }]);
+  await restart();
+  expect(await send()).toMatchObject({ success: true });
+  await pass();
+  expect(await records(payer, order)).toMatchObject([{ state: 2, orderState: 3 }]);
+  await restart();
+  await Promise.all([send(), pass()]);
+  await pass();
+  await send();
+  await pass();
+
+  const [record, ...others] = await records(payer, order);
+  expect(others).toEqual([]);
+  expect(record).toMatchObject({ state: 3, orderState: 4, fromTxInfo: { amount: String(from.amount) } });
+  const { result: detail } = await ask<PaymentOrderRecord>(
+    `/payment/${order.kind}/recordDetail?orderId=${record.orderId}`,
+    undefined,
+    payer.headers,
+  );
+  const { amount, txHash } = detail.toTxInfo ?? detail.toTxInfoArray![0];
+  expect(amount).toBe(String(to.amount));
+  expect(chainOf(to.chain).receiptOf(txHash!)).toMatchObject({ isInBlock: true });
+  expect([had - paid(), got() - owned]).toEqual([from.amount, to.amount]);
+});
+
+test('a failed payout is made good by a retry, once', async () => {
+  const payer = await customer(ask, 'patient');
+  const [order] = cases;
+  const got = () => balance('RAVELIN', payer.address('RAVELIN'), 'ZUSK');
+  const owned = got();
+  const trouble = { 'operator-switches': JSON.stringify({ order: 'payoutFails' }) };
+  expect(await (await place(payer, order, trouble))()).toMatchObject({ success: true });
+  await pass();
+  await pass();
+  const [{ orderId, state, orderState }] = await records(payer, order);
+  expect([state, orderState, got() - owned]).toEqual([4, 301, 0n]);
+
+  const retry = (by: Customer) =>
+    ask('/payment/recharge/retryInteranlOnChain', { orderId }, by.headers as Record<string, string>);
+  expect(await retry(await customer(ask, 'stranger'))).toMatchObject({ error: { code: 10203 } });
+  expect(await retry(payer)).toMatchObject({ success: true });
+  expect(await retry(payer)).toMatchObject({ success: false });
+  await pass();
+  await pass();
+  expect(await records(payer, order)).toMatchObject([{ state: 3 }]);
+  expect(got() - owned).toBe(order.to.amount);
+  expect(await retry(payer)).toMatchObject({ success: false });
+
+  // An empty treasury is no different.
+  const usdt = { chain: 'TRON', asset: 'USDT' };
+  await ask('/desk/pool', { ...usdt, amount: '5' });
+  const back = cases[3];
+  await (
+    await place(payer, back)
+  )();
+  await pass();
+  await pass();
+  const [failed] = await records(payer, back);
+  expect(failed).toMatchObject({ state: 4, orderFailReason: expect.stringContaining('not enough') });
+  await ask('/desk/pool', { ...usdt, amount: String(10n ** 14n) });
+  await ask('/payment/redemption/retryExternalOnChain', { orderId: failed.orderId }, payer.headers);
+  await pass();
+  await pass();
+  expect(await records(payer, back)).toMatchObject([{ state: 3 }]);
+});
+
+test('a chain whose answer is lost gets the same transactions again, never others', async () => {
+  const payer = await customer(ask, 'unlucky');
+  const [order] = cases;
+  const got = () => balance('RAVELIN', payer.address('RAVELIN'), 'ZUSK');
+  const owned = got();
+  const errors = vi.spyOn(console, 'error').mockReturnValue();
+  for (const name of ['TRON', 'RAVELIN']) {
+    const chain = chainOf(name) as { -readonly [Key in keyof OperatorChain]: OperatorChain[Key] };
+    const { broadcast } = chain;
+    chain.broadcast = async (...args) => {
+      chain.broadcast = broadcast;
+      await broadcast(...args);
+      throw new Error('The line is broken');
+    };
+  }
+  const send = await place(payer, order);
+  expect(await send()).toMatchObject({ error: { code: 10000 } });
+  await send();
+  for (let i = 0; i < 4; i++) await pass();
+  expect(await records(payer, order)).toMatchObject([{ state: 3 }]);
+  expect(got() - owned).toBe(order.to.amount);
+  expect(errors).toHaveBeenCalledTimes(2);
+  errors.mockRestore();
+});
+
+test('what is not exactly right is refused, and nothing moves', async () => {
+  const payer = await customer(ask, 'careless');
+  const stranger = await customer(ask, 'thief');
+  const [mint, , , redeem] = cases;
+  const holdings = () =>
+    operator.chains.map(({ name, ledger }) =>
+      ledger.holdings(payer.address(name)).map(({ amount }) => amount),
+    );
+  const had = holdings();
+  const toTrInfo = { chainName: 'RAVELIN', address: payer.address('RAVELIN') };
+  const good = { ...mint.from, to: chainOf('TRON').treasury };
+  const remark = { chainName: 'TRON', address: payer.address('TRON'), assetType: 'USDT' };
+  const redeemed = { ...redeem.from, to: chainOf('RAVELIN').treasury, remark };
+  const wrong: [message: string, kind: string, paid: Paid, by?: Customer, target?: object][] = [
+    [
+      'does not belong to the operator',
+      'recharge',
+      { ...good, to: payer.address('ETH').replace('0x', '41') },
+    ],
+    ['address is not auth', 'recharge', good, stranger],
+    ['outside the limits', 'recharge', { ...good, amount: 9_999_999n }],
+    ['invaild address', 'recharge', good, payer, { chainName: 'RAVELIN', address: 'nowhere' }],
+    ['not taken for a mint', 'recharge', { ...good, chain: 'ETH', coin: 'ETH', to: chainOf('ETH').treasury }],
+    ['not redeemed', 'redemption', { ...redeemed, coin: 'RVLN' }],
+    ['PARAMETER ERROR, chainName', 'redemption', { ...redeemed, remark: undefined }],
+    ['DOGE is not paid out', 'redemption', { ...redeemed, remark: { ...remark, assetType: 'DOGE' } }],
+    ['Asset not enough', 'redemption', { ...redeemed, amount: 900_000_000_000n }],
+  ];
+  for (const [message, kind, paid, by = payer, target = toTrInfo] of wrong) {
+    const fromTrJson = await payer.pay(paid, chainOf(paid.chain).ledger.lastBlock.height);
+    const { error } = await ask(`/payment/${kind}`, { fromTrJson, toTrInfo: target }, by.headers);
+    expect(error?.message).toContain(message);
+  }
+  await pass();
+  expect(holdings()).toEqual(had);
+  expect([await records(payer, mint), await records(payer, redeem)]).toEqual([[], []]);
+
+  // The ratio changes after the payment was signed.
+  const late = await place(payer, redeem);
+  await sleep(1100);
+  await ask('/desk/payments', { redemptionRatio: '0.5' });
+  expect(await late()).toMatchObject({ error: { message: 'Data has been updated, please resubmit' } });
+  await ask('/desk/payments', { redemptionRatio: '0.98' });
+});

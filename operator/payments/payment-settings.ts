@@ -1,0 +1,56 @@
+import { parseDecimal, toBaseUnits } from '#toolkit/exact-numbers';
+import { demand } from '../routes';
+import type { Store } from '../store';
+
+/** What the operator's page can change: decimal texts, amounts in whole coins. */
+const beginning = {
+  mintMinimum: '10',
+  mintMaximum: '10000',
+  /** Of the receiving chain's main asset, with every mint. */
+  mintGift: '0.1',
+  redemptionMinimum: '10',
+  redemptionMaximum: '10000',
+  /** What one ZUSK gives. */
+  redemptionRatio: '0.98',
+  /** Taken off what is paid out. */
+  redemptionFee: '1',
+};
+
+export type PaymentSetting = keyof typeof beginning;
+export type PaymentTerms = Readonly<Record<PaymentSetting, string>>;
+
+/** With as many decimals as the operator's own amounts have. */
+export const OPERATOR_DECIMALS = 8;
+
+export class PaymentSettings {
+  constructor(private readonly store: Store) {}
+
+  get terms(): PaymentTerms {
+    return { ...beginning, ...this.store.fact<Partial<PaymentTerms>>('payments', 'settings') };
+  }
+
+  /** When the terms were changed last, in milliseconds since 1970. */
+  get changed(): number {
+    return this.store.fact<number>('payments', 'settings changed') ?? 0;
+  }
+
+  change(values: Readonly<Record<string, unknown>>): PaymentTerms {
+    const terms: Record<string, string> = { ...this.terms };
+    for (const [name, value] of Object.entries(values)) {
+      demand(name in beginning && /^\d{1,12}(\.\d{1,8})?$/.test(String(value)), `PARAMETER ERROR, ${name}`);
+      terms[name] = String(value);
+    }
+    this.store.setFact('payments', 'settings', terms);
+    this.store.setFact('payments', 'settings changed', Date.now());
+    return this.terms;
+  }
+
+  /** An amount among the settings as the wallet reads it. */
+  units(name: PaymentSetting): string {
+    return String(toBaseUnits(this.terms[name], OPERATOR_DECIMALS));
+  }
+
+  fraction(name: PaymentSetting) {
+    return parseDecimal(this.terms[name]);
+  }
+}

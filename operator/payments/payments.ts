@@ -1,0 +1,81 @@
+import type { OperatorChain } from '../chains/chain';
+import type { Devices } from '../devices';
+import { amount, demand, filled, get, post, type Route } from '../routes';
+import type { Store } from '../store';
+import { MintedTotal, mintRoutes } from './mint';
+import { OrderBook } from './order-book';
+import { OrderDesk } from './order-desk';
+import { PaymentSettings } from './payment-settings';
+import { Promotion } from './promotion';
+import { Quotes } from './quotes';
+import { redemptionRoutes } from './redemption';
+
+export interface Payments {
+  readonly routes: readonly Route[];
+  /** Moves the orders on; to be called again and again. */
+  advance(): Promise<void>;
+}
+
+/** The operator's payment services, with the treasuries from which they pay. */
+export async function openPayments(
+  store: Store,
+  chains: readonly OperatorChain[],
+  devices: Devices,
+): Promise<Payments> {
+  for (const chain of chains) await fillTreasury(chain);
+  const minted = new MintedTotal(store);
+  const book = new OrderBook(store, chains, { recharge: minted.settle });
+  const desk = new OrderDesk(book, devices, chains);
+  const settings = new PaymentSettings(store);
+  const promotion = new Promotion(store);
+  const quotes = new Quotes(store);
+
+  return {
+    advance: () => book.advance(),
+    routes: [
+      ...mintRoutes(desk, settings, promotion, minted, quotes),
+      ...redemptionRoutes(desk, settings),
+      ...treasuryRoutes(chains, settings),
+    ],
+  };
+}
+
+/** A new chain's treasury gets ten thousand times what a newcomer gets. */
+async function fillTreasury(chain: OperatorChain): Promise<void> {
+  if (chain.ledger.holdings(chain.treasury).length > 0) return;
+  for (const { asset, amount } of chain.gifts) {
+    await chain.send(chain.treasury, { asset, amount: amount * 10_000n });
+  }
+}
+
+/** For the operator's own page. */
+function treasuryRoutes(chains: readonly OperatorChain[], settings: PaymentSettings): Route[] {
+  return [
+    get('/desk/payments', {}, () => ({
+      settings: settings.terms,
+      pools: chains.flatMap(({ name, ledger, treasury, coins }) =>
+        coins.map(({ symbol, asset, decimals }) => ({
+          chain: name,
+          asset: symbol,
+          decimals,
+          balance: String(ledger.balance(treasury, asset)),
+        })),
+      ),
+    })),
+    { method: 'POST', path: '/desk/payments', answer: (values) => settings.change(values) },
+    // Fills a pool up, or empties it down to the amount, so that payouts from it fail.
+    post('/desk/pool', { chain: filled, asset: filled, amount }, async (wanted) => {
+      const chain = chains.find(({ name }) => name === wanted.chain);
+      const coin = chain?.coins.find(({ symbol }) => symbol === wanted.asset);
+      demand(chain && coin, `No pool of ${wanted.asset} on ${wanted.chain}`);
+      const { asset } = coin;
+      const missing = wanted.amount - chain.ledger.balance(chain.treasury, asset);
+      if (missing > 0n) await chain.send(chain.treasury, { asset, amount: missing });
+      if (missing < 0n) {
+        const back = { asset, amount: -missing };
+        const { transaction } = await chain.signPayout(chain.ledger.bank, back, `pool ${Date.now()}`);
+        await chain.broadcast(transaction, Date.now());
+      }
+    }),
+  ];
+}
