@@ -9,6 +9,12 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WalletService } from '#wallet/services/wallet-service';
 import { SecretsLostError } from '#wallet/stores/protected-records';
 
+/**
+ * A key that stays unreadable, as one from another phone's backup, is as good as lost, but nobody can tell it from one
+ * that the phone gives again in a moment: a way out is only offered after as many failures, the page's own included.
+ */
+const FAILURES_TO_RESTORE = 3;
+
 /** There is a wallet, but the device cannot read it. Nothing is removed unless its secrets are known to be lost. */
 @Component({
   selector: 'w-unreadable-wallet-page',
@@ -34,12 +40,8 @@ import { SecretsLostError } from '#wallet/stores/protected-records';
         </p>
       }
       <div footer class="grid gap-3">
-        @if (isLost) {
-          <button wAction [waitFor]="restore.running" i18n="@@unreadable.restore" (click)="restore()">
-            Restore from the mnemonic
-          </button>
-        }
         <button
+          [class.order-last]="isLost"
           [wAction]="isLost ? 'text' : ''"
           [waitFor]="retry.running"
           i18n="@@unreadable.retry"
@@ -47,12 +49,24 @@ import { SecretsLostError } from '#wallet/stores/protected-records';
         >
           Try again
         </button>
+        @if (isLost || failures >= FAILURES_TO_RESTORE) {
+          <button
+            [wAction]="isLost ? '' : 'text'"
+            [waitFor]="restore.running"
+            i18n="@@unreadable.restore"
+            (click)="restore()"
+          >
+            Restore from the mnemonic
+          </button>
+        }
       </div>
     </common-page>
   `,
 })
 export class UnreadableWalletPage extends PageBase {
   @PageBase.State() protected isLost = false;
+  @PageBase.State() protected failures = 0;
+  protected readonly FAILURES_TO_RESTORE = FAILURES_TO_RESTORE;
   protected readonly hints = [
     $localize`:@@unreadable.hintMnemonic:Without the mnemonic, nobody can restore the wallet.`,
     $localize`:@@unreadable.hintImported:Wallets that you imported must be imported again.`,
@@ -65,6 +79,7 @@ export class UnreadableWalletPage extends PageBase {
       await this.wallets.initMainWallet();
       await this.nav.setPageRoot('wallet/wallet-sign-in');
     } catch (error) {
+      this.failures++;
       this.isLost = error instanceof SecretsLostError;
       if (!this.isLost) showFailure(error);
     }

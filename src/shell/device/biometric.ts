@@ -5,6 +5,8 @@ import type { AvailableResult, BiometricOptions } from '@capgo/capacitor-native-
 export interface PhoneSecrets {
   getData(options: { key: string }): Promise<{ value: string }>;
   setData(options: { key: string; value: string }): Promise<void>;
+  /** Also when it cannot be read now. */
+  isDataSaved(options: { key: string }): Promise<{ isSaved: boolean }>;
 }
 
 /** The plugin's phone side alone: what it does in a browser is to say yes to everybody. */

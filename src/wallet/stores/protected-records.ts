@@ -81,7 +81,7 @@ export class RecordProtection {
   }
 
   private async keyForWriting(): Promise<Uint8Array> {
-    const key = await this.keyStore.read(this.alias);
+    const key = await this.keyStore.read(this.alias).catch(() => undefined);
     if (key) return key;
     if (!(await this.holdsSecrets())) return this.keyStore.create(this.alias);
     // Another writer may have made the key meanwhile, and stored the secrets under it.

@@ -1,14 +1,20 @@
 import { expect, it } from 'vitest';
+import { CryptoService } from '#wallet/crypto/crypto-service';
+import { RecordProtection, SecretsLostError } from './protected-records';
 import { PhoneKeyStore } from './secure-key-store';
 
-/** A phone that keeps texts, unless it is broken. */
+/** A phone that keeps texts, unless it is broken, and gives them out, unless it is locked. */
 function phone(isBroken = false) {
   const texts = new Map<string, string>();
   return {
+    isLocked: false,
     async getData({ key }: { key: string }) {
       const value = texts.get(key);
-      if (value === undefined) throw new Error('No data found');
+      if (value === undefined || this.isLocked) throw new Error('Failed to get data');
       return { value };
+    },
+    async isDataSaved({ key }: { key: string }) {
+      return { isSaved: texts.has(key) };
     },
     async setData({ key, value }: { key: string; value: string }) {
       if (!isBroken) texts.set(key, value);
@@ -26,6 +32,51 @@ it('makes one key for all who ask a phone at the same time, and finds it at the 
   expect(other).not.toEqual(key);
   expect(await new PhoneKeyStore(own).read('a')).toEqual(key);
 });
+
+it('a key that a locked phone keeps back is not called lost, and is there once the phone is unlocked', async () => {
+  const own = phone();
+  const { key, secret } = await secretOf(own);
+  own.isLocked = true;
+  const records = protectionBy(own, true);
+  const failure = await records.reveal(structuredClone(secret)).catch((error: unknown) => error);
+  expect(failure).toBeInstanceOf(Error);
+  expect(failure).not.toBeInstanceOf(SecretsLostError);
+  await expect(records.protect({ phrase: 'others' })).rejects.toThrow('does not give the key');
+  own.isLocked = false;
+  expect(await records.reveal(secret)).toEqual({ phrase: 'words' });
+  expect(await new PhoneKeyStore(own).read('wallets')).toEqual(key);
+});
+
+it('an unreadable key on which nothing depends hinders no new wallet', async () => {
+  const own = phone();
+  await secretOf(own);
+  const getData = own.getData.bind(own);
+  // As after a backup from another phone: what is written now can be read.
+  own.getData = async () => {
+    throw new Error('Failed to get data');
+  };
+  const setData = own.setData.bind(own);
+  own.setData = async (data) => {
+    own.getData = getData;
+    return setData(data);
+  };
+  const records = protectionBy(own, false);
+  expect(await records.reveal(await records.protect({ phrase: 'new' }))).toEqual({ phrase: 'new' });
+});
+
+const protectionBy = (own: ReturnType<typeof phone>, holdsSecrets: boolean) =>
+  new RecordProtection(
+    new CryptoService(),
+    new PhoneKeyStore(own),
+    'wallets',
+    ['phrase'],
+    async () => holdsSecrets,
+  );
+
+async function secretOf(own: ReturnType<typeof phone>) {
+  const secret = await protectionBy(own, false).protect({ phrase: 'words' });
+  return { secret, key: await new PhoneKeyStore(own).read('wallets') };
+}
 
 it('gives no key that the phone would not give again', async () => {
   await expect(new PhoneKeyStore(phone(true)).create('a')).rejects.toThrow('does not keep keys');

@@ -7,8 +7,9 @@ import { Database } from './database';
 
 /** Keeps 256-bit keys where only this app reaches them. */
 export interface SecureKeyStore {
+  /** Nothing when there is no key; fails when there is one that cannot be read now. */
   read(alias: string): Promise<Uint8Array | undefined>;
-  /** Makes a key, unless somebody else was first, as another tab: that key is given then. */
+  /** Makes a key, unless there is one that can be read, as another tab's. Only for stores that hold no secrets. */
   create(alias: string): Promise<Uint8Array>;
 }
 
@@ -26,8 +27,11 @@ export class PhoneKeyStore implements SecureKeyStore {
 
   async read(alias: string): Promise<Uint8Array | undefined> {
     if (!this.known.has(alias)) {
-      // What came in a backup from another phone cannot be read either: that key is lost.
-      const stored = await this.phone.getData({ key: alias }).catch(() => undefined);
+      const stored = await this.phone.getData({ key: alias }).catch(async (cause: unknown) => {
+        const { isSaved } = await this.phone.isDataSaved({ key: alias });
+        // A locked phone gives nothing out. What came in a backup from another phone can never be read.
+        if (isSaved) throw new Error('The phone does not give the key of the wallets now', { cause });
+      });
       if (stored) this.known.set(alias, base64.decode(stored.value));
     }
     return this.known.get(alias);
@@ -41,7 +45,7 @@ export class PhoneKeyStore implements SecureKeyStore {
   }
 
   private async makeMissing(alias: string): Promise<Uint8Array> {
-    if (!(await this.read(alias))) {
+    if (!(await this.read(alias).catch(() => undefined))) {
       await this.phone.setData({ key: alias, value: base64.encode(randomBytes(32)) });
     }
     // Only what can be read again may encrypt anything.
