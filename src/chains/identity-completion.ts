@@ -5,6 +5,7 @@ import { KyvoDataStorageService, WalletDataStorageService } from '#wallet/stores
 import type { ChainAddressInfo, ChainAuthInfo } from '#wallet/stores/wallet-records';
 import type { ChainEntry, ChainService } from './chain-service';
 import { ChainServiceLoader } from './chain-service-loader';
+import { CodeUnavailableError } from './load-once';
 import { newAddressInfo, newChainWallet } from './new-wallet-records';
 
 /**
@@ -37,9 +38,12 @@ export class IdentityCompletion {
       this.wallets.getAllChainMainWallet(),
     ]);
     if (!walleter || !mainWallets.length) return;
+    const added: ChainAddressInfo[] = [];
     for (const entry of this.chains.chainConfig_Map.values()) {
       if (mainWallets.some(({ chain }) => chain === entry.chain)) continue;
-      await this.step(`${entry.chain}'s wallet`, () => this.addWallet(entry, walleter.mnemonic));
+      await this.step(`${entry.chain}'s wallet`, async () => {
+        added.push(await this.addWallet(entry, walleter.mnemonic));
+      });
     }
     for (const info of await this.wallets.getAllChainAddressInfoList()) {
       if (info.privateKey || !info.mnemonic) continue;
@@ -48,7 +52,7 @@ export class IdentityCompletion {
         await this.wallets.updateChainAddressInfo(info.addressKey, { privateKey });
       });
     }
-    await this.step('generateAuthorizedInfo', () => this.generateAuthorizedInfo());
+    await this.step('generateAuthorizedInfo', () => this.generateAuthorizedInfo(added));
   }
 
   /** One failure hinders nothing else. */
@@ -61,13 +65,14 @@ export class IdentityCompletion {
     }
   }
 
-  private async addWallet(entry: ChainEntry, mnemonic: string): Promise<void> {
+  private async addWallet(entry: ChainEntry, mnemonic: string): Promise<ChainAddressInfo> {
     const { chain, coinId } = entry;
     const account = await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, mnemonic);
     const info = newAddressInfo(entry, account, mnemonic);
     // The wallet comes last: whoever finds it finds its address, too.
     await this.wallets.saveChainAddressInfo(info.addressKey, info);
     await this.wallets.saveChainWallet(chain, newChainWallet(entry, info.address));
+    return info;
   }
 
   private async privateKeyOf({ chain, mnemonic }: ChainAddressInfo): Promise<string> {
@@ -75,15 +80,19 @@ export class IdentityCompletion {
     return (await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, mnemonic)).privkey;
   }
 
-  /** Signs the device's first authorisations. Later ones are added with the wallets that they are for. */
-  async generateAuthorizedInfo(): Promise<void> {
+  /**
+   * Signs the device's first authorisations, of all addresses. To those that it has, it adds what is missing of the
+   * addresses that were just added: the operator refuses any other.
+   */
+  async generateAuthorizedInfo(added: readonly ChainAddressInfo[] = []): Promise<void> {
     const deviceId = await DevicePlugin.uuid();
-    if (await this.authorisations.getAuthorized(deviceId)) return;
-    await this.authorisations.deleteAllAuthorized();
+    const known = await this.authorisations.getAuthorized(deviceId);
+    if (!known) await this.authorisations.deleteAllAuthorized();
+    const isKnown = ({ address }: ChainAuthInfo) => known?.authInfos.some((info) => info.address === address);
     const authInfos: ChainAuthInfo[] = [];
-    for (const info of await this.wallets.getAllChainAddressInfoList()) {
+    for (const info of known ? added : await this.wallets.getAllChainAddressInfoList()) {
       const authorised = await this.authorise(info, deviceId);
-      if (authorised) authInfos.push(authorised);
+      if (authorised && !isKnown(authorised)) authInfos.push(authorised);
     }
     if (authInfos.length === 0) return;
     await this.authorisations.appendAuthorized(deviceId, { authInfos, deviceId, dirty: true });
@@ -96,8 +105,9 @@ export class IdentityCompletion {
     try {
       const privateKey = info.privateKey || (info.mnemonic && (await this.privateKeyOf(info)));
       if (service && privateKey) return await service.getChainAuthInfo(privateKey, deviceId);
-    } catch {
-      // The error might quote the key.
+    } catch (error) {
+      if (error instanceof CodeUnavailableError) throw error;
+      // Any other might quote the key.
     }
     this.console.warn(`chain service:${info.addressKey} cannot be authorised`);
     return undefined;

@@ -26,6 +26,7 @@ import { ChainConfigs } from '../chain-configs';
 import type { InternalChain } from '../vocabulary/chain-names';
 import { chainTable } from '../vocabulary/chain-table';
 import { AUTH_CHAIN_ID, paymentAuthInfoEncoder } from '../vocabulary/device-authorisation';
+import { refuseChainDocument } from './foreign-messages';
 import { generatedLogo } from './generated-logo';
 
 export interface BlockInfo {
@@ -120,6 +121,7 @@ export abstract class InternalChainServiceBase extends ChainServiceBase {
 
   async signMessage(message: string, secret: string): Promise<string> {
     this.refuseAuthorisation(message);
+    refuseChainDocument(message);
     const { secretKey } = await this.createKeypair(secret);
     return this.larkspireCrypto.signToString(encodeStringToUTF8(message), secretKey);
   }

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { migrate, register } from '#chain-core/transactions/testing/sample-certificates';
 import { AppEnvironment, Environment } from '#shell/framework/environment';
 import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
 import { rootInjector } from '#wallet/testing/root-injector';
@@ -211,10 +212,22 @@ it.each([
   expect(await Promise.all(found)).toEqual(forms);
 });
 
-it('signs no message that would authorise a device', async () => {
+it("signs no message that the operator, the chain or its core would take as the account's will", async () => {
   const service = serviceOf(Ravelin);
-  await expect(service.signMessage('my device:LSK-cA-ab', mainSecret)).rejects.toThrow('authorisation');
-  expect(await service.signMessage('hello', mainSecret)).toMatch(/^[\da-f]{128}$/);
+  const signatureOf = (message: string) => service.signMessage(message, mainSecret);
+  const [certificate, { body, publicKey }] = await Promise.all([
+    migrate('homeChain', 'general'),
+    register('general'),
+  ]);
+  await expect(signatureOf('my device:LSK-cA-ab')).rejects.toThrow('authorisation');
+  for (const signed of [
+    { body: certificate.body, signature: '1' },
+    { body, publicKey },
+  ])
+    await expect(signatureOf(JSON.stringify(signed))).rejects.toThrow('certificate');
+  await expect(signatureOf('\b\x01\x12\x0fRVLN-RAVELIN-AST')).rejects.toThrow('Only text');
+  for (const harmless of ['hello\n\t你好', '{"nonce":1}', '5', 'null'])
+    expect(await signatureOf(harmless)).toMatch(/^[\da-f]{128}$/);
 });
 
 it('draws a logo that a token cannot break out of', async () => {

@@ -55,6 +55,7 @@ export class InternalChainService
   implements ChainServiceInterface<TransactionJson>
 {
   private readonly readGenesis = inject(GENESIS_READER);
+  private readonly genesis = loadOnce(() => this.readGenesis(this.config.genesisDocument));
   private readonly bundleCore = loadOnce(() => this.createCore());
 
   // What other apps ask to have signed. A fee that is left out is asked for and written into the caller's record.
@@ -80,14 +81,17 @@ export class InternalChainService
   readonly getCreateGrabTransactionMinFee = this.minFeeTo(operations.grabAny);
 
   private async createCore(): Promise<LarkspireChainBundleCore> {
-    const [core, genesis] = await Promise.all([
-      import('#chain-core/index'),
-      this.readGenesis(this.config.genesisDocument),
-    ]);
+    const [core, genesis] = await Promise.all([import('#chain-core/index'), this.genesis()]);
     const isHomeChain = chainTable[this.chain].generation === 'homeChain';
     const setup = isHomeChain ? core.RavelinBundleSetup : core.LarkspireChainBundleSetup;
     const { APP_CHANNEL = '' } = globalThis as { APP_CHANNEL?: string };
     return setup(genesis, undefined, { n: 'Ravelin', m: String(onPhone), a: APP_CHANNEL });
+  }
+
+  /** The address of the genesis account, which issued the main asset. Some documents do not name it. */
+  async getGenesisAddress(): Promise<string | undefined> {
+    const { generatorPublicKey } = await this.genesis();
+    return generatorPublicKey ? this.getAddressByPublicKeyString(generatorPublicKey) : undefined;
   }
 
   async createTransaction(args: CreateTransactionArgs): Promise<CreatedTransaction<TransactionJson>> {

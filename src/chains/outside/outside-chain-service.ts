@@ -21,6 +21,7 @@ import {
   type TokenPage,
 } from '../chain-contract';
 import { ChainConfigs, type OutsideChain } from '../chain-configs';
+import { CodeUnavailableError } from '../load-once';
 import { chainTable } from '../vocabulary/chain-table';
 import { paymentAuthInfoEncoder } from '../vocabulary/device-authorisation';
 
@@ -70,7 +71,9 @@ export abstract class OutsideChainService extends ChainServiceBase implements Ch
 
   /** Brings the signing library, which is therefore loaded with the first call that needs it. */
   protected loadWeb3Service() {
-    return import('./web3-service');
+    return import('./web3-service').catch((error: unknown) => {
+      throw new CodeUnavailableError(error);
+    });
   }
 
   async toUnit(amount: string): Promise<string> {

@@ -3,6 +3,8 @@ import type { Provider } from '@angular/core';
 import { IDBFactory } from 'fake-indexeddb';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { CHAIN_SERVICE_EXPANSION_TOOLS, ChainService } from '#chains/chain-service';
+import { CodeUnavailableError } from '#chains/load-once';
+import { EthereumChainService } from '#chains/outside/evm-chain-service';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { DevicePlugin } from '#shell/device/app';
 import { AppEnvironment, Environment } from '#shell/framework/environment';
@@ -92,7 +94,24 @@ describe('the identity wallet', () => {
       address: tron.address,
       assets: [{ assetType: 'TRX', decimals: 6 }],
     });
-    expect((await authorisations.getAuthorized('device'))?.authInfos).toHaveLength(1);
+    // Without an authorisation, the operator would refuse payments from it.
+    await until(async () =>
+      expect((await authorisations.getAuthorized('device'))?.authInfos).toHaveLength(4),
+    );
+  });
+
+  it('is not authorised in part when the signing code cannot be loaded', async () => {
+    const before = start();
+    await before.wallet.createMainWallet(identity);
+    vi.mocked(DevicePlugin.uuid).mockResolvedValue('another');
+    const offline = vi.spyOn(EthereumChainService.prototype, 'getChainAuthInfo');
+    offline.mockRejectedValue(new CodeUnavailableError('offline'));
+    const { chains, authorisations } = start();
+    await expect(chains.generateAuthorizedInfo()).rejects.toThrow('could not be loaded');
+    expect(await authorisations.getAuthorized('another')).toBeUndefined();
+    offline.mockRestore();
+    await chains.generateAuthorizedInfo();
+    expect((await authorisations.getAuthorized('another'))?.authInfos).toHaveLength(9);
   });
 
   it('is authorised anew on another device, without what cannot be', async () => {

@@ -81,10 +81,7 @@ export class HomeAddTokenPage extends PageBase {
     const { symbol: assetType, decimals } = this.chains.getChainInfo(chain);
     const main = { assetType, decimals, logoUrl: '' };
     if (!this.chains.isLarkspireChainByChainName(chain)) return main;
-    const service = this.chains.getChainService(chain);
-    const { generatorPublicKey } = service.config;
-    if (!generatorPublicKey) return main;
-    return { ...main, applyAddress: await service.getAddressByPublicKeyString(generatorPublicKey) };
+    return { ...main, applyAddress: await this.chains.getChainService(chain).getGenesisAddress() };
   }
 
   private async readAddress(): Promise<ChainAddressInfo> {
