@@ -1,9 +1,8 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it, vi, type Mock } from 'vitest';
 import type { Gift, Offer } from './exchange-controller';
 import { chains, recipientId } from './testing/sample-transactions';
 
-const { exchangeTransactionCtrl: controller, orvaneCore } = chains.general;
-const { transactionHelper } = orvaneCore;
+const { exchangeTransactionCtrl: controller } = chains.general;
 const secrets = { mainSecret: 'nobody' };
 const source = { sourceChainName: 'caltris', sourceChainMagic: 'W2RHN' };
 const gift: Gift = {
@@ -32,10 +31,10 @@ it.each([
   [99n, '103'],
   [100n, '105'],
 ])('quotes a least fee of %s at %s', async (least, quoted) => {
-  const byBytes = vi.spyOn(transactionHelper, 'calcTransactionMinFeeByBytes');
-  byBytes.mockImplementation((bytes) => (bytes ? least : 0n));
+  const calculation = vi.spyOn(controller, 'calcLeastFee' as never) as unknown as Mock<() => unknown>;
+  calculation.mockReturnValue(least);
   expect(await controller.getCreateToExchangeAnyTransactionMinFee({}, offer)).toBe(quoted);
-  byBytes.mockRestore();
+  calculation.mockRestore();
 });
 
 it('has a gift pay for all its grabs, and quotes a grab by its own size and that of its blobs', async () => {
@@ -44,15 +43,34 @@ it('has a gift pay for all its grabs, and quotes a grab by its own size and that
   const signature = 'ab'.repeat(64);
   const grab = { blockSignature: signature, transactionSignature: signature, amount: '1' };
   const answer = { recipientId, remark: { picture: `blob+sha256+hex://${'ab'.repeat(32)}?size=1000` } };
-  const { fee: bySize } = await controller.createGrabAnyTransactionJSON(
+  const { fee: least } = await controller.createGrabAnyTransactionJSON(
     { mainSecret: 'grabber', paySecret: '0' },
     { ...answer, fee: 'AUTO' },
     grab,
     gift,
   );
   expect(await controller.getCreateGrabAnyTransactionMinFee(answer, grab, gift)).toBe(
-    String(((BigInt(bySize) + 3000n) * 105n) / 100n),
+    String((BigInt(least) * 105n) / 100n),
   );
+});
+
+it('offers with "AUTO" what nodes ask for each entry of a list, and for blobs', async () => {
+  const { transaction: core, transactionHelper } = chains.general.orvaneCore;
+  const [copper, silver] = ['COPPER', 'SILVER'].map((toExchangeAssetType) => ({
+    ...offer,
+    toExchangeAssetType,
+  }));
+  const options = { fee: 'AUTO', remark: { picture: `blob+sha256+hex://${'ab'.repeat(32)}?size=1000` } };
+  const json = await controller.createToExchangeAnyMultiTransactionJSON(
+    secrets,
+    options,
+    [copper, silver],
+    offer,
+  );
+  const transaction = await core.recombineTransaction(json);
+  const size = transaction.getBytes().length;
+  expect(json.fee).toBe(String(3 * (2 * size + 1000)));
+  expect(json.fee).toBe(transactionHelper.calcTransactionMinFee(transaction, size));
 });
 
 it('offers to everybody, and gives to the one recipient', async () => {

@@ -52,7 +52,8 @@ export class TransactionController extends TransactionCreatorBase {
   }
 
   async getTransferTransactionMinFee({ transaction, assetInfo }: TransferMinFeeArgs): Promise<string> {
-    const recipientId = await this.accountBaseHelper.getAddressFromSecret(`recipient${Date.now()}`);
+    // Always the same one: some addresses are a character shorter.
+    const recipientId = await this.accountBaseHelper.getAddressFromSecret('recipient');
     const body = { ...transaction, recipientId };
     return twice(await this.calcLeastFee('TRANSFER_ASSET', body, this.transferAsset(assetInfo)));
   }

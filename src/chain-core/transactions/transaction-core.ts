@@ -8,7 +8,11 @@ import {
   type TransactionJson,
 } from '#chain-core/model/transactions/transaction';
 import { transactionModels, type TransactionOf } from '#chain-core/model/transactions/transaction-models';
-import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
+import {
+  spelledKey,
+  type TransactionKey,
+  type TransactionTypeKey,
+} from '#chain-core/model/transactions/transaction-types';
 import { EasyMap } from '#toolkit/collections';
 import { Inject, Injectable } from '#toolkit/module-store';
 import type { PowCalculator, TransactionPowOptions } from './proof-of-work-search';
@@ -57,7 +61,7 @@ export class TransactionCore {
   readonly customTransactionCenter?: CustomTransactionCenter;
   /** The typed transactions: they read bytes and plain records. */
   readonly models = transactionModels(this.config.generation.name);
-  private readonly types = new EasyMap((key: TransactionTypeKey) => this.makeType(key));
+  private readonly types = new EasyMap((key: TransactionKey) => this.makeType(key));
 
   constructor(
     readonly config: ChainConfig,
@@ -67,7 +71,9 @@ export class TransactionCore {
 
   // Types
 
-  getTransactionFactory<Key extends TransactionTypeKey>(key: Key): TransactionTypeBase<Key> {
+  getTransactionFactory<Key extends TransactionTypeKey>(
+    key: Key | Exclude<TransactionKey, TransactionTypeKey>,
+  ): TransactionTypeBase<Key> {
     return this.types.forceGet(key) as unknown as TransactionTypeBase<Key>;
   }
 
@@ -78,9 +84,22 @@ export class TransactionCore {
     return this.getTransactionFactory(key);
   }
 
-  private makeType(key: TransactionTypeKey): TransactionTypeBase {
-    ensure(this.transactionHelper[key], 'UNREGISTERED_TRANSACTION_TYPE', { trs_key: key });
-    return new TransactionTypeBase(this, key, typeRules[key] as never);
+  /** @param name is a key of our table, or the generation's own spelling of one. */
+  private makeType(name: TransactionKey): TransactionTypeBase {
+    const key = this.transactionHelper.keyOf(this.transactionHelper[name] ?? '');
+    ensure(key, 'UNREGISTERED_TRANSACTION_TYPE', { trs_key: name });
+    return key === name
+      ? new TransactionTypeBase(this, key, typeRules[key] as never)
+      : this.getTransactionFactory(key);
+  }
+
+  /** Whoever makes blocks takes no other types either. */
+  canCreateTransaction(type: string): boolean {
+    return this.transactionHelper.isTransactionInFilter(type);
+  }
+
+  get abortForbiddenTransaction(): boolean {
+    return this.transactionHelper.abortForbiddenTransaction;
   }
 
   // Creating
@@ -142,9 +161,10 @@ export class TransactionCore {
   private getCreatableType<Key extends TransactionTypeKey>(key: Key): TransactionTypeBase<Key> {
     const type = this.getTransactionFactory(key);
     const { transactionHelper } = this;
-    if (!transactionHelper.isTransactionInFilter(transactionHelper[key])) {
-      const forbidden = refusal('DISABLED_CREATE_TRANSACTION', { trsName: key });
-      if (transactionHelper.abortForbiddenTransaction) throw forbidden;
+    if (!this.canCreateTransaction(transactionHelper[key])) {
+      const trsName = spelledKey(key, this.config.generation.name);
+      const forbidden = refusal('DISABLED_CREATE_TRANSACTION', { trsName });
+      if (this.abortForbiddenTransaction) throw forbidden;
       console.warn(forbidden.message);
     }
     return type;

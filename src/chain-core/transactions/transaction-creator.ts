@@ -1,13 +1,12 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { AccountBaseHelper } from '#chain-core/model/accounts/account-helpers';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
-import { jsbiHelper } from '#chain-core/model/config/fraction-rules';
 import { TimeHelper } from '#chain-core/model/config/time-helper';
 import type { Transaction, TransactionJson } from '#chain-core/model/transactions/transaction';
 import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
-import { toBigInt } from '#toolkit/exact-numbers';
 import { Inject } from '#toolkit/module-store';
+import { advanceFee, automaticFee, priceOf } from './fees';
 import { TransactionCore } from './transaction-core';
 
 export interface TransactionSecrets {
@@ -69,13 +68,7 @@ export class TransactionCreatorBase {
   ): Promise<bigint> {
     const secrets = { mainSecret: 'sender', paySecret: '0' }; // of an address as long as they get
     const transaction = await this.createTransaction(key, secrets, { ...options, fee }, asset);
-    const { transactionHelper } = this.transactionCore;
-    const size = transaction.getBytes().length;
-    return larger(
-      BigInt(transactionHelper.calcTransactionMinFee(transaction, size)),
-      transactionHelper.calcTransactionMinFeeByBytes(size) +
-        transactionHelper.calcTransactionBlobFee(transaction),
-    );
+    return priceOf(this.config, key, transaction, transaction.getBytes().length);
   }
 
   protected async createTransaction<Key extends TransactionTypeKey>(
@@ -91,6 +84,7 @@ export class TransactionCreatorBase {
       : accounts.createSecondSecretKeypairV2;
     const secondKeypair = paySecret ? await deriveSecond(mainSecret, paySecret) : undefined;
 
+    const type = this.transactionCore.getTransactionFactory(key);
     const { magic, version } = this.config;
     const { recipientId: recipient } = options;
     const applyBlockHeight = options.applyBlockHeight || 1;
@@ -110,19 +104,15 @@ export class TransactionCreatorBase {
       applyBlockHeight,
       effectiveBlockHeight: this.calcEffectiveBlockHeight(applyBlockHeight, options.effectiveBlockHeight),
       remark: { ...this.customTrsRemark, ...options.remark },
-      storage: this.transactionCore.getTransactionFactory(key).storageOf(asset),
+      storage: type.storageOf(asset),
     };
     const build = (fee: string) =>
       this.transactionCore.createTransaction(key, { ...body, fee }, asset, keypair, secondKeypair);
     if (!options.fee.startsWith('AUTO')) return build(options.fee);
 
-    const trial = await build(this.provisionalFee(key, asset));
+    // Gifts and trusts are refused without what they pay in advance; for others, the shortest fee will do.
+    const trial = await build(String(advanceFee(this.config, key, type.recordOf(asset)) || 1n));
     return build(this.calcTransactionFee(trial, options.fee));
-  }
-
-  /** What must be paid in advance for the answers to the transaction, or the shortest fee. */
-  private provisionalFee(key: TransactionTypeKey, asset: object): string {
-    return String(this.transactionCore.transactionHelper.calcAdvanceFee(key, asset) || 1n);
   }
 
   /** Within what the chain allows; a home-chain transaction stays valid for at least two rounds. */
@@ -133,37 +123,10 @@ export class TransactionCreatorBase {
     return Math.min(Math.max(height, least), applyBlockHeight + maxApplyAndConfirmedBlockHeightDiff);
   }
 
-  /**
-   * The fee is part of the bytes that it pays for: a longer one may cost more again.
-   * @param wanted "AUTO", or with adjustments "AUTO:*1.5,>2000".
-   */
+  /** @param wanted "AUTO", or with adjustments "AUTO:*1.5,>2000". */
   calcTransactionFee(transaction: Transaction, wanted: string): string {
-    const { transactionHelper } = this.transactionCore;
-    const provisional = transaction.fee;
-    let size = transaction.getBytes().length;
-    let digits = provisional.length;
-    let byteFee = transactionHelper.calcTransactionMinFeeByBytes(size);
-    for (let text = String(byteFee); text.length > digits; text = String(byteFee)) {
-      size += text.length - digits;
-      digits = text.length;
-      byteFee = transactionHelper.calcTransactionMinFeeByBytes(size);
-    }
-    const adjusted = adjustmentsIn(wanted).reduce((fee, adjust) => adjust(fee), byteFee);
-    return String(BigInt(provisional) > adjusted ? larger(BigInt(provisional), byteFee) : adjusted);
+    const key = this.transactionCore.transactionHelper.keyOf(transaction.type);
+    const price = (size: number) => priceOf(this.config, key, transaction, size);
+    return String(automaticFee(transaction, wanted, price));
   }
-}
-
-/** In the order written. A rate that is no number, or nothing, changes nothing. */
-function adjustmentsIn(fee: string): ((fee: bigint) => bigint)[] {
-  const items = fee.startsWith('AUTO:') ? fee.slice(5).split(',') : [];
-  return items.map((item) => {
-    const value = item.slice(1);
-    if (item.startsWith('*')) return (fee) => jsbiHelper.multiplyCeil(fee, parseFloat(value) || 1);
-    const least = item.startsWith('>') ? toBigInt(value || 0) : 0n;
-    return (fee) => larger(fee, least);
-  });
-}
-
-function larger(a: bigint, b: bigint): bigint {
-  return a > b ? a : b;
 }

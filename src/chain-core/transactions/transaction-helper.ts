@@ -1,39 +1,44 @@
-import { concatBytes } from '@noble/hashes/utils.js';
-import {
-  addressOf,
-  createKeypair,
-  detachedSign,
-  detachedVerify,
-} from '#chain-core/model/accounts/account-keys';
+import { addressOf, createKeypair, detachedVerify } from '#chain-core/model/accounts/account-keys';
 import { BaseHelper } from '#chain-core/model/accounts/field-validators';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { jsbiHelper } from '#chain-core/model/config/fraction-rules';
-import { ensure } from '#chain-core/model/errors/refusals';
+import { ensure, moduleExceptions } from '#chain-core/model/errors/refusals';
 import type { TpowDiffHelper } from '#chain-core/model/proof-of-work/difficulty';
-import { GIFT_DISTRIBUTION_RULE, GrabAssetModel } from '#chain-core/model/transactions/gift-models';
+import type { GrabAssetModel } from '#chain-core/model/transactions/gift-models';
 import { baseTypeOf, type Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionAssetChangeModel } from '#chain-core/model/transactions/transaction-in-block';
 import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
-import { transactionTypes, type TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
-import { MessageModel } from '#chain-core/model/wire/message-model';
-import { encodeStringToUTF8 } from '#toolkit/bytes';
+import {
+  spelledKey,
+  transactionTypes,
+  type TransactionKey,
+  type TransactionTypeKey,
+} from '#chain-core/model/transactions/transaction-types';
 import { toBigInt, type FractionLike, type IntegerLike } from '#toolkit/exact-numbers';
-import { Exception } from '#toolkit/exceptions';
 import { Injectable, ModuleStroge, Resolve } from '#toolkit/module-store';
-import { averageShare, drawLot, randomShare, recipientShare } from './grab-amounts';
-import type { RecordOf } from './types/type-rules';
+import { isCipherProof, proveCipherSecret, type CipherAnswer } from './cipher-proofs';
+import { feeOfBytes, leastFee } from './fees';
+import { averageShare, drawLot, grabOf, randomShare, recipientShare, shareOf } from './grab-amounts';
+
+const { ArgumentIllegalException } = moduleExceptions('TRANSACTION', 'TransactionHelper');
 
 /** The chain's full types by key: `TRANSFER_ASSET` is "RVLN-RAVELIN-AST-02". Empty for what the chain does not have. */
-const TypeStrings = class {} as unknown as new () => Readonly<Record<TransactionTypeKey, string>>;
+const TypeStrings = class {} as unknown as new () => Readonly<Record<TransactionKey, string>>;
 
-/**
- * What is asked about transactions of any type. Some of its rules stand nowhere else, and all nodes of a chain must
- * share them: how fees are counted, and from when to when something frozen can be released.
- */
+/** These came after the list and never entered it. They may be created all the same. */
+const unlisted: readonly string[] = [
+  'ISSUE_ENTITY_FACTORY_V1',
+  'STAKE_ASSET',
+  'UNSTAKE_ASSET',
+] satisfies TransactionTypeKey[];
+
+/** What is asked about transactions of any type, under the names that all parts of the chain core call it by. */
 @Injectable('transactionHelper', { dependencies: ['config', BaseHelper, ModuleStroge] })
 export class TransactionHelper extends TypeStrings {
   /** A host that clears it gets a warning in place of an error when a type is refused. */
   abortForbiddenTransaction = true;
+
+  readonly ALL_TRANSACTION_TYPES: readonly string[];
 
   private readonly keys = new Map<string, TransactionTypeKey>();
 
@@ -46,9 +51,12 @@ export class TransactionHelper extends TypeStrings {
     const { assetType, chainName, generation } = config;
     for (const [key, { codes }] of Object.entries(transactionTypes)) {
       const code = codes[generation.name];
-      Object.assign(this, { [key]: code ? `${assetType}-${chainName.toUpperCase()}-${code}` : '' });
+      const type = code ? `${assetType}-${chainName.toUpperCase()}-${code}` : '';
+      Object.assign(this, { [key]: type, [spelledKey(key, generation.name)]: type });
       if (code) this.keys.set(code, key as TransactionTypeKey);
     }
+    const listed = [...this.keys.values()].filter((key) => !unlisted.includes(key));
+    this.ALL_TRANSACTION_TYPES = listed.map((key) => this[key]);
   }
 
   // Types
@@ -58,7 +66,7 @@ export class TransactionHelper extends TypeStrings {
     return this.keys.get(baseTypeOf(type));
   }
 
-  /** Every type that the chain has may be created. */
+  /** Every type that the chain has may be created, unless a host puts another rule in place of this one. */
   isTransactionInFilter(type: string): boolean {
     const key = this.keyOf(type);
     return key !== undefined && this[key] === type;
@@ -77,7 +85,7 @@ export class TransactionHelper extends TypeStrings {
     const { signSignatureBuffer: second, senderSecondPublicKeyBuffer: secondKey } = transaction;
     if (!second?.length && !secondKey?.length) return;
     if (!second?.length || !secondKey?.length) {
-      throw new Exception(`Invalid ${taskLabel} miss signSignature or senderSecondPublicKey`);
+      throw new ArgumentIllegalException(`Invalid ${taskLabel} miss signSignature or senderSecondPublicKey`);
     }
     const isSignedTwice = detachedVerify(transaction.getBytes(false, true), second, secondKey);
     ensure(isSignedTwice, 'INVALID_SIGNSIGNATURE', { taskLabel });
@@ -133,22 +141,23 @@ export class TransactionHelper extends TypeStrings {
     return Resolve(TpowDiffHelper, this.modules);
   }
 
-  // Least fees, in the main asset's smallest unit. A node may ask more for a byte than its chain does.
+  // Fees: the rules are in `fees.ts`
 
   /** @param byteLength the size of the signed transaction. */
   calcTransactionMinFee(transaction: Transaction, byteLength: number, feePerByte?: FractionLike): string {
-    const bytes = this.billedBytes(this.keyOf(transaction.type), transaction.asset, byteLength);
-    const fee = this.calcTransactionMinFeeByBytes(bytes, feePerByte);
-    return String(fee + this.calcTransactionBlobFee(transaction, feePerByte));
+    return String(leastFee(this.config, this.keyOf(transaction.type), transaction, byteLength, feePerByte));
   }
 
-  /** What a transaction with this asset pays for, whatever its own size. */
-  calcAdvanceFee(key: TransactionTypeKey, asset: object): bigint {
-    return this.calcTransactionMinFeeByBytes(this.billedBytes(key, asset, 0));
+  calcTransactionMinFeeByBytes(
+    byteLength: number,
+    feePerByte: FractionLike = this.config.minTransactionFeePerByte,
+  ): bigint {
+    return feeOfBytes(byteLength, feePerByte);
   }
 
-  calcTransactionMinFeeByBytes(byteLength: number, feePerByte?: FractionLike): bigint {
-    return jsbiHelper.multiplyCeilFraction(byteLength, feePerByte ?? this.config.minTransactionFeePerByte);
+  /** As many transactions of the largest size. */
+  calcTransactionMinFeeByMaxBytes(count: number, feePerByte?: FractionLike): bigint {
+    return this.calcTransactionMinFeeByBytes(count * this.config.maxTransactionSize, feePerByte);
   }
 
   /** Blobs travel beside the transaction, and their bytes cost the same. */
@@ -158,26 +167,19 @@ export class TransactionHelper extends TypeStrings {
 
   /** A new factory costs the main assets that its issuer would otherwise have to own. */
   calcDestroyMainAssetsOfIsseuEntityFactory(entityPrealnum: string): bigint {
-    const { numerator, denominator } = this.config.maxMultipleOfEntityAndMainAsset;
-    return jsbiHelper.multiplyCeilFraction(BigInt(entityPrealnum) * 100_000_000n, {
-      numerator: denominator,
-      denominator: numerator,
-    });
+    return jsbiHelper.divisionCeilFraction(
+      BigInt(entityPrealnum) * 100_000_000n,
+      this.config.maxMultipleOfEntityAndMainAsset,
+    );
   }
 
-  private billedBytes(key: TransactionTypeKey | undefined, asset: object, own: number): number {
-    const bill = key && (billedBytes[key] as Bill<object> | undefined);
-    return bill ? bill(recordIn(asset), { own, largest: this.config.maxTransactionSize }) : own;
-  }
+  // Secrets that open gifts and offers: `cipher-proofs.ts`
 
-  // Secrets that open gifts and offers
-
-  /** Proves the secret of a cipher key: for this one answer and this sender, so nobody can use the proof again. */
   async getCiphertextSignature({
     secret,
     ...answer
   }: CipherAnswer & { secret: string }): Promise<Uint8Array> {
-    return detachedSign(cipherMessage(answer), createKeypair(secret).secretKey);
+    return proveCipherSecret(secret, answer);
   }
 
   async verifyCiphertextSignature({
@@ -188,10 +190,10 @@ export class TransactionHelper extends TypeStrings {
     secretPublicKey: Uint8Array;
     ciphertextSignatureBuffer: Uint8Array;
   }): Promise<boolean> {
-    return detachedVerify(cipherMessage(answer), ciphertextSignatureBuffer, secretPublicKey);
+    return isCipherProof(ciphertextSignatureBuffer, secretPublicKey, answer);
   }
 
-  // Shares of gifts
+  // Shares of gifts: `grab-amounts.ts`
 
   calcGrabAverageGiftAssetNumber(amount: string, totalGrabableTimes: number): bigint {
     return averageShare(toBigInt(amount), BigInt(totalGrabableTimes));
@@ -226,23 +228,7 @@ export class TransactionHelper extends TypeStrings {
     { asset: { giftAsset }, signatureBuffer, senderId }: TransactionOf<'GIFT_ASSET'>,
     blockSignatureBuffer: Uint8Array,
   ): Promise<bigint | undefined> {
-    const { giftDistributionRule, amount, totalGrabableTimes: times } = giftAsset;
-    switch (giftDistributionRule) {
-      case GIFT_DISTRIBUTION_RULE.AVERAGE:
-        return this.calcGrabAverageGiftAssetNumber(amount, times);
-      case GIFT_DISTRIBUTION_RULE.RANDOM:
-      case GIFT_DISTRIBUTION_RULE.RANDOM_IN_RANGE:
-        return this.calcGrabRandomGiftAssetNumber(
-          grabId,
-          blockSignatureBuffer,
-          signatureBuffer,
-          senderId,
-          amount,
-          times,
-        );
-      default:
-        return undefined;
-    }
+    return shareOf(giftAsset, [grabId, blockSignatureBuffer, signatureBuffer, senderId]);
   }
 
   /**
@@ -255,34 +241,14 @@ export class TransactionHelper extends TypeStrings {
     { mainSecret, grabId, grabSecret }: { mainSecret: string; grabId?: string; grabSecret?: string },
   ): Promise<GrabAssetModel> {
     const senderId = grabId || addressOf(createKeypair(mainSecret).publicKey, this.config.initials);
-    const { signatureBuffer: transactionSignatureBuffer } = gift;
-    const { giftAsset } = gift.asset;
-    const amount = await this.calcGrabGiftAssetNumber(senderId, gift, blockSignatureBuffer);
-    ensure(amount !== undefined, 'PROP_IS_INVALID', {
-      prop: `giftDistributionRule ${giftAsset.giftDistributionRule}`,
-      target: 'giftAsset',
-    });
-    return GrabAssetModel.fromObject({
-      blockSignatureBuffer,
-      transactionSignatureBuffer,
-      amount: String(amount),
-      giftAsset,
-      ciphertextSignature: grabSecret && {
-        publicKeyBuffer: createKeypair(grabSecret).publicKey,
-        signatureBuffer: await this.getCiphertextSignature({
-          secret: grabSecret,
-          transactionSignatureBuffer,
-          senderId,
-        }),
-      },
-    });
+    return grabOf(gift, blockSignatureBuffer, senderId, grabSecret);
   }
 
   // Heights
 
   /** From when on something that the transaction froze can be released. */
   getTransactionMinEffectiveHeight(transaction: Transaction): number {
-    const { beginUnfrozenBlockHeight, beginUnstakeHeight } = recordIn(transaction.asset) as Beginning;
+    const { beginUnfrozenBlockHeight, beginUnstakeHeight } = (transaction.record ?? {}) as Beginning;
     return beginUnfrozenBlockHeight || beginUnstakeHeight || transaction.applyBlockHeight;
   }
 
@@ -314,16 +280,6 @@ export class TransactionHelper extends TypeStrings {
   }
 }
 
-/** Who answers the gift or offer with this signature. */
-interface CipherAnswer {
-  readonly transactionSignatureBuffer: Uint8Array;
-  readonly senderId: string;
-}
-
-function cipherMessage({ transactionSignatureBuffer, senderId }: CipherAnswer): Uint8Array {
-  return concatBytes(transactionSignatureBuffer, encodeStringToUTF8(senderId));
-}
-
 /** Heights from the first to the second, both included. */
 export interface HeightRange {
   readonly start: number;
@@ -342,25 +298,4 @@ type AssetChange = Pick<
 
 function compare<T extends number | string | bigint>(a: T, b: T): number {
   return a < b ? -1 : a > b ? 1 : 0;
-}
-
-type Bill<Record extends object> = (record: Record, size: { own: number; largest: number }) => number;
-
-/** How many bytes a transaction pays for, where not for its own: the answers to a gift or a trust cost nothing more. */
-const billedBytes: { readonly [Key in TransactionTypeKey]?: Bill<RecordOf<Key>> } = {
-  GIFT_ASSET: (gift, { largest }) => largest * (gift.totalGrabableTimes + 1),
-  GIFT_ANY: (gift, { largest }) => largest * (gift.totalGrabableTimes + 1),
-  TRUST_ASSET: (trust, { largest }) => largest * (trust.numberOfSignFor + 1),
-  GRAB_ASSET: () => 0,
-  GRAB_ANY: () => 0,
-  SIGN_FOR_ASSET: () => 0,
-  ISSUE_ENTITY_MULTI: (issue, { own }) => own * issue.entityStructList.length,
-  TO_EXCHANGE_ANY_MULTI: (offer, { own }) => own * offer.toExchangeAssets.length,
-  BE_EXCHANGE_ANY_MULTI: (answer, { own }) => own * answer.toExchangeAssets.length,
-};
-
-/** An asset has one record, plain or a model, or none. */
-function recordIn(asset: object): object {
-  const [record = {}] = asset instanceof MessageModel ? asset.values : Object.values(asset);
-  return record as object;
 }

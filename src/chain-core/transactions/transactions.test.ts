@@ -66,7 +66,12 @@ describe.each(Object.entries(chains))('a transfer on a %s chain', (_, core) => {
 describe('fees', () => {
   const { transactionController: controller, orvaneCore } = chains.general;
   const ofSize = (size: number) =>
-    ({ fee: '1', getBytes: () => new Uint8Array(size) }) as unknown as Transaction;
+    ({
+      fee: '1',
+      type: '',
+      getBytes: () => new Uint8Array(size),
+      getBlobSize: () => 0,
+    }) as unknown as Transaction;
 
   it.each([
     [300, 'AUTO', '906'],
@@ -92,16 +97,14 @@ describe('fees', () => {
     const { transactionHelper } = orvaneCore;
     const fee = (key: 'GIFT_ANY' | 'GRAB_ANY' | 'TO_EXCHANGE_ANY_MULTI' | 'MARK', record: object) =>
       transactionHelper.calcTransactionMinFee(
-        { type: transactionHelper[key], asset: { record }, getBlobSize: () => 5 } as unknown as Transaction,
+        { type: transactionHelper[key], record, getBlobSize: () => 5 } as unknown as Transaction,
         100,
       );
     expect(fee('MARK', {})).toBe('315');
     expect(fee('GIFT_ANY', { totalGrabableTimes: 1 })).toBe(String(409600 * 2 * 3 + 15));
     expect(fee('GRAB_ANY', {})).toBe('15');
     expect(fee('TO_EXCHANGE_ANY_MULTI', { toExchangeAssets: [{}, {}] })).toBe('615');
-    expect(transactionHelper.calcAdvanceFee('GIFT_ANY', { giftAny: { totalGrabableTimes: 1 } })).toBe(
-      2457600n,
-    );
+    expect(transactionHelper.calcTransactionMinFeeByMaxBytes(2)).toBe(2457600n);
   });
 
   it('are quoted at twice the least, without the secrets of the account', async () => {
@@ -109,6 +112,13 @@ describe('fees', () => {
     const quote = Number(await controller.getTransferTransactionMinFee({ transaction: {}, assetInfo }));
     const longer = { transaction: { remark: { memo: 'ten letters' } }, assetInfo };
     expect(Number(await controller.getTransferTransactionMinFee(longer))).toBeGreaterThan(quote + 6 * 11);
+    vi.useFakeTimers({ toFake: ['Date'] });
+    for (let day = 0; day < 60; day++) {
+      vi.setSystemTime(Date.UTC(2027, 0, 1) + day * 86_400_000);
+      const later = await controller.getTransferTransactionMinFee({ transaction: {}, assetInfo });
+      expect(Number(later)).toBe(quote);
+    }
+    vi.useRealTimers();
     const json = await transfer(chains.general, 'AUTO', 'pay secret');
     expect(quote).toBeGreaterThan(1.8 * Number(json.fee));
     expect(quote).toBeLessThan(2.2 * Number(json.fee));

@@ -208,7 +208,9 @@ function row<Asset extends AssetModels>(
   return { codes, transactionName, asset };
 }
 
-/** In Dunmore's keys, whatever is destroyed is "destoryed". */
+/** The keys of all generations: in Dunmore's, whatever is destroyed is "destoryed". */
+export type TransactionKey = TransactionTypeKey | 'DESTORY_ASSET' | 'DESTORY_ENTITY';
+
 export function spelledKey(key: string, generation: GenerationName): string {
   return generation === 'dunmore' ? key.replace('DESTROY', 'DESTORY').replace('destroy', 'destory') : key;
 }

@@ -116,19 +116,19 @@ export class Transaction extends defineModel(
     return undefined;
   }
 
+  /** What the type adds to the common fields: an asset has one record, or none. */
+  get record(): MessageModel | undefined {
+    return (this.asset as MessageModel | undefined)?.values[0] as MessageModel | undefined;
+  }
+
   /** The transactions in this one that take effect together with it. */
   get carried(): readonly Transaction[] {
-    return this.holder.carried ?? [];
+    return (this.record as TransactionHolder | undefined)?.carried ?? [];
   }
 
   /** One that waits in it: what is promised, or the template of a macro. */
   get kept(): Transaction | undefined {
-    return this.holder.kept;
-  }
-
-  private get holder(): TransactionHolder {
-    const asset = this.asset as MessageModel | undefined;
-    return (asset?.values[0] ?? {}) as TransactionHolder;
+    return (this.record as TransactionHolder | undefined)?.kept;
   }
 
   override assign(record: Readonly<Record<string, unknown>>): void {

@@ -3,6 +3,7 @@ import { TransactionErrorId } from '#chain-core/model/errors/transaction-error-i
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import { GIFT_DISTRIBUTION_RULE } from '#chain-core/model/transactions/gift-models';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
+import { advanceFee } from '../fees';
 import type { ApplyStep } from './apply-events';
 import { isNothing, taxOf, type Item } from './holdings';
 import type { TransactionTypeBase } from './type-base';
@@ -54,7 +55,7 @@ function giving<G extends Gift>(itemIn: ItemIn<G>) {
         target: this.recordName,
       });
       this.verifyStorageValue(body, gift, this.recordName);
-      const minFee = this.transactionHelper.calcAdvanceFee(this.key, { gift });
+      const minFee = advanceFee(this.configHelper, this.key, gift);
       ensure(BigInt(fee) >= minFee, 'TRANSACTION_FEE_NOT_ENOUGH', {
         errorId: TransactionErrorId[this.generation].TRANSACTION_FEE_NOT_ENOUGH,
         minFee: String(minFee),

@@ -62,7 +62,8 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     return storageValue?.call(this, record) ?? (record as Record<string, string>)[storageKey!];
   }
 
-  private recordOf(asset: object): RecordOf<Key> {
+  recordOf(asset: object): RecordOf<Key> {
+    if (!this.recordName) return {} as RecordOf<Key>;
     const record = (asset as Record<string, RecordOf<Key> | undefined>)[this.recordName];
     ensure(record, 'PARAM_LOST', { param: this.rules.recordLabel ?? this.recordName });
     return record;
@@ -96,7 +97,7 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     const isOffer = range === 'any' && storageKey === undefined;
     this.verifyFrame(body, this.rules);
     if (!isOffer) this.verifyStorageKey(body, this.rules);
-    if (this.recordName) await verify?.call(this, this.recordOf(asset), body);
+    await verify?.call(this, this.recordOf(asset), body);
     if (isOffer) this.verifyStorageKey(body, this.rules);
   }
 

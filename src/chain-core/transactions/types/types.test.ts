@@ -278,3 +278,22 @@ it('accepts the transactions of a first block', async () => {
   );
   for (const json of ofKnownTypes) await core.recombineTransaction(json, { verify: true });
 });
+
+it.each([
+  ['general', 47, 'AST-02'],
+  ['homeChain', 40, 'AST-03'],
+  ['dunmore', 38, 'AST-02'],
+] as const)('a %s chain lists %d types, and knows them by its own keys', (chain, count, code) => {
+  const { transactionHelper, transaction: core } = chains[chain].orvaneCore;
+  expect(transactionHelper.ALL_TRANSACTION_TYPES).toHaveLength(count);
+  expect(transactionHelper.DESTROY_ASSET).toMatch(new RegExp(`-${code}$`));
+  const isDunmore = chain === 'dunmore';
+  expect(transactionHelper.DESTORY_ASSET).toBe(isDunmore ? transactionHelper.DESTROY_ASSET : undefined);
+  const find = () => core.getTransactionFactory('DESTORY_ASSET');
+  if (isDunmore) expect(find()).toBe(core.getTransactionFactory('DESTROY_ASSET'));
+  else expect(find).toThrow('Unregistered Transaction type DESTORY_ASSET');
+  expect([core.canCreateTransaction(transactionHelper.MARK), core.canCreateTransaction('X-Y-MARK')]).toEqual([
+    true,
+    false,
+  ]);
+});

@@ -1,0 +1,113 @@
+import type { ChainConfig } from '#chain-core/model/config/chain-config';
+import { jsbiHelper } from '#chain-core/model/config/fraction-rules';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
+import { toBigInt, type FractionLike } from '#toolkit/exact-numbers';
+import type { RecordOf } from './types/type-rules';
+
+/**
+ * What transactions cost, in the smallest unit of the chain's main asset. All nodes must count alike. A transaction
+ * pays for its bytes and for those of its blobs; the table has the types that pay for more or for less.
+ */
+const billedBytes: { readonly [Key in TransactionTypeKey]?: Bill<RecordOf<Key>> } = {
+  // Their answers cost nothing more, so each of them is paid in advance, at the size of the largest transaction.
+  GIFT_ASSET: (gift, { largest }) => largest * (gift.totalGrabableTimes + 1),
+  GIFT_ANY: (gift, { largest }) => largest * (gift.totalGrabableTimes + 1),
+  TRUST_ASSET: (trust, { largest }) => largest * (trust.numberOfSignFor + 1),
+  GRAB_ASSET: () => 0,
+  GRAB_ANY: () => 0,
+  SIGN_FOR_ASSET: () => 0,
+  // As many transactions as there are entries.
+  ISSUE_ENTITY_MULTI: (issue, { own }) => own * issue.entityStructList.length,
+  TO_EXCHANGE_ANY_MULTI: (offer, { own }) => own * offer.toExchangeAssets.length,
+  BE_EXCHANGE_ANY_MULTI: (answer, { own }) => own * answer.toExchangeAssets.length,
+};
+
+type Bill<Record extends object> = (record: Record, size: { own: number; largest: number }) => number;
+
+type Rates = Pick<ChainConfig, 'minTransactionFeePerByte' | 'maxTransactionSize'>;
+
+function bytesOf(
+  { maxTransactionSize: largest }: Rates,
+  key: TransactionTypeKey | undefined,
+  record: object | undefined,
+  own: number,
+): number {
+  const bill = key && (billedBytes[key] as Bill<object> | undefined);
+  return bill && record ? bill(record, { own, largest }) : own;
+}
+
+export function feeOfBytes(byteLength: number, feePerByte: FractionLike): bigint {
+  return jsbiHelper.multiplyCeilFraction(byteLength, feePerByte);
+}
+
+/**
+ * The least fee that nodes take.
+ * @param byteLength of the signed transaction.
+ * @param feePerByte of a node that asks more than its chain does.
+ */
+export function leastFee(
+  rates: Rates,
+  key: TransactionTypeKey | undefined,
+  transaction: Transaction,
+  byteLength: number,
+  feePerByte: FractionLike = rates.minTransactionFeePerByte,
+): bigint {
+  const bytes = bytesOf(rates, key, transaction.record, byteLength);
+  return feeOfBytes(bytes, feePerByte) + feeOfBytes(transaction.getBlobSize(), feePerByte);
+}
+
+/** What a transaction with this record pays for its answers, whatever its own size: nothing, for most types. */
+export function advanceFee(rates: Rates, key: TransactionTypeKey, record: object): bigint {
+  return feeOfBytes(bytesOf(rates, key, record, 0), rates.minTransactionFeePerByte);
+}
+
+/** What wallets pay at least: the least fee, and for answers, which nodes take for nothing, that of their bytes. */
+export function priceOf(
+  rates: Rates,
+  key: TransactionTypeKey | undefined,
+  transaction: Transaction,
+  byteLength: number,
+): bigint {
+  const bySize = leastFee(rates, undefined, transaction, byteLength);
+  return larger(leastFee(rates, key, transaction, byteLength), bySize);
+}
+
+/**
+ * The fee that "AUTO" stands for, alone or with adjustments: "AUTO:*1.5,>2000". It is part of the bytes that it pays
+ * for, so a longer one may cost more again.
+ * @param trial the transaction with another fee, which is the least where an answer is paid in advance.
+ * @param price of the transaction at a size.
+ */
+export function automaticFee(
+  trial: Transaction,
+  wanted: string,
+  price: (byteLength: number) => bigint,
+): bigint {
+  const provisional = BigInt(trial.fee);
+  let size = trial.getBytes().length;
+  let digits = trial.fee.length;
+  let least = price(size);
+  for (let text = String(least); text.length > digits; text = String(least)) {
+    size += text.length - digits;
+    digits = text.length;
+    least = price(size);
+  }
+  const adjusted = adjustmentsIn(wanted).reduce((fee, adjust) => adjust(fee), least);
+  return provisional > adjusted ? larger(provisional, least) : adjusted;
+}
+
+/** In the order written. A rate that is no number, or nothing, changes nothing. */
+function adjustmentsIn(fee: string): ((fee: bigint) => bigint)[] {
+  const items = fee.startsWith('AUTO:') ? fee.slice(5).split(',') : [];
+  return items.map((item) => {
+    const value = item.slice(1);
+    if (item.startsWith('*')) return (fee) => jsbiHelper.multiplyCeil(fee, parseFloat(value) || 1);
+    const least = item.startsWith('>') ? toBigInt(value || 0) : 0n;
+    return (fee) => larger(fee, least);
+  });
+}
+
+function larger(a: bigint, b: bigint): bigint {
+  return a > b ? a : b;
+}
