@@ -22,27 +22,27 @@ const SCHEMA_VERSION = 3;
 
 export type Row = Record<string, SQLInputValue>;
 
-/** One file with everything that outlives the operator's process. */
+/** One file with everything that outlives the operator's process. Without a folder, all of it is in memory. */
 export class Store {
   private readonly database: DatabaseSync;
   private readonly statements = new Map<string, StatementSync>();
 
-  constructor(folder: string, fresh = false) {
-    mkdirSync(folder, { recursive: true });
-    this.database = open(join(folder, 'operator.sqlite'), fresh);
+  constructor(folder?: string, fresh = false) {
+    if (folder) mkdirSync(folder, { recursive: true });
+    this.database = open(folder ? join(folder, 'operator.sqlite') : ':memory:', fresh);
   }
 
   /** Values are named in the statement as `:name`, or stand in their order as `?`. */
   all<R = Row>(sql: string, ...values: [Row] | SQLInputValue[]): R[] {
-    return this.prepared(sql).all(...(values as SQLInputValue[])) as R[];
+    return this.prepare(sql).all(...(values as SQLInputValue[])) as R[];
   }
 
   get<R = Row>(sql: string, ...values: SQLInputValue[]): R | undefined {
-    return this.prepared(sql).get(...values) as R | undefined;
+    return this.prepare(sql).get(...values) as R | undefined;
   }
 
   run(sql: string, ...values: [Row] | SQLInputValue[]): void {
-    this.prepared(sql).run(...(values as SQLInputValue[]));
+    this.prepare(sql).run(...(values as SQLInputValue[]));
   }
 
   /** All of it or nothing. When this returns, a killed process no longer loses it. */
@@ -79,7 +79,8 @@ export class Store {
     this.database.close();
   }
 
-  private prepared(sql: string): StatementSync {
+  /** For statements that run thousands of times a second. */
+  prepare(sql: string): StatementSync {
     let statement = this.statements.get(sql);
     if (!statement) this.statements.set(sql, (statement = this.database.prepare(sql)));
     return statement;

@@ -1,0 +1,169 @@
+import type {
+  AccountAsset,
+  AccountGetterHelper,
+  Certificate,
+  DApp,
+  Entity,
+  EntityFactory,
+  KnownChain,
+  LocationName,
+  Possession,
+} from '#chain-core/host/chain-state';
+import type { Bookings } from './bookings';
+import type { Claim, Holdings, PossessionKind, PossessionRow } from './chain-state';
+import type { Elections } from './elections';
+
+/** Answers what the chain core asks about accounts, from all that has been booked so far. */
+export function accountGetter(bookings: Bookings, elections: Elections): AccountGetterHelper {
+  const { state, config } = bookings;
+  const { magic: ownMagic, assetType: mainAsset, blockPerRound } = config;
+
+  const known = (address: string) => (state.accounts.get(address) ? elections.infoOf(address) : undefined);
+  const claim = (kind: Claim['kind'], name: string) => state.claims.get(kind, name)?.about;
+  const possession = <T extends Possession>(kind: PossessionKind, magic: string, id: string) => {
+    const row = state.possessions.get(kind, magic, id);
+    return row && (possessionOf(row) as T);
+  };
+  const has = (kind: PossessionKind, magic: string, role: Partial<PossessionRow>) =>
+    state.possessions.find({ kind, magic, ...role }).some(({ status }) => status !== GONE);
+  const hasName = (magic: string, address: string) =>
+    ['possessor', 'manager'].some((role) => has('LocationName', magic, { [role]: address }));
+  const frozenBy = (address: string) => state.frozen.find({ address }).filter(({ amount }) => amount > 0n);
+
+  return {
+    getAccounts: (addresses, round) => addresses.map((address) => elections.infoOf(address, round)),
+    getAccountInfo(address) {
+      const accountInfo = known(address);
+      if (accountInfo) accountInfo.assets = assetsOf(state.account(address).assets);
+      return accountInfo;
+    },
+    getAccountInfoAndAssets(address) {
+      const accountInfo = known(address);
+      return accountInfo && { accountInfo, accountAssets: assetsOf(state.account(address).assets) };
+    },
+    getAccountTxCountInBlock: (address) => bookings.sent.get(address) ?? 0,
+
+    getAsset(magic, assetType) {
+      const asset = state.assets.get(magic, assetType);
+      return (
+        asset && {
+          sourceChainName: asset.chainName,
+          applyAddress: asset.applyAddress,
+          genesisAddress: asset.genesisAddress,
+          issuedAssetPrealnum: asset.issued,
+          remainAssetPrealnum: asset.issued - asset.destroyed,
+          circulatedAssetPrealnum: asset.circulated,
+        }
+      );
+    },
+    getFrozenAsset(address, frozenId, assetType) {
+      // Nobody says of which chain; assets of the same type seldom come from two.
+      const [frozen] = state.frozen.find({ address, frozenId, assetType });
+      return (
+        frozen && {
+          sourceChainName: frozen.chainName,
+          sourceChainMagic: frozen.magic,
+          assetType,
+          amount: String(frozen.amount),
+          minEffectiveHeight: frozen.minEffectiveHeight,
+          maxEffectiveHeight: frozen.maxEffectiveHeight,
+          remainUnfrozenTimes: frozen.remainUnfrozenTimes,
+        }
+      );
+    },
+    getDApp: (magic, id) => possession<DApp>('DApp', magic, id),
+    getLocationName: (magic, id) => possession<LocationName>('LocationName', magic, id),
+    getEntityFactory: (magic, id) => possession<EntityFactory>('EntityFactory', magic, id),
+    getEntity: (magic, id) => possession<Entity>('Entity', magic, id),
+    getCertificate: (magic, id) => possession<Certificate>('Certificate', magic, id),
+
+    getChain: (magic) => {
+      const genesisBlock = claim('chain', magic);
+      return genesisBlock && ({ genesisBlock } as KnownChain);
+    },
+    getMagic: (magic) => claim('magic', magic),
+    getCurrency: (name) => claim('currency', name),
+    getAlias: (alias) => claim('alias', alias),
+    getMigrateCertificate: (id) => claim('migration', id),
+
+    // This host bars no name.
+    isCurrencyForbidden: () => false,
+    isLocationNameForbidden: () => false,
+    isSubLocationNameExist: (magic, name) => has('LocationName', magic, { parent: name }),
+    isFrozenAsset: (address) => frozenBy(address).length > 0,
+    isPossessFrozenAssetExceptMain: (address) =>
+      frozenBy(address).some(({ magic, assetType }) => magic !== ownMagic || assetType !== mainAsset),
+    isDAppPossessor: (magic, address) => has('DApp', magic, { possessor: address }),
+    isLnsPossessorOrManager: hasName,
+    isLocationNamePossessor: hasName,
+    isEntityFactoryPossessor: (magic, address) => has('EntityFactory', magic, { possessor: address }),
+    isEntityPossessor: (magic, address) => has('Entity', magic, { possessor: address }),
+    isCertApplicantOrPossessor: (magic, address) =>
+      has('Certificate', magic, { possessor: address }) || has('Certificate', magic, { applicant: address }),
+
+    getNextRoundDelegates: () => elections.elected(),
+    getMemoryDelegates: () => elections.delegates().map(({ address }) => address),
+    getNumberOfNewDelegate: () => elections.newDelegates(bookings.height).length,
+    getRecommendedNewDelegates: (count, height) =>
+      elections
+        .newDelegates(height)
+        .slice(0, count)
+        .map(({ address }) => elections.infoOf(address)),
+    isVoteForDelegate: (voter, delegate, round) => !!state.votes.get(String(round), voter, delegate),
+    isVoteRecently: (voter, round) =>
+      [round, round - 1].some((recent) => state.votes.find({ round: String(recent), voter }).length > 0),
+    getAccountVoteInfo: (height, voter) =>
+      state.votes
+        .find({ round: String(Math.ceil(height / blockPerRound)), voter })
+        .map(({ delegate }) => delegate),
+    // The sums follow from the votes, which are all kept.
+    mergeAccountEquity: () => undefined,
+
+    getNextRoundGenerators: () => elections.elected(),
+    getAccountsAssetsChange: () => bookings.assetsChange(),
+    getShareEntityHolders: () =>
+      Array.from(elections.entitiesOf('share'), ([address, numberOfShareEntities]) => ({
+        address,
+        numberOfShareEntities,
+      })),
+  };
+}
+
+const GONE = 255;
+
+function assetsOf(holdings: Holdings): Record<string, Record<string, AccountAsset>> {
+  const assets: Record<string, Record<string, AccountAsset>> = {};
+  for (const [key, assetNumber] of holdings) {
+    const [sourceChainMagic, assetType] = key.split('/');
+    (assets[sourceChainMagic] ??= {})[assetType] = { sourceChainMagic, assetType, assetNumber, history: {} };
+  }
+  return assets;
+}
+
+function possessionOf({ kind, id, details, ...row }: PossessionRow): Possession {
+  const possession = {
+    sourceChainName: row.chainName,
+    sourceChainMagic: row.magic,
+    possessorAddress: row.possessor,
+    applyAddress: row.applicant,
+    status: row.status,
+    frozenId: row.frozenId,
+  };
+  switch (kind) {
+    case 'EntityFactory':
+      return Object.assign(possession, {
+        factoryId: id,
+        entityPrealnum: BigInt(details['entityPrealnum'] as string),
+        remainEntityPrealnum:
+          BigInt(details['entityPrealnum'] as string) - BigInt(details['issued'] as number),
+        entityFrozenAssetPrealnum: details['entityFrozenAssetPrealnum'],
+        purchaseAssetPrealnum: details['purchaseAssetPrealnum'],
+      });
+    case 'Entity':
+      return Object.assign(possession, { entityId: id, factoryId: row.parent }, details);
+    case 'LocationName':
+      return Object.assign(possession, { manager: row.manager }, details);
+    default:
+      return Object.assign(possession, details);
+  }
+}

@@ -1,0 +1,90 @@
+import type { BlockGetterHelper, BlockTickGetterHelper } from '#chain-core/host/chain-state';
+import { addressOf } from '#chain-core/model/accounts/account-keys';
+import type { Store } from '../store';
+import type { BlockStore } from './block-store';
+import type { Bookings } from './bookings';
+import { assetKey } from './chain-state';
+import type { Elections } from './elections';
+
+/** Answers what the chain core asks about blocks. */
+export function blockGetter(
+  bookings: Bookings,
+  blocks: BlockStore,
+  elections: Elections,
+  store: Store,
+): BlockGetterHelper {
+  const { state, config } = bookings;
+  const byHeight = (height: number) => blocks.byHeight(height);
+  const bySignature = (signature: string) => byHeight(blocks.heightOf(signature) ?? 0);
+  return {
+    getBlockByHeight: byHeight,
+    getBlockBySignature: bySignature,
+    getLastBlock: () => byHeight(blocks.height)!,
+    getBlocksByRange(min, max) {
+      const last = Math.min(max - 1, blocks.height);
+      return Array.from({ length: Math.max(0, last - min + 1) }, (_, i) => byHeight(min + i)!);
+    },
+    getCountBlock: ({ signature }) => (blocks.heightOf(signature) === undefined ? 0 : 1),
+    chainBlockFork({ height, signature }, reason) {
+      store.setFact(`fork of ${config.magic}`, signature, { height, reason });
+    },
+    getBlockSignatureByHeight: (height) => blocks.column('signature', height),
+    getBlockGeneratorPublicKeyBufferByHeight: (height) => blocks.column('generator', height),
+
+    getNewForgingDelegates: () =>
+      elections.elected().map(({ address, vote }) => ({ address, vote: vote ?? 0n })),
+    getNextRoundGenerators: () =>
+      elections.elected().map(({ address, numberOfForgeEntities }) => ({
+        address,
+        numberOfForgeEntities: numberOfForgeEntities ?? 0,
+      })),
+    /** Those who voted the delegate into the round of that height. */
+    getVoteForDelegate(delegate, height) {
+      const round = String(Math.ceil(height / config.blockPerRound) - 1);
+      return state.votes.find({ round, delegate }).map(({ voter: address, equity }) => ({ address, equity }));
+    },
+    getVoteRecords() {
+      const records: Record<string, Record<string, bigint>> = {};
+      for (const { delegate, voter, equity } of state.votes.find({ round: String(elections.round) })) {
+        (records[delegate] ??= {})[voter] = equity;
+      }
+      return records;
+    },
+  };
+}
+
+/** Books what a block earns, as the chain core has worked it out. */
+export function blockTicks(bookings: Bookings, elections: Elections): BlockTickGetterHelper {
+  const { state, config } = bookings;
+  const mainAsset = assetKey(config.magic, config.assetType);
+  // Rewards are no transactions, so they do not count among the changes that a block has a hash of.
+  const reward = (address: string, amount: bigint) => state.move(address, mainAsset, amount);
+  return {
+    updateForgingAccount(block, amount) {
+      const address = addressOf(block.generatorPublicKeyBuffer, config.initials);
+      reward(address, amount);
+      bookings.change(address, { producedBlocks: state.account(address).producedBlocks + 1 });
+      // The home chain does not say whose turns passed since the block before.
+      const missed = config.generation.delegates
+        ? block.roundOfflineGeneratersReadonlyMap
+        : new Map<number, string[]>();
+      for (const address of [...missed.values()].flat()) {
+        bookings.change(address, { missedBlocks: state.account(address).missedBlocks + 1 });
+      }
+    },
+    updateVotingAccount(_block, rewards) {
+      for (const [address, amount] of Object.entries(rewards)) reward(address, amount);
+    },
+    updateHoldingAccount(_block, holders) {
+      for (const { address, rewards } of holders) reward(address, rewards);
+    },
+    accumulateCirculations(_block, magic, assetType, amount) {
+      const asset = state.assets.get(magic, assetType)!;
+      state.assets.put({ ...asset, circulated: asset.circulated + amount });
+    },
+    // What accounts can vote with follows from what they had when a round ended, which is kept.
+    saveVotingAccountEquity: () => undefined,
+    saveVotingAccountLastInfoAndEquity: () => undefined,
+    getMaxBeginBalanceAndMaxTxCountAndRate: (round) => elections.activity(round),
+  };
+}

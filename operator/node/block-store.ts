@@ -1,0 +1,177 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
+import type { SQLInputValue } from 'node:sqlite';
+import { BlockType, blockModels, type BlockModel } from '#chain-core/model/blocks/block-models';
+import type { ChainConfig } from '#chain-core/model/config/chain-config';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
+import { transactionModels } from '#chain-core/model/transactions/transaction-models';
+import type { HeightRange } from '#chain-core/transactions/transaction-helper';
+import type { Store } from '../store';
+
+const SCHEMA = [
+  `CREATE TABLE IF NOT EXISTS node_block (chain TEXT, height INTEGER, signature BLOB, generator BLOB, bytes BLOB,
+    PRIMARY KEY (chain, height))`,
+  'CREATE INDEX IF NOT EXISTS node_block_by_signature ON node_block (chain, signature)',
+  `CREATE TABLE IF NOT EXISTS node_transaction (chain TEXT, height INTEGER, place INTEGER, type TEXT, sender TEXT,
+    recipient TEXT, storageKey TEXT, storageValue TEXT, bytes BLOB, PRIMARY KEY (chain, height, place))`,
+  'CREATE INDEX IF NOT EXISTS node_transaction_by_sender ON node_transaction (chain, sender, height)',
+  'CREATE INDEX IF NOT EXISTS node_transaction_by_recipient ON node_transaction (chain, recipient, height)',
+  `CREATE TABLE IF NOT EXISTS node_applied (chain TEXT, signature BLOB, height INTEGER, place INTEGER, type TEXT,
+    sender TEXT, about TEXT, PRIMARY KEY (chain, signature, height)) WITHOUT ROWID`,
+  'CREATE INDEX IF NOT EXISTS node_applied_by_height ON node_applied (chain, height)',
+  'CREATE INDEX IF NOT EXISTS node_applied_about ON node_applied (chain, about, sender) WHERE about IS NOT NULL',
+];
+
+/**
+ * What a transaction is looked up by: the one that it answers, or the name that it is about. There are too many about the
+ * same asset.
+ */
+export function subjectOf({ storage }: Transaction): string | undefined {
+  return storage?.key === 'assetType' ? undefined : storage?.value;
+}
+
+/** The blocks of a chain and their transactions, each apart, so that one is found without reading the others. */
+export class BlockStore {
+  private readonly models = blockModels(this.config.generation.name);
+  private readonly TransactionInBlock = transactionModels(this.config.generation.name).TransactionInBlock;
+
+  constructor(
+    private readonly store: Store,
+    private readonly config: ChainConfig,
+  ) {
+    for (const sql of SCHEMA) store.run(sql);
+  }
+
+  /** @param applied all transactions that took effect, those inside others included, in their order. */
+  save(block: BlockModel, applied: Iterable<Transaction>): void {
+    const { height, transactions } = block;
+    const { magic } = this.config;
+    const insertTransaction = this.store.prepare(
+      'INSERT INTO node_transaction VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)',
+    );
+    const insertApplied = this.store.prepare('INSERT INTO node_applied VALUES (?, ?, ?, ?, ?, ?, ?)');
+    this.store.run(
+      'INSERT INTO node_block VALUES (?, ?, ?, ?, ?)',
+      magic,
+      height,
+      block.signatureBuffer,
+      block.generatorPublicKeyBuffer,
+      block.getBytes(false, false, true),
+    );
+    const encoded = block.transactionBufferList;
+    const places = new Map<string, number>();
+    for (const [place, record] of transactions.entries()) {
+      const { transaction } = record;
+      const { type, senderId, recipientId = null, storage } = transaction;
+      insertTransaction.run(
+        magic,
+        height,
+        place,
+        type,
+        senderId,
+        recipientId,
+        storage?.key ?? null,
+        storage?.value ?? null,
+        encoded[place],
+      );
+      places.set(transaction.signature, place);
+    }
+    let place = 0;
+    for (const transaction of applied) {
+      const { signature, signatureBuffer, type, senderId } = transaction;
+      place = places.get(signature) ?? place;
+      const about = subjectOf(transaction) ?? null;
+      insertApplied.run(magic, signatureBuffer, height, place, type, senderId, about);
+    }
+  }
+
+  remove(height: number): void {
+    for (const table of ['block', 'transaction', 'applied']) {
+      this.store.run(`DELETE FROM node_${table} WHERE chain = ? AND height = ?`, this.config.magic, height);
+    }
+  }
+
+  // Blocks
+
+  get height(): number {
+    const sql = 'SELECT max(height) AS height FROM node_block WHERE chain = ?';
+    return this.store.get<{ height: number | null }>(sql, this.config.magic)?.height ?? 0;
+  }
+
+  byHeight(height: number): BlockModel | undefined {
+    const bytes = this.column<Uint8Array>('bytes', height);
+    if (!bytes) return undefined;
+    const block = this.models.KM.get(this.kindOf(height))!.decode(bytes) as BlockModel;
+    const sql = 'SELECT bytes FROM node_transaction WHERE chain = ? AND height = ? ORDER BY place';
+    const transactions = this.store.all<{ bytes: Uint8Array }>(sql, this.config.magic, height);
+    const holder = this.config.generation.name === 'dunmore' ? block : block.transactionInfo;
+    const list =
+      this.config.generation.name === 'dunmore' ? 'transactionBufferList' : 'transactionInBlockBufferList';
+    Object.assign(holder, { [list]: transactions.map(({ bytes }) => bytes) });
+    return block;
+  }
+
+  heightOf(signature: string): number | undefined {
+    const sql = 'SELECT height FROM node_block WHERE chain = ? AND signature = ?';
+    return this.store.get<{ height: number }>(sql, this.config.magic, hexToBytes(signature))?.height;
+  }
+
+  column<T extends SQLInputValue>(name: 'signature' | 'generator' | 'bytes', height: number): T | undefined {
+    const sql = `SELECT ${name} AS value FROM node_block WHERE chain = ? AND height = ?`;
+    return this.store.get<{ value: T }>(sql, this.config.magic, height)?.value;
+  }
+
+  private kindOf(height: number): BlockType {
+    if (height === 1) return BlockType.GENESIS;
+    return height % this.config.blockPerRound ? BlockType.COMMON : BlockType.ROUNDEND;
+  }
+
+  // Transactions
+
+  /** The transaction in which the signed one took effect: itself, or one that carries it. */
+  transaction(
+    signature: string,
+    { start, end }: HeightRange,
+  ): { record: TransactionInBlock; height: number } | undefined {
+    const sql = `SELECT height, bytes FROM node_applied JOIN node_transaction USING (chain, height, place)
+      WHERE chain = ? AND signature = ? AND height BETWEEN ? AND ? ORDER BY height DESC LIMIT 1`;
+    const found = this.store.get<{ height: number; bytes: Uint8Array }>(
+      sql,
+      this.config.magic,
+      hexToBytes(signature),
+      start,
+      end,
+    );
+    return found && { record: this.TransactionInBlock.decode(found.bytes), height: found.height };
+  }
+
+  countSignatures(signatures: readonly string[], { start, end }: HeightRange): number {
+    const sql = `SELECT count(*) AS count FROM node_applied
+      WHERE chain = ? AND signature = ? AND height BETWEEN ? AND ?`;
+    const statement = this.store.prepare(sql);
+    const counts = signatures.map((signature) =>
+      Number(statement.get(this.config.magic, hexToBytes(signature), start, end)!['count']),
+    );
+    return counts.reduce((sum, count) => sum + count, 0);
+  }
+
+  countSent(sender: string, { start, end }: HeightRange): number {
+    const sql =
+      'SELECT count(*) AS count FROM node_transaction WHERE chain = ? AND sender = ? AND height BETWEEN ? AND ?';
+    return this.store.get<{ count: number }>(sql, this.config.magic, sender, start, end)!.count;
+  }
+
+  /** How many transactions each account has sent. */
+  senders({ start, end }: HeightRange): { sender: string; count: number }[] {
+    const sql = `SELECT sender, count(*) AS count FROM node_transaction
+      WHERE chain = ? AND height BETWEEN ? AND ? GROUP BY sender`;
+    return this.store.all(sql, this.config.magic, start, end);
+  }
+
+  /** Whether a transaction of the account about this took effect. */
+  hasSent(sender: string, about: string, { start, end }: HeightRange, type?: string): boolean {
+    const sql = `SELECT 1 FROM node_applied
+      WHERE chain = ? AND about = ? AND sender = ? AND height BETWEEN ? AND ? AND type = ifnull(?, type)`;
+    return !!this.store.get(sql, this.config.magic, about, sender, start, end, type ?? null);
+  }
+}

@@ -1,0 +1,180 @@
+import type { HostModules } from '#chain-core/host/chain-state';
+import type { BlockModel } from '#chain-core/model/blocks/block-models';
+import { blockModels, BlockType } from '#chain-core/model/blocks/block-models';
+import { ChainConfig } from '#chain-core/model/config/chain-config';
+import type { GenerationName } from '#chain-core/model/generation';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import type { ApplyTransactionEvent, GenesisDocument } from '#chain-core/node';
+import { LarkspireChainBundleCore, type BundleCoreModule } from '#chain-core/transactions/setup';
+import { ModuleStroge, Resolve } from '#toolkit/module-store';
+import { Store } from '../store';
+import { accountGetter } from './account-getter';
+import { blockGetter, blockTicks } from './block-getter';
+import { BlockStore } from './block-store';
+import { Bookings } from './bookings';
+import { assetKey, ChainState } from './chain-state';
+import { Elections } from './elections';
+import { transactionGetter } from './transaction-getter';
+
+/** Starts a node where its last block left it, or with the first block of its chain. */
+export async function startNode(
+  genesis: GenesisDocument,
+  generation: GenerationName,
+  store = new Store(),
+): Promise<ChainNode> {
+  const node = new ChainNode(genesis, generation, store);
+  if (node.height === 0) {
+    const Genesis = blockModels(generation).KM.get(BlockType.GENESIS)!;
+    await node.applyBlock(Genesis.fromObject(genesis) as BlockModel);
+  }
+  return node;
+}
+
+/** Keeps one chain: its blocks, and the state to which their transactions have led. */
+export class ChainNode {
+  /** The chain core of this node alone: two nodes of one chain can run side by side. */
+  readonly bundle: LarkspireChainBundleCore;
+  readonly core: BundleCoreModule;
+  readonly config: ChainConfig;
+  readonly host: HostModules;
+  readonly blocks: BlockStore;
+  /** Transactions that wait for a block, by their signatures. */
+  readonly pool = new Map<string, Transaction>();
+  /** Answers that hold until the next block. */
+  private readonly cache = new Map<string, unknown>();
+  private readonly state: ChainState;
+  private readonly bookings: Bookings;
+  private lastTurn: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    genesis: GenesisDocument,
+    generation: GenerationName,
+    private readonly store: Store,
+  ) {
+    this.config = new ChainConfig(genesis, 'node', generation);
+    const modules = new ModuleStroge([
+      ['config', this.config],
+      ['customTrsRemark', {}],
+    ]);
+    this.bundle = Resolve(LarkspireChainBundleCore, modules);
+    this.core = this.bundle.orvaneCore;
+
+    this.blocks = new BlockStore(store, this.config);
+    this.state = new ChainState(store, this.config.magic);
+    this.bookings = new Bookings(this.state, this.config);
+    const { bookings, blocks, core } = this;
+    const elections = new Elections(bookings, blocks, core.blockHelper);
+    this.host = {
+      accountGetterHelper: accountGetter(bookings, elections),
+      transactionGetterHelper: transactionGetter(bookings, blocks, elections, this.pool, core.transaction),
+      blockGetterHelper: blockGetter(bookings, blocks, elections, store),
+      blockTickGetterHelper: blockTicks(bookings, elections),
+      memoryCache: {
+        getCache: (key) => this.cache.get(key),
+        setCache: (key, value) => void this.cache.set(key, value),
+        clearCache: () => this.cache.clear(),
+      },
+    } as HostModules;
+    for (const [name, helper] of Object.entries(this.host)) modules.set(name, helper);
+    if (this.height) this.bookings.begin(this.height + 1);
+  }
+
+  get height(): number {
+    return this.blocks.height;
+  }
+
+  /** Brings the next block into the chain: all of it, or nothing. */
+  applyBlock(block: BlockModel): Promise<void> {
+    return this.inTurn(async () => {
+      const { height } = block;
+      if (height !== this.height + 1) throw new RangeError(`Block ${height} does not follow ${this.height}`);
+      try {
+        if (height === 1) this.issueMainAsset();
+        for (const { transaction } of block.transactions) await this.apply(transaction);
+        await this.payRewards(block);
+        this.commit(block);
+      } catch (error) {
+        this.state.discard();
+        throw error;
+      } finally {
+        this.cache.clear();
+        this.bookings.begin(this.height + 1);
+      }
+    });
+  }
+
+  /** Takes the last block back. Its transactions wait for another one. */
+  rollBack(): Promise<void> {
+    return this.inTurn(async () => {
+      const { height, state } = this;
+      if (height <= 1) throw new RangeError('The first block stays');
+      const { transactions } = this.blocks.byHeight(height)!;
+      state.discard();
+      this.store.atomically(() => {
+        state.restore(height);
+        this.blocks.remove(height);
+      });
+      state.forgetStored();
+      this.cache.clear();
+      for (const { transaction } of transactions) this.pool.set(transaction.signature, transaction);
+      this.bookings.begin(height);
+    });
+  }
+
+  /** Two nodes with the same blocks have the same one. */
+  stateHash(): string {
+    return this.state.hash();
+  }
+
+  private async apply(transaction: Transaction): Promise<void> {
+    const type = this.core.transaction.getTransactionFactoryFromType(transaction.type);
+    const emit = (_: string, event: object) => this.bookings.take(event as ApplyTransactionEvent);
+    await type.applyTransaction(transaction as never, { emit });
+  }
+
+  private async payRewards(block: BlockModel): Promise<void> {
+    const { totalFee } = block.statisticInfo ?? { totalFee: '0' };
+    await this.host.blockTickGetterHelper.updateForgingAccount(
+      block,
+      BigInt(totalFee || 0) + BigInt(block.reward || 0),
+    );
+  }
+
+  private commit(block: BlockModel): void {
+    const { height, transactions } = block;
+    this.store.atomically(() => {
+      this.state.save(height, height - this.config.maxApplyAndConfirmedBlockHeightDiff);
+      this.blocks.save(block, this.bookings.applied.values());
+    });
+    this.state.settle();
+    for (const { transaction } of transactions) this.pool.delete(transaction.signature);
+  }
+
+  /** The genesis account begins with the whole amount. */
+  private issueMainAsset(): void {
+    const { config, state, bookings } = this;
+    const { magic, assetType, chainName, generatorPublicKey, genesisAmount } = config;
+    const address = this.core.blockHelper.addressOf(generatorPublicKey);
+    bookings.begin(1);
+    state.assets.put({
+      magic,
+      assetType,
+      chainName,
+      applyAddress: address,
+      genesisAddress: address,
+      issued: config.generation.delegates ? config.totalMainAssets : BigInt(config.maxSupply),
+      destroyed: 0n,
+      circulated: BigInt(genesisAmount),
+    });
+    state.claims.put({ kind: 'magic', name: magic, about: { chainName } });
+    for (const name of [chainName, assetType]) state.claims.put({ kind: 'currency', name, about: { magic } });
+    bookings.move(address, assetKey(magic, assetType), BigInt(genesisAmount));
+  }
+
+  /** Whatever changes the chain waits for what changes it now. */
+  private inTurn<T>(change: () => Promise<T>): Promise<T> {
+    const turn = this.lastTurn.then(change);
+    this.lastTurn = turn.catch(() => undefined);
+    return turn;
+  }
+}

@@ -1,0 +1,298 @@
+import { createHash } from 'node:crypto';
+import type { Store } from '../store';
+import {
+  amount,
+  integer,
+  json,
+  maybeInteger,
+  maybeText,
+  StateTable,
+  text,
+  type Change,
+  type Column,
+  type TableShape,
+} from './state-table';
+
+export interface Account {
+  readonly address: string;
+  /** Known from its first transaction on. */
+  readonly publicKey?: string;
+  /** 0 for a normal account; with 16 it can receive the main asset only, with 17 nothing. */
+  readonly accountStatus: number;
+  readonly secondPublicKey?: string;
+  readonly username?: string;
+  /** The height at which it became a delegate. */
+  readonly delegateSince?: number;
+  readonly acceptsVotes: number;
+  readonly producedBlocks: number;
+  /** How often its turn to forge passed without a block. */
+  readonly missedBlocks: number;
+  readonly assets: Holdings;
+}
+
+/** By chain magic and asset type: "RVDEH/RVLN". */
+export type Holdings = ReadonlyMap<string, bigint>;
+
+export function assetKey(magic: string, assetType: string): string {
+  return `${magic}/${assetType}`;
+}
+
+/** An amount that left an account and is not yet anybody's. */
+export interface FrozenAmount {
+  readonly address: string;
+  readonly frozenId: string;
+  readonly assetType: string;
+  readonly magic: string;
+  readonly chainName: string;
+  readonly amount: bigint;
+  readonly minEffectiveHeight: number;
+  readonly maxEffectiveHeight: number;
+  readonly remainUnfrozenTimes?: number;
+}
+
+export interface Asset {
+  readonly magic: string;
+  readonly assetType: string;
+  readonly chainName: string;
+  readonly applyAddress: string;
+  readonly genesisAddress: string;
+  readonly issued: bigint;
+  readonly destroyed: bigint;
+  /** Of the home chain's main asset: what has been paid out of the issue so far. */
+  readonly circulated: bigint;
+}
+
+/** DApp ids, location names, entity factories, entities and certificates, by the words that their events have. */
+export type PossessionKind = 'DApp' | 'LocationName' | 'EntityFactory' | 'Entity' | 'Certificate';
+
+export interface PossessionRow {
+  readonly kind: PossessionKind;
+  readonly magic: string;
+  readonly id: string;
+  readonly chainName: string;
+  readonly possessor: string;
+  readonly applicant: string;
+  readonly manager?: string;
+  /** 0 in use, 17 frozen, 255 gone. */
+  readonly status: number;
+  readonly frozenId?: string;
+  /** The last height at which it can be claimed. */
+  readonly frozenUntil?: number;
+  /** The name of which a location name is a part, and the factory of an entity. */
+  readonly parent?: string;
+  /** What only one kind has, as the host's answers have it. */
+  readonly details: Readonly<Record<string, unknown>>;
+}
+
+/** A name that is given once: of users, of chains and assets; also a registered chain, and a certificate that was used. */
+export interface Claim {
+  readonly kind: 'alias' | 'magic' | 'currency' | 'chain' | 'migration';
+  readonly name: string;
+  readonly about: object;
+}
+
+export interface Vote {
+  readonly round: string;
+  readonly voter: string;
+  readonly delegate: string;
+  readonly equity: bigint;
+}
+
+const holdings: Column<Holdings> = {
+  type: 'TEXT',
+  write(assets) {
+    let written = '';
+    for (const [key, amount] of assets) written += `${written && ' '}${key} ${amount}`;
+    return written;
+  },
+  read(stored) {
+    const assets = new Map<string, bigint>();
+    if (stored === '') return assets;
+    const parts = (stored as string).split(' ');
+    for (let i = 0; i < parts.length; i += 2) assets.set(parts[i], BigInt(parts[i + 1]));
+    return assets;
+  },
+};
+
+const accounts: TableShape<Account> = {
+  name: 'account',
+  columns: {
+    address: text,
+    publicKey: maybeText,
+    accountStatus: integer,
+    secondPublicKey: maybeText,
+    username: maybeText,
+    delegateSince: maybeInteger,
+    acceptsVotes: integer,
+    producedBlocks: integer,
+    missedBlocks: integer,
+    assets: holdings,
+  },
+  key: ['address'],
+  indexes: [['delegateSince']],
+};
+
+const frozenAmounts: TableShape<FrozenAmount> = {
+  name: 'frozen',
+  columns: {
+    address: text,
+    frozenId: text,
+    assetType: text,
+    magic: text,
+    chainName: text,
+    amount,
+    minEffectiveHeight: integer,
+    maxEffectiveHeight: integer,
+    remainUnfrozenTimes: maybeInteger,
+  },
+  key: ['address', 'frozenId', 'assetType', 'magic'],
+  indexes: [['maxEffectiveHeight']],
+};
+
+const assets: TableShape<Asset> = {
+  name: 'asset',
+  columns: {
+    magic: text,
+    assetType: text,
+    chainName: text,
+    applyAddress: text,
+    genesisAddress: text,
+    issued: amount,
+    destroyed: amount,
+    circulated: amount,
+  },
+  key: ['magic', 'assetType'],
+};
+
+const possessions: TableShape<PossessionRow> = {
+  name: 'possession',
+  columns: {
+    kind: text as Column<PossessionKind>,
+    magic: text,
+    id: text,
+    chainName: text,
+    possessor: text,
+    applicant: text,
+    manager: maybeText,
+    status: integer,
+    frozenId: maybeText,
+    frozenUntil: maybeInteger,
+    parent: maybeText,
+    details: json(),
+  },
+  key: ['kind', 'magic', 'id'],
+  indexes: [['possessor'], ['applicant'], ['manager'], ['parent'], ['frozenUntil']],
+};
+
+const claims: TableShape<Claim> = {
+  name: 'claim',
+  columns: { kind: text as Column<Claim['kind']>, name: text, about: json() },
+  key: ['kind', 'name'],
+};
+
+const votes: TableShape<Vote> = {
+  name: 'vote',
+  columns: { round: text, voter: text, delegate: text, equity: amount },
+  key: ['round', 'voter', 'delegate'],
+  indexes: [['delegate', 'round']],
+};
+
+/** What a chain's transactions have led to: the last block's state, and over it that of the block being applied. */
+export class ChainState {
+  private readonly journal: Change[] = [];
+  readonly accounts = this.table(accounts);
+  readonly frozen = this.table(frozenAmounts);
+  readonly assets = this.table(assets);
+  readonly possessions = this.table(possessions);
+  readonly claims = this.table(claims);
+  readonly votes = this.table(votes);
+  private readonly tables = [
+    this.accounts,
+    this.frozen,
+    this.assets,
+    this.possessions,
+    this.claims,
+    this.votes,
+  ] as const;
+
+  constructor(
+    private readonly store: Store,
+    private readonly chain: string,
+  ) {}
+
+  private table<Row extends object>(shape: TableShape<Row>): StateTable<Row> {
+    return new StateTable(this.store, this.chain, shape, this.journal);
+  }
+
+  account(address: string): Account {
+    return this.accounts.get(address) ?? { ...NEW_ACCOUNT, address };
+  }
+
+  /** What is less than nothing afterwards was never there. */
+  move(address: string, asset: string, amount: bigint): void {
+    const account = this.account(address);
+    const balance = (account.assets.get(asset) ?? 0n) + amount;
+    if (balance < 0n) throw new RangeError(`${address} lacks ${-balance} of ${asset}`);
+    const assets = new Map(account.assets);
+    if (balance) assets.set(asset, balance);
+    else assets.delete(asset);
+    this.accounts.put({ ...account, assets });
+  }
+
+  /** Either all of the change happens, or nothing of it. */
+  async attempt<T>(change: () => Promise<T>): Promise<T> {
+    const begin = this.journal.length;
+    try {
+      return await change();
+    } catch (error) {
+      this.revert(begin);
+      throw error;
+    }
+  }
+
+  /** Drops what the block has changed so far. */
+  discard(): void {
+    this.revert(0);
+  }
+
+  private revert(begin: number): void {
+    while (this.journal.length > begin) this.journal.pop()!();
+  }
+
+  /** Part of the database transaction that also stores the block. */
+  save(height: number, forgotten: number): void {
+    for (const table of this.tables) {
+      table.save(height);
+      if (forgotten > 0) table.forget(forgotten);
+    }
+  }
+
+  settle(): void {
+    for (const table of this.tables) table.settle();
+    this.journal.length = 0;
+  }
+
+  /** Takes the last block back. */
+  restore(height: number): void {
+    for (const table of this.tables) table.restore(height);
+  }
+
+  forgetStored(): void {
+    for (const table of this.tables) table.forgetStored();
+  }
+
+  /** The same blocks give the same hash. */
+  hash(): string {
+    const hash = createHash('sha256');
+    for (const table of this.tables) for (const value of table.values()) hash.update(`${value}\n`);
+    return hash.digest('hex');
+  }
+}
+
+const NEW_ACCOUNT: Omit<Account, 'address'> = {
+  accountStatus: 0,
+  acceptsVotes: 0,
+  producedBlocks: 0,
+  missedBlocks: 0,
+  assets: new Map(),
+};

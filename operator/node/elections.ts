@@ -1,0 +1,142 @@
+import type { BlockHelper } from '#chain-core/blocks/block-helper';
+import type { AccountInfo } from '#chain-core/host/chain-state';
+import type { BlockStore } from './block-store';
+import type { Bookings } from './bookings';
+import { assetKey, type Account } from './chain-state';
+
+/**
+ * Who stands for making blocks, and what they are ranked by. A delegate has the votes of the round, and an account votes
+ * with what it had when the round before ended. On the home chain it is the "forge" entities that somebody has.
+ */
+export class Elections {
+  constructor(
+    private readonly bookings: Bookings,
+    private readonly blocks: BlockStore,
+    private readonly blockHelper: BlockHelper,
+  ) {}
+
+  /** The round of the block that is being made. */
+  get round(): number {
+    return this.blockHelper.calcRoundByHeight(this.bookings.height);
+  }
+
+  /** What is ranked and voted with is worked out when it is read: most callers never do. */
+  infoOf(address: string, round = this.round): AccountInfo {
+    const { producedBlocks, missedBlocks, ...account } = this.bookings.state.account(address);
+    const turns = producedBlocks + missedBlocks;
+    const info: AccountInfo = {
+      address,
+      publicKey: account.publicKey,
+      accountStatus: account.accountStatus,
+      secondPublicKey: account.secondPublicKey,
+      username: account.username,
+      isDelegate: account.delegateSince !== undefined,
+      isAcceptVote: account.acceptsVotes === 1,
+      producedblocks: producedBlocks,
+      productivity: turns && producedBlocks / turns,
+    };
+    const lazy = (get: () => unknown) => ({ get, enumerable: true });
+    return Object.defineProperties(
+      info,
+      this.bookings.config.generation.delegates
+        ? {
+            vote: lazy(() => this.votesFor(address, round)),
+            equityInfo: lazy(() => ({ round: this.round - 1, equity: String(this.equityLeft(address)) })),
+          }
+        : { numberOfForgeEntities: lazy(() => this.entitiesOf('forge').get(address) ?? 0) },
+    );
+  }
+
+  // Delegates
+
+  private votesFor(delegate: string, round: number): bigint {
+    const votes = this.bookings.state.votes.find({ delegate, round: String(round) });
+    return votes.reduce((sum, { equity }) => sum + equity, 0n);
+  }
+
+  private equityLeft(voter: string): bigint {
+    const { round } = this;
+    if (round === 1) return 0n;
+    const spent = this.bookings.state.votes.find({ voter, round: String(round) });
+    return spent.reduce((left, { equity }) => left - equity, this.equityAfter(round - 1, voter));
+  }
+
+  private equityAfter(round: number, address: string): bigint {
+    const { blocks, blockHelper } = this;
+    const end = blockHelper.calcRoundEndHeight(round);
+    const sent = blocks.countSent(address, { start: blockHelper.calcRoundStartHeight(round), end });
+    return BigInt(
+      blockHelper.calcAccountRoundEquity(sent, this.balanceAfter(end, address), blocks.byHeight(end)),
+    );
+  }
+
+  private balanceAfter(height: number, address: string): bigint {
+    const { state, config } = this.bookings;
+    return state.accounts.at(height, address)?.assets.get(assetKey(config.magic, config.assetType)) ?? 0n;
+  }
+
+  delegates(): Account[] {
+    return this.bookings.state.accounts.findBelow('delegateSince', Number.MAX_SAFE_INTEGER);
+  }
+
+  /** Those who became delegates in the round of that height, in their order. */
+  newDelegates(height: number): Account[] {
+    return this.delegates()
+      .filter(({ delegateSince }) => this.blockHelper.isRoundChange(delegateSince!, height))
+      .sort((a, b) => a.delegateSince! - b.delegateSince! || (a.address < b.address ? -1 : 1));
+  }
+
+  /** The most that somebody who sent transactions in the round began it with, and the most that one account sent. */
+  activity(round: number) {
+    const { blockHelper } = this;
+    const [start, end] = [blockHelper.calcRoundStartHeight(round), blockHelper.calcRoundEndHeight(round)];
+    let [balance, maxTxCount] = [0n, 0];
+    for (const { sender, count } of this.blocks.senders({ start, end })) {
+      const begun = this.balanceAfter(start - 1, sender);
+      if (begun > balance) balance = begun;
+      maxTxCount = Math.max(maxTxCount, count);
+    }
+    return { maxBeginBalance: String(balance), maxTxCount, rate: String(balance / BigInt(maxTxCount || 1)) };
+  }
+
+  // The home chain
+
+  /** How many entities of the factory each account has. */
+  entitiesOf(parent: string): Map<string, number> {
+    const { state, config } = this.bookings;
+    const holders = new Map<string, number>();
+    for (const entity of state.possessions.find({ kind: 'Entity', magic: config.magic, parent })) {
+      if (entity.status === 0) holders.set(entity.possessor, (holders.get(entity.possessor) ?? 0) + 1);
+    }
+    return holders;
+  }
+
+  // Rounds
+
+  /** The best of those who stand. Who forges this round is not among them where the chain wants a change. */
+  elected(): AccountInfo[] {
+    const { generation, blockPerRound, ...rules } = this.bookings.config;
+    const { ranking } = this.blockHelper.rules;
+    const mayGoOn = generation.delegates
+      ? rules.whetherToAllowDelegateContinusElections
+      : rules.whetherToAllowGeneratorContinusElections;
+    const barred = mayGoOn ? [] : this.present();
+    const standing = generation.delegates
+      ? this.delegates().filter(({ acceptsVotes }) => acceptsVotes)
+      : Array.from(this.entitiesOf('forge').keys(), (address) => ({ address }));
+    const candidates = standing
+      .filter(({ address }) => !barred.includes(address))
+      .map(({ address }) => this.infoOf(address))
+      .filter((candidate) => candidate[ranking[0]]);
+    return this.blockHelper.sortInRankAccountInfoList(candidates).slice(0, blockPerRound);
+  }
+
+  /** Those who forge this round. */
+  private present(): string[] {
+    const { blocks, blockHelper, round } = this;
+    const { roundLastAsset, genesisAsset } = blocks.byHeight(
+      blockHelper.calcRoundEndHeight(round - 1) || 1,
+    )!.asset;
+    return (roundLastAsset ?? genesisAsset!)[blockHelper.rules.nextRound].map(({ address }) => address);
+  }
+}

@@ -1,0 +1,257 @@
+import type { SQLInputValue, SQLOutputValue, StatementSync } from 'node:sqlite';
+import type { Store } from '../store';
+
+/** How the values of a field stand in the database. */
+export interface Column<T> {
+  readonly type: 'TEXT' | 'INTEGER';
+  write(value: T): SQLInputValue;
+  read(value: SQLOutputValue): T;
+}
+
+export const text = plain<string>('TEXT');
+export const integer = plain<number>('INTEGER');
+export const maybeText = plain<string | undefined>('TEXT');
+export const maybeInteger = plain<number | undefined>('INTEGER');
+export const amount: Column<bigint> = {
+  type: 'TEXT',
+  write: String,
+  read: (stored) => BigInt(stored as string),
+};
+/** For what is seldom read or written. */
+export function json<T>(): Column<T> {
+  return { type: 'TEXT', write: JSON.stringify, read: (stored) => JSON.parse(stored as string) as T };
+}
+
+function plain<T extends string | number | undefined>(type: 'TEXT' | 'INTEGER'): Column<T> {
+  return { type, write: (value) => value ?? null, read: (stored) => (stored ?? undefined) as T };
+}
+
+export interface TableShape<Row> {
+  readonly name: string;
+  readonly columns: { readonly [Name in keyof Row]-?: Column<Row[Name]> };
+  /** The columns that name a row, all of them texts. They stand first. */
+  readonly key: readonly (keyof Row & string)[];
+  /** Columns by which rows are also found. */
+  readonly indexes?: readonly (readonly (keyof Row & string)[])[];
+}
+
+/** A change of the block that is being applied, and what stood there before it. */
+export type Change = () => void;
+
+/**
+ * Rows of one kind: those that the last block left, and over them what the block changes that is being applied. Rows are
+ * never changed in place. With each block, the rows that it replaces are kept, so that it can be taken back.
+ */
+export class StateTable<Row extends object> {
+  /** Nothing is written here before the block is complete. Null stands for a row that goes away. */
+  private changes = new Map<string, Row | null>();
+  private readonly stored = new RecentlyUsed<Row | null>(100_000);
+  private readonly names: readonly (keyof Row & string)[];
+  private readonly sql: ReturnType<typeof statements>;
+
+  constructor(
+    private readonly store: Store,
+    private readonly chain: string,
+    private readonly shape: TableShape<Row>,
+    private readonly journal: Change[],
+  ) {
+    this.names = Object.keys(shape.columns) as (keyof Row & string)[];
+    for (const sql of schema(shape as unknown as TableShape<object>)) store.run(sql);
+    this.sql = statements(store, shape as unknown as TableShape<object>);
+  }
+
+  get(...key: string[]): Row | undefined {
+    const id = key.length === 1 ? key[0] : key.join(SEPARATOR);
+    const change = this.changes.get(id);
+    return (change === undefined ? this.load(id) : change) ?? undefined;
+  }
+
+  put(row: Row): void {
+    this.change(this.idOf(row), row);
+  }
+
+  remove(row: Row): void {
+    this.change(this.idOf(row), null);
+  }
+
+  /** All rows that have these values. */
+  find(values: Partial<Row>): Row[] {
+    const names = Object.keys(values) as (keyof Row & string)[];
+    const conditions = names.map((name) => `AND ${name} = ?`).join(' ');
+    return this.select(conditions, Object.values(values), (row) =>
+      names.every((name) => row[name] === values[name]),
+    );
+  }
+
+  /** All rows whose value there is less than the limit. */
+  findBelow(name: keyof Row & string, limit: number): Row[] {
+    return this.select(`AND ${name} < ?`, [limit], (row) => (row[name] as number) < limit);
+  }
+
+  private select(
+    conditions: string,
+    values: readonly SQLInputValue[],
+    matches: (row: Row) => boolean,
+  ): Row[] {
+    const sql = `SELECT * FROM state_${this.shape.name} WHERE chain = ? ${conditions}`;
+    const found = this.store.prepare(sql).all(this.chain, ...values);
+    const rows = found.map((record) => this.read(record)).filter((row) => !this.changes.has(this.idOf(row)));
+    for (const row of this.changes.values()) if (row && matches(row)) rows.push(row);
+    return rows;
+  }
+
+  /** The row as the block of that height left it, as far back as blocks can be taken back. */
+  at(height: number, ...key: string[]): Row | undefined {
+    const before = this.sql.before.get(this.chain, ...key, height);
+    if (!before) return this.load(key.join(SEPARATOR)) ?? undefined;
+    return before['existed'] ? this.read(before) : undefined;
+  }
+
+  // Blocks
+
+  /** Writes what the block has changed. The caller makes one database transaction of it. */
+  save(height: number): void {
+    const { insert, remove, keep } = this.sql;
+    for (const [id, row] of this.changes) {
+      const before = this.load(id);
+      const key = id.split(SEPARATOR);
+      keep.run(
+        this.chain,
+        height,
+        before ? 1 : 0,
+        ...(before ? this.write(before) : [...key, ...this.names.slice(key.length).map(() => null)]),
+      );
+      if (row) insert.run(this.chain, ...this.write(row));
+      else remove.run(this.chain, ...key);
+    }
+  }
+
+  /** Once they are written, the changes are what the last block left. */
+  settle(): void {
+    for (const [id, row] of this.changes) this.stored.set(id, row);
+    this.changes = new Map();
+  }
+
+  /** Takes the last block back. */
+  restore(height: number): void {
+    for (const statement of this.sql.restore) statement.run(this.chain, height);
+  }
+
+  /** Forgets how it was before the block, which can never be taken back again. */
+  forget(height: number): void {
+    this.sql.forget.run(this.chain, height);
+  }
+
+  forgetStored(): void {
+    this.stored.clear();
+  }
+
+  /** Every value of every stored row, in the order of the keys. */
+  *values(): Iterable<SQLOutputValue> {
+    for (const record of this.sql.all.iterate(this.chain)) yield* Object.values(record);
+  }
+
+  // Details
+
+  private change(id: string, row: Row | null): void {
+    const { changes } = this;
+    const before = changes.get(id);
+    this.journal.push(() => (before === undefined ? changes.delete(id) : changes.set(id, before)));
+    changes.set(id, row);
+  }
+
+  private load(id: string): Row | null {
+    let row = this.stored.get(id);
+    if (row !== undefined) return row;
+    const record = this.sql.get.get(this.chain, ...id.split(SEPARATOR));
+    this.stored.set(id, (row = record ? this.read(record) : null));
+    return row;
+  }
+
+  private idOf(row: Row): string {
+    const { key } = this.shape;
+    return key.length === 1 ? String(row[key[0]]) : key.map((name) => row[name]).join(SEPARATOR);
+  }
+
+  private write(row: Row): SQLInputValue[] {
+    const { columns } = this.shape;
+    return this.names.map((name) => columns[name].write(row[name]));
+  }
+
+  private read(record: Record<string, SQLOutputValue>): Row {
+    const row: Partial<Row> = {};
+    for (const name of this.names) row[name] = this.shape.columns[name].read(record[name]);
+    return row as Row;
+  }
+}
+
+/** Can stand in no address, name or signature. */
+const SEPARATOR = '\n';
+
+function schema({ name, columns, key, indexes = [] }: TableShape<object>): string[] {
+  const fields = Object.entries(columns as Record<string, Column<unknown>>).map(
+    ([field, { type }]) => `${field} ${type}`,
+  );
+  return [
+    `CREATE TABLE IF NOT EXISTS state_${name} (chain TEXT, ${fields}, PRIMARY KEY (chain, ${key})) WITHOUT ROWID`,
+    `CREATE TABLE IF NOT EXISTS before_${name} (chain TEXT, height INTEGER, existed INTEGER, ${fields},
+      PRIMARY KEY (chain, ${key}, height)) WITHOUT ROWID`,
+    `CREATE INDEX IF NOT EXISTS before_${name}_by_height ON before_${name} (chain, height)`,
+    ...indexes.map(
+      (index) =>
+        `CREATE INDEX IF NOT EXISTS state_${name}_by_${index.join('_')} ON state_${name} (chain, ${index})`,
+    ),
+  ];
+}
+
+function statements(store: Store, { name, columns, key }: TableShape<object>) {
+  const fields = Object.keys(columns);
+  const marks = fields.map(() => '?');
+  const isKey = key.map((field) => `AND ${field} = ?`).join(' ');
+  const [state, before] = [`state_${name}`, `before_${name}`];
+  const prepare = (sql: string): StatementSync => store.prepare(sql);
+  return {
+    get: prepare(`SELECT * FROM ${state} WHERE chain = ? ${isKey}`),
+    all: prepare(`SELECT ${fields} FROM ${state} WHERE chain = ? ORDER BY ${key}`),
+    insert: prepare(`INSERT OR REPLACE INTO ${state} VALUES (?, ${marks})`),
+    remove: prepare(`DELETE FROM ${state} WHERE chain = ? ${isKey}`),
+    keep: prepare(`INSERT INTO ${before} VALUES (?, ?, ?, ${marks})`),
+    before: prepare(
+      `SELECT * FROM ${before} WHERE chain = ? ${isKey} AND height > ? ORDER BY height LIMIT 1`,
+    ),
+    forget: prepare(`DELETE FROM ${before} WHERE chain = ? AND height = ?`),
+    restore: [
+      prepare(`DELETE FROM ${state} WHERE (chain, ${key}) IN
+        (SELECT chain, ${key} FROM ${before} WHERE chain = ? AND height = ?)`),
+      prepare(`INSERT INTO ${state} SELECT chain, ${fields} FROM ${before}
+        WHERE chain = ? AND height = ? AND existed`),
+      prepare(`DELETE FROM ${before} WHERE chain = ? AND height = ?`),
+    ],
+  };
+}
+
+/** Keeps between one and two times as many entries as it is told, and drops those first that nobody has asked for. */
+class RecentlyUsed<T> {
+  private recent = new Map<string, T>();
+  private older = new Map<string, T>();
+
+  constructor(private readonly size: number) {}
+
+  get(key: string): T | undefined {
+    const value = this.recent.get(key);
+    if (value !== undefined) return value;
+    const older = this.older.get(key);
+    if (older !== undefined) this.set(key, older);
+    return older;
+  }
+
+  set(key: string, value: T): void {
+    if (this.recent.size >= this.size) [this.older, this.recent] = [this.recent, new Map()];
+    this.recent.set(key, value);
+  }
+
+  clear(): void {
+    this.recent.clear();
+    this.older.clear();
+  }
+}

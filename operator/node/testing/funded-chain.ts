@@ -1,0 +1,138 @@
+import { readFileSync } from 'node:fs';
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { createKeypair, detachedSign, type Keypair } from '#chain-core/model/accounts/account-keys';
+import { blockModels, type BlockModel } from '#chain-core/model/blocks/block-models';
+import type { GenerationName } from '#chain-core/model/generation';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import { transactionModels } from '#chain-core/model/transactions/transaction-models';
+import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
+import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { genesisDocumentPath, genesisIdentities } from '#chains/vocabulary/genesis-identities';
+import { DEVELOPMENT_SECRET } from '../../../tools/genesis/settings';
+import type { Store } from '../../store';
+import { startNode, type ChainNode } from '../chain-node';
+
+const COIN = 10n ** 8n;
+
+export interface FundedAccount {
+  readonly secret: string;
+  readonly keypair: Keypair;
+  readonly address: string;
+}
+
+/** A node of a "dev" network, in memory unless a store is given, with accounts that have a million coins each. */
+export async function fundedChain<const Name extends string = 'alice' | 'bob' | 'carol'>(
+  generation: GenerationName,
+  { names = ['alice', 'bob', 'carol'] as never, store }: { names?: readonly Name[]; store?: Store } = {},
+): Promise<FundedChain<Name>> {
+  const chain = generation === 'homeChain' ? CHAIN_NAME.Ravelin : CHAIN_NAME.Caltris;
+  const path = genesisDocumentPath(genesisIdentities[chain].dev);
+  const document = JSON.parse(readFileSync(new URL(`../../../src${path}`, import.meta.url), 'utf8'));
+  const funded = new FundedChain(await startNode(document, generation, store), names);
+  if (funded.node.height > 1) return funded;
+  const gifts = names.map((name) =>
+    funded.create('genesis', 'TRANSFER_ASSET', funded.coins(1_000_000n * COIN), {
+      recipientId: funded.accounts[name].address,
+    }),
+  );
+  await funded.apply(...(await Promise.all(gifts)));
+  return funded;
+}
+
+export class FundedChain<Name extends string> {
+  readonly accounts: Readonly<Record<Name | 'genesis', FundedAccount>>;
+
+  constructor(
+    readonly node: ChainNode,
+    names: readonly Name[],
+  ) {
+    const secrets = [['genesis', DEVELOPMENT_SECRET], ...names.map((name) => [name, name])];
+    const accounts = secrets.map(([name, secret]) => {
+      const keypair = createKeypair(secret);
+      return [name, { secret, keypair, address: node.core.blockHelper.addressOf(keypair.publicKey) }];
+    });
+    this.accounts = Object.fromEntries(accounts);
+  }
+
+  /** What records of many types begin with. */
+  get source() {
+    const { chainName: sourceChainName, magic: sourceChainMagic } = this.node.config;
+    return { sourceChainName, sourceChainMagic };
+  }
+
+  /** The record of a transfer of the main asset. */
+  coins(amount: bigint) {
+    return { ...this.source, assetType: this.node.config.assetType, amount: String(amount) };
+  }
+
+  /**
+   * A signed transaction for the next block.
+   * @param record stands under its own name in the asset; some types have none.
+   * @param changes to the other fields.
+   */
+  async create(
+    sender: Name | 'genesis',
+    key: TransactionTypeKey,
+    record?: object,
+    changes: object = {},
+  ): Promise<Transaction> {
+    const { core, config, height } = this.node;
+    const { keypair, address } = this.accounts[sender];
+    const type = core.transaction.getTransactionFactory(key);
+    const asset = record ? { [type.recordName]: record } : {};
+    return core.transaction.createTransaction(
+      key,
+      {
+        version: 1,
+        senderId: address,
+        senderPublicKey: bytesToHex(keypair.publicKey),
+        rangeType: 0,
+        range: [],
+        fee: '100000',
+        timestamp: height * config.forgeInterval,
+        fromMagic: config.magic,
+        toMagic: config.magic,
+        applyBlockHeight: height + 1,
+        effectiveBlockHeight: height + 100,
+        remark: {},
+        storage: type.storageOf(asset),
+        ...changes,
+      },
+      asset,
+      keypair,
+    );
+  }
+
+  /** Brings the transactions into the chain with its next block, which nobody judges. */
+  async apply(...transactions: Transaction[]): Promise<BlockModel> {
+    const { node } = this;
+    const { keypair } = this.accounts.genesis;
+    const { generation } = node.config;
+    const height = node.height + 1;
+    const { TransactionInBlock } = transactionModels(generation.name);
+    const records = transactions.map(
+      (transaction, i) => new TransactionInBlock({ tIndex: i, index: i, height, transaction }),
+    );
+    const fees = transactions.reduce((sum, { fee }) => sum + BigInt(fee), 0n);
+    const last = node.host.blockGetterHelper.getLastBlock() as BlockModel;
+    const statisticInfo = { totalFee: String(fees) };
+    const section = { numberOfTransactions: records.length, statisticInfo };
+    const Block = blockModels(generation.name).KM.get(node.core.blockHelper.parseTypeByHeight(height))!;
+    const block = Block.fromObject({
+      version: 1,
+      height,
+      timestamp: last.timestamp + node.config.forgeInterval,
+      previousBlockSignature: last.signature,
+      generatorPublicKeyBuffer: keypair.publicKey,
+      reward: '0',
+      magic: node.config.magic,
+      asset: node.core.blockHelper.isRoundLastBlock(height) ? { roundLastAsset: {} } : {},
+      ...(generation.name === 'dunmore'
+        ? { ...section, transactions: records }
+        : { transactionInfo: { ...section, transactionInBlocks: records } }),
+    }) as BlockModel;
+    block.signatureBuffer = detachedSign(block.getBytes(true, true, true), keypair.secretKey);
+    await node.applyBlock(block);
+    return block;
+  }
+}
