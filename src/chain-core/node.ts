@@ -4,6 +4,7 @@ import { MilestonesHelper } from './blocks/milestones';
 import { MigrateCertificateHelper } from './certificates/migrate-certificate';
 import { RegisterChainCertificateHelper } from './certificates/register-chain-certificate';
 import { BundleCoreModule } from './transactions/setup';
+import { TransactionLogicVerifierCore } from './verify/transaction-logic-verifier-core';
 
 /** The chain core as a host uses it that also checks and applies transactions. */
 export * from './index';
@@ -21,9 +22,11 @@ declare module './transactions/setup' {
     readonly blockHelper: BlockHelper;
     /** The home chain has none. */
     readonly milestonesHelper: MilestonesHelper;
+    readonly transactionLogicVerifier: TransactionLogicVerifierCore;
   }
 }
 Inject(MigrateCertificateHelper)(BundleCoreModule.prototype, 'migrateCertificateHelper');
 Inject(RegisterChainCertificateHelper)(BundleCoreModule.prototype, 'registerChainCertificateHelper');
 Inject(BlockHelper)(BundleCoreModule.prototype, 'blockHelper');
 Inject(MilestonesHelper)(BundleCoreModule.prototype, 'milestonesHelper');
+Inject(TransactionLogicVerifierCore)(BundleCoreModule.prototype, 'transactionLogicVerifier');

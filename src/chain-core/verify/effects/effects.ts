@@ -1,0 +1,23 @@
+import type { GenerationName } from '#chain-core/model/generation';
+import { EasyMap } from '#toolkit/collections';
+import { spelledEvent, type ApplyEventName } from '#chain-core/transactions/types/apply-events';
+import { accountEffects } from './accounts';
+import { amountEffects } from './amounts';
+import type { Effect } from './effect';
+
+const effects = { ...amountEffects, ...accountEffects };
+
+interface NamedEffect {
+  readonly name: ApplyEventName;
+  readonly effect: Effect;
+}
+
+/** By the names that the events have in a generation. Events without an effect are only told to hosts. */
+export const effectsOf = new EasyMap((generation: GenerationName) => {
+  const named = new Map<string, NamedEffect>();
+  for (const [key, effect] of Object.entries(effects)) {
+    const name = key as ApplyEventName;
+    named.set(spelledEvent(name, generation), { name, effect: effect as Effect });
+  }
+  return named;
+});

@@ -1,0 +1,49 @@
+import { ensure } from '#chain-core/model/errors/refusals';
+import type { Judgment } from '../judgment';
+
+/** An account that is to be frozen has nothing but the main asset, or it would lose the rest. */
+export async function checkFreezable(judgment: Judgment, address: string): Promise<void> {
+  await checkOtherAssets(judgment, address);
+  await checkPossessions(judgment, address);
+}
+
+export async function checkOtherAssets({ verifiers, book }: Judgment, address: string): Promise<void> {
+  const holdings = await book.holdings(address);
+  await verifiers.helperLogicVerifier.isPossessAssetExceptChainAsset(address, holdings, book);
+}
+
+const possessions = [
+  'isDAppPossessor',
+  'isLnsPossessorOrManager',
+  'isEntityFactoryPossessor',
+  'isEntityPossessor',
+  'isCertApplicantOrPossessor',
+] as const;
+type Possession = (typeof possessions)[number];
+
+/** @param ignored what the account may have all the same. */
+export async function checkPossessions(
+  { verifiers, book, config, generation }: Judgment,
+  address: string,
+  ignored?: Possession,
+): Promise<void> {
+  for (const test of possessions) {
+    const isKnown = test !== 'isCertApplicantOrPossessor' || generation !== 'dunmore';
+    if (isKnown && test !== ignored) await verifiers.helperLogicVerifier[test](address, config, book);
+  }
+}
+
+/** Gives what the account has of the main asset, its fee paid. */
+export async function checkMainBalance(
+  judgment: Judgment,
+  address: string,
+  least: string,
+  words = 'Min account asset',
+): Promise<bigint> {
+  const left = await judgment.book.balance(address, judgment.mainAsset);
+  ensure(left >= BigInt(least), 'ASSET_NOT_ENOUGH', {
+    reason: `No enough asset, ${words} ${least}, remain Assets: ${left}`,
+    errorId: judgment.errorId('CHAIN_ASSET_NOT_ENOUGH'),
+  });
+  return left;
+}

@@ -1,0 +1,164 @@
+import type { AccountAssets, AccountGetterHelper, AccountInfo, Found } from '#chain-core/host/chain-state';
+import type { ChainConfig } from '#chain-core/model/config/chain-config';
+import type { ErrorKey } from '#chain-core/model/errors/error-codes';
+import { ensure } from '#chain-core/model/errors/refusals';
+import {
+  TransactionErrorId,
+  type TransactionErrorIdName,
+} from '#chain-core/model/errors/transaction-error-ids';
+import { Inject, Injectable } from '#toolkit/module-store';
+import type { Lookup, PossessionTest } from './ledger-book';
+
+/** What the checks ask: a host, or a book of changes over one. */
+export type ChainReader = Pick<
+  AccountGetterHelper,
+  Lookup | PossessionTest | 'getAccountInfo' | 'isPossessFrozenAssetExceptMain'
+>;
+
+type Config = Pick<ChainConfig, 'magic' | 'assetType'>;
+
+/** What exists under an id, by the word that refusals have for the id. */
+const existing = {
+  assetType: { lookup: 'getAsset', missing: 'NOT_EXIST', errorId: undefined },
+  dappid: { lookup: 'getDApp', missing: 'DAPPID_IS_NOT_EXIST', errorId: 'DAPPID_NOT_EXIST' },
+  locationName: {
+    lookup: 'getLocationName',
+    missing: 'LOCATION_NAME_IS_NOT_EXIST',
+    errorId: 'LOCATION_NAME_NOT_EXIST',
+  },
+  factoryId: {
+    lookup: 'getEntityFactory',
+    missing: 'ENTITY_FACTORY_IS_NOT_EXIST',
+    errorId: 'ENTITY_FACTORY_NOT_EXIST',
+  },
+  entityId: { lookup: 'getEntity', missing: 'ENTITY_IS_NOT_EXIST', errorId: 'ENTITY_NOT_EXIST' },
+  certificateId: {
+    lookup: 'getCertificate',
+    missing: 'CERTIFICATE_IS_NOT_EXIST',
+    errorId: 'CERTIFICATE_NOT_EXIST',
+  },
+} as const satisfies Record<
+  string,
+  { lookup: Lookup; missing: ErrorKey; errorId: TransactionErrorIdName | undefined }
+>;
+
+type Kind = keyof typeof existing;
+type Existing<K extends Kind> = NonNullable<
+  Awaited<ReturnType<AccountGetterHelper[(typeof existing)[K]['lookup']]>>
+>;
+
+/**
+ * Checks against the state of the chain that many transactions share. The state is that of the host, unless the caller
+ * brings another reader.
+ */
+@Injectable('helperLogicVerifier', { dependencies: ['config'] })
+export class HelperLogicVerifier {
+  @Inject('accountGetterHelper', { dynamics: true }) readonly accountGetterHelper!: AccountGetterHelper;
+
+  constructor(private readonly configHelper: ChainConfig) {}
+
+  /** Records and lists are copied to any depth; everything else is taken as it is. */
+  deepClone<T>(value: T): T {
+    if (typeof value !== 'object') return value;
+    const copy = (member: unknown) => (member === null ? null : this.deepClone(member));
+    if (Array.isArray(value)) return value.map(copy) as T;
+    return Object.fromEntries(Object.entries(value ?? {}).map(([key, member]) => [key, copy(member)])) as T;
+  }
+
+  // Existence: gives the record, which must come from the chain that the caller names
+
+  readonly isDAppExist = this.existence('dappid');
+  readonly isLocationNameExist = this.existence('locationName');
+  readonly isEntityFactoryExist = this.existence('factoryId');
+  readonly isEntityExist = this.existence('entityId');
+  readonly isCertificateExist = this.existence('certificateId');
+
+  async isAssetExist(chainName: string, magic: string, assetType: string, reader?: ChainReader) {
+    return this.existence('assetType')(chainName, magic, assetType, 0, reader);
+  }
+
+  private existence<K extends Kind>(kind: K) {
+    const { lookup, missing, errorId } = existing[kind];
+    return async (
+      chainName: string,
+      magic: string,
+      id: string,
+      height: number,
+      reader: ChainReader = this.accountGetterHelper,
+    ): Promise<Existing<K>> => {
+      const record = await (reader[lookup](magic, id, height) as Found<Existing<K>>);
+      if (!record) {
+        const asset = { prop: `asset with magic ${magic} assetType ${id}`, target: 'blockChain' };
+        const ids = TransactionErrorId[this.configHelper.generation.name];
+        ensure(false, missing, errorId ? { [kind]: id, errorId: ids[errorId] } : asset);
+      }
+      const { sourceChainName } = record as { sourceChainName: string };
+      ensure(sourceChainName === chainName, 'NOT_MATCH', {
+        to_compare_prop: `sourceChainName ${sourceChainName}`,
+        be_compare_prop: `sourceChainName ${chainName}`,
+        to_target: `blockChain magic ${magic} ${kind} ${id}`,
+        be_target: `transaction magic ${magic} ${kind} ${id}`,
+      });
+      return record;
+    };
+  }
+
+  // Accounts
+
+  /** Some chains let accounts of other states possess something. */
+  isFrozen({ accountStatus }: Pick<AccountInfo, 'accountStatus'>): boolean {
+    return this.configHelper.generation.name === 'homeChain'
+      ? accountStatus !== 0
+      : [1, 16, 17].includes(accountStatus);
+  }
+
+  /** An account that nobody knows yet is not frozen. */
+  async isAccountFrozen(
+    address: string,
+    height: number,
+    reader: ChainReader = this.accountGetterHelper,
+  ): Promise<void> {
+    const account = await reader.getAccountInfo(address, height);
+    ensure(!account || !this.isFrozen(account), 'ACCOUNT_FROZEN', {
+      address,
+      status: account?.accountStatus,
+    });
+  }
+
+  /** An account that is to be frozen has nothing that would be lost with it: no other assets, first of all. */
+  async isPossessAssetExceptChainAsset(
+    address: string,
+    assets: AccountAssets,
+    reader: ChainReader = this.accountGetterHelper,
+    { assetType: mainAssetType }: Config = this.configHelper,
+  ): Promise<void> {
+    for (const types of Object.values(assets))
+      for (const [assetType, { assetNumber }] of Object.entries(types))
+        ensure(assetType === mainAssetType || assetNumber <= 0n, 'POSSESS_ASSET_EXCEPT_CHAIN_ASSET');
+    const hasFrozen = await reader.isPossessFrozenAssetExceptMain(address);
+    ensure(!hasFrozen, 'POSSESS_FROZEN_ASSET_EXCEPT_CHAIN_ASSET');
+  }
+
+  readonly isDAppPossessor = this.possession('isDAppPossessor', 'DApp id possessor');
+  readonly isLnsPossessorOrManager = this.possession(
+    this.configHelper.generation.name === 'general' ? 'isLnsPossessorOrManager' : 'isLocationNamePossessor',
+    'Location name possessor or manager',
+  );
+  readonly isEntityFactoryPossessor = this.possession('isEntityFactoryPossessor', 'EntityFactory possessor');
+  readonly isEntityPossessor = this.possession('isEntityPossessor', 'Entity possessor');
+  readonly isCertApplicantOrPossessor = this.possession(
+    'isCertApplicantOrPossessor',
+    'Certificate applicant or possessor',
+  );
+
+  private possession(test: PossessionTest, who: string) {
+    return async (
+      address: string,
+      { magic }: Config = this.configHelper,
+      reader: ChainReader = this.accountGetterHelper,
+    ): Promise<void> => {
+      const reason = `${who} can not initiate a frozen account transaction`;
+      ensure(!(await reader[test](magic, address)), 'ACCOUNT_CAN_NOT_BE_FROZEN', { address, reason });
+    };
+  }
+}

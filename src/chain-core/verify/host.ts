@@ -1,0 +1,26 @@
+import type {
+  AccountGetterHelper,
+  AccountInfo,
+  AccountInfoAndAssets,
+  Found,
+  TransactionGetterHelper,
+} from '#chain-core/host/chain-state';
+import type { ApplyEmitter } from '#chain-core/transactions/types/apply-events';
+import type { CustomTransactionCenter } from '#chain-core/transactions/types/custom-type';
+
+/** What the host keeps, as far as transactions are judged by it. */
+export interface Host {
+  readonly accounts: AccountGetterHelper;
+  readonly transactions: TransactionGetterHelper;
+  readonly customTransactionCenter?: CustomTransactionCenter;
+  /** Hears the events that have passed. */
+  readonly emitter?: ApplyEmitter;
+  readAccount(address: string, height: number): Found<AccountInfoAndAssets>;
+}
+
+/** On the home chain, an account's record holds its balances. */
+export function wholeAccount(accountInfo: AccountInfo): AccountInfoAndAssets;
+export function wholeAccount(accountInfo: AccountInfo | undefined): AccountInfoAndAssets | undefined;
+export function wholeAccount(accountInfo: AccountInfo | undefined): AccountInfoAndAssets | undefined {
+  return accountInfo && { accountInfo, accountAssets: accountInfo.assets ?? {} };
+}

@@ -1,0 +1,87 @@
+import { BlockHelper } from '#chain-core/blocks/block-helper';
+import { HostHelpers } from '#chain-core/blocks/host-helpers';
+import type { ChainConfig } from '#chain-core/model/config/chain-config';
+import { TimeHelper } from '#chain-core/model/config/time-helper';
+import { ensure } from '#chain-core/model/errors/refusals';
+import { baseTypeOf, type Transaction } from '#chain-core/model/transactions/transaction';
+import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
+import { TransactionCore } from '#chain-core/transactions/transaction-core';
+import { EasyMap } from '#toolkit/collections';
+import { Injectable } from '#toolkit/module-store';
+import { DelegateChainVerifier, HomeChainVerifier } from './calling-forms';
+import { HelperLogicVerifier } from './helper-logic-verifier';
+import { wholeAccount, type Host } from './host';
+import { verifierRules } from './rules/verifiers';
+import type { TransactionLogicVerifierBase } from './transaction-logic-verifier';
+
+/**
+ * Judges whether the chain can take a transaction. The host's helpers must be among the core's modules by then; their
+ * answers are those for the block that is being built.
+ */
+@Injectable('transactionLogicVerifierCore', {
+  dependencies: ['config', TransactionCore, HelperLogicVerifier, TimeHelper, BlockHelper, HostHelpers],
+})
+export class TransactionLogicVerifierCore {
+  private readonly verifiers = new EasyMap((key: TransactionTypeKey) => this.makeVerifier(key));
+
+  constructor(
+    readonly config: ChainConfig,
+    readonly transactionCore: TransactionCore,
+    readonly helperLogicVerifier: HelperLogicVerifier,
+    readonly timeHelper: TimeHelper,
+    readonly blockHelper: BlockHelper,
+    private readonly hosts: HostHelpers,
+  ) {}
+
+  /**
+   * All that a block's transaction must pass, but for its body and signatures and for the proof of work: the first
+   * check that fails refuses it. The same call for every chain and every type.
+   */
+  async judge(transaction: Transaction, height: number): Promise<void> {
+    await this.getTransactionLogicVerifierFromType(transaction.type).judgeAll(transaction as never, height);
+  }
+
+  // Verifiers: one for each type
+
+  getTransactionLogicVerifier(key: TransactionTypeKey): TransactionLogicVerifierBase {
+    return this.verifiers.forceGet(key);
+  }
+
+  /** @param type in full: "RVLN-RAVELIN-AST-02". */
+  getTransactionLogicVerifierFromType(type: string): TransactionLogicVerifierBase {
+    const key = this.transactionCore.transactionHelper.keyOf(type);
+    ensure(key && this.isJudged(key), 'INVALID_BASE_TYPE', { base_type: baseTypeOf(type) });
+    return this.getTransactionLogicVerifier(key);
+  }
+
+  /** @param code alone: "AST-02". */
+  getTransactionLogicVerifierFromBaseType(code: string): TransactionLogicVerifierBase {
+    return this.getTransactionLogicVerifierFromType(`--${code}`);
+  }
+
+  /** The home chain takes no new chains. */
+  private isJudged(key: TransactionTypeKey): boolean {
+    return !!verifierRules[key] && (key !== 'REGISTER_CHAIN' || this.config.generation.delegates);
+  }
+
+  private makeVerifier(key: TransactionTypeKey): TransactionLogicVerifierBase {
+    const Verifier = this.config.generation.delegates ? DelegateChainVerifier : HomeChainVerifier;
+    return new Verifier(this, key, verifierRules[key] as never);
+  }
+
+  // The host
+
+  get host(): Host {
+    const { hosts } = this;
+    const accounts = hosts.get('accountGetterHelper');
+    const isHomeChain = !this.config.generation.delegates;
+    return {
+      accounts,
+      transactions: hosts.get('transactionGetterHelper'),
+      customTransactionCenter: this.transactionCore.customTransactionCenter,
+      readAccount: isHomeChain
+        ? async (address, height) => wholeAccount(await accounts.getAccountInfo(address, height))
+        : (address, height) => accounts.getAccountInfoAndAssets(address, height),
+    };
+  }
+}

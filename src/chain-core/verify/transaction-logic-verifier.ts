@@ -1,0 +1,259 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
+import type { AccountGetterHelper, TransactionGetterHelper } from '#chain-core/host/chain-state';
+import { TransactionErrorId } from '#chain-core/model/errors/transaction-error-ids';
+import { ensure, refusal } from '#chain-core/model/errors/refusals';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
+import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
+import type { ApplyTransactionEvent } from '#chain-core/transactions/types/apply-events';
+import type { ModelOf } from '#chain-core/transactions/types/type-rules';
+import type { FractionLike, IntegerLike } from '#toolkit/exact-numbers';
+import { effectsOf } from './effects/effects';
+import { checkFrame } from './frame';
+import type { Host } from './host';
+import { Judgment } from './judgment';
+import { LedgerBook } from './ledger-book';
+import type { VerifierRules } from './rules/verifier-rules';
+import type { TransactionLogicVerifierCore } from './transaction-logic-verifier-core';
+
+export interface FeeCheckResult {
+  readonly signature: string;
+  readonly isFeeEnough: boolean;
+  readonly minFee: string;
+}
+
+/**
+ * Judges the transactions of one type, and keeps nothing of them. The getters are the host's own, unless a caller brings
+ * others.
+ */
+export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = TransactionTypeKey> {
+  protected readonly config = this.verifiers.config;
+  private readonly type = this.verifiers.transactionCore.getTransactionFactory(this.key);
+
+  constructor(
+    protected readonly verifiers: TransactionLogicVerifierCore,
+    readonly key: Key,
+    private readonly rules: VerifierRules<Key>,
+  ) {}
+
+  // Against the state of the chain
+
+  /** The changes of a refused transaction are gone with its book. */
+  async judgeBy(host: Host, transaction: TransactionOf<Key>, height: number): Promise<LedgerBook> {
+    const book = new LedgerBook({ ...host, mainAssetType: this.config.assetType }, height);
+    await this.judge(new Judgment(this.verifiers, host, transaction, book));
+    return book;
+  }
+
+  /** Whatever the transaction changes goes into the book of the judgment. The first check that fails refuses it. */
+  async judge(judgment: Judgment<Key>): Promise<void> {
+    const { first, existence, accounts, last } = this.rules;
+    const { transaction } = judgment;
+    const record = recordOf<Key>(transaction);
+    const isHomeChain = judgment.generation === 'homeChain';
+    const shared = judgment as unknown as Judgment;
+    this.checkEntries(transaction);
+    await first?.(record, judgment);
+    if (isHomeChain) await existence?.(record, judgment);
+    await checkFrame(shared);
+    await accounts?.(record, judgment);
+    if (!isHomeChain) await existence?.(record, judgment);
+    await this.judgeEffects(shared);
+    await last?.(record, judgment);
+  }
+
+  /** One after the other, so that each sees what those before it have changed. */
+  private async judgeEffects(judgment: Judgment): Promise<void> {
+    const { transaction, generation, host } = judgment;
+    const events: ApplyTransactionEvent[] = [];
+    await this.type.applyTransaction(transaction as TransactionOf<Key>, {
+      emit: (_, event) => void events.push(event as ApplyTransactionEvent),
+    });
+    const effects = effectsOf.forceGet(generation);
+    const ignored = this.rules.ignored?.[generation] ?? [];
+    for (const event of events) {
+      // Transactions inside this one are judged by themselves.
+      if (event.transaction !== transaction) continue;
+      const known = effects.get(event.type);
+      if (known && !ignored.includes(known.name)) await known.effect(event.applyInfo, judgment);
+      await host.emitter?.emit(event.type, event);
+    }
+  }
+
+  /**
+   * The same, and all that hosts ask besides: the fee, the blobs, whether it is there already, or has been answered by
+   * the same account. What the transaction carries is asked the same.
+   */
+  async judgeAll(transaction: TransactionOf<Key>, height: number): Promise<void> {
+    await this.checkRepeatInBlockChainTransaction(transaction, height);
+    const { isFeeEnough, minFee } = this.checkTrsFeeAndWebFee(transaction, transaction.getBytes().length);
+    if (!isFeeEnough) refuseFee(this.verifiers, minFee);
+    this.checkTransactionBlobSize(transaction);
+    await this.checkSecondaryTransaction(transaction, height);
+    if (this.key === 'DELEGATE') await this.checkRegisterDelegateQuota(height);
+    await this.judgeBy(this.verifiers.host, transaction, height);
+  }
+
+  // Fees and sizes
+
+  /** @param byteLength of the whole transaction. */
+  checkTrsFeeAndWebFee(transaction: Transaction, byteLength: number): FeeCheckResult {
+    return this.checkTrsFeeAndMiningMachineFeeAndWebFee(transaction, byteLength);
+  }
+
+  /** Each transaction inside pays for itself. @param feePerByte what the node asks, if more than its chain. */
+  checkTrsFeeAndMiningMachineFeeAndWebFee(
+    transaction: Transaction,
+    byteLength: number,
+    feePerByte?: FractionLike,
+  ): FeeCheckResult {
+    const { transactionHelper: helper } = this.verifiers.transactionCore;
+    const entries = this.rules.entries?.(recordOf<Key>(transaction));
+    const minFee =
+      entries === undefined
+        ? BigInt(helper.calcTransactionMinFee(transaction, byteLength, feePerByte))
+        : helper.calcTransactionMinFeeByBytes(entries * byteLength, feePerByte) +
+          helper.calcTransactionBlobFee(transaction, feePerByte);
+    const { signature, fee } = transaction;
+    const result = { signature, isFeeEnough: BigInt(fee) >= minFee, minFee: String(minFee) };
+    if (!result.isFeeEnough) return result;
+    for (const [inner, verifier] of this.held(transaction)) {
+      const { length } = inner.getBytes();
+      const innerResult = verifier.checkTrsFeeAndMiningMachineFeeAndWebFee(inner, length, feePerByte);
+      if (!innerResult.isFeeEnough) return innerResult;
+    }
+    return result;
+  }
+
+  /** Before anything is looked up for a long list, it is paid for. */
+  private checkEntries(transaction: Transaction): void {
+    const entries = this.rules.entries?.(recordOf<Key>(transaction));
+    if (entries === undefined) return;
+    const { transactionHelper } = this.verifiers.transactionCore;
+    const bytes = entries * transaction.getBytes().length;
+    const minFee = transactionHelper.calcTransactionMinFeeByBytes(bytes);
+    if (BigInt(transaction.fee) < minFee) refuseFee(this.verifiers, String(minFee));
+  }
+
+  /** @param limit of the node, if it takes less than its chain. */
+  checkTransactionBlobSize(transaction: Transaction, limit = Infinity): void {
+    const { maxBlobSizePerTransaction, maxBlockBlobSize } = this.config;
+    const field = Math.min(limit, maxBlobSizePerTransaction ?? maxBlockBlobSize ?? Infinity);
+    const size = transaction.getBlobSize(true);
+    const prop = `transaction blob size ${size}`;
+    ensure(size <= field, 'PROP_SHOULD_LTE_FIELD', { prop, target: 'transaction', field });
+    for (const [inner, verifier] of this.held(transaction)) verifier.checkTransactionBlobSize(inner, limit);
+  }
+
+  // Repetitions
+
+  async checkRepeatInUntreatedTransaction(
+    { senderId, signature }: Transaction,
+    transactions: TransactionGetterHelper = this.verifiers.host.transactions,
+  ): Promise<void> {
+    const count = await transactions.countTransactionInUntreatedBySignature(senderId, signature);
+    const prop = `Transaction with signature ${signature}`;
+    ensure(count === 0, 'ALREADY_EXIST', { prop, target: 'untreated transaction' });
+  }
+
+  /** @param allowed how often the chain has it already, rightly. */
+  async checkRepeatInBlockChainTransaction(
+    transaction: Transaction,
+    height: number,
+    allowed = 0,
+    transactions: TransactionGetterHelper = this.verifiers.host.transactions,
+  ): Promise<void> {
+    const { applyBlockHeight, signature } = transaction;
+    const { transactionHelper } = this.verifiers.transactionCore;
+    const range = transactionHelper.calcTransactionQueryRangeByApplyBlockHeight(applyBlockHeight, height);
+    const count = await transactions.countTransactionInBlockChainBySignature(signature, range);
+    const prop = `Transaction with signature ${signature}`;
+    ensure(count <= allowed, 'ALREADY_EXIST', { prop, target: 'blockChain' });
+  }
+
+  /** Of a gift, a trust or an offer that can be answered once by an account. */
+  async checkSecondaryTransaction(
+    transaction: Transaction,
+    height: number,
+    transactions: TransactionGetterHelper = this.verifiers.host.transactions,
+  ): Promise<void> {
+    const { answersOnce } = this.rules;
+    if (answersOnce) {
+      const { senderId, storageValue = '' } = transaction;
+      const heightRange = this.verifiers.transactionCore.transactionHelper.calcTransactionQueryRange(height);
+      const isAnswered = await transactions.checkSecondaryTransaction({
+        senderId,
+        storageValue,
+        heightRange,
+      });
+      const { action, answered } = answersOnce;
+      ensure(!isAnswered, 'CAN_NOT_SECONDARY_TRANSACTION', {
+        reason: `Can not secondary ${action}, sender ${senderId} ${answered} transaction signature ${storageValue}`,
+      });
+    }
+    for (const inner of transaction.carried) {
+      const verifier = this.verifiers.getTransactionLogicVerifierFromType(inner.type);
+      await verifier.checkSecondaryTransaction(inner, height, transactions);
+    }
+  }
+
+  // More that hosts ask
+
+  /** @param participation of the sender, by which the work is measured that it owes. */
+  async checkTransactionPowOfWork(
+    { senderId, signature }: Transaction,
+    height: number,
+    participation: IntegerLike,
+    accounts: AccountGetterHelper = this.verifiers.host.accounts,
+  ): Promise<void> {
+    const count = await accounts.getAccountTxCountInBlock(senderId);
+    ensure(count !== undefined, 'NOT_FOUND', { prop: 'account number of transaction in block' });
+    const { transactionHelper } = this.verifiers.transactionCore;
+    const isDone = await transactionHelper.checkTransactionProfOfWork(
+      hexToBytes(signature),
+      count,
+      participation,
+    );
+    ensure(isDone, 'VERIFY_TRANSACTION_POW_OF_WORK_ERROR', {
+      errorId: TransactionErrorId[this.config.generation.name].TRANSACTION_POW_CHECK_FIELD,
+      reason: `Transaction pow check field, block height ${height} transaction signature ${signature} sender ${senderId} participation ${participation} sender transaction count in block ${count}`,
+    });
+  }
+
+  /** A round takes so many new delegates. The first round takes those of the first block as well. */
+  async checkRegisterDelegateQuota(
+    height: number,
+    accounts: AccountGetterHelper = this.verifiers.host.accounts,
+  ): Promise<void> {
+    const { maxDelegateTxsPerRound, blockPerRound, delegates } = this.config;
+    const quota = maxDelegateTxsPerRound + (height < blockPerRound ? delegates : 0);
+    const count = await accounts.getNumberOfNewDelegate();
+    const round = this.verifiers.blockHelper.calcRoundByHeight(height);
+    ensure(count < quota, 'REGISTER_DELEGTE_QUOTA_FULL', { round });
+  }
+
+  /** What the transaction claims for itself alone. Hosts keep those apart that share a key. */
+  getLockData(transaction: TransactionOf<Key>): string[] {
+    const keys = this.rules.locks?.(recordOf<Key>(transaction), transaction) ?? [];
+    const carried = transaction.carried.flatMap((inner) =>
+      this.verifiers.getTransactionLogicVerifierFromType(inner.type).getLockData(inner as never),
+    );
+    return [...carried, ...keys].filter((key) => key !== undefined);
+  }
+
+  /** What the transaction carries, now or as a promise, with its verifiers. */
+  private *held(transaction: Transaction): Iterable<[Transaction, TransactionLogicVerifierBase]> {
+    const { carried, kept } = transaction;
+    for (const inner of this.key === 'PROMISE' && kept ? [kept] : carried)
+      yield [inner, this.verifiers.getTransactionLogicVerifierFromType(inner.type)];
+  }
+}
+
+function refuseFee({ config }: TransactionLogicVerifierCore, minFee: string): never {
+  const errorId = TransactionErrorId[config.generation.name].TRANSACTION_FEE_NOT_ENOUGH;
+  throw refusal('TRANSACTION_FEE_NOT_ENOUGH', { errorId, minFee, target: 'transaction' });
+}
+
+function recordOf<Key extends TransactionTypeKey>({ asset }: Transaction): ModelOf<Key> {
+  return asset.values[0] as ModelOf<Key>;
+}
