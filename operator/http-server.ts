@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Exception } from '#toolkit/exceptions';
 import { attempt, Bare, Refusal, type Route } from './routes';
-import { switchesOf, tamperedResult, type Switches } from './switches';
+import { clockOf, switchesOf, tamperedResult, type Switches } from './switches';
 
 /** The operator's own paths begin so; everything else belongs to the site. */
 const PREFIX = '/operator';
@@ -37,7 +37,7 @@ export function operatorServer(routes: readonly Route[], everyone: () => Switche
         ? Object.fromEntries(searchParams)
         : attempt(() => Object(JSON.parse(body || '{}')), 'PARAMETER ERROR, the body is no JSON');
     const ask = {
-      now: new Date(switches.time ?? Date.now()).getTime(),
+      now: clockOf(switches),
       token: request.headers.authorization?.replace(/^Bearer /, ''),
       trouble: switches.order,
     };

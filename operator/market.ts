@@ -1,56 +1,198 @@
-import type { LiquidityPool } from '#chains/vocabulary/liquidity-pool';
-import { get, type Route } from './routes';
+import { calculateGainByExchange, type LiquidityPool } from '#chains/vocabulary/liquidity-pool';
+import {
+  divideFractions,
+  multiplyByFraction,
+  multiplyFractions,
+  parseDecimal,
+  reduceFraction,
+  subtractFractions,
+  toBaseUnits,
+  toFixedText,
+  toFraction,
+  toFractionTexts,
+  type ExactFraction,
+} from '#toolkit/exact-numbers';
+import { Counters, type Changes } from './payments/counters';
+import { pastPrice } from './price-history';
+import { demand, filled, get, paged, post, whole, type Route } from './routes';
+import type { Store } from './store';
 
-/** A coin, its chain, and what it is worth in dollars, as a fraction. Nothing moves these prices. */
-const prices: readonly (readonly [coin: string, chain: string, dollars: bigint, coins: bigint])[] = [
-  ['RVLN', 'RAVELIN', 1n, 50n],
-  ['OVT', 'ORVANEV2', 1n, 2n],
-  ['CLQTEST', 'CLQCHAIN', 1n, 10n],
-  ['DNM', 'DUNMORE', 3n, 1000n],
-  ['PWZ', 'PELLOR', 1n, 20n],
-  ['VRLX', 'VIRELLE', 1n, 250n],
-  ['ZUSK', 'RAVELIN', 1n, 1n],
-  ['ETH', 'ETH', 2500n, 1n],
-  ['BNB', 'BSC', 600n, 1n],
-  ['TRX', 'TRON', 1n, 4n],
-  ['USDT', 'ETH', 1n, 1n],
-  ['USDC', 'ETH', 1n, 1n],
+/** A coin, its chain, and what it is worth in dollars at the beginning. */
+const listed: readonly (readonly [coin: string, chain: string, dollars: string])[] = [
+  ['RVLN', 'RAVELIN', '0.02'],
+  ['OVT', 'ORVANEV2', '0.5'],
+  ['CLQTEST', 'CLQCHAIN', '0.1'],
+  ['DNM', 'DUNMORE', '0.003'],
+  ['PWZ', 'PELLOR', '0.05'],
+  ['VRLX', 'VIRELLE', '0.004'],
+  ['ETH', 'ETH', '2500'],
+  ['BNB', 'BSC', '600'],
+  ['TRX', 'TRON', '0.25'],
+  ['USDT', 'ETH', '1'],
+  ['USDC', 'ETH', '1'],
 ];
 
-/** A million coins with 8 decimals, as every amount has at the operator. */
-const RESERVE = 10n ** 14n;
+const DOLLAR = 'ZUSK';
+/** Each pool begins with as many dollars, which all these prices divide; every amount has 8 decimals here. */
+const POOL_DOLLARS = toBaseUnits('240000', 8);
+/** The part of a swap that stays in the pools. It is taken off the price, so the pools themselves ask for none. */
+export const SWAP_FEE = parseDecimal('0.01');
+const ONE = toFraction(1n);
+const HOUR = 3_600_000;
 
-export const marketRoutes: readonly Route[] = [
-  // Coins for one dollar, not dollars for one coin.
-  get('/payment/swap/marketPrice', {}, () =>
-    Object.fromEntries(
-      prices.map(([coin, , dollars, coins]) => [
-        coin,
-        { numerator: String(coins), denominator: String(dollars) },
-      ]),
+/** The coins of this many dollars, as a fraction: the wallet reads prices the other way round. */
+export type Price = ExactFraction;
+
+/** Pools of one coin and ZUSK each. Their prices follow from what they hold, and swaps change that. */
+export class Market {
+  private readonly counters: Counters;
+
+  constructor(private readonly store: Store) {
+    this.counters = new Counters(store);
+    this.note(Date.now());
+  }
+
+  get coins(): string[] {
+    return [DOLLAR, ...listed.map(([coin]) => coin)];
+  }
+
+  price(coin: string): Price {
+    if (coin === DOLLAR) return ONE;
+    const { coins, dollars } = this.holdings(coin);
+    return toFraction(coins, dollars);
+  }
+
+  get prices(): Record<string, { numerator: string; denominator: string }> {
+    return Object.fromEntries(
+      this.coins.map((coin) => [coin, toFractionTexts(reduceFraction(this.price(coin)))]),
+    );
+  }
+
+  get pools(): (LiquidityPool & { poolId: string })[] {
+    return listed.map(([coin]) => this.pool(coin));
+  }
+
+  /**
+   * What an amount gives at these prices, and how that changes the pools. A price that a customer was told holds for as
+   * long as no pool would lose by it.
+   */
+  exchange(from: string, to: string, amount: bigint, paid: Price, received: Price) {
+    const isThroughTwo = from !== DOLLAR && to !== DOLLAR;
+    const firstFee = isThroughTwo ? divideFractions(SWAP_FEE, toFraction(2n)) : SWAP_FEE;
+    const firstRest = subtractFractions(ONE, firstFee);
+    const dollars =
+      from === DOLLAR ? amount : multiplyByFraction(amount, divideFractions(firstRest, paid), 'floor');
+    const rate = multiplyFractions(divideFractions(received, paid), subtractFractions(ONE, SWAP_FEE));
+    const gain = multiplyByFraction(amount, rate, 'floor');
+
+    const changes: Record<string, bigint> = {};
+    for (const [coin, given, taken] of [
+      [from, amount, dollars],
+      [to, dollars, gain],
+    ] as const) {
+      if (coin === DOLLAR) continue;
+      const isPaidIn = coin === from;
+      const pool = this.pool(coin);
+      const [chain, name] = isPaidIn ? [pool.anchorCoinsChainName, coin] : [pool.quoteCoinsChainName, DOLLAR];
+      const isFair = taken > 0n && taken <= calculateGainByExchange(chain, name, given, pool);
+      demand(isFair, 'The price has changed, or the amount is too large for the pool. Please refresh');
+      changes[`pool ${coin} coins`] = isPaidIn ? given : -taken;
+      changes[`pool ${coin} dollars`] = isPaidIn ? -taken : given;
+    }
+    return { gain, rate, changes: changes as Changes };
+  }
+
+  /** Gives a pool as many dollars as make its coin worth so much. */
+  setPrice(coin: string, dollars: string): void {
+    demand(listed.some(([name]) => name === coin) && Number(dollars) > 0, `No pool of ${coin} at ${dollars}`);
+    const held = this.holdings(coin);
+    const wanted = multiplyByFraction(held.coins, parseDecimal(dollars), 'floor');
+    this.counters.change({ [`pool ${coin} dollars`]: String(wanted - held.dollars) }, 1n);
+    this.note(Date.now());
+  }
+
+  /** Remembers each hour's last prices. */
+  note(now: number): void {
+    const hour = Math.floor(now / HOUR);
+    const prices = Object.fromEntries(listed.map(([coin]) => [coin, this.dollars(coin)]));
+    this.store.setFact('market', `hour ${hour}`, prices);
+  }
+
+  /** A coin's price at the end of each hour or day, in dollars. */
+  candles(poolId: string, start: number, end: number, step: number): { time: number; price: string }[] {
+    const [coin, , beginning] = listed.find(([coin, chain]) => poolId === idOf(coin, chain)) ?? [];
+    demand(coin && beginning, `No such pool: ${poolId}`);
+    const noted = this.store
+      .facts<Record<string, string>>('market', 'hour ')
+      .map(([hour, prices]) => ({ time: Number(hour) * HOUR, price: prices[coin] }))
+      .sort((a, b) => a.time - b.time);
+    const opened = noted[0]?.time ?? end;
+    const candles: { time: number; price: string }[] = [];
+    for (let time = Math.ceil(start / step) * step; time <= end; time += step) {
+      const last = noted.findLast((entry) => entry.time < time);
+      candles.push({ time, price: last?.price ?? pastPrice(beginning, (opened - time) / HOUR / 24) });
+    }
+    return [...candles, { time: end, price: this.dollars(coin) }];
+  }
+
+  private dollars(coin: string): string {
+    return toFixedText(divideFractions(ONE, this.price(coin)), 8);
+  }
+
+  private holdings(coin: string): { coins: bigint; dollars: bigint } {
+    const [, , beginning] = listed.find(([name]) => name === coin) ?? [];
+    demand(beginning, `${coin} has no price`);
+    const coins = multiplyByFraction(POOL_DOLLARS, divideFractions(ONE, parseDecimal(beginning)), 'floor');
+    return {
+      coins: coins + this.counters.get(`pool ${coin} coins`),
+      dollars: POOL_DOLLARS + this.counters.get(`pool ${coin} dollars`),
+    };
+  }
+
+  private pool(coin: string): LiquidityPool & { poolId: string } {
+    const [, chain] = listed.find(([name]) => name === coin)!;
+    const { coins, dollars } = this.holdings(coin);
+    return {
+      poolId: idOf(coin, chain),
+      anchorCoinsChainName: chain,
+      anchorCoinsName: coin,
+      anchorCoinsAmount: String(coins),
+      anchorCoinsRecipientAddress: '',
+      quoteCoinsChainName: 'RAVELIN',
+      quoteCoinsName: DOLLAR,
+      quoteCoinsAmount: String(dollars),
+      quoteCoinsRecipientAddress: '',
+      lpCoinsAmount: String(POOL_DOLLARS),
+      feeRatio: '0',
+      anchorAssociatedCoins: [],
+      quoteAssociatedCoins: [],
+      anchorCoinsTotalProfits: '0',
+      anchorCoinsReceivedProfits: '0',
+      quoteCoinsTotalProfits: '0',
+      quoteCoinsReceivedProfits: '0',
+    };
+  }
+}
+
+function idOf(coin: string, chain: string): string {
+  return `${chain}-${coin}-${DOLLAR}`;
+}
+
+export function marketRoutes(market: Market): Route[] {
+  return [
+    get('/payment/swap/marketPrice', {}, () => market.prices),
+    get('/vorelswap/liquidity/pool/list', {}, () => market.pools),
+    post(
+      '/vorelswap/liquidity/pool/priceList',
+      { id: filled, start: whole, end: whole, page: whole, pageSize: whole, timeSpace: filled },
+      ({ id, start, end, page, pageSize, timeSpace }) => {
+        const step = timeSpace === 'hour' ? HOUR : 24 * HOUR;
+        demand(start < end && (end - start) / step < 10_000, 'PARAMETER ERROR, start');
+        const { data: list, ...rest } = paged('data', market.candles(id, start, end, step), page, pageSize);
+        return { ...rest, list };
+      },
     ),
-  ),
-  get('/vorelswap/liquidity/pool/list', {}, () => prices.filter(([coin]) => coin !== 'ZUSK').map(poolOf)),
-];
-
-function poolOf([coin, chain, dollars, coins]: (typeof prices)[number]): LiquidityPool & { poolId: string } {
-  return {
-    poolId: `${chain}-${coin}-ZUSK`,
-    anchorCoinsChainName: chain,
-    anchorCoinsName: coin,
-    anchorCoinsAmount: String(RESERVE),
-    anchorCoinsRecipientAddress: '',
-    quoteCoinsChainName: 'RAVELIN',
-    quoteCoinsName: 'ZUSK',
-    quoteCoinsAmount: String((RESERVE * dollars) / coins),
-    quoteCoinsRecipientAddress: '',
-    lpCoinsAmount: String(RESERVE),
-    feeRatio: '0.003',
-    anchorAssociatedCoins: [],
-    quoteAssociatedCoins: [],
-    anchorCoinsTotalProfits: '0',
-    anchorCoinsReceivedProfits: '0',
-    quoteCoinsTotalProfits: '0',
-    quoteCoinsReceivedProfits: '0',
-  };
+    get('/desk/market', {}, () => market.pools),
+    post('/desk/market', { coin: filled, price: filled }, ({ coin, price }) => market.setPrice(coin, price)),
+  ];
 }

@@ -14,7 +14,6 @@ import { deskRoutes } from './desk';
 import { deviceRoutes, Devices } from './devices';
 import { Faucet } from './faucet';
 import { operatorServer } from './http-server';
-import { marketRoutes } from './market';
 import { outsideAssets } from './chains/outside-assets';
 import { openPayments } from './payments/payments';
 import { Bare, filled, get, listOf, post, read, record, type Route } from './routes';
@@ -65,7 +64,6 @@ export async function startOperator({
     ...commonRoutes(chains),
     ...deviceRoutes(store, devices, faucet),
     ...payments.routes,
-    ...marketRoutes,
     ...deskRoutes(chains, faucet, everyone),
   ];
   const server = operatorServer(routes, () => everyone.switches, siteServer(site));

@@ -22,7 +22,10 @@ export interface Switches {
   readonly result?: Readonly<Record<string, unknown>>;
   /** What goes wrong with a payment order after it was accepted, until the step is taken again. */
   readonly order?: OrderTrouble;
-  /** What the operator's clock says: a date, or milliseconds since 1970. */
+  /**
+   * What the operator's clock says: a date or milliseconds since 1970, at which it stands still, or how far it is ahead,
+   * as in "+3600000" or "-500".
+   */
   readonly time?: string | number;
 }
 
@@ -33,6 +36,11 @@ export function switchesOf(path: string, headers: IncomingHttpHeaders, everyone:
   const own = headers[NAME] ?? (cookie && decodeURIComponent(cookie.slice(NAME.length + 1)));
   const switches = { ...everyone, ...(own && (JSON.parse(String(own)) as Switches)) };
   return new RegExp(`^${switches.paths ?? ''}`).test(path) ? switches : {};
+}
+
+export function clockOf({ time = Date.now() }: Switches): number {
+  const ahead = typeof time === 'string' && /^[+-]\d+$/.test(time);
+  return ahead ? Date.now() + Number(time) : new Date(time).getTime();
 }
 
 export function tamperedResult(result: unknown, changes: Switches['result']): unknown {

@@ -2,46 +2,32 @@ import { ExternalChainName, InternalChainName } from '#chains/vocabulary/chain-n
 import { fromBaseUnits } from '#toolkit/exact-numbers';
 import type { Coin, OperatorChain } from '../chains/chain';
 import { demand, filled, get, post, read, record, type Route } from '../routes';
-import type { Store } from '../store';
-import type { Order, Settlement } from './order-book';
+import type { Counters } from './counters';
+import type { Order } from './order-book';
 import { convert, demandRange, ownerKey, type Agreement, type OrderDesk } from './order-desk';
 import { OPERATOR_DECIMALS, type PaymentSettings } from './payment-settings';
 import type { Promotion } from './promotion';
-import type { Quotes } from './quotes';
+import { outdated, type Quotes } from './quotes';
 
 const HOME = InternalChainName.RAVELIN;
 const ZUSK = 'ZUSK';
 
 /** Counts what was minted in all, which tells the promotion's tier. */
-export class MintedTotal {
-  constructor(private readonly store: Store) {}
-
-  /** In whole ZUSK. */
-  get value(): number {
-    return Number(fromBaseUnits(this.units, OPERATOR_DECIMALS));
-  }
-
-  readonly settle: Settlement = ({ payouts }: Order, direction) => {
-    const [{ amount }] = payouts;
-    this.store.setFact('payments', 'minted', String(this.units + direction * BigInt(amount)));
-  };
-
-  private get units(): bigint {
-    return BigInt(this.store.fact<string>('payments', 'minted') ?? 0);
-  }
-}
+const MINTED = 'minted';
 
 /** A token deposited on an outside chain becomes ZUSK on an internal one, with a gift and the promotion's reward. */
 export function mintRoutes(
   desk: OrderDesk,
   settings: PaymentSettings,
   promotion: Promotion,
-  minted: MintedTotal,
+  counters: Counters,
   quotes: Quotes,
 ): Route[] {
   const outside = Object.values(ExternalChainName).map((name) => desk.book.chain(name));
+  const currentRule = (now: number) =>
+    promotion.current(now, Number(fromBaseUnits(counters.get(MINTED), OPERATOR_DECIMALS)));
   const priceOf = (now: number) => {
-    const { zuskRewardFactor } = promotion.current(now, minted.value).depositFactor;
+    const { zuskRewardFactor } = currentRule(now).depositFactor;
     return { zuskRewardFactor, gift: settings.units('mintGift') };
   };
 
@@ -51,8 +37,9 @@ export function mintRoutes(
       demand(outside.includes(chain) && coin.contract, `${coin.symbol} is not taken for a mint`);
       demandRange(amount, coin, settings.units('mintMinimum'), settings.units('mintMaximum'));
       const price = priceOf(now);
-      quotes.demandHolds(device, 'mint', price);
-      const { mainRewardFactor } = promotion.current(now, minted.value).depositFactor;
+      const told = quotes.told<typeof price>(device, 'mint');
+      if (JSON.stringify({ ...price, ...told }) !== JSON.stringify(price)) throw outdated();
+      const { mainRewardFactor } = currentRule(now).depositFactor;
       const [{ symbol: mainAsset }] = desk.book.chain(chainName).coins;
       const [{ symbol: homeAsset }] = desk.book.chain(HOME).coins;
       const zusk = desk.payout(chainName, address, ZUSK);
@@ -61,12 +48,17 @@ export function mintRoutes(
       const rewarded = convert(amount, coin, mainRewardFactor, reward.coin);
       // On the home chain the gift and the reward are the same coin.
       const isHome = chainName === HOME;
+      const minted = convert(amount, coin, price.zuskRewardFactor, zusk.coin);
       const payouts = [
-        zusk.leg(convert(amount, coin, price.zuskRewardFactor, zusk.coin)),
+        zusk.leg(minted),
         gift.leg(BigInt(price.gift) + (isHome ? rewarded : 0n)),
         reward.leg(isHome ? 0n : rewarded),
       ];
-      return { payouts: payouts.filter((payout) => payout.amount !== '0'), terms: {} };
+      return {
+        payouts: payouts.filter((payout) => payout.amount !== '0'),
+        terms: {},
+        changes: { [MINTED]: String(minted) },
+      };
     };
 
   const poolOf = (chain: OperatorChain, coins: readonly Coin[]) =>
@@ -99,7 +91,7 @@ export function mintRoutes(
     }),
     get('/payment/recharge/currentrule', {}, (_, ask) => {
       quotes.tell(desk.devices.of(ask), 'mint', priceOf(ask.now));
-      const { depositId, depositFactor } = promotion.current(ask.now, minted.value);
+      const { depositId, depositFactor } = currentRule(ask.now);
       return { depositId, depositFactor };
     }),
     get('/payment/recharge/contractPoolInfo', { internalChainName: filled }, (args, ask) => {

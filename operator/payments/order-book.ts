@@ -4,6 +4,7 @@ import { Exception } from '#toolkit/exceptions';
 import type { OperatorChain } from '../chains/chain';
 import { demand, Refusal } from '../routes';
 import type { Store } from '../store';
+import type { Counters } from './counters';
 
 export type OrderKind = 'recharge' | 'redemption' | 'swap' | 'withdrawal';
 
@@ -36,6 +37,8 @@ export interface OrderDraft {
   readonly payouts: readonly (Leg | SentLeg)[];
   /** What the kind's own records tell besides. */
   readonly terms: Readonly<Record<string, string | number>>;
+  /** What changes with the order, and back when its payment is refused: names of counters and amounts. */
+  readonly changes?: Readonly<Record<string, string>>;
   /** A trouble that someone has switched on for this order. */
   readonly trouble?: OrderTrouble;
 }
@@ -49,9 +52,6 @@ export interface Order extends OrderDraft {
   readonly failReason?: string;
 }
 
-/** What else changes with an order, and back (-1) when its payment is refused. */
-export type Settlement = (order: Order, direction: 1n | -1n) => void;
-
 /**
  * The orders of all kinds. Every step is written down before it is taken, and a step that may have happened is repeated
  * with the same signed bytes only: so each order is paid once and paid out once, whatever breaks in between.
@@ -63,7 +63,7 @@ export class OrderBook {
   constructor(
     private readonly store: Store,
     private readonly chains: readonly OperatorChain[],
-    private readonly settlements: Partial<Record<OrderKind, Settlement>>,
+    private readonly counters: Counters,
   ) {}
 
   chain(name: string): OperatorChain {
@@ -113,7 +113,7 @@ export class OrderBook {
         order.payment?.txHash ?? null,
         JSON.stringify(order),
       );
-      this.settlements[order.kind]?.(order, 1n);
+      this.counters.change(order.changes ?? {}, 1n);
     });
     if (order.payment) await this.submit(order);
   }
@@ -171,7 +171,7 @@ export class OrderBook {
     else {
       this.store.atomically(() => {
         this.store.run('DELETE FROM payment_order WHERE id = ?', order.id);
-        this.settlements[order.kind]?.(order, -1n);
+        this.counters.change(order.changes ?? {}, -1n);
       });
       throw refusal;
     }

@@ -16,7 +16,7 @@ export interface CheckedPayment {
 }
 
 /** What an order gives for its payment; refuses what the kind's terms do not allow. */
-export type Agreement = (payment: CheckedPayment) => Pick<OrderDraft, 'payouts' | 'terms'>;
+export type Agreement = (payment: CheckedPayment) => Pick<OrderDraft, 'payouts' | 'terms' | 'changes'>;
 
 /** Takes orders at the counter: who pays what, signed how, and whose orders are shown to whom. */
 export class OrderDesk {
@@ -43,7 +43,7 @@ export class OrderDesk {
     demand(transfer.recipient === chain.treasury, `${transfer.recipient} does not belong to the operator`);
     const coin = chain.coins.find(({ asset }) => asset === transfer.asset);
     demand(coin && transfer.amount > 0n, 'This asset is not taken');
-    const { payouts, terms } = agree({ device, chain, coin, transfer });
+    const agreed = agree({ device, chain, coin, transfer });
     await this.book.take(
       {
         kind,
@@ -53,9 +53,8 @@ export class OrderDesk {
           txHash: transfer.id,
           transaction,
         },
-        payouts,
-        terms,
         trouble: ask.trouble,
+        ...agreed,
       },
       ask.now,
     );

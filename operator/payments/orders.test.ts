@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import type { PaymentOrderRecord } from '#chains/vocabulary/payment-types';
+import { SwapType, type PaymentOrderRecord } from '#chains/vocabulary/payment-types';
 import type { OperatorChain } from '../chains/chain';
 import { customer, type Paid } from '../fixtures/customer';
 import { askAt, type Ask } from '../fixtures/test-client';
@@ -52,7 +52,8 @@ afterAll(async () => {
 });
 
 interface Case {
-  readonly kind: 'recharge' | 'redemption';
+  readonly kind: 'recharge' | 'redemption' | 'swap';
+  readonly swapType?: SwapType;
   readonly from: Omit<Paid, 'to'>;
   readonly to: { readonly chain: string; readonly coin: string; readonly amount: bigint };
 }
@@ -83,22 +84,48 @@ const cases: readonly Case[] = [
     from: { chain: 'PELLOR', coin: 'ZUSK', amount: 2_000_000_000n },
     to: { chain: 'BSC', coin: 'USDC', amount: 186n * 10n ** 17n },
   },
+  {
+    kind: 'swap',
+    swapType: SwapType.TIME_LIMITED_SWAP,
+    from: { chain: 'BSC', coin: 'BNB', amount: 10n ** 17n },
+    to: { chain: 'RAVELIN', coin: 'RVLN', amount: 300_000_000_000n },
+  },
+  {
+    kind: 'swap',
+    swapType: SwapType.NORMAL_SWAP,
+    from: { chain: 'VIRELLE', coin: 'ZUSK', amount: 10_000_000_000n },
+    to: { chain: 'CLQCHAIN', coin: 'CLQTEST', amount: 99_000_000_000n },
+  },
+  {
+    kind: 'swap',
+    swapType: SwapType.NORMAL_SWAP,
+    from: { chain: 'PELLOR', coin: 'PWZ', amount: 10_000_000_000n },
+    to: { chain: 'ORVANEV2', coin: 'OVT', amount: 990_000_000n },
+  },
 ];
+
+/** The limited swap is open then. */
+const morning = { 'operator-switches': JSON.stringify({ time: '2026-12-31T10:00:00+08:00' }) };
 
 type Customer = Awaited<ReturnType<typeof customer>>;
 
 /** Signs an order's payment; the returned function sends it, as often as it is called. */
-async function place(payer: Customer, { kind, from, to }: Case, headers: Record<string, string> = {}) {
-  const target = { chainName: to.chain, address: payer.address(to.chain) };
-  const remark = { ...target, assetType: to.coin };
+async function place(payer: Customer, order: Case, headers: Record<string, string> = morning) {
+  const { kind, from, to, swapType } = order;
+  const remark = { chainName: to.chain, address: payer.address(to.chain), assetType: to.coin };
   const { treasury, ledger } = chainOf(from.chain);
   const fromTrJson = await payer.pay({ ...from, to: treasury, remark }, ledger.lastBlock.height);
-  return () => ask(`/payment/${kind}`, { fromTrJson, toTrInfo: target }, { ...payer.headers, ...headers });
+  const body = { fromTrJson, toTrInfo: remark, swapType, Ticket: 'ticket', Randstr: 'text' };
+  return () => ask(`/payment/${kind}`, body, { ...payer.headers, ...headers });
 }
 
+const walletKeys = {
+  recharge: ['walletChain', 'walletAddress'],
+  redemption: ['internalChain', 'internalAddress'],
+  swap: ['fromChain', 'fromAddress'],
+};
 const records = async (payer: Customer, { kind, from }: Case) => {
-  const wallet =
-    kind === 'recharge' ? ['walletChain', 'walletAddress'] : ['internalChain', 'internalAddress'];
+  const wallet = walletKeys[kind];
   const query = new URLSearchParams({
     [wallet[0]]: from.chain,
     [wallet[1]]: payer.address(from.chain),
@@ -108,6 +135,11 @@ const records = async (payer: Customer, { kind, from }: Case) => {
   const path = `/payment/${kind}/records?${query}`;
   const { result } = await ask<{ dataList: PaymentOrderRecord[] }>(path, undefined, payer.headers);
   return result.dataList;
+};
+
+const feeOf = ({ fromTxInfo }: PaymentOrderRecord) => {
+  const { fee, gasUsed = 0, gasPrice = 0 } = fromTxInfo!.feeInfo!;
+  return BigInt(fee ?? BigInt(gasUsed) * BigInt(gasPrice));
 };
 
 test.each(cases)('$kind: $from.coin on $from.chain is paid once and out once', async (order) => {
@@ -141,7 +173,8 @@ test.each(cases)('$kind: $from.coin on $from.chain is paid once and out once', a
   const { amount, txHash } = detail.toTxInfo ?? detail.toTxInfoArray![0];
   expect(amount).toBe(String(to.amount));
   expect(chainOf(to.chain).receiptOf(txHash!)).toMatchObject({ isInBlock: true });
-  expect([had - paid(), got() - owned]).toEqual([from.amount, to.amount]);
+  const fee = from.coin === chainOf(from.chain).coins[0].symbol ? feeOf(detail) : 0n;
+  expect([had - paid(), got() - owned]).toEqual([from.amount + fee, to.amount]);
 });
 
 test('a failed payout is made good by a retry, once', async () => {
@@ -253,4 +286,48 @@ test('what is not exactly right is refused, and nothing moves', async () => {
   await ask('/desk/payments', { redemptionRatio: '0.5' });
   expect(await late()).toMatchObject({ error: { message: 'Data has been updated, please resubmit' } });
   await ask('/desk/payments', { redemptionRatio: '0.98' });
+});
+
+test('a swap is carried out at the price that its payer was told, or refused in words', async () => {
+  const payer = await customer(ask, 'trader');
+  const [limited, , normal] = cases.filter(({ kind }) => kind === 'swap');
+  const at = (time: string) => ({ 'operator-switches': JSON.stringify({ time }) });
+  const prices = (path: string) => ask<object>(`/payment/swap/${path}`, undefined, payer.headers);
+  const holdings = () =>
+    balance('BSC', payer.address('BSC'), 'BNB') + balance('PELLOR', payer.address('PELLOR'), 'PWZ');
+  const had = holdings();
+  const refused = async (order: Case, message: string, headers?: Record<string, string>) => {
+    const { error } = await (await place(payer, order, headers))();
+    expect(error?.message).toContain(message);
+  };
+
+  await prices('normalSwapPrice');
+  await ask('/desk/market', { coin: 'PWZ', price: '0.04' });
+  await refused(normal, 'The price has changed');
+  await ask('/desk/market', { coin: 'PWZ', price: '0.05' });
+  await prices('limitedSwapPrice');
+  await ask('/desk/market', { coin: 'BNB', price: '500' });
+  await refused(limited, 'Data has been updated');
+  await ask('/desk/market', { coin: 'BNB', price: '600' });
+
+  await refused(limited, 'has not begun', at('2026-12-31T08:59:59+08:00'));
+  await refused(limited, 'has not begun', at('2026-12-31T13:00:00+08:00'));
+  await refused({ ...limited, from: { ...limited.from, amount: 2n * 10n ** 18n } }, "today's limit");
+  await refused({ ...limited, from: { ...limited.from, amount: 6n * 10n ** 18n } }, 'has to hold');
+  await refused({ ...limited, from: normal.from }, 'not taken');
+  await refused({ ...normal, from: limited.from }, 'certain hours only');
+  await refused({ ...normal, to: { ...normal.to, coin: 'PWZ', chain: 'PELLOR' } }, 'for itself');
+  await pass();
+  expect(holdings()).toBe(had);
+
+  // What is left for today follows from what was swapped.
+  const rangeAt = async (headers: Record<string, string>) => {
+    const path = `/payment/swap/range?inviteCode=${payer.code}&assetType=BNB&chainName=BSC`;
+    const { result } = await ask<Record<string, string>>(path, undefined, { ...payer.headers, ...headers });
+    return Number(result['eachAddSwapPerDay']) - Number(result['alreadySwapValue']);
+  };
+  expect(await (await place(payer, limited))()).toMatchObject({ success: true });
+  expect([await rangeAt(morning), await rangeAt(at('2027-01-01T10:00:00+08:00'))]).toEqual([
+    156_666_666, 166_666_666,
+  ]);
 });

@@ -1,14 +1,17 @@
 import type { OperatorChain } from '../chains/chain';
 import type { Devices } from '../devices';
+import { Market, marketRoutes } from '../market';
 import { amount, demand, filled, get, post, type Route } from '../routes';
 import type { Store } from '../store';
-import { MintedTotal, mintRoutes } from './mint';
+import { Counters } from './counters';
+import { mintRoutes } from './mint';
 import { OrderBook } from './order-book';
 import { OrderDesk } from './order-desk';
 import { PaymentSettings } from './payment-settings';
 import { Promotion } from './promotion';
 import { Quotes } from './quotes';
 import { redemptionRoutes } from './redemption';
+import { swapRoutes } from './swap';
 
 export interface Payments {
   readonly routes: readonly Route[];
@@ -23,28 +26,32 @@ export async function openPayments(
   devices: Devices,
 ): Promise<Payments> {
   for (const chain of chains) await fillTreasury(chain);
-  const minted = new MintedTotal(store);
-  const book = new OrderBook(store, chains, { recharge: minted.settle });
+  const counters = new Counters(store);
+  const book = new OrderBook(store, chains, counters);
   const desk = new OrderDesk(book, devices, chains);
   const settings = new PaymentSettings(store);
   const promotion = new Promotion(store);
   const quotes = new Quotes(store);
+  const market = new Market(store);
 
   return {
     advance: () => book.advance(),
     routes: [
-      ...mintRoutes(desk, settings, promotion, minted, quotes),
+      ...mintRoutes(desk, settings, promotion, counters, quotes),
       ...redemptionRoutes(desk, settings),
+      ...swapRoutes(desk, market, counters, quotes),
+      ...marketRoutes(market),
       ...treasuryRoutes(chains, settings),
     ],
   };
 }
 
-/** A new chain's treasury gets ten thousand times what a newcomer gets. */
+/** A new chain's treasury gets a hundred thousand times what a newcomer gets, or a quarter of all there is. */
 async function fillTreasury(chain: OperatorChain): Promise<void> {
   if (chain.ledger.holdings(chain.treasury).length > 0) return;
   for (const { asset, amount } of chain.gifts) {
-    await chain.send(chain.treasury, { asset, amount: amount * 10_000n });
+    const [wanted, quarter] = [amount * 100_000n, chain.ledger.total(asset) / 4n];
+    await chain.send(chain.treasury, { asset, amount: wanted < quarter ? wanted : quarter });
   }
 }
 

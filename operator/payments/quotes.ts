@@ -2,17 +2,16 @@ import type { Device } from '../devices';
 import { Refusal } from '../routes';
 import type { Store } from '../store';
 
-/** What a device was told last about a price: its next order is carried out on these terms, or refused. */
+/** What a device was told last about prices: its next order is carried out on these terms, or refused. */
 export class Quotes {
   constructor(private readonly store: Store) {}
 
-  tell(device: Device, subject: string, price: object): void {
-    this.store.setFact('quote', `${subject} ${device.id}`, JSON.stringify(price));
+  tell(device: Device, subject: string, prices: object): void {
+    this.store.setFact('quote', `${subject} ${device.id}`, prices);
   }
 
-  demandHolds(device: Device, subject: string, price: object): void {
-    const told = this.store.fact<string>('quote', `${subject} ${device.id}`);
-    if (told !== undefined && told !== JSON.stringify(price)) throw outdated();
+  told<Prices>(device: Device, subject: string): Partial<Prices> {
+    return this.store.fact<Partial<Prices>>('quote', `${subject} ${device.id}`) ?? {};
   }
 }
 

@@ -1,0 +1,18 @@
+/** The limited-time swap opens at these hours, by the clocks of UTC+8, and closes after as many hours. */
+const openings = [9, 15, 21];
+const HOURS_OPEN = 4;
+
+const HOUR = 3_600_000;
+const EAST = 8 * HOUR;
+
+export const swapTimeInfos = openings.map((hours) => ({ startTime: { hours, minutes: 0 } }));
+
+export function isStageOpen(now: number): boolean {
+  const hour = ((now + EAST) / HOUR) % 24;
+  return openings.some((opening) => (hour - opening + 24) % 24 < HOURS_OPEN);
+}
+
+/** The day in UTC+8, by which quotas are counted. */
+export function swapDay(now: number): string {
+  return new Date(now + EAST).toISOString().slice(0, 10);
+}
