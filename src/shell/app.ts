@@ -8,10 +8,9 @@ import { CommonPagesOutlet } from '#ui-kit/page/pages-outlet';
 import { BackgroundLock } from './services/background-lock';
 import { TesselAppBridge } from './services/tessel-app-bridge';
 
+/** The table of all pages is `src/pages/routes.ts`; it loads once the app runs. */
 export const appRoutes: Routes = [
-  { path: 'wallet', loadChildren: async () => (await import('#pages/routes')).walletRoutes },
-  { path: 'invite', loadChildren: async () => (await import('#pages/routes')).inviteRoutes },
-  { path: '**', redirectTo: 'wallet/wallet-sign-in' },
+  { path: '', loadChildren: async () => (await import('#pages/routes')).routes },
 ];
 
 @Component({ selector: 'ravelin-app', imports: [CommonPagesOutlet], template: `<common-pages-outlet />` })

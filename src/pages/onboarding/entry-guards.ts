@@ -61,7 +61,7 @@ export class WalletSignInGuard implements CanActivate {
 /** Every run begins at the sign-in route, whatever address it was opened with: nothing leads around the lock. */
 export const beginAtSignIn: CanActivateChildFn = ({ routeConfig }) =>
   inject(WalletSignInGuard).hasRun ||
-  routeConfig?.path === 'wallet-sign-in' ||
+  routeConfig?.path === 'wallet/wallet-sign-in' ||
   inject(Router).parseUrl('wallet/wallet-sign-in');
 
 /**

@@ -17,8 +17,14 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
     >
       <img class="w-full max-w-[388px]" alt="Ravelin" src="./assets/images/wallet-sign-in-logo.svg" />
       <div footer fadeInUp class="grid gap-3">
-        <button wAction wNavLink="mnemonic-create-wallet" i18n="@@onboarding.create">Create Wallet</button>
-        <button wAction="outlined" wNavLink="mnemonic-recover-wallet" i18n="@@onboarding.restore">
+        <button wAction wNavLink="/wallet/mnemonic/mnemonic-create-wallet" i18n="@@onboarding.create">
+          Create Wallet
+        </button>
+        <button
+          wAction="outlined"
+          wNavLink="/wallet/mnemonic/mnemonic-recover-wallet"
+          i18n="@@onboarding.restore"
+        >
           Already have a wallet, go to restore
         </button>
       </div>
