@@ -29,13 +29,13 @@ export default defineConfig({
   webServer: [
     {
       command: `tsx operator/main.ts --port ${SITE_PORT} --data .data/e2e-${SITE_PORT} --fresh`,
-      url: `http://localhost:${SITE_PORT}`,
+      port: SITE_PORT,
       reuseExistingServer: !process.env['CI'],
       timeout: LONGEST,
     },
     {
       command: `tsx e2e/support/samples-server.ts --port ${SAMPLES_PORT}`,
-      url: `http://localhost:${SAMPLES_PORT}`,
+      port: SAMPLES_PORT,
       reuseExistingServer: !process.env['CI'],
       timeout: LONGEST,
     },
