@@ -41,6 +41,7 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
       const accountInfo = known(address);
       return accountInfo && { accountInfo, accountAssets: assetsOf(state.account(address).assets) };
     },
+    getAccountAssets: (address) => assetsOf(state.account(address).assets),
     getAccountTxCountInBlock: (address) => bookings.sent.get(address) ?? 0,
 
     getAsset(magic, assetType) {
@@ -102,6 +103,7 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
       has('Certificate', magic, { possessor: address }) || has('Certificate', magic, { applicant: address }),
 
     getNextRoundDelegates: () => elections.elected(),
+    getDelegates: (round) => elections.delegates().map(({ address }) => elections.infoOf(address, round)),
     getMemoryDelegates: () => elections.delegates().map(({ address }) => address),
     getNumberOfNewDelegate: () => elections.newDelegates(bookings.height).length,
     getRecommendedNewDelegates: (count, height) =>
@@ -118,6 +120,11 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
         .map(({ delegate }) => delegate),
     // The sums follow from the votes, which are all kept.
     mergeAccountEquity: () => undefined,
+    mergeAccountMissedBlock(_height, missed) {
+      for (const [address, blocks] of Object.entries(missed)) {
+        bookings.change(address, { missedBlocks: state.account(address).missedBlocks + blocks });
+      }
+    },
 
     getNextRoundGenerators: () => elections.elected(),
     getAccountsAssetsChange: () => bookings.assetsChange(),

@@ -143,6 +143,7 @@ export interface AccountGetterHelper {
   getAccounts(addresses: readonly string[], round: number): Answer<AccountInfo[]>;
   getAccountInfo(address: string, height?: number): Found<AccountInfo>;
   getAccountInfoAndAssets(address: string, height: number): Found<AccountInfoAndAssets>;
+  getAccountAssets(address: string, height: number): Found<AccountAssets>;
   /** In the block that is being built. */
   getAccountTxCountInBlock(address: string): Found<number>;
 
@@ -176,6 +177,7 @@ export interface AccountGetterHelper {
 
   // Votes and elections, where delegates forge
   getNextRoundDelegates(): Answer<AccountInfo[]>;
+  getDelegates(round: number): Answer<AccountInfo[]>;
   getMemoryDelegates(): Answer<string[]>;
   getNumberOfNewDelegate(): Answer<number>;
   getRecommendedNewDelegates(count: number, height: number): Answer<AccountInfo[]>;
@@ -183,6 +185,7 @@ export interface AccountGetterHelper {
   isVoteRecently(address: string, round: number): Answer<boolean>;
   getAccountVoteInfo(height: number, address: string): Answer<string[]>;
   mergeAccountEquity(height: number, equities: Readonly<Record<string, bigint>>): Answer<void>;
+  mergeAccountMissedBlock(height: number, missed: Readonly<Record<string, number>>): Answer<void>;
 
   // The home chain
   getNextRoundGenerators(): Answer<AccountInfo[]>;

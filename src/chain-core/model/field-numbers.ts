@@ -169,3 +169,97 @@ export const STATISTIC_INFO = numbered(
 export const TYPE_STATISTIC = numbered('typeStatisticHashMap', 'total', 'magic', 'assetType', 'index');
 
 export const STATISTIC_COUNTERS = numbered('changeAmount', 'changeCount', 'moveAmount', 'transactionCount');
+
+export const EXCEPTION = numbered(
+  'message',
+  'detailJSON',
+  'PLATFORM',
+  'CHANNEL',
+  'BUSINESS',
+  'MODULE',
+  'FILE',
+  'CODE',
+);
+
+export const QUERY_TRANSACTION = numbered(
+  'type',
+  'types',
+  'signatureBuffer',
+  'senderId',
+  'recipientId',
+  'dappid',
+  'lns',
+  'storage',
+  'blockSignature',
+  'minHeight',
+  'maxHeight',
+  'trusteeId',
+  'purchaseDAppid',
+  'range',
+  'offset',
+  'limit',
+  'address',
+  'numberOfSenderTransactions',
+);
+
+export const NEW_BLOCK = numbered(
+  'height',
+  'signature',
+  'previousBlockSignature',
+  'timestamp',
+  'totalFee',
+  'numberOfTransactions',
+  'generatorPublicKeyBuffer',
+  'blockParticipation',
+  'version',
+);
+
+export const SERVICE_PEER_INFO = numbered(
+  'peerInfoDelay',
+  'onlineUser',
+  'productivity',
+  'paidSourceChainMagic',
+  'paidsourceChainName',
+  'paidAssetType',
+  'paidAmount',
+  'paidType',
+  'serviceNotesName',
+  'noteIP',
+  'delegateAddress',
+  'developerVote',
+  'systemDelegateVote',
+  'dappOnChainBuy',
+);
+
+export const PEER_INFO = numbered(
+  'uid',
+  'height',
+  'blockchainStatus',
+  'serviceInfoJSON',
+  'servicePeerInfoBufferList',
+  'peerConsensus',
+  'peerLinkCount',
+);
+
+export const PEER_CONSENSUS = numbered('version');
+
+export const PROGRESS_EVENT = numbered('type', 'mode', 'reportedLoaded', 'reportedBuffer', 'total');
+
+export const NODE_STATUS = numbered(
+  'currentStatus',
+  'rebuildingProgressEvent',
+  'peerScanningProgressEvent',
+  'replayBlockProgressEvent',
+  'generatingProgressEvent',
+  'rollbackProgressEvent',
+);
+
+export const OPEN_BLOB_RETURN = numbered(
+  'status',
+  'error',
+  'descriptor',
+  'contentType',
+  'size',
+  'chunkSize',
+  'expriedTimeLong',
+);

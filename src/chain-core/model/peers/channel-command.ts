@@ -1,0 +1,31 @@
+/** What a message between nodes asks for. The answer to a request has the next number, so every odd one is an answer. */
+export enum ChannelCommand {
+  /** Answers a request that was one too many. */
+  REFUSE = 0,
+  /** Answers a request that has no answer of its own. */
+  RESPONSE = 1,
+  QUERY_TRANSACTION = 2,
+  QUERY_TRANSACTION_RETURN,
+  NEW_TRANSACTION = 4,
+  NEW_TRANSACTION_RETURN,
+  QUERY_BLOCK = 8,
+  QUERY_BLOCK_RETURN,
+  NEW_BLOCK = 16,
+  NEW_BLOCK_RETURN,
+  GET_PEER_INFO = 32,
+  GET_PEER_INFO_RETURN,
+  INDEX_TRANSACTION = 64,
+  INDEX_TRANSACTION_RETURN,
+  DOWNLOAD_TRANSACTION = 128,
+  DOWNLOAD_TRANSACTION_RETURN,
+  OPEN_BLOB = 256,
+  OPEN_BLOB_RETURN,
+  READ_BLOB = 512,
+  READ_BLOB_RETURN,
+  CLOSE_BLOB = 1024,
+  CLOSE_BLOB_RETURN,
+  QUERY_TINDEX = 2048,
+  QUERY_TINDEX_RETURN,
+  GET_TRANSACTIONINBLOCK = 4096,
+  GET_TRANSACTIONINBLOCK_RETURN,
+}
