@@ -25,11 +25,24 @@ export type ApplyEventName = keyof ApplyEvents;
 /** An event as its type writes it down. */
 export type ApplyStep = { [Name in ApplyEventName]: readonly [Name, ApplyEvents[Name]] }[ApplyEventName];
 
-/** Listeners of the home chain and of Dunmore hear some events under names of their own. */
+/** Events that listeners of the home chain and of Dunmore hear under names of their own. */
+const spellings: {
+  readonly [Name in ApplyEventName]?: { readonly homeChain?: string; readonly dunmore?: string };
+} = {
+  issueDApp: { homeChain: 'issueDAppid', dunmore: 'issueDAppid' },
+  frozenDApp: { homeChain: 'frozenDAppid', dunmore: 'frozenDAppid' },
+  unfrozenDApp: { homeChain: 'unfrozenDAppid', dunmore: 'unfrozenDAppid' },
+  changeDAppPossessor: { homeChain: 'changeDAppidPossessor', dunmore: 'changeDAppidPossessor' },
+  issueEntityV1: { homeChain: 'issueEntity' },
+  issueEntityMultiV1: { homeChain: 'issueEntityMulti' },
+  issueEntityFactoryByDestroy: { dunmore: 'issueEntityFactoryByDestory' },
+  destroyAsset: { dunmore: 'destoryAsset' },
+  destroyMainAsset: { dunmore: 'destoryMainAsset' },
+  destroyEntity: { dunmore: 'destoryEntity' },
+};
+
 export function spelledEvent(name: ApplyEventName, generation: GenerationName): string {
-  if (generation === 'general') return name;
-  const spelled = name.replace('DApp', 'DAppid');
-  return generation === 'dunmore' ? spelled.replace(/(d)estroy/i, '$1estory') : spelled.replace(/V1$/, '');
+  return (generation !== 'general' && spellings[name]?.[generation]) || name;
 }
 
 export type ApplyEvents = AssetEvents & AccountEvents & HoldingEvents & ChainEvents;
@@ -72,7 +85,7 @@ interface AccountEvents {
   frozenAccount: Account & { accountStatus: 16 | 17 };
 }
 
-/** What is held as a whole, by the word that its events have in their names. */
+/** What is held as a whole, and the field that names it in events. */
 interface Holdings {
   DApp: { dappid: string };
   LocationName: { name: string };
@@ -84,13 +97,23 @@ export type HoldingWord = keyof Holdings;
 /** An account does something about a holding. */
 type About<Word extends HoldingWord> = Account & Source & Holdings[Word];
 
-type FreezeEvents = { [Word in HoldingWord as `frozen${Word}`]: About<Word> & Frozen & Status };
-type ReleaseEvents = {
-  [Word in HoldingWord as `unfrozen${Word}`]: About<Word> & NewPossessor & Status & { frozenId: string };
-};
-type HandOverEvents = { [Word in HoldingWord as `change${Word}Possessor`]: About<Word> & NewPossessor };
+type Freeze<Word extends HoldingWord> = About<Word> & Frozen & Status;
+type Release<Word extends HoldingWord> = About<Word> & NewPossessor & Status & { frozenId: string };
+type HandOver<Word extends HoldingWord> = About<Word> & NewPossessor;
 
-interface HoldingEvents extends FreezeEvents, ReleaseEvents, HandOverEvents {
+interface HoldingEvents {
+  frozenDApp: Freeze<'DApp'>;
+  frozenLocationName: Freeze<'LocationName'>;
+  frozenEntity: Freeze<'Entity'>;
+  frozenCertificate: Freeze<'Certificate'>;
+  unfrozenDApp: Release<'DApp'>;
+  unfrozenLocationName: Release<'LocationName'>;
+  unfrozenEntity: Release<'Entity'>;
+  unfrozenCertificate: Release<'Certificate'>;
+  changeDAppPossessor: HandOver<'DApp'>;
+  changeLocationNamePossessor: HandOver<'LocationName'>;
+  changeEntityPossessor: HandOver<'Entity'>;
+  changeCertificatePossessor: HandOver<'Certificate'>;
   issueDApp: About<'DApp'> & NewPossessor & Status & { type: number; purchaseAsset?: string };
   registerLocationName: About<'LocationName'> & NewPossessor & Status;
   cancelLocationName: About<'LocationName'> & Status;

@@ -4,7 +4,7 @@ import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionHelper } from '../transaction-helper';
 import type { Account, ApplyStep, Frozen, FrozenReason, Source } from './apply-events';
 import { BodyChecks } from './body-checks';
-import { isNothing, taxOf, type Item, type Tax } from './holdings';
+import { isNothing, taxOf, type HoldingChange, type Item, type Tax } from './holdings';
 import type { Parties } from './type-rules';
 
 /** The steps of which most changes consist: something passes on, is frozen, or is released again. */
@@ -18,7 +18,7 @@ export abstract class ApplySteps extends BodyChecks {
   *handOver(item: Item, { sender, recipientId }: Parties): Iterable<ApplyStep> {
     if (item.parentAssetType === PARENT_ASSET_TYPE.ASSETS) {
       yield* this.move(this.assetInfo(item), item.amount, sender, recipientId);
-    } else yield this.aboutHolding('change*Possessor', item, { ...sender, possessorAddress: recipientId });
+    } else yield this.aboutHolding('handOver', item, { ...sender, possessorAddress: recipientId });
   }
 
   /** The tax of an entity is announced at once and frozen by `freezeTaxes`. */
@@ -26,7 +26,7 @@ export abstract class ApplySteps extends BodyChecks {
     if (item.parentAssetType === PARENT_ASSET_TYPE.ASSETS) {
       yield this.freezeAmount(this.assetInfo(item), item.amount, sender, frozen);
     } else {
-      yield this.aboutHolding('frozen*', item, { address: sender.address, ...frozen, status: 17 });
+      yield this.aboutHolding('freeze', item, { address: sender.address, ...frozen, status: 17 });
       yield* this.payTax(item, taxOf(item));
     }
   }
@@ -50,7 +50,7 @@ export abstract class ApplySteps extends BodyChecks {
     }
     const isReturned = isNothing(amount) && this.generation !== 'dunmore';
     const possessorAddress = isReturned ? recipientId : sender.address;
-    yield this.aboutHolding('unfrozen*', item, { ...sender, possessorAddress, status: 0, frozenId });
+    yield this.aboutHolding('release', item, { ...sender, possessorAddress, status: 0, frozenId });
 
     const tax = taxOf(item);
     if (!tax) return;
@@ -71,16 +71,15 @@ export abstract class ApplySteps extends BodyChecks {
     yield ['payTax', { ...taxed, taxInformation: { taxCollector, taxAssetPrealnum } }];
   }
 
-  /** @param event with a star for the kind of holding. */
-  private aboutHolding(event: string, item: Item, info: object): ApplyStep {
+  private aboutHolding(change: HoldingChange, item: Item, info: object): ApplyStep {
     const { sourceChainName, sourceChainMagic, parentAssetType, assetType } = item;
-    const { word, id } = this.holdingKind(
+    const { events, id } = this.holdingKind(
       parentAssetType,
       'parentAssetType',
       `transaction.asset.${this.recordName}`,
     );
     const applyInfo = { ...info, sourceChainName, sourceChainMagic, [id]: assetType };
-    return [event.replace('*', word), applyInfo] as unknown as ApplyStep;
+    return [events[change], applyInfo] as unknown as ApplyStep;
   }
 
   // Amounts

@@ -99,11 +99,15 @@ export class BodyChecks {
   }
 
   /** Of gifts and offers: whoever has the secret of one of them may answer. Without any, everybody may. */
-  checkCipherPublicKeys(keys: readonly string[], target: string): void {
-    const name = 'cipherPublicKeys';
+  checkCipherPublicKeys(
+    keys: readonly string[],
+    target: string,
+    malformed = { prop: 'cipherPublicKeys', target },
+  ): void {
     const repeats = this.baseHelper.isArray(keys) && new Set(keys).size < keys.length;
-    ensure(!repeats || this.generation === 'dunmore', 'SHOULD_NOT_DUPLICATE', { prop: name, target });
-    ensure(this.baseHelper.isValidCipherPublicKeys(keys), 'PROP_IS_INVALID', { prop: name, target });
+    const repeated = { prop: 'cipherPublicKeys', target };
+    ensure(!repeats || this.generation === 'dunmore', 'SHOULD_NOT_DUPLICATE', repeated);
+    ensure(this.baseHelper.isValidCipherPublicKeys(keys), 'PROP_IS_INVALID', malformed);
   }
 
   // Items of any kind

@@ -119,7 +119,7 @@ it.each<[key: Key, record: Record<string, unknown>, message?: string, chain?: Ch
   ['DESTROY_ENTITY', { sourceChainMagic: 'OTHER' }, 'sourceChainMagic in body should be local chain magic'],
   ['DESTROY_ENTITY', { entityId: 'forge' }, 'entityId forge in destroyEntity is invalid'],
   ['DESTROY_ENTITY', { transactionSignature: 'ab' }, 'transactionSignature ab in destroyEntity is invalid'],
-  ['DESTROY_ENTITY', { entityId: '' }, 'entityId in destoryEntity is required', 'dunmore'],
+  ['DESTROY_ENTITY', { entityId: '' }, 'entityId in destoryAssetAsset is required', 'dunmore'],
 ])('%s with %j: %s', async (key, record, message, chain, body) => {
   expect(await samples.refusal(...sample(key, record, chain, body))).toBe(message);
 });

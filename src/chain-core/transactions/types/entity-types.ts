@@ -110,13 +110,15 @@ export const entityTypes = {
       const { entityId, entityFactory, transactionSignature } = record;
       const { isValidEntityId, isValidTransactionSignature } = this.baseHelper;
       const target = this.recordName;
+      // Nodes of Dunmore name the record of another type.
+      const ids = this.generation === 'dunmore' ? 'destoryAssetAsset' : target;
       this.checkOwnSource(record);
-      this.checkField(entityId, isValidEntityId, 'entityId', target);
+      this.checkField(entityId, isValidEntityId, 'entityId', ids);
       this.verifyStorageValue(body, record, target);
       checkAccount(this, record.entityFactoryPossessor, 'entityFactoryPossessor', target);
       checkAccount(this, record.entityFactoryApplicant, 'entityFactoryApplicant', target);
       verifyFactory(this, entityFactory, [entityId]);
-      this.checkField(transactionSignature, isValidTransactionSignature, 'transactionSignature', target);
+      this.checkField(transactionSignature, isValidTransactionSignature, 'transactionSignature', ids);
     },
     *changes(record, { sender, recipientId }) {
       const { sourceChainName, sourceChainMagic, entityId, transactionSignature: frozenId } = record;

@@ -216,6 +216,9 @@ judge('TO_EXCHANGE_ANY_MULTI', 'toExchangeAnyMulti', [
   ['taxInformation in @.beExchangeAsset should not exist', coins, { ...gold, taxInformation: tax }],
   [undefined, coins, { ...gold, taxInformation: tax }, {}, onDunmore],
   ['beExchangeAssetType COIN in toExchangeAsset should not be COIN', [silver, coins], coins],
+  ['cipherPublicKeys in @ is invalid', coins, gold, { cipherPublicKeys: ['x'] }],
+  ['@.cipherPublicKeys in @ is invalid', coins, gold, { cipherPublicKeys: ['x'] }, onHomeChain],
+  ['@.cipherPublicKeys in body is invalid', coins, gold, { cipherPublicKeys: ['x'] }, onDunmore],
   [undefined, [silver, coins], coins, {}, onDunmore],
   ['beExchangeAssetType ABCDEFG8 in @.beExchangeAsset should not be ABCDEFG8', dapp, dapp, {}, onDunmore],
 ]);

@@ -173,11 +173,24 @@ export function verifyAnyOffer(
 
 // Lists of items, in offers and in acceptances
 
+/** Where offers of several things for one, and their acceptances, are not checked alike. */
+interface MultiRules {
+  /** Holdings are given as a whole. An acceptance may take none of one. */
+  readonly isWhole: boolean;
+  /** Not even an asset is exchanged for itself. Otherwise, only holdings are not. */
+  readonly mustDiffer: boolean;
+  /** The tax of what is wanted is checked here, not by the type itself. */
+  readonly isWantedTaxed: boolean;
+}
+
 /** Amounts of assets for another asset have rates in place of a price. */
-export function verifyMulti(type: TransactionTypeBase, record: SeveralForOne, body: TransactionBody) {
+export function verifyMulti(
+  type: TransactionTypeBase,
+  record: SeveralForOne,
+  body: TransactionBody,
+  { isWhole, mustDiffer, isWantedTaxed }: MultiRules,
+) {
   const { recordName } = type;
-  const isDunmore = type.generation === 'dunmore';
-  const isOffer = recordName === 'toExchangeAnyMulti';
   const wantedTarget = `${recordName}.beExchangeAsset`;
   const entryTarget = `${recordName}.toExchangeAssets.toExchangeAsset`;
   const { toExchangeAssets: entries, beExchangeAsset } = record;
@@ -197,13 +210,11 @@ export function verifyMulti(type: TransactionTypeBase, record: SeveralForOne, bo
       to_target: target,
       be_compare_prop: assetType,
     });
-  // Elsewhere, only a holding cannot be exchanged for itself.
-  const mustDiffer = isOffer && !isDunmore;
   const seen = new Set<string>();
   offered.forEach((item, index) => {
     checkNew(seen, item.assetType, 'toExchangeAssets', entries, recordName);
     checkEntry(type, item, offeredNames, entryTarget);
-    if (isOffer && !isAsset(item))
+    if (isWhole && !isAsset(item))
       type.checkWhole(item.amount, offeredNames.amount, `${recordName}.toExchangeAssets`);
     const isRated = isAsset(item) && isAsset(wanted);
     checkRatio(type, entries[index].assetExchangeWeightRatio, isRated, entryTarget);
@@ -214,7 +225,7 @@ export function verifyMulti(type: TransactionTypeBase, record: SeveralForOne, bo
 
   const isPriced = ![...offered, wanted].every(isAsset);
   if (isPriced) checkNumber(type, wanted.amount, wantedNames.amount, wantedTarget);
-  if (isOffer || isDunmore) type.checkTaxOf(wanted, wantedTarget, type.toleratesStrayTax(body));
+  if (isWantedTaxed) type.checkTaxOf(wanted, wantedTarget, type.toleratesStrayTax(body));
   return { offered, wanted, isPriced };
 }
 

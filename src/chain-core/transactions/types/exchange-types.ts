@@ -137,15 +137,24 @@ export const exchangeTypes = {
   TO_EXCHANGE_ANY_MULTI: {
     ...offering(sidesOfMulti, TAXES),
     verify(offer, body) {
-      this.checkCipherPublicKeys(offer.cipherPublicKeys, 'toExchangeAnyMulti');
-      const { offered, wanted, isPriced } = verifyMulti(this, offer, body);
+      const isDunmore = this.generation === 'dunmore';
+      const target = 'toExchangeAnyMulti';
+      this.checkCipherPublicKeys(offer.cipherPublicKeys, target, {
+        prop: this.generation === 'general' ? 'cipherPublicKeys' : `${target}.cipherPublicKeys`,
+        target: isDunmore ? 'body' : target,
+      });
+      const { offered, wanted, isPriced } = verifyMulti(this, offer, body, {
+        isWhole: true,
+        mustDiffer: !isDunmore,
+        isWantedTaxed: true,
+      });
       const entryTarget = 'toExchangeAnyMulti.toExchangeAssets.toExchangeAsset';
       for (const { amount } of offered) checkNotNothing(amount, 'toExchangeAssetPrealnum', entryTarget);
       const { amount: price } = wanted;
-      const target = 'toExchangeAnyMulti.beExchangeAsset';
-      if (!isPriced) ensure(!price, 'SHOULD_NOT_EXIST', { prop: 'beExchangeAssetPrealnum', target });
-      else if (isAsset(wanted)) checkNotNothing(price, `beExchangeAssetPrealnum ${price}`, target);
-      else this.checkWhole(price, 'beExchangeAssetPrealnum', target);
+      const priced = { prop: 'beExchangeAssetPrealnum', target: `${target}.beExchangeAsset` };
+      if (!isPriced) ensure(!price, 'SHOULD_NOT_EXIST', priced);
+      else if (isAsset(wanted)) checkNotNothing(price, `${priced.prop} ${price}`, priced.target);
+      else this.checkWhole(price, priced.prop, priced.target);
     },
   },
 
@@ -155,10 +164,15 @@ export const exchangeTypes = {
     async verify(acceptance, body) {
       const target = 'beExchangeAnyMulti';
       verifyOfferSignature(this, acceptance, body);
-      const { wanted } = verifyMulti(this, acceptance, body);
+      const isDunmore = this.generation === 'dunmore';
+      const { wanted } = verifyMulti(this, acceptance, body, {
+        isWhole: false,
+        mustDiffer: false,
+        isWantedTaxed: isDunmore,
+      });
       const { amount: price, parentAssetType, taxInformation: tax } = wanted;
       checkNumber(this, price, 'beExchangeAsset.beExchangeAssetPrealnum', target);
-      if (this.generation === 'dunmore' && !isAsset(wanted) && body.senderId !== body.recipientId)
+      if (isDunmore && !isAsset(wanted) && body.senderId !== body.recipientId)
         this.checkWhole(price, 'beExchangeAssetPrealnum', `${target}.beExchangeAsset`);
       if (parentAssetType === PARENT_ASSET_TYPE.ENTITY) this.checkTaxInformation(tax, target);
       else ensure(!tax, 'SHOULD_NOT_EXIST', { prop: 'beExchangeAsset.taxInformation', target });
@@ -193,6 +207,7 @@ function offering<Offer>(sidesOf: (offer: Offer) => Sides, taxes = '') {
   return {
     recipient: 'none',
     range: 'any',
+    checksStorageLast: true,
     frozenReason: 'EXCHANGE',
     *changes(
       this: TransactionTypeBase,

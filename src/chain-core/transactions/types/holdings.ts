@@ -1,7 +1,7 @@
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import type { TaxInformationModel } from '#chain-core/model/transactions/shared-models';
 import type { JsonOf } from '#chain-core/model/wire/message-model';
-import type { HoldingWord, Source } from './apply-events';
+import type { ApplyEventName, HoldingWord, Source } from './apply-events';
 
 /** Whatever can change hands: an amount of an asset, or a holding, which is owned as a whole. */
 export interface Item extends Source {
@@ -15,21 +15,48 @@ export interface Item extends Source {
 export type Tax = JsonOf<TaxInformationModel>;
 
 export interface HoldingKind {
-  /** The word for it in the names of its events. */
   readonly word: HoldingWord;
   /** The event's field for what the transaction calls `assetType`. */
   readonly id: 'dappid' | 'name' | 'entityId' | 'certificateId';
   readonly validator: 'isValidDAppId' | 'isValidLocationName' | 'isValidEntityId' | 'isValidCertificateId';
+  /** What is told when one is frozen, released, or handed over. */
+  readonly events: Readonly<Record<HoldingChange, ApplyEventName>>;
 }
 
+export type HoldingChange = 'freeze' | 'release' | 'handOver';
+
 export const holdingKinds: Readonly<Partial<Record<PARENT_ASSET_TYPE, HoldingKind>>> = {
-  [PARENT_ASSET_TYPE.DAPP]: { word: 'DApp', id: 'dappid', validator: 'isValidDAppId' },
-  [PARENT_ASSET_TYPE.LOCATION_NAME]: { word: 'LocationName', id: 'name', validator: 'isValidLocationName' },
-  [PARENT_ASSET_TYPE.ENTITY]: { word: 'Entity', id: 'entityId', validator: 'isValidEntityId' },
+  [PARENT_ASSET_TYPE.DAPP]: {
+    word: 'DApp',
+    id: 'dappid',
+    validator: 'isValidDAppId',
+    events: { freeze: 'frozenDApp', release: 'unfrozenDApp', handOver: 'changeDAppPossessor' },
+  },
+  [PARENT_ASSET_TYPE.LOCATION_NAME]: {
+    word: 'LocationName',
+    id: 'name',
+    validator: 'isValidLocationName',
+    events: {
+      freeze: 'frozenLocationName',
+      release: 'unfrozenLocationName',
+      handOver: 'changeLocationNamePossessor',
+    },
+  },
+  [PARENT_ASSET_TYPE.ENTITY]: {
+    word: 'Entity',
+    id: 'entityId',
+    validator: 'isValidEntityId',
+    events: { freeze: 'frozenEntity', release: 'unfrozenEntity', handOver: 'changeEntityPossessor' },
+  },
   [PARENT_ASSET_TYPE.CERTIFICATE]: {
     word: 'Certificate',
     id: 'certificateId',
     validator: 'isValidCertificateId',
+    events: {
+      freeze: 'frozenCertificate',
+      release: 'unfrozenCertificate',
+      handOver: 'changeCertificatePossessor',
+    },
   },
 };
 

@@ -93,12 +93,11 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     ensure(body, 'PARAM_LOST', { param: 'body' });
     ensure(asset, 'PARAM_LOST', { param: 'asset' });
     await this.verifyCommonFields(body);
-    const { range, storageKey, verify } = this.rules;
-    const isOffer = range === 'any' && storageKey === undefined;
+    const { checksStorageLast, verify } = this.rules;
     this.verifyFrame(body, this.rules);
-    if (!isOffer) this.verifyStorageKey(body, this.rules);
+    if (!checksStorageLast) this.verifyStorageKey(body, this.rules);
     await verify?.call(this, this.recordOf(asset), body);
-    if (isOffer) this.verifyStorageKey(body, this.rules);
+    if (checksStorageLast) this.verifyStorageKey(body, this.rules);
   }
 
   /** The entry under which the transaction is looked up shows what the record says. */

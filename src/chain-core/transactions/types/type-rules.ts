@@ -47,11 +47,10 @@ export interface Frame {
   readonly namesDApp?: boolean;
   /** Which magic is that of another chain, when something comes from one or goes to one. */
   readonly otherMagic?: 'fromMagic' | 'toMagic';
-  /**
-   * The member of the record under which the transaction can be looked up; without it, there is no such entry. That
-   * an offer has none is its very last check.
-   */
+  /** The member of the record under which the transaction can be looked up; without it, there is no such entry. */
   readonly storageKey?: string;
+  /** Whether that entry is looked at after the record, not before. */
+  readonly checksStorageLast?: true;
   /** What messages call the key of that entry, and the chain's own magic, where not by their usual names. */
   readonly labels?: { readonly storageKey: string; readonly localMagic: string };
 }
