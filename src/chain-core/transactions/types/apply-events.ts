@@ -25,10 +25,10 @@ export type ApplyEventName = keyof ApplyEvents;
 /** An event as its type writes it down. */
 export type ApplyStep = { [Name in ApplyEventName]: readonly [Name, ApplyEvents[Name]] }[ApplyEventName];
 
+type Spellings = Readonly<Partial<Record<GenerationName, string>>>;
+
 /** Events that listeners of the home chain and of Dunmore hear under names of their own. */
-const spellings: {
-  readonly [Name in ApplyEventName]?: { readonly homeChain?: string; readonly dunmore?: string };
-} = {
+const spellings: Readonly<Partial<Record<ApplyEventName, Spellings>>> = {
   issueDApp: { homeChain: 'issueDAppid', dunmore: 'issueDAppid' },
   frozenDApp: { homeChain: 'frozenDAppid', dunmore: 'frozenDAppid' },
   unfrozenDApp: { homeChain: 'unfrozenDAppid', dunmore: 'unfrozenDAppid' },
@@ -42,7 +42,7 @@ const spellings: {
 };
 
 export function spelledEvent(name: ApplyEventName, generation: GenerationName): string {
-  return (generation !== 'general' && spellings[name]?.[generation]) || name;
+  return spellings[name]?.[generation] ?? name;
 }
 
 export type ApplyEvents = AssetEvents & AccountEvents & HoldingEvents & ChainEvents;

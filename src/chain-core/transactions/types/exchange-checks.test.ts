@@ -36,7 +36,7 @@ type Judged = [
 /** @param target stands as "@" in the messages. */
 function judge(key: ExchangeKey, target: string, cases: readonly Judged[]): void {
   it.each(cases)(`${key}: %s, of %j for %j with %j`, async (message, offered, wanted, record, changes) => {
-    const expected = message?.replace('@', target);
+    const expected = message?.replaceAll('@', target);
     expect(await refusal(...exchange(key, offered, wanted, record, changes))).toBe(expected);
   });
 }
