@@ -37,6 +37,11 @@ export class Devices {
     return device;
   }
 
+  /** Refuses whoever has no address with the invite code. */
+  demandCode(ask: Ask, code: string): void {
+    if (!this.codesOf(this.of(ask)).includes(code)) throw new Refusal('address is not auth', 10203);
+  }
+
   codeOf(address: string): string | undefined {
     return this.store.fact<string>('code', address);
   }
@@ -116,7 +121,10 @@ export function deviceRoutes(store: Store, devices: Devices, faucet: Faucet): Ro
         if (own.includes(superiorCode)) throw new Refusal('can not invite yourself', 10204);
         const invite = devices.inviteOf(myCode);
         if (invite.superior) throw new Refusal('invite code already binded superior code', 10202);
-        devices.inviteOf(superiorCode);
+        // Nobody earns by his own orders in a circle either.
+        for (let code: string | undefined = superiorCode; code; code = devices.inviteOf(code).superior) {
+          if (code === myCode) throw new Refusal('can not invite yourself', 10204);
+        }
         store.setFact('invite', myCode, { ...invite, superior: superiorCode } satisfies Invite);
         return { data: { superiorCode } };
       },

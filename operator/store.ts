@@ -15,10 +15,13 @@ const SCHEMA = `
     payment TEXT UNIQUE, content TEXT);
   CREATE INDEX payment_order_by_owner ON payment_order (owner, kind);
   CREATE INDEX payment_order_open ON payment_order (n) WHERE state IN ('taken', 'paying', 'payingOut');
+  CREATE TABLE referral_reward (n INTEGER PRIMARY KEY, order_id TEXT, level INTEGER, code TEXT, time INTEGER,
+    amount TEXT, address TEXT, paid TEXT, asset TEXT, created INTEGER, UNIQUE (order_id, level));
+  CREATE INDEX referral_reward_by_code ON referral_reward (code);
   CREATE TABLE fact (topic TEXT, key TEXT, value TEXT, PRIMARY KEY (topic, key)) WITHOUT ROWID;
 `;
 /** Raised with every change of the schema or of what stands in it. Older data is dropped: its coins are worth nothing. */
-const SCHEMA_VERSION = 3;
+const SCHEMA_VERSION = 4;
 
 export type Row = Record<string, SQLInputValue>;
 

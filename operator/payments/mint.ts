@@ -58,6 +58,7 @@ export function mintRoutes(
         payouts: payouts.filter((payout) => payout.amount !== '0'),
         terms: {},
         changes: { [MINTED]: String(minted) },
+        worth: String(minted),
       };
     };
 

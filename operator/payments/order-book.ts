@@ -39,6 +39,8 @@ export interface OrderDraft {
   readonly terms: Readonly<Record<string, string | number>>;
   /** What changes with the order, and back when its payment is refused: names of counters and amounts. */
   readonly changes?: Readonly<Record<string, string>>;
+  /** In ZUSK with 8 decimals, when whoever invited the payer earns by the order. */
+  readonly worth?: string;
   /** A trouble that someone has switched on for this order. */
   readonly trouble?: OrderTrouble;
 }
@@ -64,6 +66,8 @@ export class OrderBook {
     private readonly store: Store,
     private readonly chains: readonly OperatorChain[],
     private readonly counters: Counters,
+    /** Stands or falls with the order's last step. */
+    private readonly onDone: (order: Order) => void,
   ) {}
 
   chain(name: string): OperatorChain {
@@ -215,7 +219,11 @@ export class OrderBook {
       }
       isDone &&= chain.receiptOf((payouts[i] as SentLeg).txHash)?.isInBlock === true;
     }
-    if (isDone) this.write({ ...order, payouts, state: 'done' });
+    if (!isDone) return;
+    this.store.atomically(() => {
+      this.write({ ...order, payouts, state: 'done' });
+      this.onDone(order);
+    });
   }
 
   /** Broadcasts what the chain does not have yet. A refusal means that it does not have it now either. */

@@ -16,7 +16,9 @@ export interface CheckedPayment {
 }
 
 /** What an order gives for its payment; refuses what the kind's terms do not allow. */
-export type Agreement = (payment: CheckedPayment) => Pick<OrderDraft, 'payouts' | 'terms' | 'changes'>;
+export type Agreement = (
+  payment: CheckedPayment,
+) => Pick<OrderDraft, 'payouts' | 'terms' | 'changes' | 'worth'>;
 
 /** Takes orders at the counter: who pays what, signed how, and whose orders are shown to whom. */
 export class OrderDesk {

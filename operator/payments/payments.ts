@@ -11,7 +11,9 @@ import { PaymentSettings } from './payment-settings';
 import { Promotion } from './promotion';
 import { Quotes } from './quotes';
 import { redemptionRoutes } from './redemption';
+import { referralRoutes, Referrals } from './referrals';
 import { swapRoutes } from './swap';
+import { withdrawalRoutes, withdrawn } from './withdrawal';
 
 export interface Payments {
   readonly routes: readonly Route[];
@@ -27,7 +29,8 @@ export async function openPayments(
 ): Promise<Payments> {
   for (const chain of chains) await fillTreasury(chain);
   const counters = new Counters(store);
-  const book = new OrderBook(store, chains, counters);
+  const referrals = new Referrals(store, devices);
+  const book = new OrderBook(store, chains, counters, (order) => referrals.reward(order));
   const desk = new OrderDesk(book, devices, chains);
   const settings = new PaymentSettings(store);
   const promotion = new Promotion(store);
@@ -41,6 +44,8 @@ export async function openPayments(
       ...redemptionRoutes(desk, settings),
       ...swapRoutes(desk, market, counters, quotes),
       ...marketRoutes(market),
+      ...referralRoutes(referrals, devices, (code) => withdrawn(book, code)),
+      ...withdrawalRoutes(desk, referrals),
       ...treasuryRoutes(chains, settings),
     ],
   };

@@ -16,6 +16,7 @@ import { demand, filled, get, post, read, record, Refusal, text, whole, type Rou
 import { toTexts, type Counters } from './counters';
 import { convert, demandRange, type Agreement, type CheckedPayment, type OrderDesk } from './order-desk';
 import { outdated, type Quotes } from './quotes';
+import { REWARDS } from './referrals';
 import { isStageOpen, swapDay, swapTimeInfos } from './swap-stages';
 
 const HOME = InternalChainName.RAVELIN;
@@ -37,8 +38,6 @@ const limitedAssets: readonly (readonly [chain: string, asset: string, rate: str
 const quotas = { code: dollars(1000), all: dollars(100_000), order: dollars(1) };
 /** The least that a normal swap takes, of any coin. */
 const NORMAL_MINIMUM = String(10n ** 7n);
-/** For the first and the second level of a referral, in percent. */
-export const REWARDS = [20, 10] as const;
 
 const WEEK = 7 * 86_400_000;
 
@@ -117,6 +116,7 @@ export function swapRoutes(desk: OrderDesk, market: Market, counters: Counters, 
           swapType: SwapType.TIME_LIMITED_SWAP,
           swapRatio: ratioText(divideFractions(got, paid)),
         },
+        worth: String(value),
         changes: toTexts({ [`limited ${swapDay(now)}`]: value, [`limited ${swapDay(now)} ${code}`]: value }),
       };
     };

@@ -1,0 +1,118 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { customer } from '../fixtures/customer';
+import { askAt, type Ask } from '../fixtures/test-client';
+import { startOperator, type Operator } from '../operator';
+
+const data = mkdtempSync(join(tmpdir(), 'operator-'));
+let operator: Operator;
+let ask: Ask;
+type Customer = Awaited<ReturnType<typeof customer>>;
+const chainOf = (name: string) => operator.chains.find((chain) => chain.name === name)!;
+
+beforeAll(async () => {
+  operator = await startOperator({ port: 0, site: 'dist', data, forgeInterval: 3600 });
+  ask = askAt(operator.port);
+});
+afterAll(async () => {
+  await operator.stop();
+  rmSync(data, { recursive: true });
+});
+
+/** Two blocks on every chain, which end an order. */
+async function pass(): Promise<void> {
+  for (let i = 0; i < 2; i++) {
+    for (const { ledger } of operator.chains) ledger.forge(Date.now());
+    await operator.advanceOrders();
+  }
+}
+/** Asks by another clock of the operator's. */
+const at =
+  (time: string | number): Ask =>
+  (path, body, headers) =>
+    ask(path, body, { 'operator-switches': JSON.stringify({ time }), ...(headers as object) });
+const asked = async <T>(by: Customer, path: string, clock = ask) =>
+  (await clock<T>(`/payment/${path}`, undefined, by.headers)).result;
+
+test('both inviters earn by a mint once, and withdraw what they earned to their ledger', async () => {
+  const [first, second, guest] = await Promise.all(
+    ['first', 'second', 'guest'].map((id) => customer(ask, id)),
+  );
+  const bind = (by: Customer, { code: superiorCode }: Customer) =>
+    ask('/payment/invite/addSuperiorCode', { myCode: by.code, superiorCode }, by.headers);
+  expect(await bind(guest, second)).toMatchObject({ success: true });
+  expect(await bind(second, first)).toMatchObject({ success: true });
+  expect(await bind(first, guest)).toMatchObject({ error: { code: 10204 } });
+
+  const { treasury } = chainOf('TRON');
+  const fromTrJson = await guest.pay({ chain: 'TRON', coin: 'USDT', amount: 100_000_000n, to: treasury });
+  const toTrInfo = { chainName: 'RAVELIN', address: guest.address('RAVELIN') };
+  const bonusOf = (by: Customer, clock?: Ask) =>
+    asked<object>(by, `invite/myBonus?inviteCode=${by.code}`, clock);
+  await ask('/payment/recharge', { fromTrJson, toTrInfo }, guest.headers);
+  expect(await bonusOf(second)).toMatchObject({ totalBonus: '0' });
+  await pass();
+  await pass();
+  expect(await bonusOf(second)).toMatchObject({ totalBonus: '2000000000', yesterdayBonus: '0' });
+  expect(await bonusOf(first)).toMatchObject({ totalBonus: '1000000000', withdrawable: '1000000000' });
+  // A token is good for two hours only: the next day needs another one.
+  const tomorrow = at('+86400000');
+  expect(await bonusOf(await customer(tomorrow, 'second'), tomorrow)).toMatchObject({
+    yesterdayBonus: '2000000000',
+  });
+
+  const levels = await asked(first, `invite/inviteLevelRewardInfo?inviteCode=${first.code}`);
+  expect(levels).toMatchObject([
+    { level: 1, depositNum: 0, reward: '0' },
+    { level: 2, depositNum: 1, addressNum: 1, reward: '1000000000' },
+  ]);
+  expect(await asked(first, 'invite/getInviteTopList')).toMatchObject([
+    { rank: 1, inviteCode: second.code },
+    { rank: 2, inviteCode: first.code },
+  ]);
+
+  const home = chainOf('RAVELIN');
+  const held = () => home.ledger.balance(second.address('RAVELIN'), home.coins[1].asset);
+  const had = held();
+  const withdraw = (by: Customer, amount: string, headers = {}) => {
+    const toTrInfo = { chainName: 'RAVELIN', address: by.address('RAVELIN') };
+    const body = { inviteCode: second.code, amount, toTrInfo };
+    return ask('/payment/withdraw', body, { ...by.headers, ...headers });
+  };
+  expect(await withdraw(guest, '100000000')).toMatchObject({ error: { code: 10203 } });
+  expect(await withdraw(second, '2000000001')).toMatchObject({ error: { code: 10401 } });
+  expect(await withdraw(second, '1')).toMatchObject({ error: { code: 10402 } });
+  // What could not be paid out can be withdrawn again.
+  const failing = { 'operator-switches': JSON.stringify({ order: 'payoutFails' }) };
+  await withdraw(second, '2000000000', failing);
+  await pass();
+  expect(await bonusOf(second)).toMatchObject({ withdrawable: '2000000000' });
+  const answers = await Promise.all([withdraw(second, '1500000000'), withdraw(second, '1500000000')]);
+  expect(answers.filter(({ success }) => success)).toHaveLength(1);
+  await pass();
+  expect(await bonusOf(second)).toMatchObject({ withdrawn: '1500000000', withdrawable: '500000000' });
+  expect(held() - had).toBe(1_500_000_000n);
+  const records = await asked(second, `withdraw/records?inviteCode=${second.code}&page=1&pageSize=20`);
+  expect(records).toMatchObject({
+    dataList: [
+      { state: 2, orderState: 3 },
+      { state: 3, orderState: 201 },
+    ],
+  });
+});
+
+test('the promotion moves to its next tier by the clock', async () => {
+  const visitor = await customer(ask, 'visitor');
+  const { depositTimeRule } = await asked<{ depositTimeRule: { startDate: string }[] }>(
+    visitor,
+    'recharge/rule',
+  );
+  const begin = new Date(depositTimeRule[1].startDate).getTime();
+  const tierAt = async (time: number) => {
+    const later = await customer(at(time), `visitor at ${time}`);
+    return (await asked<{ depositId: number }>(later, 'recharge/currentrule', at(time))).depositId;
+  };
+  expect([await tierAt(begin - 1000), await tierAt(begin)]).toEqual([1, 2]);
+});

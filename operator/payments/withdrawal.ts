@@ -1,0 +1,89 @@
+import { InternalChainName } from '#chains/vocabulary/chain-names';
+import { ErrorCode } from '#chains/vocabulary/payment-types';
+import { amount, demand, filled, get, post, read, record, Refusal, whole, type Route } from '../routes';
+import type { Order, OrderBook } from './order-book';
+import type { OrderDesk } from './order-desk';
+import { orderRecord } from './order-records';
+import type { Referrals } from './referrals';
+import { swapDay } from './swap-stages';
+
+const COIN = 10n ** 8n;
+const limits = { min: COIN, max: 1000n * COIN, limitPerDay: 3 };
+
+/** What is not failed is paid out, or about to be. A failed one never arrives, so its amount can be withdrawn again. */
+export function withdrawnOrders(book: OrderBook, code: string): Order[] {
+  return book.ofOwner('withdrawal', code).filter(({ state }) => state !== 'payoutFailed');
+}
+
+export function withdrawn(book: OrderBook, code: string): bigint {
+  return withdrawnOrders(book, code).reduce((sum, { payouts: [{ amount }] }) => sum + BigInt(amount), 0n);
+}
+
+/** Rewards for invitations are paid out in ZUSK on the home chain. */
+export function withdrawalRoutes(desk: OrderDesk, referrals: Referrals): Route[] {
+  const { book, devices } = desk;
+  const withdrawable = (code: string) => referrals.total(code) - withdrawn(book, code);
+  const inviteCode = filled;
+
+  return [
+    get('/payment/withdraw/config', {}, () => ({
+      min: String(limits.min),
+      max: String(limits.max),
+      limitPerDay: limits.limitPerDay,
+    })),
+    get('/payment/withdraw/info', { inviteCode }, (args, ask) => {
+      devices.demandCode(ask, args.inviteCode);
+      return {
+        withdrawable: String(withdrawable(args.inviteCode)),
+        withdrawn: String(withdrawn(book, args.inviteCode)),
+        withdrawnTimes: withdrawnOrders(book, args.inviteCode).length,
+      };
+    }),
+    post('/payment/withdraw', { inviteCode, amount, toTrInfo: record }, async (args, ask) => {
+      const { chainName, address } = read(args.toTrInfo, { chainName: filled, address: filled });
+      devices.demandCode(ask, args.inviteCode);
+      demand(chainName === InternalChainName.RAVELIN, 'Rewards are paid out on Ravelin');
+      const received = desk.payout(chainName, address, 'ZUSK');
+      const today = withdrawnOrders(book, args.inviteCode).filter(
+        ({ created }) => swapDay(created) === swapDay(ask.now),
+      );
+      if (today.length >= limits.limitPerDay) throw refusal('WITHDRAW_TIMES_BE_NOT_ENOUGH');
+      if (args.amount < limits.min || args.amount > limits.max) throw refusal('EACH_WITHDRAW_RANGE_ERROR');
+      if (args.amount > withdrawable(args.inviteCode)) throw refusal('WITHDRAW_LIMIT_BE_NOT_ENOUGH');
+      const payouts = [received.leg(args.amount)];
+      await book.take(
+        { kind: 'withdrawal', owner: args.inviteCode, payouts, terms: {}, trouble: ask.trouble },
+        ask.now,
+      );
+      return true;
+    }),
+    get(
+      '/payment/withdraw/records',
+      { inviteCode, page: whole, pageSize: whole },
+      ({ inviteCode, page, pageSize }, ask) => {
+        devices.demandCode(ask, inviteCode);
+        const orders = book.list('withdrawal', [inviteCode], page, pageSize);
+        return { dataList: orders.map((order) => orderRecord(order, book)), pageSize };
+      },
+    ),
+    get('/payment/withdraw/recordDetail', { orderId: filled }, ({ orderId }, ask) => {
+      const order = book.find(orderId);
+      demand(order.kind === 'withdrawal', `No such order: ${orderId}`);
+      devices.demandCode(ask, order.owner);
+      return orderRecord(order, book);
+    }),
+    // There are no rewards from before this programme.
+    get('/payment/withdraw/oldRewardInfo', {}, (_, ask) => {
+      devices.of(ask);
+      return { withdrawable: '0' };
+    }),
+    post('/payment/withdraw/applyOldReward', {}, () => {
+      throw refusal('WITHDRAW_CLOSE_ERROR');
+    }),
+  ];
+}
+
+function refusal(key: keyof typeof ErrorCode): Refusal {
+  const { code, message } = ErrorCode[key];
+  return new Refusal(message, code);
+}
