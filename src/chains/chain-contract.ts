@@ -58,6 +58,8 @@ export interface ChainServiceInterface<Transaction = unknown> {
   /** Signs a transfer. A fee that is left out is computed and written into the caller's record. */
   createTransaction(args: CreateTransactionArgs): Promise<CreatedTransaction<Transaction>>;
   broadcast(transaction: Transaction, detail?: ExternalBroadcastDetail): Promise<unknown>;
+  /** Whoever hears that a signed transaction is refused says so: the next one must not be paid beside it. */
+  noteRefusal(sendAddress: string, txId: string): Promise<void>;
   getAssetTypeTrans(query: HistoryQuery): Promise<HistoryPage<Transaction>>;
   /** @param assetType every asset's when empty */
   getAssetTypePendingTrans(
@@ -249,6 +251,11 @@ export abstract class ChainServiceBase {
   private readonly balances = new Map<string, { readonly balance: string; readonly time: number }>();
 
   abstract isAddress(address: string): Promise<boolean>;
+
+  /** Elsewhere than in Ethereum's family, a transaction runs out by itself. */
+  async noteRefusal(_sendAddress: string, _txId: string): Promise<void> {
+    // Nothing to remember.
+  }
 
   /** The remembered balance of an address while it is fresh, else the one asked for. */
   protected async cachedBalance(

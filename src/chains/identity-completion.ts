@@ -1,6 +1,7 @@
 import { inject } from '@angular/core';
 import { DevicePlugin } from '#shell/device/app';
 import { LoggerService } from '#shell/framework/logger';
+import { singleFlight } from '#shell/framework/pacing';
 import { KyvoDataStorageService, WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ChainAddressInfo, ChainAuthInfo } from '#wallet/stores/wallet-records';
 import type { ChainEntry, ChainService } from './chain-service';
@@ -84,7 +85,7 @@ export class IdentityCompletion {
    * Signs the device's first authorisations, of all addresses. To those that it has, it adds what is missing of the
    * addresses that were just added: the operator refuses any other.
    */
-  async generateAuthorizedInfo(added: readonly ChainAddressInfo[] = []): Promise<void> {
+  readonly generateAuthorizedInfo = singleFlight(async (added: readonly ChainAddressInfo[] = []) => {
     const deviceId = await DevicePlugin.uuid();
     const known = await this.authorisations.getAuthorized(deviceId);
     if (!known) await this.authorisations.deleteAllAuthorized();
@@ -96,7 +97,7 @@ export class IdentityCompletion {
     }
     if (authInfos.length === 0) return;
     await this.authorisations.appendAuthorized(deviceId, { authInfos, deviceId, dirty: true });
-  }
+  });
 
   /** Nothing for an address that cannot be used any more: it must not cost the others theirs. */
   private async authorise(info: ChainAddressInfo, deviceId: string): Promise<ChainAuthInfo | undefined> {

@@ -53,6 +53,9 @@ interface AddressAsset {
   readonly iconUrl?: string;
 }
 
+/** By how much the clocks of phones and nodes may differ. */
+const CLOCK_DRIFT_MS = 60_000;
+
 /** An internal chain's keys, and what the operator knows of the chain. An account's main secret is its mnemonic. */
 export abstract class InternalChainServiceBase extends ChainServiceBase {
   readonly config = inject(ChainConfigs).get(this.chain);
@@ -187,9 +190,20 @@ export abstract class InternalChainServiceBase extends ChainServiceBase {
    */
   async getCreateTransactionBlockInfo(): Promise<{ applyBlockHeight: number; timestamp: number }> {
     const { height, timestamp } = await this.getBlockInfo();
+    this.checkHeight(height);
     const count = this.lastTime.timestamp === timestamp ? this.lastTime.count + 1 : 0;
     this.lastTime = { timestamp, count };
     return { applyBlockHeight: height, timestamp: timestamp - count };
+  }
+
+  /** A payment for a block of the future could be refused now and made then, beside the one that took its place. */
+  private checkHeight(height: number): void {
+    const { beginEpochTime, forgeInterval } = this.config;
+    const chainTime = Date.now() + CLOCK_DRIFT_MS - beginEpochTime;
+    if (height > chainTime / (1000 * forgeInterval))
+      throw new Error(
+        $localize`:@@chains.future-block:The last block is said to be later than the clock of this device allows. Check the time of the device`,
+      );
   }
 
   // Transactions

@@ -1,3 +1,4 @@
+import '@angular/localize/init';
 import { readFile } from 'node:fs/promises';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { migrate, register } from '#chain-core/transactions/testing/sample-certificates';
@@ -68,6 +69,16 @@ describe('a transfer', () => {
     expect(await timeOf()).toBe(49_997);
     lastBlock = { height: 101, timestamp: 50_015 };
     expect(await timeOf()).toBe(50_015);
+  });
+
+  it('is not made for a block of the future, in which a refused one could come back', async () => {
+    const { service, payment } = await paymentOn(Ravelin);
+    const { beginEpochTime, forgeInterval } = service.config;
+    const highest = Math.floor((Date.now() - beginEpochTime) / (1000 * forgeInterval));
+    lastBlock = { height: highest, timestamp: 1 };
+    expect((await service.createTransaction({ ...payment, fee: '9000' })).txId).toBeTruthy();
+    lastBlock = { height: highest + 100, timestamp: 2 };
+    await expect(service.createTransaction({ ...payment, fee: '9000' })).rejects.toThrow('clock');
   });
 
   it('writes the fee that it asked for into its order, and keeps a given one', async () => {

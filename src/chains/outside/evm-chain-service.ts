@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { Environment } from '#shell/framework/environment';
 import {
   FROM_TYPE,
+  TRANS_STATUS,
   type CreatedTransaction,
   type CreateTransactionArgs,
   type ExternalBroadcastDetail,
@@ -10,6 +11,7 @@ import {
 } from '../chain-contract';
 import { CHAIN_NAME, type EvmChain } from '../vocabulary/chain-names';
 import { OutsideChainService, tokenTransferCall } from './outside-chain-service';
+import { RefusedPaymentStore } from './refused-payments';
 import type { EvmGasPrice } from './web3-service';
 
 /** What a transfer moves: the main asset or a token. */
@@ -38,6 +40,10 @@ const HIGHEST_FEE = 10n ** 18n;
 
 /** Ethereum and BNB Smart Chain. */
 abstract class EvmChainService extends OutsideChainService {
+  private readonly refusals = inject(RefusedPaymentStore);
+  /** Of the transactions that were signed since the start, by their ids. */
+  private readonly nonces = new Map<string, bigint>();
+
   constructor(chain: EvmChain) {
     super(chain);
     this.adoptChainId().catch((error: unknown) => this.console.warn(error));
@@ -88,12 +94,33 @@ abstract class EvmChainService extends OutsideChainService {
     if (highestPrice * BigInt(gasLimit) > HIGHEST_FEE) {
       throw new Error(`A fee of ${gasLimit} gas at ${highestPrice} wei is beyond all measure`);
     }
-    const nonce = prepared.txCount;
+    const nonce = await this.nonceOf(sendAddress, prepared.txCount);
     const transfer = { sendAddress, receiveAddress, amount, privateKey, nonce, gasLimit, price };
     const { rawTransaction, transactionHash } = contractAddress
       ? await this.createERC20Transaction(transfer, contractAddress)
       : await this.createEthTransaction(transfer);
+    this.nonces.set(transactionHash, nonce);
+    await this.refusals.succeed(`${this.chain}-${sendAddress}`, nonce, transactionHash);
     return { transaction: rawTransaction, txId: transactionHash, amount, gasLimit, ...told };
+  }
+
+  private async nonceOf(address: string, told: string | number): Promise<bigint> {
+    const next = BigInt(told || (await this.getTransactionNounce(address)));
+    return this.refusals.nonceFor(`${this.chain}-${address}`, next, async (txId) => {
+      const [isInBlock, waiting] = await Promise.all([
+        this.hasTransactionInBlockById(txId),
+        this.getAssetTypePendingTrans(address),
+      ]);
+      const isWaiting = waiting.some(
+        ({ signature, status }) => signature === txId && status === TRANS_STATUS.BROADCASTED,
+      );
+      return { isInBlock, isWaiting };
+    });
+  }
+
+  override async noteRefusal(sendAddress: string, txId: string): Promise<void> {
+    const nonce = this.nonces.get(txId);
+    if (nonce !== undefined) await this.refusals.note(`${this.chain}-${sendAddress}`, nonce, txId);
   }
 
   /** The server makes the contract's call. It is signed only if it is the wanted transfer, byte by byte. */
@@ -115,11 +142,11 @@ abstract class EvmChainService extends OutsideChainService {
   }
 
   private async createEthTransaction(transfer: EvmTransfer, data = '') {
-    const { sendAddress, receiveAddress, amount, privateKey, nonce, gasLimit, price } = transfer;
+    const { receiveAddress, amount, privateKey, nonce, gasLimit, price } = transfer;
     try {
       await this._findError(transfer);
       const transaction = {
-        nonce: BigInt(nonce || (await this.getTransactionNounce(sendAddress))),
+        nonce,
         to: receiveAddress,
         value: BigInt(amount),
         gasLimit: BigInt(gasLimit),
@@ -204,7 +231,7 @@ interface EvmTransfer {
   readonly receiveAddress: string;
   readonly amount: string;
   readonly privateKey: string;
-  readonly nonce: string | number;
+  readonly nonce: bigint;
   readonly gasLimit: string | number;
   readonly price: EvmGasPrice;
 }

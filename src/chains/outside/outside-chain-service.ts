@@ -23,6 +23,7 @@ import {
 import { ChainConfigs, type OutsideChain } from '../chain-configs';
 import { CodeUnavailableError } from '../load-once';
 import { chainTable } from '../vocabulary/chain-table';
+import { clampDecimals, isTokenDecimals, knownToken } from '../vocabulary/known-tokens';
 import { paymentAuthInfoEncoder } from '../vocabulary/device-authorisation';
 
 export interface TokenBalance extends Pick<OutsideAsset, 'amount' | 'decimals' | 'icon'> {
@@ -123,8 +124,20 @@ export abstract class OutsideChainService extends ChainServiceBase implements Ch
     return { address: owner, assets: Object.fromEntries(assets.map((asset) => [asset.assetType, asset])) };
   }
 
-  getBalanceV2(address: string, contracts: readonly string[]): Promise<TokenBalance[]> {
-    return this.post('account/balance/v2', { address, contracts });
+  /** Of the contracts that were asked for: an answer about another one would be taken for theirs. */
+  async getBalanceV2(address: string, contracts: readonly string[]): Promise<TokenBalance[]> {
+    const tokens = await this.post<TokenBalance[]>('account/balance/v2', { address, contracts });
+    const shownForm = (contract: string) => this.toShownAddress(contract).toLowerCase();
+    const asked = contracts.map(shownForm);
+    return tokens
+      .filter(({ contractAddress }) => asked.includes(shownForm(contractAddress)))
+      .map((token) => ({ ...token, decimals: this.decimalsOf(token.contractAddress, token.decimals) }))
+      .filter(({ decimals }) => isTokenDecimals(decimals || 0));
+  }
+
+  /** An amount is worth what its decimals say: of the contracts that the app knows, the server's word does not count. */
+  private decimalsOf<Decimals>(contract: string, told: Decimals): Decimals | number {
+    return knownToken(this.chain, this.toShownAddress(contract))?.decimals ?? told;
   }
 
   protected async ensureAddress(address: string): Promise<void> {
@@ -207,7 +220,7 @@ export abstract class OutsideChainService extends ChainServiceBase implements Ch
         assetType: symbol,
         isSelect: false,
         logoUrl: icon,
-        decimals,
+        decimals: clampDecimals(this.decimalsOf(address, decimals)),
       })),
     };
   }
@@ -225,7 +238,7 @@ export abstract class OutsideChainService extends ChainServiceBase implements Ch
       assetType: symbol,
       publishTime,
       issuedAssetPrealnum: totalSupply,
-      decimals,
+      decimals: clampDecimals(this.decimalsOf(address, decimals)),
       logoUrl: icon,
       project: name,
       website,

@@ -1,11 +1,14 @@
+import '@angular/localize/init';
+import 'fake-indexeddb/auto';
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Transaction } from 'ethers';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { Environment } from '#shell/framework/environment';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
 import { rootInjector } from '#wallet/testing/root-injector';
 import { FROM_TYPE, TRANS_STATUS, type CreateTransactionArgs } from '../chain-contract';
 import { BinanceChainService, EthereumChainService, TronChainService } from './index';
@@ -52,6 +55,7 @@ function chains() {
     ETH: injector.get(EthereumChainService),
     BSC: injector.get(BinanceChainService),
     TRON: injector.get(TronChainService),
+    wallets: injector.get(WalletDataStorageService),
   };
 }
 
@@ -64,11 +68,16 @@ function cheat(switches: object): void {
   );
 }
 
-const privateKey = `0x${'11'.repeat(32)}`;
+const OWN_KEY = `0x${'11'.repeat(32)}`;
+const privateKey = OWN_KEY;
 let receivers = 0;
 
 /** A transfer to somebody who has nothing yet. */
-async function transferOf(chain: ReturnType<typeof chains>[ChainTag], assetType: string) {
+async function transferOf(
+  chain: ReturnType<typeof chains>[ChainTag],
+  assetType: string,
+  privateKey = OWN_KEY,
+) {
   const { dataList } = await chain.getTokenList({ page: 1, pageSize: 10, keywords: assetType });
   const receiverKey = (0x222222 + receivers++).toString(16).padStart(64, '0');
   const args: CreateTransactionArgs = {
@@ -84,7 +93,7 @@ async function transferOf(chain: ReturnType<typeof chains>[ChainTag], assetType:
   return args;
 }
 
-type ChainTag = keyof ReturnType<typeof chains>;
+type ChainTag = Exclude<keyof ReturnType<typeof chains>, 'wallets'>;
 
 test.each<[ChainTag, string]>([
   ['ETH', 'ETH'],
@@ -228,6 +237,71 @@ test.each<[string, 'ETH' | 'BSC', string, Partial<CreateTransactionArgs>, prepar
   );
 });
 
+describe('a payment that was refused', () => {
+  let keys = 0x333333;
+
+  /** The next payment of an account of its own. */
+  async function refusedPayment() {
+    const { ETH, wallets } = chains();
+    const args = await transferOf(ETH, 'ETH', (keys++).toString(16).padStart(64, '0'));
+    const address = args.sendAddress;
+    const addressKey = `Ethereum-${address}`;
+    const keyFields = { mnemonic: '', privateKey: '', publicKey: '' };
+    await wallets.saveChainAddressInfo(addressKey, {
+      addressKey,
+      address,
+      chain: 'Ethereum',
+      assets: [],
+      ...keyFields,
+    });
+    let amount = 1;
+    const sign = () => ETH.createTransaction({ ...args, amount: String(amount++) });
+    const send = ({ transaction }: { transaction: string }) =>
+      ETH.broadcast(transaction, {
+        from: address,
+        to: args.receiveAddress,
+        amount: '1',
+        fee: '',
+        assetSymbol: 'ETH',
+      });
+    const arrival = ({ txId }: { txId: string }) =>
+      vi.waitFor(async () => expect(await ETH.hasTransactionInBlockById(txId)).toBe(true), 30_000);
+    const refused = await sign();
+    await ETH.noteRefusal(address, refused.txId);
+    return { refused, sign, send, arrival, refuse: (txId: string) => ETH.noteRefusal(address, txId) };
+  }
+  const nonceOf = ({ transaction }: { transaction: string }) => Transaction.from(transaction).nonce;
+  const oneTooHigh = () => cheat({ paths: '/wallet/eth/trans/prep', result: { txCount: 1 } });
+
+  test('can never be made beside the one that took its place', async () => {
+    const { refused, sign, send, arrival } = await refusedPayment();
+    oneTooHigh();
+    // Also when the app was started anew meanwhile.
+    const next = await sign();
+    expect([nonceOf(refused), nonceOf(next)]).toEqual([0, 0]);
+    await send(next);
+    expect(nonceOf(await sign())).toBe(1);
+    await arrival(next);
+    await expect(send(refused)).rejects.toThrow('nonce too low');
+  });
+
+  test('is told of when it has been made after all', async () => {
+    const { refused, sign, send, arrival } = await refusedPayment();
+    await send(refused);
+    await arrival(refused);
+    await expect(sign()).rejects.toThrow('has been made after all');
+    expect(nonceOf(await sign())).toBe(1);
+  });
+
+  test('does not hold up an account that also pays from elsewhere', async () => {
+    const { sign, refuse } = await refusedPayment();
+    oneTooHigh();
+    await refuse((await sign()).txId);
+    await expect(sign()).rejects.toThrow('may still be made');
+    expect(nonceOf(await sign())).toBe(1);
+  });
+});
+
 test('what nobody could mean is refused', async () => {
   const { ETH, TRON } = chains();
   const args = await transferOf(ETH, 'USDT');
@@ -256,8 +330,24 @@ test('a token of the name of the main asset does not take its place', async () =
   });
 });
 
+test('nobody can lie about what an amount of a token is worth', async () => {
+  const { ETH, TRON } = chains();
+  const { sendAddress, contractAddress = '' } = await transferOf(ETH, 'USDT');
+  const decimalsOf = async () =>
+    (await ETH.getBalanceV2(sendAddress, [contractAddress])).map(({ decimals }) => decimals);
+  cheat({ paths: '/wallet/eth/account', result: { '0.decimals': 3 } });
+  expect(await decimalsOf()).toEqual([6]);
+  const unknown = `0x${'12'.repeat(20)}`;
+  cheat({ paths: '/wallet/eth/account', result: { '0.contractAddress': unknown, '0.decimals': 3 } });
+  expect(await decimalsOf()).toEqual([]);
+  cheat({ paths: '/wallet/tron/contract', result: { 'data.0.decimals': 3 } });
+  const { dataList } = await TRON.getTokenList({ page: 1, pageSize: 10, keywords: 'USDT' });
+  expect(dataList.map(({ decimals }) => decimals)).toEqual([6]);
+});
+
 test('the operator accepts the authorisations, and no other app gets them signed', async () => {
-  const services = Object.values(chains());
+  const { ETH, BSC, TRON } = chains();
+  const services = [ETH, BSC, TRON];
   const authInfos = await Promise.all(services.map((chain) => chain.getChainAuthInfo(privateKey, 'device')));
   const answer = await fetch(`${server}/payment/verify/token`, {
     method: 'POST',

@@ -44,6 +44,18 @@ const addressInfo = (fields: Partial<ChainAddressInfo> = {}): ChainAddressInfo =
   ...fields,
 });
 
+it('shows no decimals that would freeze the app', async () => {
+  const assets = [1e9, -1, 1.5, 'x' as unknown as number, 18].map((decimals) => ({
+    assetType: `${decimals}`,
+    decimals,
+  }));
+  await open().saveChainAddressInfo('Tron-T1', addressInfo({ assets }));
+  const shown = [await open().getChainAddressInfo('Tron-T1'), ...(await open().getAllChainAddressInfoList())];
+  expect(shown.map((info) => info.assets.map(({ decimals }) => decimals))).toEqual(
+    Array(2).fill([36, 0, 1, 0, 18]),
+  );
+});
+
 describe('lists', () => {
   it('come as Pellor, Caltris, then by name, before the hook reorders them', async () => {
     const chains = [CHAIN_NAME.Tron, CHAIN_NAME.Ravelin, CHAIN_NAME.Caltris, CHAIN_NAME.Pellor];

@@ -1,4 +1,5 @@
 import { RETIRED_CHAIN, rowOf } from '#chains/vocabulary/chain-names';
+import { clampDecimals } from '#chains/vocabulary/known-tokens';
 import type { CryptoService, PasswordHash } from '#wallet/crypto/crypto-service';
 import { AddressBookStore } from './address-book';
 import { Database, type Table } from './database';
@@ -281,11 +282,11 @@ export class WalletDataStorage {
   async getChainAddressInfo(addressKey: AddressKey): Promise<ChainAddressInfo> {
     const info = await this.reveal(() => this.addresses.get(addressKey));
     if (!info) throw new Error(`addressKey:${addressKey} is not fond.`);
-    return info;
+    return withPossibleDecimals(info);
   }
 
-  getAllChainAddressInfoList(): Promise<ChainAddressInfo[]> {
-    return this.reveal(() => this.addresses.values());
+  async getAllChainAddressInfoList(): Promise<ChainAddressInfo[]> {
+    return (await this.reveal(() => this.addresses.values())).map(withPossibleDecimals);
   }
 
   private readonly tokens = new TokenDetailStore(this.database.table('chainTokenDetail'));
@@ -396,6 +397,11 @@ export class WalletDataStorage {
   private get secretTables(): readonly Table<unknown>[] {
     return [this.walleters, this.notMainWallets, this.addresses];
   }
+}
+
+function withPossibleDecimals(info: ChainAddressInfo): ChainAddressInfo {
+  const assets = info.assets.map((asset) => ({ ...asset, decimals: clampDecimals(asset.decimals) }));
+  return { ...info, assets };
 }
 
 const isRetired = (record: { chain: string } | undefined): boolean =>

@@ -65,6 +65,14 @@ export interface ChainAddressInfo {
   /** The user chose the assets: a refresh neither adds nor removes any. */
   isCustomAssets?: boolean;
   isFreezed?: boolean;
+  refusedPayments?: RefusedPayments;
+}
+
+/** The payments of an address that were refused last. They share a nonce, and so does what was signed in their place. */
+export interface RefusedPayments {
+  readonly nonce: string;
+  readonly txIds: readonly string[];
+  readonly successor?: string;
 }
 
 export interface ChainAddressAsset {

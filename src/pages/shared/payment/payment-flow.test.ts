@@ -28,6 +28,7 @@ async function deliver(answers: readonly (readonly [broadcast: unknown, then: Kn
       if (answer instanceof Error) throw answer;
       return answer;
     },
+    noteRefusal: async () => undefined,
     hasTransactionInBlockById: async () => known() === 'inBlock',
     getAssetTypePendingTrans: async () =>
       known() === 'waits' ? [{ signature: 'id', status: TRANS_STATUS.BROADCASTED }] : [],

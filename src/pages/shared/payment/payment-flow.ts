@@ -232,7 +232,10 @@ export class PaymentFlow {
       this.console.warn(error);
       return false;
     }
-    if (refusal) throw refusal;
+    if (refusal) {
+      await service.noteRefusal(payment.senderAddress, created.txId);
+      throw refusal;
+    }
     return false;
   }
 
