@@ -1,4 +1,5 @@
 import type { HostModules } from '#chain-core/host/chain-state';
+import { signatureCheck } from '#chain-core/model/accounts/keypairs';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import { blockModels, BlockType } from '#chain-core/model/blocks/block-models';
 import { ChainConfig } from '#chain-core/model/config/chain-config';
@@ -14,7 +15,10 @@ import { BlockStore } from './block-store';
 import { Bookings } from './bookings';
 import { assetKey, ChainState } from './chain-state';
 import { Elections } from './elections';
+import { verifyNatively } from './native-signatures';
 import { transactionGetter } from './transaction-getter';
+
+signatureCheck.verify = verifyNatively;
 
 /** Starts a node where its last block left it, or with the first block of its chain. */
 export async function startNode(

@@ -17,6 +17,21 @@ export interface SealedMessage {
   readonly nonce: Uint8Array;
 }
 
+/**
+ * Checks the signatures of this process. A host that has a quicker way sets it here, once it is proven to accept exactly
+ * what `verifyStrictly` does: chains part where two nodes disagree about a signature.
+ */
+export const signatureCheck: { verify: typeof verifyStrictly } = { verify: verifyStrictly };
+
+/** Follows RFC 8032 strictly; malformed keys and signatures are invalid ones, not errors. */
+export function verifyStrictly(message: Uint8Array, signature: Uint8Array, publicKey: Uint8Array): boolean {
+  try {
+    return ed25519.verify(signature, message, publicKey, { zip215: false });
+  } catch {
+    return false;
+  }
+}
+
 /** Ed25519 signatures over the given bytes, and NaCl boxes between Curve25519 keys. */
 export const keypairHelper = {
   create(seed: Uint8Array): Keypair {
@@ -44,13 +59,8 @@ export const keypairHelper = {
     return concatBytes(commitment, Fn.toBytes(Fn.create(nonce + challenge * scalar)));
   },
 
-  /** Follows RFC 8032 strictly; malformed keys and signatures are invalid ones, not errors. */
   detached_verify(message: Uint8Array, signature: Uint8Array, publicKey: Uint8Array): boolean {
-    try {
-      return ed25519.verify(signature, message, publicKey, { zip215: false });
-    } catch {
-      return false;
-    }
+    return signatureCheck.verify(message, signature, publicKey);
   },
 
   /** Two messages under one nonce give each other away, so a nonce is drawn unless the caller has a fresh one. */
