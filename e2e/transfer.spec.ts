@@ -87,7 +87,7 @@ test('pays on every family of chains; each payment arrives once and stands in th
 }) => {
   await createWallet(page);
 
-  for (const { wallet, asset, friend, amount, units, path, contract } of [
+  for (const { wallet, asset, friend, amount, units, path, contract, operator } of [
     {
       wallet: 'RVLN',
       asset: 'RVLN',
@@ -112,6 +112,8 @@ test('pays on every family of chains; each payment arrives once and stands in th
       friend: evmFriend(),
       path: 'bsc/trans/bep20/history',
       contract: BSC_USDT,
+      // This token's contract needs more gas than the usual one.
+      operator: { paths: '/wallet/bsc/trans/prep', result: { contractGas: 240_000 } },
     },
     {
       wallet: 'TRX',
@@ -131,6 +133,7 @@ test('pays on every family of chains; each payment arrives once and stands in th
       contract: TRON_USDT,
     },
   ]) {
+    await setTroubles(page, operator ?? {});
     await switchWallet(page, wallet);
     if (contract) await addToken(page, asset);
     await home(page).getByRole('button', { name: 'Transfer' }).click();

@@ -32,6 +32,9 @@ export interface TransactionPrepInfo extends Partial<GasInfo> {
   readonly txCount: string | number;
 }
 
+/** For a token's transfer, where the server names no limit. */
+const TOKEN_GAS = 150_000;
+
 /** Keys are the same on every network: what is signed for a test network must never be valid on one of these. */
 const MAIN_NETWORKS = [1, 56];
 
@@ -61,7 +64,7 @@ abstract class EvmChainService extends OutsideChainService {
     { contractGas, generalGas }: TransactionPrepInfo,
     isToken: boolean,
   ): string | number {
-    return isToken ? contractGas || 150_000 : generalGas || 21_000;
+    return isToken ? contractGas || TOKEN_GAS : generalGas || 21_000;
   }
 
   async isAddress(address: string): Promise<boolean> {
@@ -203,6 +206,20 @@ abstract class EvmChainService extends OutsideChainService {
     readonly contractAddress: string;
   }): Promise<TransactionPrepInfo> {
     return this.post('trans/prep', transfer);
+  }
+
+  /** The gas limit for this very transfer of a token, whose contract may need more than is usual. */
+  async getTokenGas(transfer: {
+    readonly from: string;
+    readonly to: string;
+    readonly amount: string;
+    readonly contractAddress: string;
+  }): Promise<number> {
+    const { contractGas } = await this.getTransactionPrepInfo({
+      ...transfer,
+      type: EXTERNAL_TRANS_KIND.CONTRACT,
+    });
+    return contractGas || TOKEN_GAS;
   }
 
   private getTransactionNounce(address: string): Promise<string | number> {

@@ -183,6 +183,12 @@ export class SpeedFee implements Fee {
     this.gas.set({ ...limits, price: BigInt(price) * (this.isEthereum ? 2n : 1n) });
   }
 
+  /** Settles the fee of one transfer of a token: its contract may need more gas than others. */
+  async settleToken(transfer: Parameters<EthereumChainService['getTokenGas']>[0]): Promise<void> {
+    const contractGas = await this.service.getTokenGas(transfer);
+    this.gas.update((gas) => ({ ...gas, contractGas }));
+  }
+
   args(): Partial<CreateTransactionArgs> {
     const { multiples } = this.chosen();
     if (this.isEthereum) return { maxPriorityFeePerGas: String(scale(TIP, multiples)) };

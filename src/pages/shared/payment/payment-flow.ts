@@ -107,6 +107,9 @@ export class PaymentFlow {
       );
     }
     const units = payment.amount === ALL ? spendable(funds) : toBaseUnits(payment.amount, contractDecimals);
+    if (fee.family === 'speeds' && contractAddress && isToken) {
+      await fee.settleToken({ from: address, to: receiveAddress, amount: String(units), contractAddress });
+    }
     const problem = fundsError(units, funds);
     if (problem) throw new Error(problem);
 
