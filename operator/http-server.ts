@@ -39,6 +39,7 @@ export function operatorServer(routes: readonly Route[], everyone: () => Switche
     const ask = {
       now: clockOf(switches),
       token: request.headers.authorization?.replace(/^Bearer /, ''),
+      magic: request.headers['magic']?.toString(),
       trouble: switches.order,
     };
     const answered = await route.answer({ ...given, ...switches.request }, ask);

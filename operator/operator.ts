@@ -16,6 +16,7 @@ import { Faucet } from './faucet';
 import { operatorServer } from './http-server';
 import { outsideAssets } from './chains/outside-assets';
 import { openPayments } from './payments/payments';
+import { propertyRoutes } from './properties';
 import { Bare, filled, get, listOf, post, read, record, type Route } from './routes';
 import { siteServer } from './site';
 import { Store } from './store';
@@ -64,6 +65,7 @@ export async function startOperator({
     ...commonRoutes(chains),
     ...deviceRoutes(store, devices, faucet),
     ...payments.routes,
+    ...propertyRoutes(chains),
     ...deskRoutes(chains, faucet, everyone),
   ];
   const server = operatorServer(routes, () => everyone.switches, siteServer(site));

@@ -13,6 +13,8 @@ export interface Ask {
   readonly now: number;
   /** What stands behind "Bearer " in the authorisation header. */
   readonly token?: string;
+  /** Of the chain that is meant, where the path does not tell. */
+  readonly magic?: string;
   readonly trouble?: OrderTrouble;
 }
 

@@ -100,7 +100,7 @@ function possession(info: Possession, booking: EventBooking, event: string): voi
     possession({ ...info, entityStructList: [], entityId }, booking, event);
   const id = info.dappid ?? info.name ?? info.entityId ?? info.certificateId;
   if (!id) return;
-  const held = booking.read<Holding>(`holding ${id}`) ?? { possessor: '', status: 255 };
+  const held = booking.read<EntityHolding>(`holding ${id}`) ?? { possessor: '', status: 255 };
   const expected = /^(issue|register)/.test(event) ? 255 : event.startsWith('unfrozen') ? 17 : 0;
   const mayChange = held.status === expected && (expected > 0 || held.possessor === info.address);
   demand(mayChange, `${info.address} can not ${event} ${id}`);
@@ -111,10 +111,10 @@ function possession(info: Possession, booking: EventBooking, event: string): voi
     const isOwn = info.frozenId === issueId && info.entityFactory?.entityFrozenAssetPrealnum === deposit;
     demand(isOwn, `${id} was not issued by ${info.frozenId} with this deposit`);
   }
-  booking.write(`holding ${id}`, { possessor, status, issueId, deposit } satisfies Holding);
+  booking.write(`holding ${id}`, { possessor, status, issueId, deposit } satisfies EntityHolding);
 }
 
-interface Holding {
+export interface EntityHolding {
   readonly possessor: string;
   readonly status: number;
   /** Of an entity: the transaction that issued it, and what that froze for it. */

@@ -2,6 +2,7 @@ import type { OrderFeeInfo } from '#chains/vocabulary/payment-types';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
 import type { Ledger } from '../ledger';
 import type { Route } from '../routes';
+import type { EntityRegister } from './entities';
 
 /** Of the account on each chain that customers pay to. Like every coin here, its coins are worth nothing. */
 export const TREASURY_SECRET = `${DEVELOPMENT_SECRET} treasury`;
@@ -23,6 +24,9 @@ export interface OperatorChain {
   addressOf(text: string): string | undefined;
   /** Sends from the development account, by a signed transaction like everyone's. */
   send(recipient: string, gift: Gift): void | Promise<void>;
+
+  /** Internal chains have entities as well. */
+  readonly entities?: EntityRegister;
 
   /** The account that takes what customers pay and pays out what they get. */
   readonly treasury: string;

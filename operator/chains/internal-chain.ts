@@ -24,6 +24,7 @@ import { demand, filled, get, paged, post, Refusal, text, whole, type Route } fr
 import type { Store } from '../store';
 import { assetKey, EventBooking, type AccountFact, type AssetFact } from './apply-events';
 import { TREASURY_SECRET, type Gift, type OperatorChain } from './chain';
+import { entityRegister } from './entities';
 
 const COIN = 10n ** 8n;
 /** The operator's dollar coin exists on every one of these chains. */
@@ -267,6 +268,8 @@ export async function larkspireChain(
       const json = await sign(DEVELOPMENT_SECRET, recipientId, gift, { gift: randomUUID() });
       await broadcast(json, Date.now());
     },
+
+    entities: entityRegister(core, ledger, (json) => broadcast(json, Date.now())),
 
     treasury: addressOf(createKeypair(TREASURY_SECRET).publicKey, bnid),
     async signPayout(recipientId, gift, memo) {

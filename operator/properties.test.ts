@@ -1,0 +1,57 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { genesisIdentities, type InternalChain } from '#chains/vocabulary/genesis-identities';
+import { askAt, internalAccount, type Ask } from './fixtures/test-client';
+import { startOperator, type Operator } from './operator';
+
+const data = mkdtempSync(join(tmpdir(), 'operator-'));
+let operator: Operator;
+let ask: Ask;
+
+beforeAll(async () => {
+  operator = await startOperator({ port: 0, site: 'dist', data, forgeInterval: 3600 });
+  ask = askAt(operator.port);
+});
+afterAll(async () => {
+  await operator.stop();
+  rmSync(data, { recursive: true });
+});
+
+interface Page<T> {
+  readonly dataList: readonly T[];
+  readonly hasMore: boolean;
+}
+
+test.each(Object.keys(genesisIdentities) as InternalChain[])(
+  'on %s an address finds its entities, page by page, and each one whole',
+  async (chain) => {
+    const { magic } = genesisIdentities[chain].dev;
+    const { address } = await internalAccount(chain, 'collector');
+    const post = async <T>(path: string, body: object) => {
+      const answer = await ask<T>(`/center/${path}`, body, { magic });
+      expect(answer).toMatchObject({ success: true });
+      return answer.result;
+    };
+    const wanted = { address, page: 1, pageSize: 20, keyword: '' };
+    const [collections] = await Promise.all([
+      post<Page<{ factoryId: string }>>('collection/address', wanted),
+      post('collection/address', wanted),
+    ]);
+    expect(collections).toMatchObject({ dataList: [{ dpAmount: 3 }], hasMore: false });
+    const [{ factoryId }] = collections.dataList;
+    const path = 'dpSet/address/collection/page';
+    const page = await post<Page<{ entityId: string }>>(path, { ...wanted, factoryId, pageSize: 2 });
+    expect(page).toMatchObject({ dataList: [{ type: 2, quantity: 3 }, {}], hasMore: true });
+    expect(await post(path, { ...wanted, factoryId, keyword: ' Otter ' })).toMatchObject({
+      dataList: [{ name: expect.stringContaining('otter') }],
+    });
+    const [{ entityId }] = page.dataList;
+    expect(await post('dp/address/detail', { entityId })).toMatchObject({
+      entityId,
+      owner: address,
+      dpType: 2,
+    });
+  },
+);

@@ -1,0 +1,123 @@
+import { createHash } from 'node:crypto';
+import type { OperatorChain } from './chains/chain';
+import type { Entity, EntityRegister } from './chains/entities';
+import { demand, filled, paged, post, text, whole, type Ask, type Route } from './routes';
+
+/** The wallet's words for a single thing, and for one of an edition. */
+const TYPE = { single: 1, edition: 2 };
+
+/** The digital-property server: the entities of the internal chains, with names and pictures. */
+export function propertyRoutes(chains: readonly OperatorChain[]): Route[] {
+  const gifts = new Map<string, Promise<void>>();
+
+  const registerOf = ({ magic }: Ask) => {
+    const chain = chains.find(({ entities }) => entities?.magic === magic);
+    demand(chain?.entities, `No chain has the magic ${magic}`);
+    return { chain, register: chain.entities };
+  };
+
+  /** Who never had any gets a few, as newcomers get coins. */
+  const welcome = async ({ ledger, name }: OperatorChain, register: EntityRegister, owner: string) => {
+    const fact = `entities given ${owner}`;
+    if (ledger.fact(fact)) return;
+    const key = `${name} ${owner}`;
+    let gift = gifts.get(key);
+    if (!gift) {
+      const mark = createHash('sha256').update(owner).digest('hex').slice(0, 12);
+      const names = ['heron', 'otter', 'finch'].map((name) => name + mark);
+      gift = register
+        .issue(owner, names)
+        .then(() => ledger.setFact(fact, names))
+        .finally(() => gifts.delete(key));
+      gifts.set(key, gift);
+    }
+    await gift;
+  };
+
+  const ownedBy = async (address: string, keyword: string, ask: Ask) => {
+    const { chain, register } = registerOf(ask);
+    const owner = chain.addressOf(address);
+    demand(owner, `No address of this chain: ${address}`);
+    await welcome(chain, register, owner);
+    const wanted = keyword.trim().toLowerCase();
+    return exhibitsOf(register).filter((entity) => entity.owner === owner && entity.id.includes(wanted));
+  };
+
+  const page = { address: filled, page: whole, pageSize: whole, 'keyword?': text };
+  return [
+    post('/center/collection/address', page, async ({ address, page, pageSize, keyword = '' }, ask) => {
+      const owned = await ownedBy(address, keyword, ask);
+      const factories = [...new Set(owned.map(({ factoryId }) => factoryId))];
+      const collections = factories.map((factoryId) => {
+        const ofFactory = owned.filter((entity) => entity.factoryId === factoryId);
+        const [{ id: entityId, pic, quantity }] = ofFactory;
+        return { factoryId, name: factoryId, dpAmount: ofFactory.length, entityId, pic, quantity };
+      });
+      return paged('dataList', collections, page, pageSize);
+    }),
+    post(
+      '/center/dpSet/address/collection/page',
+      { ...page, factoryId: filled },
+      async ({ address, factoryId, page, pageSize, keyword = '' }, ask) => {
+        const owned = await ownedBy(address, keyword, ask);
+        const entities = owned
+          .filter((entity) => entity.factoryId === factoryId)
+          .map(({ id: entityId, name, pic, type, quantity }) => ({ entityId, name, pic, type, quantity }));
+        return paged('dataList', entities, page, pageSize);
+      },
+    ),
+    post('/center/dp/address/detail', { entityId: filled }, ({ entityId }, ask) => {
+      const { register } = registerOf(ask);
+      const entity = exhibitsOf(register).find(({ id }) => id === entityId);
+      demand(entity, `No such entity: ${entityId}`);
+      return {
+        entityId,
+        dpName: entity.name,
+        dpType: entity.type,
+        pic: entity.pic,
+        collectionName: entity.factoryId,
+        creator: entity.creator,
+        owner: entity.owner,
+        network: register.chainName,
+        issueAt: entity.issuedAt,
+        ownAt: entity.ownedAt,
+        signature: entity.issueId,
+      };
+    }),
+    post('/center/dp/entityId', { address: filled }, async ({ address }, ask) =>
+      (await ownedBy(address, '', ask)).map(({ id }) => id),
+    ),
+  ];
+}
+
+interface Exhibit extends Entity {
+  readonly name: string;
+  readonly pic: string;
+  readonly type: number;
+  /** How many there are of the edition. */
+  readonly quantity: number;
+}
+
+/** An edition is what one transaction has issued together; the chain marks such entities by their names. */
+function exhibitsOf(register: EntityRegister): Exhibit[] {
+  const entities = register.list();
+  const editions = new Map<string, number>();
+  for (const { issueId } of entities) editions.set(issueId, (editions.get(issueId) ?? 0) + 1);
+  return entities.map((entity) => ({
+    ...entity,
+    name: entity.id.split('_').at(-1)!,
+    pic: pictureOf(entity),
+    type: entity.id.startsWith('m_') ? TYPE.edition : TYPE.single,
+    quantity: editions.get(entity.issueId)!,
+  }));
+}
+
+/** Two colours and a shape that follow from the name. Names have small letters, digits and "_" only. */
+function pictureOf({ id }: Entity): string {
+  const [hue, turn, size] = createHash('sha256').update(id).digest();
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 100 100">
+    <rect width="100" height="100" fill="hsl(${hue * 1.4} 60% 80%)"/>
+    <rect x="25" y="25" width="50" height="50" rx="${size / 10}" fill="hsl(${hue * 1.4 + 140} 55% 45%)"
+      transform="rotate(${turn} 50 50)"/></svg>`;
+  return `data:image/svg+xml,${encodeURIComponent(svg)}`;
+}
