@@ -1,5 +1,6 @@
 import { BlockHelper } from '#chain-core/blocks/block-helper';
 import { HostHelpers } from '#chain-core/blocks/host-helpers';
+import { MigrateCertificateHelper } from '#chain-core/certificates/migrate-certificate';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { TimeHelper } from '#chain-core/model/config/time-helper';
 import { ensure } from '#chain-core/model/errors/refusals';
@@ -9,6 +10,7 @@ import { TransactionCore } from '#chain-core/transactions/transaction-core';
 import { EasyMap } from '#toolkit/collections';
 import { Injectable } from '#toolkit/module-store';
 import { DelegateChainVerifier, HomeChainVerifier } from './calling-forms';
+import { ComplexTransactionLogicHelper } from './complex-transactions';
 import { HelperLogicVerifier } from './helper-logic-verifier';
 import { wholeAccount, type Host } from './host';
 import { verifierRules } from './rules/verifiers';
@@ -19,7 +21,16 @@ import type { TransactionLogicVerifierBase } from './transaction-logic-verifier'
  * answers are those for the block that is being built.
  */
 @Injectable('transactionLogicVerifierCore', {
-  dependencies: ['config', TransactionCore, HelperLogicVerifier, TimeHelper, BlockHelper, HostHelpers],
+  dependencies: [
+    'config',
+    TransactionCore,
+    HelperLogicVerifier,
+    ComplexTransactionLogicHelper,
+    MigrateCertificateHelper,
+    TimeHelper,
+    BlockHelper,
+    HostHelpers,
+  ],
 })
 export class TransactionLogicVerifierCore {
   private readonly verifiers = new EasyMap((key: TransactionTypeKey) => this.makeVerifier(key));
@@ -28,6 +39,8 @@ export class TransactionLogicVerifierCore {
     readonly config: ChainConfig,
     readonly transactionCore: TransactionCore,
     readonly helperLogicVerifier: HelperLogicVerifier,
+    readonly complexTransactionLogicHelper: ComplexTransactionLogicHelper,
+    readonly migrateCertificateHelper: MigrateCertificateHelper,
     readonly timeHelper: TimeHelper,
     readonly blockHelper: BlockHelper,
     private readonly hosts: HostHelpers,

@@ -163,12 +163,21 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     allowed = 0,
     transactions: TransactionGetterHelper = this.verifiers.host.transactions,
   ): Promise<void> {
-    const { applyBlockHeight, signature } = transaction;
-    const { transactionHelper } = this.verifiers.transactionCore;
-    const range = transactionHelper.calcTransactionQueryRangeByApplyBlockHeight(applyBlockHeight, height);
-    const count = await transactions.countTransactionInBlockChainBySignature(signature, range);
-    const prop = `Transaction with signature ${signature}`;
-    ensure(count <= allowed, 'ALREADY_EXIST', { prop, target: 'blockChain' });
+    const { complexTransactionLogicHelper: complex, transactionCore } = this.verifiers;
+    const { minHeight, count, ids } = await complex.getCheckRepeatInfo(transaction, allowed > 0);
+    const range = transactionCore.transactionHelper.calcTransactionQueryRangeByApplyBlockHeight(
+      minHeight,
+      height,
+    );
+    if (count === 1) {
+      const found = await transactions.countTransactionInBlockChainBySignature(ids[0], range);
+      const prop = `Transaction with signature ${ids[0]}`;
+      return ensure(found <= allowed, 'ALREADY_EXIST', { prop, target: 'blockChain' });
+    }
+    const found = await transactions.countTransactionsInBlockChainBySignature(ids, range);
+    const shown = ids.slice(0, 3).join(',') + (count > 3 ? '...' : '');
+    const prop = `One of transactions with signatures [${shown}]`;
+    ensure(found <= (allowed && count), 'ALREADY_EXIST', { prop, target: 'blockChain' });
   }
 
   /** Of a gift, a trust or an offer that can be answered once by an account. */

@@ -22,6 +22,9 @@ export const accountEffects = {
     const { book } = judgment;
     const errorId = judgment.errorId('USERNAME_ALREADY_EXIST');
     ensure(!(await book.getAlias(alias)), 'USERNAME_ALREADY_EXIST', { errorId });
+    const hasName = (await book.getAccountInfo(address))?.username;
+    const hasNameId = judgment.errorId('ACCOUNT_ALREADY_HAVE_USERNAME');
+    ensure(!hasName, 'ACCOUNT_ALREADY_HAVE_USERNAME', { errorId: hasNameId });
     book.write('getAlias', [alias], { address });
     await book.changeAccount(address, { username: alias });
   },

@@ -4,8 +4,17 @@ import { spelledEvent, type ApplyEventName } from '#chain-core/transactions/type
 import { accountEffects } from './accounts';
 import { amountEffects } from './amounts';
 import type { Effect } from './effect';
+import { entityEffects } from './entities';
+import { issueEffects } from './issues';
+import { possessionEffects } from './possessions';
 
-const effects = { ...amountEffects, ...accountEffects };
+const effects = {
+  ...amountEffects,
+  ...accountEffects,
+  ...issueEffects,
+  ...possessionEffects,
+  ...entityEffects,
+};
 
 interface NamedEffect {
   readonly name: ApplyEventName;

@@ -1,11 +1,63 @@
 import { ensure } from '#chain-core/model/errors/refusals';
+import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import type { Judgment } from '../judgment';
+import { claimed } from './locks';
 import type { VerifierTable } from './verifier-rules';
 
 export const assetVerifiers = {
+  ISSUE_ASSET: { locks: (_, { type }) => [type] },
+  INCREASE_ASSET: { locks: ({ assetType }) => [assetType] },
+
   TRANSFER_ASSET: {
     first: async (record, judgment) => void (await assetOf(judgment, record)),
     accounts: ({ assetType }, judgment) => checkRecipient(judgment, assetType),
+  },
+  TRANSFER_ANY: {
+    accounts: ({ assetType }, judgment) => checkRecipient(judgment, assetType),
+    async existence(record, judgment) {
+      if (record.parentAssetType === PARENT_ASSET_TYPE.ASSETS) await assetOf(judgment, record);
+    },
+    locks: claimed,
+  },
+
+  /** The recipient is the account that once applied for the asset. */
+  DESTROY_ASSET: {
+    async first(record, judgment) {
+      const { applyAddress } = await assetOf(judgment, record);
+      const { recipientId } = judgment.transaction;
+      ensure(recipientId === applyAddress, 'SHOULD_BE', {
+        to_compare_prop: `recipientId ${recipientId}`,
+        to_target: 'transaction',
+        be_compare_prop: `asset apply account address ${applyAddress}`,
+      });
+    },
+  },
+
+  STAKE_ASSET: {
+    first: async (stake, judgment) => void (await assetOf(judgment, stake)),
+    locks: ({ stakeId }) => [stakeId],
+  },
+  UNSTAKE_ASSET: {
+    async first(stake, { book, transaction: { senderId }, verifiers }) {
+      const { stakeId, assetType } = stake;
+      const frozenId = verifiers.transactionCore.transactionHelper.getStakeSaveId(stakeId);
+      const frozen = await book.getFrozenAsset(senderId, frozenId, assetType);
+      ensure(frozen, 'FROZEN_ASSET_NOT_EXIST_OR_EXPIRED', {
+        frozenAddress: senderId,
+        signature: stakeId,
+        assetType,
+      });
+      const [staked, named] = [frozen, stake].map(({ sourceChainMagic, sourceChainName, assetType }) =>
+        JSON.stringify({ sourceChainMagic, sourceChainName, assetType }),
+      );
+      ensure(staked === named, 'NOT_MATCH', {
+        to_compare_prop: `stakeAsset: ${staked}`,
+        be_compare_prop: `unstakeAsset: ${named}`,
+        to_target: 'UnstakeAssetTransaction.asset.unstakeAsset',
+        be_target: 'StakeAssetTransaction.asset.stakeAsset',
+      });
+    },
+    locks: ({ stakeId }) => [stakeId],
   },
 } satisfies VerifierTable;
 
@@ -15,6 +67,7 @@ interface NamedAsset {
   readonly assetType: string;
 }
 
+/** The asset exists, and comes from the chain that is named. */
 export function assetOf({ verifiers, book }: Judgment, asset: NamedAsset) {
   const { sourceChainName, sourceChainMagic, assetType } = asset;
   return verifiers.helperLogicVerifier.isAssetExist(sourceChainName, sourceChainMagic, assetType, book);

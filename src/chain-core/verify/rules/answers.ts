@@ -1,0 +1,147 @@
+import { ensure, refusal } from '#chain-core/model/errors/refusals';
+import type { Transaction, TransactionJson } from '#chain-core/model/transactions/transaction';
+import type { TransactionClass, TransactionOf } from '#chain-core/model/transactions/transaction-models';
+import { transactionTypes, type TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
+import { lastUnmatched } from '../effects/entities';
+import type { Judgment } from '../judgment';
+
+/**
+ * Some transactions answer an earlier one: they name it by its signature, and their bodies were checked by the copy of
+ * it that they carry. Here the copy is compared with the original, or a forged one could take what was never offered.
+ */
+
+/** The earlier transaction, also when another one carried it. */
+export async function findAnswered<Key extends TransactionTypeKey>(
+  judgment: Judgment,
+  key: Key,
+  signature: string,
+): Promise<TransactionOf<Key>> {
+  const { host, verifiers, height } = judgment;
+  const range = verifiers.transactionCore.transactionHelper.calcTransactionQueryRange(height);
+  const stored = await host.transactions.getTransactionBySignature(signature, range);
+  return expectType(judgment, [key], signature, stored, 'blockChain');
+}
+
+/**
+ * @param keys of the types that can be answered.
+ * @param stored what the host has under the signature.
+ */
+export async function expectType<Key extends TransactionTypeKey>(
+  { verifiers: { transactionCore }, generation }: Judgment,
+  keys: readonly Key[],
+  signature: string,
+  stored: TransactionJson | undefined,
+  target: string,
+): Promise<TransactionOf<Key>> {
+  ensure(stored, 'NOT_EXIST_OR_EXPIRED', { prop: `Transaction with signature ${signature}`, target });
+  const transaction = await transactionCore.recombineTransaction(stored);
+  for (const key of keys) {
+    const Model = transactionCore.models.getModel(transactionTypes[key].codes[generation]!);
+    const found = transaction.as(Model as TransactionClass<TransactionOf<Key>>, signature);
+    if (found) return found;
+  }
+  throw refusal('NOT_EXPECTED_RELATED_TRANSACTION', { signature });
+}
+
+/** An answer goes to whoever sent the earlier transaction. */
+export function checkAddressee(
+  { transaction }: Judgment,
+  { senderId }: Transaction,
+  names: readonly [answer: string, answered: string],
+  isPrefixed = false,
+): void {
+  const { recipientId } = transaction;
+  const [answer, answered] = names.map((name) => (isPrefixed ? `${name}.` : ''));
+  ensure(recipientId === senderId, 'NOT_MATCH', {
+    to_compare_prop: `${answer}recipientId ${recipientId}`,
+    be_compare_prop: `${answered}senderId ${senderId}`,
+    to_target: names[0],
+    be_target: names[1],
+  });
+}
+
+/** Early blocks of Dunmore have answers that match nothing. */
+export function mustMatch({ generation, config, height }: Judgment): boolean {
+  return generation !== 'dunmore' || height > lastUnmatched(config);
+}
+
+// Copies
+
+/** A copy beside its original, with the refusal that shows both. */
+export class Comparison<T extends object> {
+  constructor(
+    readonly original: T,
+    readonly copy: T,
+    private readonly detail: () => Readonly<Record<string, string>>,
+    /** Where refusals find what only one of them has. */
+    private readonly place: string,
+  ) {}
+
+  check(isSame: boolean): void {
+    if (!isSame) throw refusal('NOT_MATCH', this.detail());
+  }
+
+  same(...names: readonly (keyof T & string)[]): void {
+    this.check(names.every((name) => this.original[name] === this.copy[name]));
+  }
+
+  /** Both have it or neither, and then in all its members alike. */
+  sameOptional(name: keyof T & string, members: readonly string[] = [], missing?: 'PROP_IS_REQUIRE'): void {
+    const [original, copy] = [this.original[name], this.copy[name]] as unknown[];
+    const detail = { prop: name, target: this.place };
+    if (!original) return ensure(!copy, 'SHOULD_NOT_EXIST', detail);
+    if (missing) ensure(copy, missing, detail);
+    const isSame = members.length
+      ? !!copy && members.every((member) => memberOf(original, member) === memberOf(copy, member))
+      : original === copy;
+    this.check(isSame);
+  }
+
+  /** The same ones, in whatever order. */
+  sameList(name: keyof T & string): void {
+    const [original, copy] = [this.original[name], this.copy[name]] as unknown as (readonly string[])[];
+    this.check(original.length === copy.length && original.every((entry) => copy.includes(entry)));
+  }
+}
+
+function memberOf(record: unknown, name: string): unknown {
+  return (record as Record<string, unknown>)[name];
+}
+
+// Who may answer
+
+/** Whoever knows one of the secrets. That the proof is good was checked with the body. */
+export function checkKeyOfProof(
+  keys: readonly string[],
+  proof: { readonly publicKey: string } | undefined,
+  target: string,
+  keysTarget: string,
+): void {
+  const prop = 'ciphertextSignature';
+  if (!keys.length) return ensure(!proof, 'SHOULD_NOT_EXIST', { prop, target });
+  ensure(proof, 'NOT_EXIST', { prop, target });
+  ensure(keys.includes(proof.publicKey), 'NOT_MATCH', {
+    to_compare_prop: `publicKey ${proof.publicKey}`,
+    be_compare_prop: 'cipherPublicKeys',
+    to_target: `${target}.${prop}`,
+    be_target: `${keysTarget}.cipherPublicKeys`,
+  });
+}
+
+/** Those whom the earlier transaction names: by address, as users of a DApp, or by a location name. */
+export function checkInRange(
+  { transaction }: Judgment,
+  { rangeType, range }: Transaction,
+  target: string,
+  rangeName: string,
+): void {
+  const names = ['senderId', 'dappid', 'lns'] as const;
+  const name = names.find((_, bit) => rangeType & (1 << bit));
+  if (!name) return;
+  const value = transaction[name];
+  ensure(value && range.includes(value), 'SHOULD_BE', {
+    to_compare_prop: `${name} ${value}`,
+    to_target: target,
+    be_compare_prop: rangeName,
+  });
+}

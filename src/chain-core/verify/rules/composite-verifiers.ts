@@ -1,0 +1,116 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { ensure } from '#chain-core/model/errors/refusals';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
+import type { Judgment } from '../judgment';
+import { findAnswered } from './answers';
+import type { VerifierTable } from './verifier-rules';
+
+/**
+ * Transactions that carry others. Each of those is judged like one by itself, after the fee of the outer one and by what
+ * those before it have changed.
+ */
+export const compositeVerifiers = {
+  MULTIPLE: {
+    async last({ transactions }, judgment) {
+      for (const carried of transactions) await judgment.judgeCarried(carried);
+    },
+  },
+
+  /** Changes nothing yet, so that nothing of it counts for others. */
+  PROMISE: {
+    async first({ transaction: promised }, judgment) {
+      const { host, verifiers, height } = judgment;
+      const { signature } = promised!;
+      const range = verifiers.transactionCore.transactionHelper.calcTransactionQueryRange(height);
+      const isThere = await host.transactions.getTransactionBySignature(signature, range);
+      const errorId = judgment.errorId('TRANSACTION_IN_TRS');
+      ensure(!isThere, 'ALREADY_EXIST', {
+        prop: `promiseTransaction ${signature}`,
+        target: 'blockChain',
+        errorId,
+      });
+    },
+    async last({ transaction: promised }, judgment) {
+      if (judgment.generation === 'homeChain') await judgment.judgeCarried(promised!, false);
+    },
+  },
+
+  /** By the account to which the promise was made, and only within the heights of what was promised. */
+  PROMISE_RESOLVE: {
+    async last({ promiseId, transaction: copy }, judgment) {
+      const { transaction, verifiers, host, height } = judgment;
+      const promise = await findAnswered(judgment as unknown as Judgment, 'PROMISE', promiseId);
+      checkParties(transaction, promise);
+      const { complexTransactionLogicHelper: complex } = verifiers;
+      const promised = await complex.getPromiseTransaction(promiseId, host.transactions);
+      if (copy)
+        checkSame(copy, promised, `transaction with promiseId ${promiseId}`, 'promiseResolveTransaction');
+      ensure(promised.applyBlockHeight <= height, 'NOT_BEGIN_RESOLVE_YET', { promiseId });
+      const prop = `promise transaction ${promiseId}`;
+      ensure(promised.effectiveBlockHeight >= height, 'ALREADY_EXPIRED', { prop, target: 'blockChain' });
+      await judgment.judgeCarried(promised);
+    },
+    locks: ({ promiseId }) => [promiseId],
+  },
+
+  MACRO: {},
+  MACRO_CALL: {
+    async first({ macroId, inputs, transaction: copy }, judgment) {
+      const macro = await findAnswered(judgment as unknown as Judgment, 'MACRO', macroId);
+      const names = macro.asset.macro.inputs.map(({ name }) => name);
+      for (const name of Object.keys(inputs))
+        ensure(names.includes(name), 'SHOULD_NOT_EXIST', { prop: `input ${name}`, target: 'inputs' });
+      const filled = await filledIn(judgment);
+      if (copy) checkSame(copy, filled, `transaction with macroId ${macroId}`, 'MacroCallTransaction');
+      await checkConsent(judgment, filled, macro);
+    },
+    async last(_, judgment) {
+      await judgment.judgeCarried(await filledIn(judgment));
+    },
+    locks: ({ macroId }) => [macroId],
+  },
+} satisfies VerifierTable;
+
+function filledIn({ transaction, verifiers, host }: Judgment<'MACRO_CALL'>): Promise<Transaction> {
+  return verifiers.complexTransactionLogicHelper.getMacroCallTransaction(transaction, host.transactions);
+}
+
+/**
+ * The signature in a template is not one over what callers fill in: anybody's old transaction could be made one that
+ * pays the caller. So a filled one moves what belongs to the caller, or to who published the macro and so agreed to its
+ * inputs, or it is signed as it stands.
+ */
+async function checkConsent(
+  { transaction, verifiers }: Judgment<'MACRO_CALL'>,
+  filled: Transaction,
+  macro: Transaction,
+): Promise<void> {
+  if (filled.senderId === transaction.senderId || filled.senderId === macro.senderId) return;
+  const taskLabel = 'Macro call transaction';
+  await verifiers.transactionCore.transactionHelper.verifyTransactionSignature(filled, { taskLabel });
+}
+
+function checkParties(resolve: Transaction, promise: TransactionOf<'PROMISE'>): void {
+  for (const [own, other] of [
+    ['senderId', 'recipientId'],
+    ['recipientId', 'senderId'],
+  ] as const) {
+    ensure(resolve[own] === promise[other], 'NOT_MATCH', {
+      to_compare_prop: `${own} ${resolve[own]}`,
+      be_compare_prop: `${other} ${promise[other]}`,
+      to_target: 'promiseResolveTransaction',
+      be_target: 'doPromiseTransaction',
+    });
+  }
+}
+
+function checkSame(copy: Transaction, original: Transaction, prop: string, target: string): void {
+  const [own, other] = [copy, original].map((transaction) => bytesToHex(transaction.getBytes()));
+  ensure(own === other, 'NOT_MATCH', {
+    to_compare_prop: prop,
+    be_compare_prop: prop,
+    to_target: target,
+    be_target: 'blockChain',
+  });
+}

@@ -1,0 +1,135 @@
+import { ensure } from '#chain-core/model/errors/refusals';
+import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
+import { GIFT_DISTRIBUTION_RULE } from '#chain-core/model/transactions/gift-models';
+import type { MessageModel } from '#chain-core/model/wire/message-model';
+import type { ModelOf } from '#chain-core/transactions/types/type-rules';
+import type { Judgment } from '../judgment';
+import { checkAddressee, checkInRange, checkKeyOfProof, Comparison, expectType, mustMatch } from './answers';
+import { assetOf } from './asset-verifiers';
+import { claimed } from './locks';
+import type { VerifierTable } from './verifier-rules';
+
+const grabsOnce = { action: 'grab asset', answered: 'gift' };
+
+/** What is given away, and the shares that others grab of it. */
+export const giftVerifiers = {
+  GIFT_ASSET: { first: async (gift, judgment) => void (await assetOf(judgment, gift)) },
+  GIFT_ANY: {
+    async existence(gift, judgment) {
+      if (gift.parentAssetType === PARENT_ASSET_TYPE.ASSETS) await assetOf(judgment, gift);
+    },
+    locks: ({ parentAssetType, assetType }) => claimed({ parentAssetType, assetType }),
+  },
+
+  GRAB_ASSET: {
+    first: (grab, judgment) => checkGrab(judgment, 'GIFT_ASSET', grab, grab.giftAsset),
+    locks: ({ transactionSignature }) => [transactionSignature],
+    answersOnce: grabsOnce,
+  },
+  GRAB_ANY: {
+    first: (grab, judgment) => checkGrab(judgment, 'GIFT_ANY', grab, grab.giftAny),
+    locks: ({ transactionSignature, giftAny }) => [transactionSignature, ...claimed(giftAny)],
+    answersOnce: grabsOnce,
+  },
+} satisfies VerifierTable;
+
+/** A gift of an amount has fewer fields than one of anything. */
+type Gift = Omit<ModelOf<'GIFT_ASSET'>, keyof MessageModel | '_json'> &
+  Partial<Pick<ModelOf<'GIFT_ANY'>, 'parentAssetType' | 'taxInformation'>>;
+type GiftAny = Omit<ModelOf<'GIFT_ANY'>, keyof MessageModel | '_json'>;
+type Grab = Omit<ModelOf<'GRAB_ASSET'>, keyof MessageModel | 'giftAsset' | '_json'>;
+
+const words = {
+  GIFT_ASSET: {
+    gift: 'giftAsset',
+    grab: 'grabAsset',
+    names: ['GrabAssetTransaction', 'GiftAssetTransaction'],
+  },
+  GIFT_ANY: { gift: 'giftAny', grab: 'grabAny', names: ['GrabAnyTransaction', 'GiftAnyTransaction'] },
+} as const;
+
+/** The share is what this account gets of this gift, in the block in which the gift stands. */
+async function checkGrab(
+  judgment: Judgment,
+  key: keyof typeof words,
+  grab: Grab,
+  copy: Gift | GiftAny,
+): Promise<void> {
+  const { host, verifiers, height } = judgment;
+  const { transactionSignature: signature } = grab;
+  const { grab: grabName, gift: giftName, names } = words[key];
+  const range = verifiers.transactionCore.transactionHelper.calcTransactionQueryRange(height);
+  const found = await host.transactions.getTransactionAndBlockSignatureBySignature(signature, range);
+  const gift = await expectType(judgment, [key], signature, found?.transaction, grabName);
+  checkAddressee(judgment, gift, names, true);
+  ensure(found!.blockSignature === grab.blockSignature, 'NOT_MATCH', {
+    to_compare_prop: `blockSignature ${found!.blockSignature}`,
+    be_compare_prop: `blockSignature ${grab.blockSignature}`,
+    to_target: grabName,
+    be_target: 'blockChain',
+  });
+  if (mustMatch(judgment)) {
+    const original = gift.asset.values[0] as unknown as Gift;
+    checkCopy(original, copy as Gift, key);
+    checkKeyOfProof(copy.cipherPublicKeys, grab.ciphertextSignature, grabName, giftName);
+    checkInRange(judgment, gift, `${grabName}Transaction`, `${giftName}Transaction.range`);
+  }
+  await checkShare(judgment, grab, copy as Gift, key);
+}
+
+function checkCopy(original: Gift, copy: Gift, key: keyof typeof words): void {
+  const { grab, gift, names } = words[key];
+  const shown = () => ({
+    to_compare_prop: `${grab}.${gift}: ${JSON.stringify(copy)}`,
+    be_compare_prop: `${gift}: ${JSON.stringify(original)}`,
+    to_target: names[0],
+    be_target: names[1],
+  });
+  const comparison = new Comparison(original, copy, shown, `${grab}.${gift}`);
+  comparison.same('sourceChainMagic', 'sourceChainName', 'parentAssetType', 'assetType', 'amount');
+  comparison.same('giftDistributionRule', 'totalGrabableTimes');
+  comparison.sameOptional('beginUnfrozenBlockHeight', [], 'PROP_IS_REQUIRE');
+  comparison.sameOptional('taxInformation', ['taxAssetPrealnum', 'taxCollector'], 'PROP_IS_REQUIRE');
+  comparison.sameList('cipherPublicKeys');
+}
+
+async function checkShare(
+  judgment: Judgment,
+  grab: Grab,
+  gift: Gift,
+  key: keyof typeof words,
+): Promise<void> {
+  const { parentAssetType = PARENT_ASSET_TYPE.ASSETS } = gift;
+  const isAmount = parentAssetType === PARENT_ASSET_TYPE.ASSETS;
+  const share = isAmount ? await shareOf(judgment, grab, gift) : 1n;
+  ensure(share, 'PROP_IS_INVALID', { prop: 'calculate amount', target: 'giftAsset' });
+  ensure(grab.amount === String(share), 'SHOULD_BE', {
+    to_compare_prop: `amount ${grab.amount}`,
+    to_target: isAmount ? words[key].grab : words[key].gift,
+    be_compare_prop: share,
+  });
+}
+
+function shareOf(
+  { transaction, verifiers }: Judgment,
+  grab: Grab,
+  { giftDistributionRule: rule, amount, totalGrabableTimes: times }: Gift,
+): Promise<bigint> | bigint | undefined {
+  const { transactionHelper: helper } = verifiers.transactionCore;
+  switch (rule) {
+    case GIFT_DISTRIBUTION_RULE.AVERAGE:
+      return helper.calcGrabAverageGiftAssetNumber(amount, times);
+    case GIFT_DISTRIBUTION_RULE.RANDOM:
+    case GIFT_DISTRIBUTION_RULE.RANDOM_IN_RANGE:
+      return helper.calcGrabRandomGiftAssetNumber(
+        transaction.senderId,
+        grab.blockSignatureBuffer,
+        grab.transactionSignatureBuffer,
+        transaction.recipientId!,
+        amount,
+        times,
+      );
+    default:
+      return undefined;
+  }
+}

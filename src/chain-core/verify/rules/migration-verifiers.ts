@@ -1,0 +1,146 @@
+import {
+  getMigrateCertificateConverter,
+  type MigrateCertificate,
+  type MigrateChainInfo,
+} from '#chain-core/certificates/migrate-fields';
+import type { DocumentSignature } from '#chain-core/certificates/signed-documents';
+import { addressOf } from '#chain-core/model/accounts/account-keys';
+import { ensure } from '#chain-core/model/errors/refusals';
+import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
+import { checkOtherAssets, checkPossessions } from '../effects/freezing';
+import { accountOf } from '../frame';
+import type { Judgment } from '../judgment';
+import type { VerifierTable } from './verifier-rules';
+
+/** An account leaves with all that it has, and it arrives on another chain. The certificate's signatures are good by now. */
+export const migrationVerifiers = {
+  EMIGRATE_ASSET: {
+    async first({ migrateCertificate }, judgment) {
+      const { config, transaction, generation } = judgment;
+      const { senderId, toMagic } = transaction;
+      if (generation === 'homeChain') await checkLeavesNothing(judgment);
+      else {
+        const sender = await accountOf(judgment, senderId);
+        ensure(!sender.isDelegate, 'DELEGATE_CAN_NOT_MIGRATE_ASSET');
+      }
+      const certificate = read(migrateCertificate, 'emigrateAsset');
+      const fields = getMigrateCertificateConverter(certificate);
+      const { body } = certificate;
+      const { assetType } = fields.assetId.decode(body.assetId);
+      const { magic } = fields.fromChainId.decode(body.fromChainId);
+      ensure(magic === config.magic && assetType === config.assetType, 'MIGRATE_MAIN_ASSET_ONLY', {
+        assetType,
+        mainAsset: config.assetType,
+        errorId: judgment.errorId('MIGRATE_MAIN_ASSET_ONLY'),
+      });
+      const authority = fields.fromAuthSignature.decode(certificate.fromAuthSignature);
+      await checkChain(judgment, 'toChain', toMagic, fields.toChainId.decode(body.toChainId));
+      await checkAuthority(judgment, authority);
+      if (generation === 'homeChain') await checkTakesAll(judgment, certificate, BigInt(transaction.fee));
+    },
+    async last({ migrateCertificate }, judgment) {
+      const { transaction, generation, round, host } = judgment;
+      if (generation === 'homeChain') return;
+      ensure(!(await host.accounts.isVoteRecently(transaction.senderId, round)), 'VOTE_RECENTLY');
+      await checkLeavesNothing(judgment);
+      await checkTakesAll(judgment, read(migrateCertificate, 'emigrateAsset'));
+    },
+  },
+
+  IMMIGRATE_ASSET: {
+    async first({ migrateCertificate }, judgment) {
+      const certificate = read(migrateCertificate, 'immigrateAsset');
+      const fields = getMigrateCertificateConverter(certificate);
+      const chain = fields.fromChainId.decode(certificate.body.fromChainId);
+      const sent = fields.fromAuthSignature.decode(certificate.fromAuthSignature);
+      await checkChain(judgment, 'fromChain', judgment.transaction.fromMagic, chain, sent);
+      await checkAuthority(judgment, fields.toAuthSignature.decode(certificate.toAuthSignature));
+    },
+  },
+} satisfies VerifierTable;
+
+function read(text: string, record: string): MigrateCertificate {
+  try {
+    return JSON.parse(text) as MigrateCertificate;
+  } catch {
+    ensure(false, 'PROP_IS_INVALID', { prop: 'migrateCertificate', target: `transaction.asset.${record}` });
+  }
+}
+
+/**
+ * The other chain is known here, and the certificate means that very chain.
+ * @param authority who signed for it. Only what one of its authorities has let go may arrive.
+ */
+async function checkChain(
+  { book, verifiers }: Judgment,
+  label: 'fromChain' | 'toChain',
+  magic: string,
+  named: MigrateChainInfo,
+  authority?: DocumentSignature,
+): Promise<void> {
+  const chain = await book.getChain(magic);
+  const unknown = label === 'fromChain' ? named.magic : magic;
+  ensure(chain, 'NOT_EXIST', { prop: `Chain with magic ${unknown}`, target: 'blockChain' });
+  const { genesisBlock } = chain;
+  const { genesisDelegates, genesisGenerators } = genesisBlock;
+  await verifiers.migrateCertificateHelper.checkChainInfo(
+    label,
+    named,
+    {
+      magic: genesisBlock.magic,
+      chainName: genesisBlock.chainName,
+      genesisBlockSignature: genesisBlock.genesisBlockSignature,
+      generatorPublicKey: genesisBlock.genesisAccount.publicKey,
+      genesisDelegates: (genesisDelegates ?? genesisGenerators ?? []).map(({ address }) => address),
+    },
+    authority,
+  );
+}
+
+/** The authority of this chain signs with its pay secret, too, if it has one. */
+async function checkAuthority(judgment: Judgment, authority: DocumentSignature): Promise<void> {
+  const { config, transaction, generation } = judgment;
+  const { publicKey, secondPublicKey, signSignature } = authority;
+  const { secondPublicKey: key } = await accountOf(judgment, addressOf(publicKey, config.initials));
+  const [role, target] =
+    generation === 'homeChain'
+      ? ['generator', 'genesisGeneratorsignature']
+      : ['delegate', 'genesisDelegateSignature'];
+  if (key) {
+    ensure(secondPublicKey, 'PROP_IS_REQUIRE', { prop: 'secondPublicKey', target });
+    ensure(signSignature, 'PROP_IS_REQUIRE', { prop: 'signSignature', target });
+    ensure(key === secondPublicKey, 'NOT_MATCH', {
+      to_compare_prop: `secondPublicKey ${key}`,
+      be_compare_prop: `secondPublicKey ${secondPublicKey}`,
+      to_target: 'transaction',
+      be_target: role,
+    });
+    return;
+  }
+  ensure(!secondPublicKey, 'CAN_NOT_CARRY_SECOND_PUBLICKEY');
+  const { signature, senderId, applyBlockHeight, type } = transaction;
+  const named = { signature, senderId, applyBlockHeight, type };
+  ensure(!signSignature, 'CAN_NOT_CARRY_SECOND_SIGNATURE', named);
+}
+
+/** The account is frozen for good. */
+async function checkLeavesNothing(judgment: Judgment): Promise<void> {
+  const { book, transaction } = judgment;
+  const { senderId } = transaction;
+  ensure(!(await book.isFrozenAsset(senderId)), 'POSSESS_FROZEN_ASSET');
+  await checkOtherAssets(judgment, senderId);
+  await checkPossessions(judgment, senderId, 'isCertApplicantOrPossessor');
+}
+
+/** @param fee what the sender still has to pay. */
+async function checkTakesAll(
+  { book, mainAsset, transaction }: Judgment,
+  { body }: MigrateCertificate,
+  fee = 0n,
+): Promise<void> {
+  const { parentAssetType } = getMigrateCertificateConverter().assetId.decode(body.assetId);
+  if (parentAssetType !== PARENT_ASSET_TYPE.ASSETS) return;
+  const { senderId: address } = transaction;
+  const balance = await book.balance(address, mainAsset);
+  ensure(balance === fee + BigInt(body.assetPrealnum), 'NEED_EMIGRATE_TOTAL_ASSET', { address });
+}
