@@ -9,13 +9,16 @@ import { command } from './command';
 /** What the first page of a locale may weigh over the wire. */
 const FIRST_PAGE_BYTES = 250_000;
 const ROUTER = 'src/shell/request-router';
+/** What only a host needs of the chain core: a phone would load it for nothing. */
+const HOST_CODE = /^src\/chain-core\/(node\.ts|(host|blocks|verify|network)\/)/;
 
 /** Builds the whole site into a folder: the locales' folders, the splash page with its loader, the request router. */
 export async function buildSite(kind: BuildKind, site = 'dist'): Promise<void> {
   await Promise.all(
     ['locales', 'assets'].map((folder) => rm(join(site, folder), { recursive: true, force: true })),
   );
-  await command(`ng build --configuration ${kind} --output-path ${site}`);
+  await command(`ng build --configuration ${kind} --output-path ${site} --stats-json`);
+  await checkParts(join(site, 'browser-stats.json'));
   await rename(join(site, 'browser'), join(site, 'locales'));
 
   const version = (JSON.parse(await readFile('package.json', 'utf8')) as { version: string }).version;
@@ -47,6 +50,20 @@ export async function buildSite(kind: BuildKind, site = 'dist'): Promise<void> {
     target: 'es2022',
     define: { UNTOUCHED_PREFIXES: JSON.stringify(untouched) },
   });
+}
+
+/** @param report what the bundler says about its inputs. It is no part of the site. */
+async function checkParts(report: string): Promise<void> {
+  const { outputs } = JSON.parse(await readFile(report, 'utf8')) as {
+    outputs: Record<string, { inputs: Record<string, { bytesInOutput: number }> }>;
+  };
+  await rm(report);
+  const inputs = Object.values(outputs).flatMap((output) => Object.entries(output.inputs));
+  const astray = inputs.filter(([file, { bytesInOutput }]) => bytesInOutput > 0 && HOST_CODE.test(file));
+  if (astray.length) {
+    const files = [...new Set(astray.map(([file]) => file))];
+    throw new Error(`The app must not contain what only hosts need:\n  ${files.join('\n  ')}`);
+  }
 }
 
 async function checkFirstPage(folder: string): Promise<void> {
