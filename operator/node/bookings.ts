@@ -1,5 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { AssetsChange } from '#chain-core/host/chain-state';
+import { addressOf } from '#chain-core/model/accounts/account-keys';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { ApplyEventName, ApplyEvents, ApplyTransactionEvent } from '#chain-core/node';
@@ -41,6 +42,27 @@ export class Bookings {
     return this.booking.keys();
   }
 
+  /** The first block begins with the main asset, all of which the genesis account has. */
+  beginChain(): void {
+    const { config, state } = this;
+    const { magic, assetType, chainName, generatorPublicKey, initials, genesisAmount } = config;
+    const address = addressOf(generatorPublicKey, initials);
+    this.begin(1);
+    state.assets.put({
+      magic,
+      assetType,
+      chainName,
+      applyAddress: address,
+      genesisAddress: address,
+      issued: config.generation.delegates ? config.totalMainAssets : BigInt(config.maxSupply),
+      destroyed: 0n,
+      circulated: BigInt(genesisAmount),
+    });
+    state.claims.put({ kind: 'magic', name: magic, about: { chainName } });
+    for (const name of [chainName, assetType]) state.claims.put({ kind: 'currency', name, about: { magic } });
+    this.pay(address, BigInt(genesisAmount));
+  }
+
   begin(height: number): void {
     this.height = height;
     this.applied.clear();
@@ -74,6 +96,11 @@ export class Bookings {
 
   pay(address: string, amount: bigint): void {
     this.move(address, this.mainAsset, amount);
+  }
+
+  /** Of the main asset. */
+  balanceOf(address: string): bigint {
+    return this.state.account(address).assets.get(this.mainAsset) ?? 0n;
   }
 
   change(address: string, changes: Partial<Account>): void {

@@ -13,7 +13,7 @@ import { accountGetter } from './account-getter';
 import { blockGetter, blockTicks } from './block-getter';
 import { BlockStore } from './block-store';
 import { Bookings } from './bookings';
-import { assetKey, ChainState } from './chain-state';
+import { ChainState } from './chain-state';
 import { Elections } from './elections';
 import { verifyNatively } from './native-signatures';
 import { transactionGetter } from './transaction-getter';
@@ -93,7 +93,7 @@ export class ChainNode {
       const { height } = block;
       if (height !== this.height + 1) throw new RangeError(`Block ${height} does not follow ${this.height}`);
       try {
-        if (height === 1) this.issueMainAsset();
+        if (height === 1) this.bookings.beginChain();
         for (const { transaction } of block.transactions) await this.apply(transaction);
         await this.payRewards(block);
         this.commit(block);
@@ -152,27 +152,6 @@ export class ChainNode {
     });
     this.state.settle();
     for (const { transaction } of transactions) this.pool.delete(transaction.signature);
-  }
-
-  /** The genesis account begins with the whole amount. */
-  private issueMainAsset(): void {
-    const { config, state, bookings } = this;
-    const { magic, assetType, chainName, generatorPublicKey, genesisAmount } = config;
-    const address = this.core.blockHelper.addressOf(generatorPublicKey);
-    bookings.begin(1);
-    state.assets.put({
-      magic,
-      assetType,
-      chainName,
-      applyAddress: address,
-      genesisAddress: address,
-      issued: config.generation.delegates ? config.totalMainAssets : BigInt(config.maxSupply),
-      destroyed: 0n,
-      circulated: BigInt(genesisAmount),
-    });
-    state.claims.put({ kind: 'magic', name: magic, about: { chainName } });
-    for (const name of [chainName, assetType]) state.claims.put({ kind: 'currency', name, about: { magic } });
-    bookings.move(address, assetKey(magic, assetType), BigInt(genesisAmount));
   }
 
   /** Whatever changes the chain waits for what changes it now. */

@@ -1,22 +1,33 @@
 import { sha256 } from '@noble/hashes/sha2.js';
-import { concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { concatBytes, hexToBytes } from '@noble/hashes/utils.js';
 import {
   addressOf,
   createKeypair,
   detachedSign,
   type Keypair,
 } from '#chain-core/model/accounts/account-keys';
+import { BlockHelper } from '#chain-core/blocks/block-helper';
+import { StatisticsHelper } from '#chain-core/host/statistics-helper';
 import { blockModels, BlockType, type BlockModel } from '#chain-core/model/blocks/block-models';
-import type { GenerationName } from '#chain-core/model/generation';
+import { ChainConfig, type GenesisBlock } from '#chain-core/model/config/chain-config';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
+import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
 import { transactionModels } from '#chain-core/model/transactions/transaction-models';
 import { TransactionTypeCode } from '#chain-core/model/transactions/transaction-types';
+import type { GenerationName } from '#chain-core/model/generation';
 import { NextRoundDelegateModel, NextRoundGeneratorModel } from '#chain-core/model/genesis-fields';
+import type { ApplyTransactionEvent } from '#chain-core/node';
+import { TransactionCore } from '#chain-core/transactions/transaction-core';
 import {
   genesisIdentities,
   type ChainNetwork,
   type InternalChain,
 } from '#chains/vocabulary/genesis-identities';
+import { QueneEventEmitter } from '#toolkit/emitters';
+import { ModuleStroge, Resolve } from '#toolkit/module-store';
+import { Bookings } from '../../operator/node/bookings';
+import { ChainState } from '../../operator/node/chain-state';
+import { Store } from '../../operator/store';
 import { parametersOf, shared } from './parameters';
 import { DEVELOPMENT_SECRET } from './settings';
 
@@ -24,8 +35,12 @@ import { DEVELOPMENT_SECRET } from './settings';
  * A chain's first block. Accounts, transactions and signatures of the networks that others run come with their own
  * documents; a "dev" network's block is complete.
  */
-export function genesisBlock(chain: InternalChain, network: ChainNetwork): BlockModel {
-  const { generation, [network]: identity } = genesisIdentities[chain];
+export async function genesisBlock(
+  chain: InternalChain,
+  network: ChainNetwork,
+  generation = genesisIdentities[chain].generation,
+): Promise<BlockModel> {
+  const { [network]: identity } = genesisIdentities[chain];
   const parameters: Record<string, unknown> = { ...shared[generation], ...parametersOf(chain, network) };
   const label = { DNM: 'velto', VRLX: 'vrl' }[identity.assetType] ?? identity.assetType.toLowerCase();
   const block = blockModels(generation)
@@ -43,7 +58,7 @@ export function genesisBlock(chain: InternalChain, network: ChainNetwork): Block
       },
       transactionInfo: {},
     }) as BlockModel;
-  if (network === 'dev') new DevelopmentBlock(block, generation).complete();
+  if (network === 'dev') await new DevelopmentBlock(block, generation).complete();
   return block;
 }
 
@@ -58,15 +73,13 @@ class DevelopmentBlock {
   private readonly genesis = this.block.asset.genesisAsset!;
   private readonly source = { sourceChainName: this.genesis.chainName, sourceChainMagic: this.genesis.magic };
   private readonly generator = this.account('');
-  private readonly balances = new Map([[this.generator.address, BigInt(this.genesis.genesisAmount)]]);
-  private readonly totals = { fees: 0n, moved: 0n };
 
   constructor(
     private readonly block: BlockModel,
     private readonly generation: GenerationName,
   ) {}
 
-  complete(): void {
+  async complete(): Promise<void> {
     const { genesis, generation } = this;
     const forgers = Array.from({ length: 2 * genesis.blockPerRound }, (_, i) => this.account(` ${i + 1}`));
     const firstRound = forgers.slice(0, genesis.blockPerRound);
@@ -82,7 +95,7 @@ class DevelopmentBlock {
         ({ address }) => new NextRoundDelegateModel({ address, equity: '0' }),
       );
     }
-    this.sign([this.locationName(), ...introduced]);
+    await this.sign([this.locationName(), ...introduced]);
   }
 
   private locationName(): Transaction {
@@ -182,71 +195,61 @@ class DevelopmentBlock {
     return transaction;
   }
 
-  private sign(transactions: readonly Transaction[]): void {
-    const { block, generator, models } = this;
-    const records = transactions.map((transaction, tIndex) => {
-      const transactionAssetChanges = this.apply(transaction);
+  /** Applies the transactions, as every node will, to sign what they lead to. */
+  private async sign(transactions: readonly Transaction[]): Promise<void> {
+    const { block, genesis, generator, generation, models } = this;
+    const config = new ChainConfig(block.toJSON() as GenesisBlock, 'genesis', generation);
+    const modules = new ModuleStroge([['config', config]]);
+    const core = Resolve(TransactionCore, modules);
+    const bookings = new Bookings(new ChainState(new Store(), config.magic), config);
+    bookings.beginChain();
+    const emitter = new QueneEventEmitter();
+    const statistics = Resolve(StatisticsHelper, modules);
+    const statistic = statistics.forceGetStatisticsInfoByBlock('genesis', 'signing');
+    statistics.bindApplyTransactionEventEmiter(emitter, statistic);
+    const emit = (name: string, event: object) => {
+      bookings.take(event as ApplyTransactionEvent);
+      return emitter.emit(name, event);
+    };
+
+    const records: TransactionInBlock[] = [];
+    for (const [index, transaction] of transactions.entries()) {
+      await core
+        .getTransactionFactoryFromType(transaction.type)
+        .applyTransaction(transaction as never, { emit });
+      const accounts = [transaction.senderId, transaction.recipientId].filter(
+        (address) => address !== undefined,
+      );
       const record = new models.TransactionInBlock({
-        tIndex,
+        tIndex: index,
+        index,
         height: 1,
         transaction,
-        transactionAssetChanges,
+        transactionAssetChanges: [...new Set(accounts)].map((address, accountType) => ({
+          accountType,
+          sourceChainMagic: config.magic,
+          assetType: config.assetType,
+          assetPrealnum: String(bookings.balanceOf(address)),
+        })),
       });
       record.signatureBuffer = detachedSign(record.getBytes(), generator.keypair.secretKey);
-      return record;
-    });
-    const payload = concatBytes(...records.map((record) => record.getBytes()));
-    const { fees, moved } = this.totals;
-    const numberOfTransactionsHashMap: Record<string, number> = {};
-    for (const { type } of transactions) {
-      const baseType = models.trsTypeToV(type);
-      numberOfTransactionsHashMap[baseType] = (numberOfTransactionsHashMap[baseType] ?? 0) + 1;
+      records.push(record);
     }
-    block.transactionInfo.assign({
-      offset: records.length,
+    const payload = concatBytes(...records.map((record) => record.getBytes()));
+    const section = {
       numberOfTransactions: records.length,
       payloadHashBuffer: sha256(payload),
       payloadLength: payload.length,
-      transactionInBlocks: records,
-      statisticInfo: {
-        totalFee: String(fees),
-        totalAsset: String(moved),
-        totalChainAsset: String(moved),
-        totalAccount: this.balances.size,
-        numberOfTransactionsHashMap,
-      },
-    });
-    if (this.generation === 'homeChain') {
-      const { magic, assetType } = this.genesis;
-      const changes = [...this.balances].filter(([, change]) => change !== 0n);
-      const texts = changes.map(([address, change]) => `${address}-${magic}-${assetType}-${change}`).sort();
-      this.genesis.assetChangeBuffer = sha256(utf8ToBytes(texts.join('')));
+      statisticInfo: statistic.toModel(),
+    };
+    if (generation === 'dunmore') block.assign({ ...section, transactions: records });
+    else block.transactionInfo.assign({ ...section, offset: records.length, transactionInBlocks: records });
+    if (generation === 'homeChain') {
+      const hash = Resolve(BlockHelper, modules).calcAssetChangeHash(bookings.assetsChange());
+      genesis.assetChangeBuffer = hexToBytes(hash!);
     }
     block.blockSize = this.size();
     block.signatureBuffer = detachedSign(block.getBytes(true, true, true), generator.keypair.secretKey);
-  }
-
-  /** Books what a transaction costs and moves, and tells what the accounts have afterwards. */
-  private apply({ senderId, recipientId, fee, asset }: Transaction): object[] {
-    const { transferAsset, issueEntityFactory } = asset as {
-      transferAsset?: { amount: string };
-      issueEntityFactory?: { entityPrealnum: string };
-    };
-    const { magic: sourceChainMagic, assetType, maxMultipleOfEntityAndMainAsset: ratio } = this.genesis;
-    const amount = BigInt(transferAsset?.amount ?? 0);
-    // A factory destroys a coin for as many entities as the chain allows for one.
-    const destroyed =
-      (BigInt(issueEntityFactory?.entityPrealnum ?? 0) * 10n ** 8n) / BigInt(ratio!.numerator);
-    const spent = amount + destroyed + BigInt(fee);
-    this.totals.fees += BigInt(fee);
-    this.totals.moved += spent;
-    const movements: [address: string, amount: bigint][] = [[senderId, -spent]];
-    if (transferAsset) movements.push([recipientId!, amount]);
-    return movements.map(([address, amount], accountType) => {
-      const balance = (this.balances.get(address) ?? 0n) + amount;
-      this.balances.set(address, balance);
-      return { accountType, sourceChainMagic, assetType, assetPrealnum: String(balance) };
-    });
   }
 
   /** Counts both signatures, even where there is only one, and itself. */

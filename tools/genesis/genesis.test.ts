@@ -18,7 +18,7 @@ describe.each(chains)('%s', (chain) => {
     for (const network of networks) {
       const identity = genesisIdentities[chain][network];
       const document = JSON.parse(await readFile(`src${genesisDocumentPath(identity)}`, 'utf8'));
-      expect(document).toEqual(JSON.parse(JSON.stringify(genesisBlock(chain, network))));
+      expect(document).toEqual(JSON.parse(JSON.stringify(await genesisBlock(chain, network))));
       const { generatorPublicKey = '', ...parameters } = identity;
       expect(document).toMatchObject({ generatorPublicKey, asset: { genesisAsset: parameters } });
     }

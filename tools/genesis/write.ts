@@ -13,6 +13,6 @@ for (const chain of Object.keys(genesisIdentities) as InternalChain[]) {
   for (const network of ['pub', 'dev', 'self'] satisfies ChainNetwork[]) {
     const file = `src${genesisDocumentPath(genesisIdentities[chain][network])}`;
     await mkdir(dirname(file), { recursive: true });
-    await writeFile(file, JSON.stringify(genesisBlock(chain, network)));
+    await writeFile(file, JSON.stringify(await genesisBlock(chain, network)));
   }
 }
