@@ -18,7 +18,6 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
   const { state, config } = bookings;
   const { magic: ownMagic, assetType: mainAsset, blockPerRound } = config;
 
-  const known = (address: string) => (state.accounts.get(address) ? elections.infoOf(address) : undefined);
   const claim = (kind: Claim['kind'], name: string) => state.claims.get(kind, name)?.about;
   const possession = <T extends Possession>(kind: PossessionKind, magic: string, id: string) => {
     const row = state.possessions.get(kind, magic, id);
@@ -32,15 +31,13 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
 
   return {
     getAccounts: (addresses, round) => addresses.map((address) => elections.infoOf(address, round)),
-    getAccountInfo(address) {
-      const accountInfo = known(address);
-      if (accountInfo) accountInfo.assets = assetsOf(state.account(address).assets);
-      return accountInfo;
-    },
-    getAccountInfoAndAssets(address) {
-      const accountInfo = known(address);
-      return accountInfo && { accountInfo, accountAssets: assetsOf(state.account(address).assets) };
-    },
+    // Every address is an account, or nobody could be paid for the first time.
+    getAccountInfo: (address) =>
+      Object.assign(elections.infoOf(address), { assets: assetsOf(state.account(address).assets) }),
+    getAccountInfoAndAssets: (address) => ({
+      accountInfo: elections.infoOf(address),
+      accountAssets: assetsOf(state.account(address).assets),
+    }),
     getAccountAssets: (address) => assetsOf(state.account(address).assets),
     getAccountTxCountInBlock: (address) => bookings.sent.get(address) ?? 0,
 
