@@ -1,23 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { genesisIdentities, type InternalChain } from '#chains/vocabulary/genesis-identities';
-import { askAt, internalAccount, type Ask } from './fixtures/test-client';
-import { startOperator, type Operator } from './operator';
+import { internalAccount } from './fixtures/test-client';
+import { TestOperator } from './fixtures/test-operator';
 
-const data = mkdtempSync(join(tmpdir(), 'operator-'));
-let operator: Operator;
-let ask: Ask;
-
-beforeAll(async () => {
-  operator = await startOperator({ port: 0, site: 'dist', data, forgeInterval: 3600 });
-  ask = askAt(operator.port);
-});
-afterAll(async () => {
-  await operator.stop();
-  rmSync(data, { recursive: true });
-});
+const { ask } = new TestOperator();
 
 interface Page<T> {
   readonly dataList: readonly T[];

@@ -1,33 +1,18 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import type { TransactionJson } from '#chain-core/index';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
-import { askAt, internalAccount, type Ask } from '../fixtures/test-client';
-import { startOperator, type Operator } from '../operator';
+import { internalAccount } from '../fixtures/test-client';
+import { TestOperator } from '../fixtures/test-operator';
 
-const data = mkdtempSync(join(tmpdir(), 'operator-'));
 const GIFT = 100_000_000_000n;
-let operator: Operator;
-let ask: Ask;
-
-/** No block comes by itself: the tests make them. */
-async function start(): Promise<void> {
-  operator = await startOperator({ port: 0, site: 'dist', data, forgeInterval: 3600 });
-  ask = askAt(operator.port);
-}
-beforeAll(start);
-afterAll(async () => {
-  await operator.stop();
-  rmSync(data, { recursive: true });
-});
+const operator = new TestOperator();
+const { ask } = operator;
 
 describe.each([
   { chain: CHAIN_NAME.OrvaneV2, name: 'ORVANEV2', path: '/wallet/orvanev2', assetType: 'OVT' },
   { chain: CHAIN_NAME.Ravelin, name: 'RAVELIN', path: '/wallet/ravelin', assetType: 'RVLN' },
 ] as const)('$chain', ({ chain, name, path, assetType }) => {
-  const ledger = () => operator.chains.find((chain) => chain.name === name)!.ledger;
+  const ledger = () => operator.chain(name).ledger;
   const balanceOf = async (address: string) => {
     const { result } = await ask<{ amount: string }>(`${path}/address/balance`, { address, assetType });
     return BigInt(result.amount);
@@ -69,8 +54,7 @@ describe.each([
     expect(await historyOf(sender.address)).not.toContain(transaction.signature);
     expect(await balanceOf(sender.address)).toBe(GIFT - spent);
 
-    await operator.stop();
-    await start();
+    await operator.restart();
     expect(await waitingOf(sender.address)).toEqual([]);
     for (const { address } of [sender, recipient])
       expect(await historyOf(address)).toContain(transaction.signature);

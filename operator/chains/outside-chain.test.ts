@@ -1,28 +1,14 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { secp256k1 } from '@noble/curves/secp256k1.js';
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { addr, Transaction } from 'micro-eth-signer';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { askAt, type Ask } from '../fixtures/test-client';
-import { startOperator, type Operator } from '../operator';
+import { describe, expect, test } from 'vitest';
+import { TestOperator } from '../fixtures/test-operator';
 import { outsideAssets } from './outside-assets';
 import { transferCall } from './outside-chain';
 
-const data = mkdtempSync(join(tmpdir(), 'operator-'));
-let operator: Operator;
-let ask: Ask;
-const forge = () => operator.chains.forEach(({ ledger }) => ledger.forge(Date.now()));
-
-beforeAll(async () => {
-  operator = await startOperator({ port: 0, site: 'dist', data, forgeInterval: 3600 });
-  ask = askAt(operator.port);
-});
-afterAll(async () => {
-  await operator.stop();
-  rmSync(data, { recursive: true });
-});
+const operator = new TestOperator();
+const { ask } = operator;
+const forge = () => operator.forge();
 
 interface Preparation {
   readonly txCount: number;

@@ -108,7 +108,7 @@ export function mintRoutes(
     }),
     post('/payment/recharge', { fromTrJson: record, toTrInfo: record }, async (args, ask) => {
       const { chainName, address } = read(args.toTrInfo, { chainName: filled, address: filled });
-      await desk.take('recharge', args.fromTrJson, ask, agreement(chainName, address, ask.now));
+      await desk.take('recharge', args, ask, agreement(chainName, address, ask.now));
       return true;
     }),
     ...desk.routes(

@@ -34,6 +34,8 @@ export interface OrderDraft {
   readonly owner: string;
   /** A withdrawal has none. */
   readonly payment?: SentLeg;
+  /** What was asked for, in the words in which it was asked. */
+  readonly request?: string;
   readonly payouts: readonly (Leg | SentLeg)[];
   /** What the kind's own records tell besides. */
   readonly terms: Readonly<Record<string, string | number>>;

@@ -15,6 +15,13 @@ export interface CheckedPayment {
   readonly transfer: Transfer;
 }
 
+/** What the wallet sends for an order: its signed payment, and what it wants for it. */
+export interface OrderRequest {
+  readonly fromTrJson: Readonly<Record<string, unknown>>;
+  readonly toTrInfo?: Readonly<Record<string, unknown>>;
+  readonly swapType?: number;
+}
+
 /** What an order gives for its payment; refuses what the kind's terms do not allow. */
 export type Agreement = (
   payment: CheckedPayment,
@@ -28,10 +35,10 @@ export class OrderDesk {
     readonly chains: readonly OperatorChain[],
   ) {}
 
-  /** An order that comes again with the same payment is the same order. */
+  /** An order that comes again with the same payment is the same order, if it asks for the same. */
   async take(
     kind: OrderKind,
-    fromTrJson: Readonly<Record<string, unknown>>,
+    { fromTrJson, ...wish }: OrderRequest,
     ask: Ask,
     agree: Agreement,
   ): Promise<void> {
@@ -40,7 +47,12 @@ export class OrderDesk {
     const transfer = await chain.readTransfer(transaction);
     this.devices.demandAddress(ask, transfer.sender);
     const known = this.book.ofPayment(transfer.id);
-    if (known) return this.book.repeated(known);
+    const request = JSON.stringify(wish);
+    if (known) {
+      const isSame = known.kind === kind && known.request === request;
+      demand(isSame, 'This payment belongs to another order');
+      return this.book.repeated(known);
+    }
 
     demand(transfer.recipient === chain.treasury, `${transfer.recipient} does not belong to the operator`);
     const coin = chain.coins.find(({ asset }) => asset === transfer.asset);
@@ -55,6 +67,7 @@ export class OrderDesk {
           txHash: transfer.id,
           transaction,
         },
+        request,
         trouble: ask.trouble,
         ...agreed,
       },

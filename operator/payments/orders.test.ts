@@ -1,32 +1,15 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { SwapType, type PaymentOrderRecord } from '#chains/vocabulary/payment-types';
 import type { OperatorChain } from '../chains/chain';
 import { customer, type Paid } from '../fixtures/customer';
-import { askAt, type Ask } from '../fixtures/test-client';
-import { startOperator, type Operator } from '../operator';
+import { TestOperator } from '../fixtures/test-operator';
 
-const data = mkdtempSync(join(tmpdir(), 'operator-'));
-let operator: Operator;
-let ask: Ask;
+const operator = new TestOperator();
+const { ask } = operator;
+const chainOf = (name: string) => operator.chain(name);
 let before: Record<string, bigint>;
 
-async function start(): Promise<void> {
-  operator = await startOperator({ port: 0, site: 'dist', data, forgeInterval: 3600 });
-  ask = askAt(operator.port);
-}
-async function restart(): Promise<void> {
-  await operator.stop();
-  await start();
-}
-const chainOf = (name: string) => operator.chains.find((chain) => chain.name === name)!;
-const coinOf = (chain: string, symbol: string) =>
-  chainOf(chain).coins.find((coin) => coin.symbol === symbol)!;
-const balance = (chain: string, address: string, symbol: string) =>
-  chainOf(chain).ledger.balance(address, coinOf(chain, symbol).asset);
 /** All there is of each asset, on every ledger. */
 const totals = () =>
   Object.fromEntries(
@@ -34,22 +17,8 @@ const totals = () =>
       coins.map(({ symbol, asset }) => [`${name} ${symbol}`, ledger.total(asset)]),
     ),
   );
-
-/** Blocks on every chain, and the orders moved on. */
-async function pass(): Promise<void> {
-  for (const { ledger } of operator.chains) ledger.forge(Date.now());
-  await operator.advanceOrders();
-}
-
-beforeAll(async () => {
-  await start();
-  before = totals();
-});
-afterAll(async () => {
-  expect(totals()).toEqual(before);
-  await operator.stop();
-  rmSync(data, { recursive: true });
-});
+beforeAll(() => void (before = totals()));
+afterAll(() => expect(totals()).toEqual(before));
 
 interface Case {
   readonly kind: 'recharge' | 'redemption' | 'swap';
@@ -145,22 +114,22 @@ const feeOf = ({ fromTxInfo }: PaymentOrderRecord) => {
 test.each(cases)('$kind: $from.coin on $from.chain is paid once and out once', async (order) => {
   const payer = await customer(ask, `${order.kind} ${order.from.chain}`);
   const { from, to } = order;
-  const paid = () => balance(from.chain, payer.address(from.chain), from.coin);
-  const got = () => balance(to.chain, payer.address(to.chain), to.coin);
+  const paid = () => operator.balance(from.chain, payer.address(from.chain), from.coin);
+  const got = () => operator.balance(to.chain, payer.address(to.chain), to.coin);
   const [had, owned] = [paid(), got()];
   const send = await place(payer, order);
 
   for (const answer of await Promise.all([send(), send()])) expect(answer).toMatchObject({ success: true });
   expect(await records(payer, order)).toMatchObject([{ state: 1, orderState: 2 }]);
-  await restart();
+  await operator.restart();
   expect(await send()).toMatchObject({ success: true });
-  await pass();
+  await operator.pass();
   expect(await records(payer, order)).toMatchObject([{ state: 2, orderState: 3 }]);
-  await restart();
-  await Promise.all([send(), pass()]);
-  await pass();
+  await operator.restart();
+  await Promise.all([send(), operator.pass()]);
+  await operator.pass();
   await send();
-  await pass();
+  await operator.pass();
 
   const [record, ...others] = await records(payer, order);
   expect(others).toEqual([]);
@@ -180,12 +149,11 @@ test.each(cases)('$kind: $from.coin on $from.chain is paid once and out once', a
 test('a failed payout is made good by a retry, once', async () => {
   const payer = await customer(ask, 'patient');
   const [order] = cases;
-  const got = () => balance('RAVELIN', payer.address('RAVELIN'), 'ZUSK');
+  const got = () => operator.balance('RAVELIN', payer.address('RAVELIN'), 'ZUSK');
   const owned = got();
   const trouble = { 'operator-switches': JSON.stringify({ order: 'payoutFails' }) };
   expect(await (await place(payer, order, trouble))()).toMatchObject({ success: true });
-  await pass();
-  await pass();
+  await operator.pass(2);
   const [{ orderId, state, orderState }] = await records(payer, order);
   expect([state, orderState, got() - owned]).toEqual([4, 301, 0n]);
 
@@ -194,8 +162,7 @@ test('a failed payout is made good by a retry, once', async () => {
   expect(await retry(await customer(ask, 'stranger'))).toMatchObject({ error: { code: 10203 } });
   expect(await retry(payer)).toMatchObject({ success: true });
   expect(await retry(payer)).toMatchObject({ success: false });
-  await pass();
-  await pass();
+  await operator.pass(2);
   expect(await records(payer, order)).toMatchObject([{ state: 3 }]);
   expect(got() - owned).toBe(order.to.amount);
   expect(await retry(payer)).toMatchObject({ success: false });
@@ -207,21 +174,19 @@ test('a failed payout is made good by a retry, once', async () => {
   await (
     await place(payer, back)
   )();
-  await pass();
-  await pass();
+  await operator.pass(2);
   const [failed] = await records(payer, back);
   expect(failed).toMatchObject({ state: 4, orderFailReason: expect.stringContaining('not enough') });
   await ask('/desk/pool', { ...usdt, amount: String(10n ** 14n) });
   await ask('/payment/redemption/retryExternalOnChain', { orderId: failed.orderId }, payer.headers);
-  await pass();
-  await pass();
+  await operator.pass(2);
   expect(await records(payer, back)).toMatchObject([{ state: 3 }]);
 });
 
 test('a chain whose answer is lost gets the same transactions again, never others', async () => {
   const payer = await customer(ask, 'unlucky');
   const [order] = cases;
-  const got = () => balance('RAVELIN', payer.address('RAVELIN'), 'ZUSK');
+  const got = () => operator.balance('RAVELIN', payer.address('RAVELIN'), 'ZUSK');
   const owned = got();
   const errors = vi.spyOn(console, 'error').mockReturnValue();
   for (const name of ['TRON', 'RAVELIN']) {
@@ -236,7 +201,7 @@ test('a chain whose answer is lost gets the same transactions again, never other
   const send = await place(payer, order);
   expect(await send()).toMatchObject({ error: { code: 10000 } });
   await send();
-  for (let i = 0; i < 4; i++) await pass();
+  await operator.pass(4);
   expect(await records(payer, order)).toMatchObject([{ state: 3 }]);
   expect(got() - owned).toBe(order.to.amount);
   expect(errors).toHaveBeenCalledTimes(2);
@@ -276,9 +241,18 @@ test('what is not exactly right is refused, and nothing moves', async () => {
     const { error } = await ask(`/payment/${kind}`, { fromTrJson, toTrInfo: target }, by.headers);
     expect(error?.message).toContain(message);
   }
-  await pass();
+  await operator.pass();
   expect(holdings()).toEqual(had);
   expect([await records(payer, mint), await records(payer, redeem)]).toEqual([[], []]);
+
+  // One payment is good for one order.
+  const paid = await payer.pay(good);
+  const orderFor = (toTrInfo: object) =>
+    ask('/payment/recharge', { fromTrJson: paid, toTrInfo }, payer.headers);
+  expect(await orderFor(toTrInfo)).toMatchObject({ success: true });
+  expect(await orderFor({ ...toTrInfo, address: stranger.address('RAVELIN') })).toMatchObject({
+    error: { message: 'This payment belongs to another order' },
+  });
 
   // The ratio changes after the payment was signed.
   const late = await place(payer, redeem);
@@ -294,7 +268,8 @@ test('a swap is carried out at the price that its payer was told, or refused in 
   const at = (time: string) => ({ 'operator-switches': JSON.stringify({ time }) });
   const prices = (path: string) => ask<object>(`/payment/swap/${path}`, undefined, payer.headers);
   const holdings = () =>
-    balance('BSC', payer.address('BSC'), 'BNB') + balance('PELLOR', payer.address('PELLOR'), 'PWZ');
+    operator.balance('BSC', payer.address('BSC'), 'BNB') +
+    operator.balance('PELLOR', payer.address('PELLOR'), 'PWZ');
   const had = holdings();
   const refused = async (order: Case, message: string, headers?: Record<string, string>) => {
     const { error } = await (await place(payer, order, headers))();
@@ -317,7 +292,11 @@ test('a swap is carried out at the price that its payer was told, or refused in 
   await refused({ ...limited, from: normal.from }, 'not taken');
   await refused({ ...normal, from: limited.from }, 'certain hours only');
   await refused({ ...normal, to: { ...normal.to, coin: 'PWZ', chain: 'PELLOR' } }, 'for itself');
-  await pass();
+  const pools = async () => (await ask('/desk/market')).result;
+  const untouched = await pools();
+  await refused({ ...normal, from: { ...normal.from, amount: 200_000_000_000n } }, 'Asset not enough');
+  expect(await pools()).toEqual(untouched);
+  await operator.pass();
   expect(holdings()).toBe(had);
 
   // What is left for today follows from what was swapped.

@@ -40,8 +40,10 @@ export class PaymentSettings {
       demand(name in beginning && /^\d{1,12}(\.\d{1,8})?$/.test(String(value)), `PARAMETER ERROR, ${name}`);
       terms[name] = String(value);
     }
-    this.store.setFact('payments', 'settings', terms);
-    this.store.setFact('payments', 'settings changed', Date.now());
+    if (Object.entries(this.terms).some(([name, value]) => terms[name] !== value)) {
+      this.store.setFact('payments', 'settings', terms);
+      this.store.setFact('payments', 'settings changed', Date.now());
+    }
     return this.terms;
   }
 

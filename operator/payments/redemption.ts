@@ -62,8 +62,8 @@ export function redemptionRoutes(desk: OrderDesk, settings: PaymentSettings): Ro
           icon: '',
         })),
     ),
-    post('/payment/redemption', { fromTrJson: record }, async ({ fromTrJson }, ask) => {
-      await desk.take('redemption', fromTrJson, ask, agree);
+    post('/payment/redemption', { fromTrJson: record }, async (args, ask) => {
+      await desk.take('redemption', args, ask, agree);
       return true;
     }),
     ...desk.routes(

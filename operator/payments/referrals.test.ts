@@ -1,33 +1,12 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { customer } from '../fixtures/customer';
-import { askAt, type Ask } from '../fixtures/test-client';
-import { startOperator, type Operator } from '../operator';
+import type { Ask } from '../fixtures/test-client';
+import { TestOperator } from '../fixtures/test-operator';
 
-const data = mkdtempSync(join(tmpdir(), 'operator-'));
-let operator: Operator;
-let ask: Ask;
+const operator = new TestOperator();
+const { ask } = operator;
 type Customer = Awaited<ReturnType<typeof customer>>;
-const chainOf = (name: string) => operator.chains.find((chain) => chain.name === name)!;
 
-beforeAll(async () => {
-  operator = await startOperator({ port: 0, site: 'dist', data, forgeInterval: 3600 });
-  ask = askAt(operator.port);
-});
-afterAll(async () => {
-  await operator.stop();
-  rmSync(data, { recursive: true });
-});
-
-/** Two blocks on every chain, which end an order. */
-async function pass(): Promise<void> {
-  for (let i = 0; i < 2; i++) {
-    for (const { ledger } of operator.chains) ledger.forge(Date.now());
-    await operator.advanceOrders();
-  }
-}
 /** Asks by another clock of the operator's. */
 const at =
   (time: string | number): Ask =>
@@ -46,15 +25,14 @@ test('both inviters earn by a mint once, and withdraw what they earned to their 
   expect(await bind(second, first)).toMatchObject({ success: true });
   expect(await bind(first, guest)).toMatchObject({ error: { code: 10204 } });
 
-  const { treasury } = chainOf('TRON');
+  const { treasury } = operator.chain('TRON');
   const fromTrJson = await guest.pay({ chain: 'TRON', coin: 'USDT', amount: 100_000_000n, to: treasury });
   const toTrInfo = { chainName: 'RAVELIN', address: guest.address('RAVELIN') };
   const bonusOf = (by: Customer, clock?: Ask) =>
     asked<object>(by, `invite/myBonus?inviteCode=${by.code}`, clock);
   await ask('/payment/recharge', { fromTrJson, toTrInfo }, guest.headers);
   expect(await bonusOf(second)).toMatchObject({ totalBonus: '0' });
-  await pass();
-  await pass();
+  await operator.pass(4);
   expect(await bonusOf(second)).toMatchObject({ totalBonus: '2000000000', yesterdayBonus: '0' });
   expect(await bonusOf(first)).toMatchObject({ totalBonus: '1000000000', withdrawable: '1000000000' });
   // A token is good for two hours only: the next day needs another one.
@@ -73,8 +51,7 @@ test('both inviters earn by a mint once, and withdraw what they earned to their 
     { rank: 2, inviteCode: first.code },
   ]);
 
-  const home = chainOf('RAVELIN');
-  const held = () => home.ledger.balance(second.address('RAVELIN'), home.coins[1].asset);
+  const held = () => operator.balance('RAVELIN', second.address('RAVELIN'), 'ZUSK');
   const had = held();
   const withdraw = (by: Customer, amount: string, headers = {}) => {
     const toTrInfo = { chainName: 'RAVELIN', address: by.address('RAVELIN') };
@@ -87,11 +64,11 @@ test('both inviters earn by a mint once, and withdraw what they earned to their 
   // What could not be paid out can be withdrawn again.
   const failing = { 'operator-switches': JSON.stringify({ order: 'payoutFails' }) };
   await withdraw(second, '2000000000', failing);
-  await pass();
+  await operator.pass(2);
   expect(await bonusOf(second)).toMatchObject({ withdrawable: '2000000000' });
   const answers = await Promise.all([withdraw(second, '1500000000'), withdraw(second, '1500000000')]);
   expect(answers.filter(({ success }) => success)).toHaveLength(1);
-  await pass();
+  await operator.pass(2);
   expect(await bonusOf(second)).toMatchObject({ withdrawn: '1500000000', withdrawable: '500000000' });
   expect(held() - had).toBe(1_500_000_000n);
   const records = await asked(second, `withdraw/records?inviteCode=${second.code}&page=1&pageSize=20`);

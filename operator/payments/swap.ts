@@ -144,7 +144,7 @@ export function swapRoutes(desk: OrderDesk, market: Market, counters: Counters, 
         demand(agreement, `No swap of type ${swapType} takes place`);
         const isHuman = swapType !== Number(SwapType.TIME_LIMITED_SWAP) || (Ticket && Randstr);
         demand(isHuman, 'The captcha was not solved');
-        await desk.take('swap', fromTrJson, ask, (payment) => {
+        await desk.take('swap', { fromTrJson, toTrInfo, swapType }, ask, (payment) => {
           demandSameTarget(payment, target, desk.book.chain(target.chainName));
           return agreement(target, ask.now)(payment);
         });
