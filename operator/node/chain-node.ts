@@ -11,6 +11,7 @@ import { ModuleStroge, Resolve } from '#toolkit/module-store';
 import { Store } from '../store';
 import { accountGetter } from './account-getter';
 import { blockGetter, blockTicks } from './block-getter';
+import { blobStore } from './blob-store';
 import { BlockStore } from './block-store';
 import { Bookings } from './bookings';
 import { ChainState } from './chain-state';
@@ -78,7 +79,8 @@ export class ChainNode {
         setCache: (key, value) => void this.cache.set(key, value),
         clearCache: () => this.cache.clear(),
       },
-    } as HostModules;
+      ...blobStore(store),
+    };
     for (const [name, helper] of Object.entries(this.host)) modules.set(name, helper);
     if (this.height) this.bookings.begin(this.height + 1);
   }

@@ -287,23 +287,38 @@ export interface MemoryCache {
   clearCache(): Answer<void>;
 }
 
+/** A blob goes by the SHA-256 hash of its content: as hex text, on Dunmore as bytes. */
+export type BlobHash = string | Uint8Array;
+
 export interface BlobSha256Reader {
-  has(hash: string): Answer<boolean>;
-  open(hash: string): Found<{ readonly descriptor: number; readonly contentType: string }>;
+  has(hash: BlobHash): Answer<boolean>;
+  open(hash: BlobHash): Found<{ readonly descriptor: number; readonly contentType: string }>;
   read(descriptor: number, start: number, end: number): Answer<Uint8Array>;
   close(descriptor: number): Answer<boolean>;
+  state(descriptor: number): Answer<{ readonly size: number; readonly contentType: string }>;
 }
 
+export interface BlobReference {
+  readonly algorithm: string;
+  readonly hash: BlobHash;
+}
+
+export interface BlobDownload extends BlobReference {
+  readonly downloadSize: number;
+}
+
+/** The pointer that the writer gives for a blob names it until it is whole. */
 export interface BlobSha256Writer {
   requestStorage(
-    args: { readonly algorithm: string; readonly hash: string; readonly downloadSize: number },
+    blob: BlobDownload,
     size: number,
     chunkSize: number,
     contentType: string,
-    strategy: unknown,
+    strategy?: number,
   ): Answer<unknown>;
   /** Chunks may come in any order. */
-  saveChunk(handle: unknown, index: number, bytes: Uint8Array): Answer<void>;
+  saveChunk(pointer: unknown, index: number, bytes: Uint8Array): Answer<unknown>;
   /** Once all chunks are there. What doesn't give the hash is refused. */
-  saveAsBlob(handle: unknown): Answer<unknown>;
+  saveAsBlob(pointer: unknown): Answer<unknown>;
+  changeBlobStrategy(blob: BlobReference, strategy: number): Answer<unknown>;
 }

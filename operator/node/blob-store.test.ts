@@ -1,0 +1,36 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { expect, it } from 'vitest';
+import { Store } from '../store';
+import { blobStore } from './blob-store';
+
+it('keeps a blob that comes in pieces, if its content has the hash', async () => {
+  const { blobSha256Reader: reader, blobSha256Writer: writer } = blobStore(new Store());
+  const content = randomBytes(2500);
+  const hash = createHash('sha256').update(content).digest('hex');
+  const save = async (bytes: Uint8Array) => {
+    const pointer = await writer.requestStorage(
+      { algorithm: 'SHA256', hash, downloadSize: 2500 },
+      2500,
+      1000,
+      'x',
+    );
+    for (const i of [2, 0, 1]) await writer.saveChunk(pointer, i, bytes.subarray(i * 1000, (i + 1) * 1000));
+    expect(() => writer.saveChunk(pointer, 2, bytes.subarray(0, 499))).toThrow('499 bytes, not 500');
+    await writer.saveAsBlob(pointer);
+  };
+  const damaged = Uint8Array.from(content);
+  damaged[1500] ^= 1;
+  await expect(save(damaged)).rejects.toThrow('another content');
+  expect([await reader.has(hash), await reader.open(hash)]).toEqual([false, undefined]);
+
+  await save(content);
+  const { descriptor, contentType } = (await reader.open(hash.toUpperCase()))!;
+  expect(contentType).toBe('x');
+  for (const [start, end] of [
+    [0, 2500],
+    [999, 2001],
+    [2400, 9999],
+  ]) {
+    expect(Buffer.from(await reader.read(descriptor, start, end))).toEqual(content.subarray(start, end));
+  }
+});

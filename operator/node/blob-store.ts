@@ -1,0 +1,103 @@
+import { createHash } from 'node:crypto';
+import type { BlobHash, BlobSha256Reader, BlobSha256Writer } from '#chain-core/host/chain-state';
+import type { Store } from '../store';
+
+const SCHEMA = [
+  `CREATE TABLE IF NOT EXISTS node_blob (id INTEGER PRIMARY KEY, hash TEXT, size INTEGER, chunkSize INTEGER,
+    contentType TEXT, strategy INTEGER, isWhole INTEGER)`,
+  'CREATE INDEX IF NOT EXISTS node_blob_by_hash ON node_blob (hash)',
+  `CREATE TABLE IF NOT EXISTS node_blob_chunk (blob INTEGER, place INTEGER, bytes BLOB, PRIMARY KEY (blob, place))
+    WITHOUT ROWID`,
+];
+
+interface BlobRow {
+  readonly id: number;
+  readonly size: number;
+  readonly chunkSize: number;
+  readonly contentType: string;
+}
+
+/** Keeps blobs in the chunks in which they come. All chains of a store share them: the same hash is the same blob. */
+export function blobStore(store: Store): {
+  blobSha256Reader: BlobSha256Reader;
+  blobSha256Writer: BlobSha256Writer;
+} {
+  for (const sql of SCHEMA) store.run(sql);
+  // Nobody goes on with what a stop cut short.
+  store.run('DELETE FROM node_blob_chunk WHERE blob IN (SELECT id FROM node_blob WHERE NOT isWhole)');
+  store.run('DELETE FROM node_blob WHERE NOT isWhole');
+
+  const find = (hash: BlobHash) =>
+    store.get<BlobRow>('SELECT * FROM node_blob WHERE hash = ? AND isWhole', textOf(hash));
+  const byId = (id: unknown) => {
+    const blob = store.get<BlobRow & { hash: string }>('SELECT * FROM node_blob WHERE id = ?', id as number);
+    if (!blob) throw new RangeError(`There is no blob ${String(id)}`);
+    return blob;
+  };
+  /** Empty where it never came. */
+  const chunk = (blob: number, place: number) =>
+    store.get<{ bytes: Uint8Array }>(
+      'SELECT bytes FROM node_blob_chunk WHERE blob = ? AND place = ?',
+      blob,
+      place,
+    )?.bytes ?? new Uint8Array(0);
+  const remove = (id: number) =>
+    store.atomically(() => {
+      store.run('DELETE FROM node_blob_chunk WHERE blob = ?', id);
+      store.run('DELETE FROM node_blob WHERE id = ?', id);
+    });
+
+  return {
+    blobSha256Reader: {
+      has: (hash) => !!find(hash),
+      open(hash) {
+        const blob = find(hash);
+        return blob && { descriptor: blob.id, contentType: blob.contentType };
+      },
+      state: (descriptor) => byId(descriptor),
+      read(descriptor, start, end) {
+        const { id, size, chunkSize } = byId(descriptor);
+        const bytes = new Uint8Array(Math.max(0, Math.min(end, size) - start));
+        for (let at = start; at < start + bytes.length;) {
+          const from = at % chunkSize;
+          const part = chunk(id, Math.floor(at / chunkSize)).subarray(from, from + start + bytes.length - at);
+          if (!part.length) throw new Error(`Blob ${id} lacks what begins at ${at}`);
+          bytes.set(part, at - start);
+          at += part.length;
+        }
+        return bytes;
+      },
+      // There is nothing to close: the descriptor is the blob's own number.
+      close: () => true,
+    },
+    blobSha256Writer: {
+      requestStorage({ hash }, size, chunkSize, contentType, strategy = 0) {
+        const sql = 'INSERT INTO node_blob VALUES (NULL, ?, ?, ?, ?, ?, 0) RETURNING id';
+        return store.get<{ id: number }>(sql, textOf(hash), size, chunkSize, contentType, strategy)!.id;
+      },
+      saveChunk(pointer, index, bytes) {
+        const { id, size, chunkSize } = byId(pointer);
+        const expected = Math.min(chunkSize, size - index * chunkSize);
+        if (bytes.length !== expected)
+          throw new RangeError(`Chunk ${index} has ${bytes.length} bytes, not ${expected}`);
+        store.run('INSERT OR REPLACE INTO node_blob_chunk VALUES (?, ?, ?)', id, index, bytes);
+      },
+      saveAsBlob(pointer) {
+        const { id, hash, size, chunkSize } = byId(pointer);
+        const sum = createHash('sha256');
+        for (let place = 0; place * chunkSize < size; place++) sum.update(chunk(id, place));
+        const found = sum.digest('hex');
+        if (found === hash) return store.run('UPDATE node_blob SET isWhole = 1 WHERE id = ?', id);
+        remove(id);
+        throw new Error(`The blob ${hash} has another content, with the hash ${found}`);
+      },
+      changeBlobStrategy({ hash }, strategy) {
+        store.run('UPDATE node_blob SET strategy = ? WHERE hash = ?', strategy, textOf(hash));
+      },
+    },
+  };
+}
+
+function textOf(hash: BlobHash): string {
+  return typeof hash === 'string' ? hash.toLowerCase() : Buffer.from(hash).toString('hex');
+}
