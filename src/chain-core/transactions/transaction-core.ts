@@ -54,6 +54,30 @@ const typeRules: Required<TypeTable> = {
 /** A new transaction without its type, which goes by its key. */
 export type NewTransactionBody = Omit<TransactionBody, 'type'>;
 
+/** Whoever makes a new transaction out of an old one hands over its signatures and its nonce, too. */
+function knownFields(body: NewTransactionBody): NewTransactionBody {
+  return {
+    version: body.version,
+    senderId: body.senderId,
+    senderPublicKey: body.senderPublicKey,
+    senderSecondPublicKey: body.senderSecondPublicKey,
+    recipientId: body.recipientId,
+    rangeType: body.rangeType,
+    range: body.range,
+    timestamp: body.timestamp,
+    fee: body.fee,
+    remark: body.remark,
+    dappid: body.dappid,
+    lns: body.lns,
+    sourceIP: body.sourceIP,
+    fromMagic: body.fromMagic,
+    toMagic: body.toMagic,
+    applyBlockHeight: body.applyBlockHeight,
+    effectiveBlockHeight: body.effectiveBlockHeight,
+    storage: body.storage,
+  };
+}
+
 /** Makes, signs and rebuilds the transactions of a chain, of whatever type. */
 @Injectable('transactionCore', { dependencies: ['config', BaseHelper, TransactionHelper] })
 export class TransactionCore {
@@ -79,6 +103,7 @@ export class TransactionCore {
 
   /** @param type in full: "RVLN-RAVELIN-AST-02". */
   getTransactionFactoryFromType(type: string): TransactionTypeBase {
+    ensure(this.baseHelper.isString(type), 'PROP_IS_REQUIRE', { prop: 'type', target: 'transaction' });
     const key = this.transactionHelper.keyOf(type);
     ensure(key, 'INVALID_BASE_TYPE', { base_type: baseTypeOf(type) });
     return this.getTransactionFactory(key);
@@ -175,9 +200,9 @@ export class TransactionCore {
     body: NewTransactionBody,
     asset: object,
   ): Promise<TransactionOf<Key>> {
-    const typedBody = { ...body, type: this.transactionHelper[type.key] };
+    const typedBody = { ...knownFields(body), type: this.transactionHelper[type.key] };
     await type.verifyTransactionBody(typedBody, asset);
-    return type.init(typedBody, asset);
+    return type.init(typedBody, type.withoutBlanks(asset));
   }
 
   // Rebuilding

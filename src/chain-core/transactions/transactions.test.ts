@@ -182,6 +182,19 @@ it("transfers certificates of the chain itself, whatever else the caller's recor
   });
 });
 
+it('takes over nothing but the body of an older transaction', async () => {
+  const { transaction: core, accountBaseHelper } = chains.general.orvaneCore;
+  const { asset, ...old } = await transfer(chains.general, '1500', 'pay secret');
+  const body = { ...old, nonce: 7, senderSecondPublicKey: undefined, fee: '1600', storage: undefined };
+  const type = core.getTransactionFactory('TRANSFER_ASSET');
+  const keypair = await accountBaseHelper.createSecretKeypair(mainSecret);
+  const stored = { ...body, storage: type.storageOf(asset) };
+  const transaction = await core.createTransaction('TRANSFER_ASSET', stored, asset, keypair);
+  const json = JSON.parse(JSON.stringify(transaction));
+  await core.recombineTransaction(json, { verify: true });
+  expect(json).toMatchObject({ nonce: 0, fee: '1600' });
+});
+
 it('refuses types that its host does not allow before it looks at anything else, or warns of them', async () => {
   const core = await LarkspireChainBundleSetup({
     ...generalGenesis,

@@ -145,10 +145,11 @@ function macroInput<N extends string>(number: number, name: N, isHomeChain: bool
     ensure(isKnown, 'INVALID_MACRO_INPUT_TYPE', { type });
     return input;
   };
-  return seenAs<Uint8Array, N, MacroInputModel, JsonOf<MacroInputModel>>(bytes(number), {
+  const field = seenAs<Uint8Array, N, MacroInputModel, JsonOf<MacroInputModel>>(bytes(number), {
     name,
     read: (encoded) => known(decodeOnce(encoded, (fresh) => MacroInputModel.decode(fresh))),
     write: encodeOnce,
     parse: (json) => known(MacroInputModel.fromObject(json as object)),
   });
+  return { ...field, model: MacroInputModel };
 }

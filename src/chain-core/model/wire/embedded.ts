@@ -38,10 +38,11 @@ export function embedded<M extends MessageModel, N extends string>(
   name: N,
   model: ModelClass<M>,
 ) {
-  return seenAs<Uint8Array, N, M, JsonOf<M>>(bytes(number), {
+  const field = seenAs<Uint8Array, N, M, JsonOf<M>>(bytes(number), {
     name,
     read: (encoded) => decodeOnce(encoded, (fresh) => model.decode(fresh)),
     write: encodeOnce,
     parse: (json) => model.fromObject(json as object),
   });
+  return { ...field, model };
 }

@@ -15,6 +15,8 @@ export interface Field<T extends FieldTypes = FieldTypes> {
    */
   readonly rule: 'plain' | 'optional' | 'list' | 'map' | 'computed';
   readonly view?: View;
+  /** Of a message, or of bytes that hold one. */
+  readonly model?: ModelClass;
   /** When JSON has the key: always, when the value is neither empty nor 0, when it is set, or never. */
   readonly shown: 'always' | 'filled' | 'set' | 'never';
   /** Exists for the type checker alone. */
@@ -97,7 +99,7 @@ export const uint32 = scalar<number>({
   fallback: 0,
   write: (writer, value) => writer.uint32(value),
   read: (reader) => reader.uint32(),
-  parse: wholeNumber,
+  parse: unsignedNumber,
 });
 
 export const int32 = scalar<number>({
@@ -113,7 +115,7 @@ export const fixed32 = scalar<number>({
   fallback: 0,
   write: (writer, value) => writer.fixed32(value),
   read: (reader) => reader.fixed32(),
-  parse: wholeNumber,
+  parse: unsignedNumber,
 });
 
 export const bool = scalar<boolean>({
@@ -130,9 +132,15 @@ function textOf(json: unknown): string {
 }
 
 function wholeNumber(json: unknown): number {
-  const number = Number(json);
+  const number = typeof json === 'object' ? NaN : Number(json);
   if (!Number.isInteger(number))
     throw new TypeError(`A whole number is expected, not ${JSON.stringify(json)}`);
+  return number;
+}
+
+function unsignedNumber(json: unknown): number {
+  const number = wholeNumber(json);
+  if (number >>> 0 !== number) throw new TypeError(`An unsigned 32-bit number is expected, not ${number}`);
   return number;
 }
 
@@ -152,7 +160,7 @@ export function enumeration<E extends number>(number: number, members: Readonly<
 }
 
 export function message<M extends MessageModel>(number: number, model: ModelClass<M>) {
-  return plain<M, JsonOf<M>>(number, {
+  const field = plain<M, JsonOf<M>>(number, {
     wireType: 2,
     write(writer, value) {
       const mark = writer.open();
@@ -162,6 +170,7 @@ export function message<M extends MessageModel>(number: number, model: ModelClas
     read: (reader) => model.read(reader, reader.end()),
     parse: (json) => model.fromObject(json as object),
   });
+  return { ...field, model };
 }
 
 /** Bytes that show, and stand in JSON, as hex text. */

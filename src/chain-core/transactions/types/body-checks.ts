@@ -43,6 +43,12 @@ export class BodyChecks {
     ensure(isValid(value), 'PROP_IS_INVALID', { prop: `${name} ${value}`, type, target });
   }
 
+  /** The list holds nothing but records. */
+  checkRecords(entries: unknown, prop: string, target: string): void {
+    const { isArray, isObject } = this.baseHelper;
+    ensure(isArray(entries) && entries.every(isObject), 'PROP_IS_INVALID', { prop, target });
+  }
+
   checkChainName(value: unknown, name: string, target: string): void {
     this.checkField(value, this.baseHelper.isValidChainName, name, target, 'chain name');
   }

@@ -10,6 +10,7 @@ import {
   refusal,
   senderId,
   sign,
+  tax,
   type Changes,
 } from '../testing/sample-transactions';
 
@@ -115,6 +116,13 @@ it('carries out nothing twice on the home chain, wherever it stands', async () =
   expect(await repeated(called, home)).toBe(message(home.signature));
 });
 
+it('carries out a payment once on a general chain, too, however it is wrapped', async () => {
+  const inner = await sign('MULTIPLE', { transactions: [one] }, alone);
+  const message = `transactions ${one.signature} in multiple should not duplicate`;
+  expect(await refusal('MULTIPLE', { transactions: [one, inner] }, alone)).toBe(message);
+  expect(await refusal('MULTIPLE', { transactions: [two, inner] }, alone)).toBeUndefined();
+});
+
 const moves = ['fee sender -7 CLQ', 'asset sender -5 COIN', 'asset recipient 5 COIN'];
 it.each<[key: Args[0], record: object, changes: Changes, events: string[]]>([
   ['MULTIPLE', { transactions: [one, two] }, alone, ['fee sender -7 CLQ', ...moves, ...moves]],
@@ -160,7 +168,7 @@ it('finds and counts what takes effect with a transaction, but not what is only 
 
 it('lets the host of a chain check and apply transactions of its own', async () => {
   const { moduleMap } = chains.general.orvaneCore;
-  const events = async (result: object) => {
+  const events = async (result: object, event = 'asset') => {
     moduleMap.set('customTransactionCenter', {
       verify: async (_body: object, { custom }: { custom: { vote?: string } }) => ({
         ret: custom.vote === 'yes',
@@ -168,7 +176,7 @@ it('lets the host of a chain check and apply transactions of its own', async () 
       }),
       apply: async () => [
         ['acceptVote', { address: senderId }],
-        ['asset', result],
+        [event, result],
       ],
     });
     return eventsOf('CUSTOM', { vote: 'yes' }, { fromMagic: 'OTHER', storage: undefined });
@@ -177,9 +185,20 @@ it('lets the host of a chain check and apply transactions of its own', async () 
   const change = { address: recipientId, assetInfo, amount: '5', sourceAmount: '5' };
   expect(await eventsOf('CUSTOM', {})).toEqual(['fee sender -7 CLQ']);
   expect(await events(change)).toEqual(['fee sender -7 CLQ', 'acceptVote sender', 'asset recipient 5 COIN']);
-  await expect(events({ ...change, sourceAmount: '-5' })).rejects.toThrow(
-    'sourceAmount in applyResult is invalid',
-  );
+  const place = { ...source, address: senderId };
+  const taxed = { ...source, parentAssetType: 3, assetType: 'forge_one', taxInformation: tax };
+  expect(await events(taxed, 'payTax')).toEqual(['fee sender -7 CLQ', 'acceptVote sender', 'payTax']);
+  for (const [event, result, prop] of [
+    ['asset', { ...change, sourceAmount: '-5' }, 'sourceAmount'],
+    ['asset', { ...change, amount: '500' }, 'amount'],
+    ['frozenAsset', change, 'amount'],
+    ['asset', { ...change, assetInfo: { ...assetInfo, assetType: 'forge_one' } }, 'assetType'],
+    ['asset', { ...change, publicKeyBuffer: 'ab' }, 'publicKeyBuffer'],
+    ['cancelLocationName', { ...place, name: 'a.other' }, 'name'],
+    ['payTax', { ...taxed, assetType: 'COIN' }, 'assetType COIN'],
+  ] as const) {
+    await expect(events(result, event)).rejects.toThrow(`${prop} in applyResult is invalid`);
+  }
   expect(await refusal('CUSTOM', {})).toBe('Custom transaction verify fail: no vote');
   moduleMap.delete('customTransactionCenter');
 });

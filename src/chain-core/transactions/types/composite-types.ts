@@ -1,5 +1,5 @@
 import { ensure } from '#chain-core/model/errors/refusals';
-import type { Transaction, TransactionJson } from '#chain-core/model/transactions/transaction';
+import { Transaction, type TransactionJson } from '#chain-core/model/transactions/transaction';
 import type { TransactionTypeBase } from './type-base';
 import type { TypeTable } from './type-rules';
 
@@ -11,6 +11,7 @@ export const compositeTypes = {
       const target = 'multiple';
       const prop = 'transactions';
       ensure(transactions, 'PROP_IS_REQUIRE', { prop, target });
+      this.checkRecords(transactions, prop, target);
       ensure(transactions.length > 0, 'PROP_LENGTH_SHOULD_GT_FIELD', { prop, field: 0, target });
       const seen = new Set<string>();
       for (const carried of transactions) {
@@ -59,9 +60,8 @@ const MAX_DEPTH = 8;
 
 /** The transaction as one of its type. */
 export function takeOut(checks: TransactionTypeBase, held: Transaction | TransactionJson): Transaction {
-  const { transactionCore: core } = checks;
-  core.getTransactionFactoryFromType(held.type);
-  const transaction = core.models.fromObject(held);
+  const type = checks.transactionCore.getTransactionFactoryFromType(held.type);
+  const transaction = held instanceof Transaction ? held : type.init(held, held.asset);
   checkDepth(transaction);
   return transaction;
 }
@@ -79,7 +79,7 @@ export async function verifyHeld(
   await core.getTransactionFactoryFromType(transaction.type).verify(transaction as never);
 }
 
-/** The home chain looks into all that takes effect together, and also for two answers of one account to one thing. */
+/** Nothing takes effect twice, wherever it stands. The home chain refuses two answers of one account to one thing, too. */
 function checkOnce(checks: TransactionTypeBase, transaction: Transaction, seen: Set<string>): void {
   const remember = (text: string, kind = '') => {
     ensure(!seen.has(kind + text), 'SHOULD_NOT_DUPLICATE', {
@@ -89,10 +89,11 @@ function checkOnce(checks: TransactionTypeBase, transaction: Transaction, seen: 
     seen.add(kind + text);
   };
   remember(transaction.signature);
-  if (checks.generation !== 'homeChain') return;
-  const key = checks.transactionHelper.keyOf(transaction.type);
-  const answer = `${transaction.senderId}-${transaction.storageValue}`;
-  if (key === 'GRAB_ASSET' || key === 'GRAB_ANY') remember(answer);
-  if (key === 'SIGN_FOR_ASSET') remember(answer, key);
+  if (checks.generation === 'homeChain') {
+    const key = checks.transactionHelper.keyOf(transaction.type);
+    const answer = `${transaction.senderId}-${transaction.storageValue}`;
+    if (key === 'GRAB_ASSET' || key === 'GRAB_ANY') remember(answer);
+    if (key === 'SIGN_FOR_ASSET') remember(answer, key);
+  }
   for (const inner of transaction.carried) checkOnce(checks, inner, seen);
 }

@@ -1,7 +1,7 @@
 import { ensure } from '#chain-core/model/errors/refusals';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { MessageModel } from '#chain-core/model/wire/message-model';
-import type { ApplyStep } from './apply-events';
+import type { ApplyEventName, ApplyStep } from './apply-events';
 import type { TransactionTypeBase } from './type-base';
 import type { TransactionBody, TypeTable } from './type-rules';
 
@@ -39,28 +39,54 @@ async function* results(checks: TransactionTypeBase, transaction: Transaction): 
   }
 }
 
-/** The fields that all kinds of events share are as listeners expect them. */
-function checkResult(checks: TransactionTypeBase, [, info]: ApplyStep, transaction: Transaction): void {
+const target = 'applyResult';
+
+/** What listeners rely on, and book without looking again. */
+function checkResult(checks: TransactionTypeBase, [name, info]: ApplyStep, transaction: Transaction): void {
   const { baseHelper: is, isAddress, transactionHelper } = checks;
-  const fields = { ...info, ...(info as { assetInfo?: object }).assetInfo } as Record<string, unknown>;
+  const isKey = (value: unknown) => value instanceof Uint8Array && value.length === 32;
+  const ensureField = (isValid: boolean, prop: string) =>
+    ensure(isValid, 'PROP_IS_INVALID', { prop, target });
   const rules = {
     address: isAddress,
+    publicKeyBuffer: isKey,
+    secondPublicKeyBuffer: isKey,
     frozenAddress: isAddress,
     recipientId: isAddress,
     possessorAddress: isAddress,
     sourceAmount: is.isValidAssetNumber,
-    magic: is.isValidChainMagic,
     sourceChainMagic: is.isValidChainMagic,
     sourceChainName: is.isValidChainName,
-    assetType: is.isValidAssetType,
     dappid: is.isValidDAppId,
+    name: (locationName) => is.isValidLocationName(locationName),
+    entityId: is.isValidEntityId,
+    certificateId: is.isValidCertificateId,
     minEffectiveHeight: (height) =>
       height === transactionHelper.getTransactionMinEffectiveHeight(transaction),
     maxEffectiveHeight: (height) =>
       height === transactionHelper.getTransactionMaxEffectiveHeight(transaction),
   } satisfies Record<string, (value: unknown) => boolean>;
-  for (const [prop, isValid] of Object.entries(rules)) {
-    const isGood = !(prop in fields) || isValid(fields[prop]);
-    ensure(isGood, 'PROP_IS_INVALID', { prop, target: 'applyResult' });
+  const fields = (info ?? {}) as Readonly<Record<string, unknown>>;
+  for (const [prop, isValid] of Object.entries(rules))
+    ensureField(fields[prop] === undefined || isValid(fields[prop]), prop);
+
+  if (name === 'payTax') {
+    checks.checkAssetType(info.parentAssetType, info.assetType, 'assetType', target);
+    checks.checkTaxInformation(info.taxInformation, target);
+  }
+  if (info && 'assetInfo' in info) {
+    ensureField(is.isValidChainMagic(info.assetInfo.magic), 'magic');
+    ensureField(is.isValidAssetType(info.assetInfo.assetType), 'assetType');
+  }
+  if (info && 'sourceAmount' in info) {
+    const { amount, sourceAmount } = info;
+    const [isCredit, isDebit] = [amount === sourceAmount, amount === `-${sourceAmount}`];
+    ensureField(
+      name === 'asset' ? isCredit || isDebit : debits.includes(name) ? isDebit : isCredit,
+      'amount',
+    );
   }
 }
+
+/** Events that take from an account. With "asset" an amount comes or goes, with others it comes. */
+const debits: readonly ApplyEventName[] = ['fee', 'frozenAsset', 'destroyMainAsset'];

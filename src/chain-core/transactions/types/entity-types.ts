@@ -88,6 +88,7 @@ export const entityTypes = {
       this.checkOwnSource(record, true);
       checkAccount(this, entityFactoryPossessor, 'entityFactoryPossessor', 'issueEntityMulti');
       ensure(entities?.length, 'PROP_IS_REQUIRE', { prop: 'entityStructList', target });
+      this.checkRecords(entities, 'entityStructList', target);
       for (const { entityId, taxAssetPrealnum } of entities) {
         this.checkField(entityId, isValidEntityId, 'entityId', target);
         this.checkField(taxAssetPrealnum, isValidAssetPrealnum, 'taxAssetPrealnum', target);

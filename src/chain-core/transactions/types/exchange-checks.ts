@@ -196,7 +196,7 @@ export function verifyMulti(
   const { toExchangeAssets: entries, beExchangeAsset } = record;
   ensure(entries, 'PARAM_LOST', { param: `${recordName}.toExchangeAssets` });
   ensure(beExchangeAsset, 'PARAM_LOST', { param: wantedTarget });
-  checkFilled(entries, 'toExchangeAssets', recordName);
+  checkFilled(type, entries, 'toExchangeAssets');
   const {
     offered,
     wanted: [wanted],
@@ -235,8 +235,8 @@ export function verifyMultiAll(type: TransactionTypeBase, record: SeveralForSeve
   const { toExchangeAssets, beExchangeAssets } = record;
   ensure(toExchangeAssets, 'PARAM_LOST', { param: `${recordName}.toExchangeAssets` });
   ensure(beExchangeAssets, 'PARAM_LOST', { param: `${recordName}.beExchangeAssets` });
-  checkFilled(toExchangeAssets, 'toExchangeAssets', recordName);
-  checkFilled(beExchangeAssets, 'beExchangeAssets', recordName);
+  checkFilled(type, toExchangeAssets, 'toExchangeAssets');
+  checkFilled(type, beExchangeAssets, 'beExchangeAssets');
   const { offered, wanted } = sidesOfMultiAll(record);
 
   const keyOf = ({ sourceChainMagic, assetType }: Item) => `${sourceChainMagic}-${assetType}`;
@@ -260,7 +260,9 @@ export function verifyMultiAll(type: TransactionTypeBase, record: SeveralForSeve
   return { offered, wanted };
 }
 
-function checkFilled(entries: readonly unknown[], prop: string, target: string): void {
+function checkFilled(type: TransactionTypeBase, entries: readonly unknown[], prop: string): void {
+  const { recordName: target } = type;
+  type.checkRecords(entries, prop, target);
   ensure(entries.length > 0, 'PROP_LENGTH_SHOULD_GT_FIELD', { prop, field: 0, target });
 }
 

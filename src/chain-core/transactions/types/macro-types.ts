@@ -22,6 +22,7 @@ export const macroTypes = {
     async verify({ inputs, template }) {
       const target = 'macro';
       ensure(inputs, 'PROP_IS_REQUIRE', { prop: 'inputs', target });
+      this.checkRecords(inputs, 'inputs', target);
       ensure(template, 'PROP_IS_REQUIRE', { prop: 'template', target });
       const transaction = takeOut(this, template);
       await verifyHeld(this, transaction);
@@ -72,6 +73,7 @@ async function verifyInput(
   }
   checkNew(`name ${name}`);
   ensure(keyPath, 'PROP_IS_REQUIRE', { prop: 'keyPath', target });
+  ensure(checks.baseHelper.isString(keyPath), 'PROP_IS_INVALID', { prop: 'keyPath', target });
   checkNew(`keyPath ${keyPath}`);
   ensure(type, 'PROP_IS_REQUIRE', { prop: 'type', target });
   ensure(find(template, keyPath), 'NOT_EXIST', { prop: `keyPath ${keyPath}`, target: 'macro.template' });
@@ -110,13 +112,21 @@ const MOST_EFFORT = 10_000_000;
 /** Strangers write patterns, formulas and values, and every node works them out. */
 function checkEffort(inputs: readonly Input[], values: Readonly<Record<string, string>> = {}): void {
   let effort = 0;
-  for (const { name, pattern = '', calc = '' } of inputs)
-    effort += (writtenOut(pattern) + calc.length) * (1000 + (values[name]?.length ?? 0));
+  for (const input of inputs) {
+    const [pattern, formula] = [textIn(input, 'pattern'), textIn(input, 'calc')];
+    effort += (writtenOut(pattern) + formula.length) * (1000 + (values[input.name]?.length ?? 0));
+  }
   ensure(effort <= MOST_EFFORT, 'PROP_SHOULD_LTE_FIELD', {
     prop: `effort ${effort}`,
     field: MOST_EFFORT,
     target: 'inputs',
   });
+}
+
+function textIn(input: Input, prop: 'pattern' | 'calc'): string {
+  const text = input[prop] || '';
+  ensure(typeof text === 'string', 'PROP_IS_INVALID', { prop, target: 'inputs' });
+  return text;
 }
 
 /** The most that the pattern can grow to when it is read: "a{1000}" becomes a thousand letters. */

@@ -1,6 +1,7 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import type { Keypair } from '#chain-core/model/accounts/account-keys';
-import { ensure } from '#chain-core/model/errors/refusals';
+import { ErrorCodeTable } from '#chain-core/model/errors/error-codes';
+import { ensure, moduleExceptions } from '#chain-core/model/errors/refusals';
 import type { ErrorKey } from '#chain-core/model/errors/error-codes';
 import { Transaction, type TransactionJson } from '#chain-core/model/transactions/transaction';
 import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
@@ -11,10 +12,14 @@ import {
   type TransactionType,
   type TransactionTypeKey,
 } from '#chain-core/model/transactions/transaction-types';
+import { withoutBlanks } from '#chain-core/model/wire/blanks';
+import { Exception } from '#toolkit/exceptions';
 import type { TransactionCore } from '../transaction-core';
 import { spelledEvent, type Account, type ApplyEmitter, type ApplyStep } from './apply-events';
 import { ApplySteps } from './apply-steps';
 import type { ModelOf, RecordOf, StorageEntry, TransactionBody, TypeRules } from './type-rules';
+
+const { ArgumentFormatException } = moduleExceptions('TRANSACTION', 'TransactionTypeBase');
 
 /**
  * One transaction type of one chain: it checks, builds and applies the type's transactions, and keeps no state. All
@@ -41,7 +46,17 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
   // Building
 
   init(body: object, asset: object): TransactionOf<Key> {
-    return this.Model.fromObject({ ...body, asset }) as TransactionOf<Key>;
+    try {
+      return this.Model.fromObject({ ...body, asset }) as TransactionOf<Key>;
+    } catch (error) {
+      // A field that no check looked at is not of its kind.
+      if (error instanceof Exception) throw error;
+      throw new ArgumentFormatException((error as Error).message, null, ErrorCodeTable.PROP_IS_INVALID.code);
+    }
+  }
+
+  withoutBlanks(asset: object): object {
+    return withoutBlanks(asset, this.Model.fields['asset'].model!);
   }
 
   async fromJSON(json: TransactionJson, { verify = false } = {}): Promise<TransactionOf<Key>> {

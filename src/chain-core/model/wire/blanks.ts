@@ -1,0 +1,19 @@
+import type { PlainRecord } from './layout';
+import { MessageModel, type ModelClass } from './message-model';
+
+/**
+ * A plain record without optional members that are empty, at any depth. Checks take them for absent and JSON leaves them
+ * out, but a model has them in its bytes: a signature over them would hold for nobody who gets the JSON.
+ */
+export function withoutBlanks<T>(record: T, model: ModelClass): T {
+  if (typeof record !== 'object' || record === null || record instanceof MessageModel) return record;
+  if (Array.isArray(record)) return record.map((entry: unknown) => withoutBlanks(entry, model)) as T;
+  const kept = { ...record } as PlainRecord;
+  for (const slot of (model.prototype as MessageModel).layout.inJsonOrder) {
+    const { key, rule, shown } = slot;
+    if (!(key in kept)) continue;
+    if (rule === 'optional' && shown === 'filled' && !kept[key]) delete kept[key];
+    else if (slot.model) kept[key] = withoutBlanks(kept[key], slot.model);
+  }
+  return kept as T;
+}
