@@ -49,7 +49,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
   async judge(judgment: Judgment<Key>): Promise<void> {
     const { first, existence, accounts, last } = this.rules;
     const { transaction } = judgment;
-    const record = recordOf<Key>(transaction);
+    const record = transaction.record as ModelOf<Key>;
     const isHomeChain = judgment.generation === 'homeChain';
     const shared = judgment as unknown as Judgment;
     this.checkEntries(transaction);
@@ -108,7 +108,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     feePerByte?: FractionLike,
   ): FeeCheckResult {
     const { transactionHelper: helper } = this.verifiers.transactionCore;
-    const entries = this.rules.entries?.(recordOf<Key>(transaction));
+    const entries = this.rules.entries?.(transaction.record as ModelOf<Key>);
     const minFee =
       entries === undefined
         ? BigInt(helper.calcTransactionMinFee(transaction, byteLength, feePerByte))
@@ -127,7 +127,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
 
   /** Before anything is looked up for a long list, it is paid for. */
   private checkEntries(transaction: Transaction): void {
-    const entries = this.rules.entries?.(recordOf<Key>(transaction));
+    const entries = this.rules.entries?.(transaction.record as ModelOf<Key>);
     if (entries === undefined) return;
     const { transactionHelper } = this.verifiers.transactionCore;
     const bytes = entries * transaction.getBytes().length;
@@ -243,7 +243,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
 
   /** What the transaction claims for itself alone. Hosts keep those apart that share a key. */
   getLockData(transaction: TransactionOf<Key>): string[] {
-    const keys = this.rules.locks?.(recordOf<Key>(transaction), transaction) ?? [];
+    const keys = this.rules.locks?.(transaction.record as ModelOf<Key>, transaction) ?? [];
     const carried = transaction.carried.flatMap((inner) =>
       this.verifiers.getTransactionLogicVerifierFromType(inner.type).getLockData(inner as never),
     );
@@ -261,8 +261,4 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
 function refuseFee({ config }: TransactionLogicVerifierCore, minFee: string): never {
   const errorId = TransactionErrorId[config.generation.name].TRANSACTION_FEE_NOT_ENOUGH;
   throw refusal('TRANSACTION_FEE_NOT_ENOUGH', { errorId, minFee, target: 'transaction' });
-}
-
-function recordOf<Key extends TransactionTypeKey>({ asset }: Transaction): ModelOf<Key> {
-  return asset.values[0] as ModelOf<Key>;
 }

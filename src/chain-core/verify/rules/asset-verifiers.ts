@@ -34,12 +34,18 @@ export const assetVerifiers = {
   },
 
   STAKE_ASSET: {
-    first: async (stake, judgment) => void (await assetOf(judgment, stake)),
+    async first(stake, judgment) {
+      checkStakeId(judgment, stake.stakeId, 'stakeAsset');
+      await assetOf(judgment, stake);
+    },
     locks: ({ stakeId }) => [stakeId],
   },
   UNSTAKE_ASSET: {
-    async first(stake, { book, transaction: { senderId }, verifiers }) {
+    async first(stake, judgment) {
+      const { book, transaction, verifiers } = judgment;
+      const { senderId } = transaction;
       const { stakeId, assetType } = stake;
+      checkStakeId(judgment, stakeId, 'unstakeAsset');
       const frozenId = verifiers.transactionCore.transactionHelper.getStakeSaveId(stakeId);
       const frozen = await book.getFrozenAsset(senderId, frozenId, assetType);
       ensure(frozen, 'FROZEN_ASSET_NOT_EXIST_OR_EXPIRED', {
@@ -60,6 +66,12 @@ export const assetVerifiers = {
     locks: ({ stakeId }) => [stakeId],
   },
 } satisfies VerifierTable;
+
+/** All else that is frozen has the id of a signature. As a stake, givers could take it back before its time. */
+function checkStakeId({ verifiers }: Judgment, stakeId: string, target: string): void {
+  const { isValidSignature } = verifiers.transactionCore.baseHelper;
+  ensure(!isValidSignature(stakeId), 'PROP_IS_INVALID', { prop: `stakeId ${stakeId}`, target });
+}
 
 interface NamedAsset {
   readonly sourceChainName: string;

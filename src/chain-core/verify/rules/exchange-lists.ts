@@ -19,9 +19,14 @@ export function matchMulti(
 ): void {
   const [target, offerTarget] = ['beExchangeAnyMulti', 'toExchangeAnyMulti'];
   const entries = acceptance.toExchangeAssets;
-  const ratios = new Map(offer.toExchangeAssets.map((entry) => [entry.toExchangeAssetType, entry]));
   const { offered: taken, wanted } = sidesOfMulti(acceptance);
   const original = sidesOfMulti(offer);
+  const ratios = new Map(
+    offer.toExchangeAssets.map((entry, index) => [
+      idOf(original.offered[index]),
+      entry.assetExchangeWeightRatio,
+    ]),
+  );
   const side = {
     taken,
     entries,
@@ -37,7 +42,7 @@ export function matchMulti(
       field: amount,
     });
     const ratio = entries[index].assetExchangeWeightRatio;
-    const offeredRatio = ratios.get(item.assetType)?.assetExchangeWeightRatio;
+    const offeredRatio = ratios.get(idOf(item));
     const detail = { prop: 'assetExchangeWeightRatio', target: `${target}.beExchangeAsset` };
     ensure(ratio || !offeredRatio, 'PROP_IS_REQUIRE', detail);
     ensure(!ratio || offeredRatio, 'SHOULD_NOT_EXIST', detail);

@@ -1,0 +1,53 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { expect, it } from 'vitest';
+import { createKeypair } from '#chain-core/model/accounts/account-keys';
+import { generations, Story, type Step } from './story';
+
+const elections = ['general', 'dunmore'] as const;
+
+const accounts: readonly Step[] = [
+  {
+    key: 'ISSUE_ENTITY_FACTORY',
+    by: 'frank',
+    to: 'bob',
+    record: ({ chain: { source } }) => ({
+      ...source,
+      factoryId: 'smith',
+      entityPrealnum: '10',
+      entityFrozenAssetPrealnum: '5',
+      purchaseAssetPrealnum: '7',
+    }),
+    again: 'was frozen',
+  },
+  { key: 'USERNAME', by: 'bob', only: elections, record: { alias: 'bobby' }, again: 'already exist' },
+  {
+    key: 'DELEGATE',
+    by: 'bob',
+    only: elections,
+    again: 'already an delegate',
+  },
+  { key: 'ACCEPT_VOTE', by: 'bob', only: elections, again: 'already accept' },
+  {
+    key: 'VOTE',
+    by: 'carol',
+    to: 'bob',
+    only: elections,
+    record: { equity: '0' },
+    wrong: [[{ equity: '9'.repeat(20) }, 'equity not enough']],
+  },
+  { key: 'REJECT_VOTE', by: 'bob', only: elections, again: 'already reject' },
+  {
+    key: 'SIGNATURE',
+    by: 'alice',
+    record: { publicKey: bytesToHex(createKeypair('pay').publicKey) },
+    again: 'signSignature',
+  },
+];
+
+it.each(generations)('judges what accounts do about themselves on a %s chain', async (generation) => {
+  const story = await Story.begin(generation);
+  await story.tell(accounts);
+  const vote: Step = { key: 'VOTE', by: 'carol', to: 'dave', record: { equity: '0' } };
+  if (generation !== 'homeChain')
+    expect(await story.verdict(await story.create(vote))).toContain('not an delegate');
+});

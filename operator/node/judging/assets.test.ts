@@ -1,0 +1,93 @@
+import { expect, it } from 'vitest';
+import { Story, type Step } from './story';
+
+/** An asset comes up, passes on, is given away and staked, and some of it goes away. */
+function assets({ address, chain: { source } }: Story): readonly Step[] {
+  const gold = (amount: string) => ({ ...source, assetType: 'GOLD', amount });
+  const toCarol = { recipientId: address('carol') };
+  return [
+    {
+      key: 'ISSUE_ASSET',
+      by: 'alice',
+      to: 'bob',
+      record: { ...source, assetType: 'GOLD', expectedIssuedAssets: '1000' },
+      wrong: [[{ expectedIssuedAssets: '9'.repeat(24) }, 'should less than or equals to calc max assets']],
+      again: 'was frozen',
+    },
+    {
+      key: 'INCREASE_ASSET',
+      by: 'bob',
+      to: 'alice',
+      only: ['homeChain'],
+      record: {
+        ...source,
+        assetType: 'GOLD',
+        increasedAssetPrealnum: '500',
+        frozenMainAssetPrealnum: '7',
+      },
+      wrong: [
+        [{ assetType: 'BRASS' }, 'Asset not exist'],
+        [{}, 'not match', toCarol],
+      ],
+    },
+    {
+      key: 'TRANSFER_ASSET',
+      by: 'bob',
+      to: 'carol',
+      record: gold('400'),
+      wrong: [
+        [{ amount: '1501' }, 'spendAsset: -1501'],
+        [{ assetType: 'BRASS' }, 'asset with magic'],
+      ],
+    },
+    {
+      key: 'TRANSFER_ANY',
+      by: 'carol',
+      to: 'bob',
+      record: { ...gold('100'), parentAssetType: 5 },
+      wrong: [
+        [{ amount: '401' }, 'spendAsset: -401'],
+        [{ assetType: 'BRASS' }, 'asset with magic'],
+      ],
+    },
+    {
+      key: 'STAKE_ASSET',
+      by: 'bob',
+      only: ['homeChain'],
+      record: { ...source, stakeId: 'mine', assetType: 'GOLD', assetPrealnum: '100', beginUnstakeHeight: 9 },
+      wrong: [[{ assetPrealnum: '1201' }, 'frozenAsset: -1201']],
+    },
+    {
+      key: 'DESTROY_ASSET',
+      by: 'bob',
+      to: 'alice',
+      record: gold('50'),
+      wrong: [
+        [{}, 'should be asset apply account address', toCarol],
+        [{ amount: '1151' }, 'spendAsset: -1151'],
+      ],
+    },
+    {
+      key: 'UNSTAKE_ASSET',
+      by: 'bob',
+      only: ['homeChain'],
+      record: { ...source, stakeId: 'mine', assetType: 'GOLD', assetPrealnum: '60' },
+      changes: { applyBlockHeight: 9 },
+      wrong: [
+        [{ assetPrealnum: '101' }, 'not enough'],
+        [{ stakeId: 'other' }, 'not exist or expired'],
+        [{ stakeId: '0a'.repeat(64) }, 'is invalid'],
+      ],
+    },
+  ];
+}
+
+it.each([
+  ['general', { bob: '650', carol: '300' }],
+  ['homeChain', { bob: '1110', carol: '300' }],
+  ['dunmore', { bob: '650', carol: '300' }],
+] as const)('judges what happens to an asset on a %s chain', async (generation, balances) => {
+  const story = await Story.begin(generation);
+  await story.tell(assets(story));
+  expect(await story.balances('GOLD')).toEqual(balances);
+});

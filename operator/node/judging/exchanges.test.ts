@@ -1,0 +1,257 @@
+import { expect, it } from 'vitest';
+import { Story, type Step } from './story';
+
+const elections = ['general', 'dunmore'] as const;
+const withCertificates = ['general', 'homeChain'] as const;
+
+/** Alice has gold, a DApp and two names. */
+function beginning({ chain: { source } }: Story): readonly Step[] {
+  const { sourceChainName: chainName } = source;
+  return [
+    {
+      key: 'ISSUE_ASSET',
+      by: 'frank',
+      to: 'alice',
+      record: { ...source, assetType: 'GOLD', expectedIssuedAssets: '1000' },
+    },
+    { key: 'DAPP', by: 'bob', to: 'alice', record: { ...source, dappid: 'ABCDEFG8', type: 1 } },
+    ...['shop', 'inn'].map((name): Step => ({
+      key: 'LOCATION_NAME',
+      by: 'bob',
+      to: 'alice',
+      as: name,
+      record: { ...source, name: `${name}.${chainName}`, operationType: 0 },
+    })),
+  ];
+}
+
+/** Whoever accepts pays at least what the offer asks, rounded, and only what the offer has. */
+function exchanges({ address, chain }: Story): readonly Step[] {
+  const { sourceChainName: chainName, sourceChainMagic: magic } = chain.source;
+  const { assetType: coin } = chain.node.config;
+  const to = { toExchangeSource: magic, toExchangeChainName: chainName };
+  const be = { beExchangeSource: magic, beExchangeChainName: chainName };
+  const sides = { cipherPublicKeys: [], ...to, ...be };
+  const poor = { amount: '1001', refusal: 'frozenAsset: -1001' };
+  const gold = { toExchangeParentAssetType: 5, toExchangeAssetType: 'GOLD', toExchangeAssetPrealnum: '100' };
+  const coins = { beExchangeParentAssetType: 5, beExchangeAssetType: coin };
+  const dapp = {
+    toExchangeParentAssetType: 1,
+    toExchangeAssetType: 'ABCDEFG8',
+    toExchangeAssetPrealnum: '1',
+  };
+  const name = (id: string) => ({
+    toExchangeParentAssetType: 2,
+    toExchangeAssetType: `${id}.${chainName}`,
+    toExchangeAssetPrealnum: '1',
+  });
+  const ratio = { assetExchangeWeightRatio: { toExchangeAssetWeight: '2', beExchangeAssetWeight: '3' } };
+  const toCarol = { recipientId: address('carol') };
+  return [
+    {
+      key: 'TO_EXCHANGE_ASSET',
+      by: 'alice',
+      record: {
+        ...sides,
+        toExchangeAsset: 'GOLD',
+        beExchangeAsset: coin,
+        toExchangeNumber: '100',
+        exchangeRate: { prevWeight: '2', nextWeight: '3' },
+      },
+      wrong: [
+        [{ toExchangeNumber: poor.amount }, poor.refusal],
+        [{ beExchangeAsset: 'BRASS' }, 'not exist'],
+      ],
+    },
+    {
+      key: 'BE_EXCHANGE_ASSET',
+      by: 'bob',
+      to: 'alice',
+      record: ({ copy, signature }) => ({
+        transactionSignature: signature('TO_EXCHANGE_ASSET'),
+        toExchangeNumber: '5',
+        beExchangeNumber: '8',
+        exchangeAsset: copy('TO_EXCHANGE_ASSET'),
+      }),
+      wrong: [
+        [{ beExchangeNumber: '7' }, 'should greater than or equals to 8', {}, withCertificates],
+        [{ exchangeAsset: { exchangeRate: { prevWeight: '3' } } }, 'not match'],
+        [{ exchangeAsset: { toExchangeNumber: '200' } }, 'not match'],
+        [{ transactionSignature: '0a'.repeat(64) }, 'not exist or expired'],
+        [{}, 'not match', toCarol],
+      ],
+    },
+    {
+      key: 'BE_EXCHANGE_ASSET',
+      by: 'alice',
+      to: 'alice',
+      as: 'taken back',
+      record: ({ copy, signature }) => ({
+        transactionSignature: signature('TO_EXCHANGE_ASSET'),
+        toExchangeNumber: '95',
+        beExchangeNumber: '0',
+        exchangeAsset: copy('TO_EXCHANGE_ASSET'),
+      }),
+      wrong: [[{ toExchangeNumber: '96' }, 'No enough asset to unfrozen']],
+      again: 'No enough asset to unfrozen',
+    },
+
+    {
+      key: 'TO_EXCHANGE_SPECIAL_ASSET',
+      by: 'alice',
+      only: elections,
+      record: {
+        ...sides,
+        toExchangeAsset: 'ABCDEFG8',
+        beExchangeAsset: coin,
+        exchangeNumber: '70',
+        exchangeAssetType: 0,
+        exchangeDirection: 0,
+      },
+      again: 'already frozen',
+    },
+    {
+      key: 'BE_EXCHANGE_SPECIAL_ASSET',
+      by: 'bob',
+      to: 'alice',
+      only: elections,
+      record: ({ copy, signature }) => ({
+        transactionSignature: signature('TO_EXCHANGE_SPECIAL_ASSET'),
+        exchangeSpecialAsset: copy('TO_EXCHANGE_SPECIAL_ASSET'),
+      }),
+      wrong: [[{ exchangeSpecialAsset: { exchangeNumber: '1' } }, 'not match']],
+      again: 'Can not secondary exchange special asset',
+    },
+    {
+      key: 'TRANSFER_ANY',
+      by: 'bob',
+      to: 'alice',
+      only: elections,
+      record: { ...chain.source, parentAssetType: 1, assetType: 'ABCDEFG8', amount: '1' },
+    },
+
+    {
+      key: 'TO_EXCHANGE_ANY',
+      by: 'alice',
+      as: 'gold',
+      record: { ...sides, ...gold, ...coins, ...ratio },
+      wrong: [[{ toExchangeAssetPrealnum: poor.amount }, poor.refusal]],
+    },
+    {
+      key: 'BE_EXCHANGE_ANY',
+      by: 'bob',
+      to: 'alice',
+      as: 'gold bought',
+      record: ({ copy, signature }) => ({
+        transactionSignature: signature('gold'),
+        toExchangeAssetPrealnum: '5',
+        beExchangeAssetPrealnum: '8',
+        exchangeAny: copy('gold'),
+      }),
+      wrong: [
+        [{ beExchangeAssetPrealnum: '7' }, 'should greater than or equals to 8'],
+        [{ exchangeAny: { assetExchangeWeightRatio: { toExchangeAssetWeight: '9' } } }, 'not match'],
+        [{ exchangeAny: { toExchangeAssetPrealnum: '200' } }, 'not match'],
+      ],
+    },
+    {
+      key: 'TO_EXCHANGE_ANY',
+      by: 'alice',
+      as: 'dapp',
+      record: { ...sides, ...dapp, ...coins, beExchangeAssetPrealnum: '70' },
+      again: 'already frozen',
+    },
+    {
+      key: 'BE_EXCHANGE_ANY',
+      by: 'bob',
+      to: 'alice',
+      as: 'dapp bought',
+      record: ({ copy, signature }) => ({
+        transactionSignature: signature('dapp'),
+        toExchangeAssetPrealnum: '1',
+        beExchangeAssetPrealnum: '70',
+        exchangeAny: copy('dapp'),
+      }),
+      wrong: [
+        [{ beExchangeAssetPrealnum: '69' }, 'should greater than or equals to 70'],
+        [{ exchangeAny: { beExchangeAssetPrealnum: '1' }, beExchangeAssetPrealnum: '1' }, 'not match'],
+      ],
+      again: 'not frozen',
+    },
+
+    {
+      key: 'TO_EXCHANGE_ANY_MULTI',
+      by: 'alice',
+      record: {
+        cipherPublicKeys: [],
+        toExchangeAssets: [
+          { ...to, ...gold, ...ratio },
+          { ...to, ...name('shop') },
+        ],
+        beExchangeAsset: { ...be, ...coins, beExchangeAssetPrealnum: '70' },
+      },
+      again: 'already frozen',
+    },
+    {
+      key: 'BE_EXCHANGE_ANY_MULTI',
+      by: 'bob',
+      to: 'alice',
+      record: ({ signature }) => ({
+        transactionSignature: signature('TO_EXCHANGE_ANY_MULTI'),
+        toExchangeAssets: [{ ...to, ...name('shop') }],
+        beExchangeAsset: { ...be, ...coins, beExchangeAssetPrealnum: '70' },
+      }),
+      wrong: [
+        [{ beExchangeAsset: { beExchangeAssetPrealnum: '69' } }, 'should greater than or equals to 70'],
+        [{ toExchangeAssets: [{ ...to, ...name('inn') }] }, 'should not inclue'],
+        [{ beExchangeAsset: { beExchangeAssetType: 'GOLD' } }, 'not match'],
+      ],
+      again: 'not frozen',
+    },
+
+    {
+      key: 'TO_EXCHANGE_ANY_MULTI_ALL',
+      by: 'alice',
+      only: withCertificates,
+      record: {
+        cipherPublicKeys: [],
+        toExchangeAssets: [
+          { ...to, ...gold },
+          { ...to, ...name('inn') },
+        ],
+        beExchangeAssets: [{ ...be, ...coins, beExchangeAssetPrealnum: '70' }],
+      },
+      again: 'already frozen',
+    },
+    {
+      key: 'BE_EXCHANGE_ANY_MULTI_ALL',
+      by: 'bob',
+      to: 'alice',
+      only: withCertificates,
+      record: ({ signature }) => ({
+        transactionSignature: signature('TO_EXCHANGE_ANY_MULTI_ALL'),
+        toExchangeAssets: [
+          { ...to, ...gold },
+          { ...to, ...name('inn') },
+        ],
+        beExchangeAssets: [{ ...be, ...coins, beExchangeAssetPrealnum: '70' }],
+      }),
+      wrong: [
+        [{ beExchangeAssets: [{ ...be, ...coins, beExchangeAssetPrealnum: '1' }] }, 'not match'],
+        [{ toExchangeAssets: [{ ...to, ...name('inn') }] }, 'not match'],
+      ],
+      again: 'remain 0 spend 100',
+    },
+  ];
+}
+
+it.each([
+  ['general', { alice: '695', bob: '110' }],
+  ['homeChain', { alice: '695', bob: '110' }],
+  ['dunmore', { alice: '795', bob: '10' }],
+] as const)('judges exchanges on a %s chain', async (generation, balances) => {
+  const story = await Story.begin(generation);
+  await story.tell(beginning(story));
+  await story.tell(exchanges(story));
+  expect(await story.balances('GOLD')).toEqual(balances);
+});

@@ -1,0 +1,165 @@
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { expect, it } from 'vitest';
+import { createKeypair } from '#chain-core/model/accounts/account-keys';
+import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
+import { generations, Story, type Name, type Step } from './story';
+
+const grabsOnce = 'Can not secondary grab asset';
+
+const secret = 'open sesame';
+
+/** As wallets make it. */
+const grabAs = (name: Name) => async (story: Story) => {
+  const { blockSignature } = await story.signatures('secret gift');
+  const { transactionHelper } = story.chain.node.core.transaction;
+  const grab = await transactionHelper.generateGrabAsset(
+    story.transaction('secret gift') as TransactionOf<'GIFT_ASSET'>,
+    hexToBytes(blockSignature),
+    { mainSecret: name, grabId: story.address(name), grabSecret: secret },
+  );
+  return grab.toJSON() as object as Record<string, unknown>;
+};
+
+/** Shares are what the gift yields, for those who may grab and know its secret, and none can be grabbed twice. */
+function gifts({ address, chain }: Story): readonly Step[] {
+  const { source, node } = chain;
+  const gift = {
+    ...source,
+    cipherPublicKeys: [],
+    assetType: node.config.assetType,
+    amount: '300',
+    totalGrabableTimes: 2,
+    giftDistributionRule: 0,
+  };
+  const poor = { amount: '9'.repeat(20) };
+  return [
+    { key: 'GIFT_ASSET', by: 'alice', as: 'gift', record: gift, wrong: [[poor, 'frozenAsset: -9']] },
+    {
+      key: 'GRAB_ASSET',
+      by: 'bob',
+      to: 'alice',
+      record: async ({ copy, signatures }) => ({
+        ...(await signatures('gift')),
+        amount: '150',
+        giftAsset: copy('gift'),
+      }),
+      wrong: [
+        [{ amount: '300' }, 'amount 300 in grabAsset should be 150'],
+        [{ amount: '300', giftAsset: { totalGrabableTimes: 1 } }, 'not match'],
+        [{ amount: '300', giftAsset: { amount: '600' } }, 'not match'],
+        [{ giftAsset: { assetType: 'GOLD' } }, 'not match'],
+        [{ giftAsset: { beginUnfrozenBlockHeight: 1 } }, 'beginUnfrozenBlockHeight'],
+        [{ blockSignature: '0a'.repeat(64) }, 'not match'],
+        [{ transactionSignature: '0a'.repeat(64) }, 'not exist or expired'],
+        [{}, 'not match', { recipientId: address('carol') }],
+      ],
+      again: grabsOnce,
+    },
+    {
+      key: 'GIFT_ANY',
+      by: 'carol',
+      as: 'any gift',
+      record: { ...gift, parentAssetType: 5 },
+      wrong: [[poor, 'frozenAsset: -9']],
+    },
+    {
+      key: 'GRAB_ANY',
+      by: 'bob',
+      to: 'carol',
+      record: async ({ copy, signatures }) => ({
+        ...(await signatures('any gift')),
+        amount: '150',
+        giftAny: copy('any gift'),
+      }),
+      wrong: [
+        [{ amount: '300', giftAny: { totalGrabableTimes: 1 } }, 'not match'],
+        [{ amount: '1', giftAny: { parentAssetType: 1, assetType: 'ABCDEFG8', amount: '1' } }, 'not match'],
+      ],
+      again: grabsOnce,
+    },
+    {
+      key: 'GIFT_ASSET',
+      by: 'alice',
+      as: 'secret gift',
+      record: {
+        ...gift,
+        giftDistributionRule: 1,
+        cipherPublicKeys: [bytesToHex(createKeypair(secret).publicKey)],
+      },
+      changes: { rangeType: 1, range: [address('bob'), address('carol')] },
+    },
+    {
+      key: 'GRAB_ASSET',
+      by: 'carol',
+      to: 'alice',
+      as: 'secret grab',
+      record: grabAs('carol'),
+      wrong: [[{ ciphertextSignature: undefined, giftAsset: { cipherPublicKeys: [] } }, 'not match']],
+      again: grabsOnce,
+    },
+  ];
+}
+
+it.each(generations)('judges gifts on a %s chain', async (generation) => {
+  const story = await Story.begin(generation);
+  await story.tell(gifts(story));
+  const stranger: Step = { key: 'GRAB_ASSET', by: 'dave', to: 'alice', record: grabAs('dave') };
+  expect(await story.verdict(await story.create(stranger))).toContain('should be giftAssetTransaction.range');
+});
+
+/** What is held in trust goes to its recipient when enough trustees have signed, each of them once. */
+function trusts({ address, chain }: Story): readonly Step[] {
+  const [alice, bob, carol, dave] = (['alice', 'bob', 'carol', 'dave'] as const).map(address);
+  const trust = {
+    ...chain.source,
+    trustees: [alice, bob, carol],
+    numberOfSignFor: 2,
+    assetType: chain.node.config.assetType,
+    amount: '500',
+  };
+  const signing = ({ copy, signature }: Story) => ({
+    transactionSignature: signature('trust'),
+    trustSenderId: alice,
+    trustRecipientId: bob,
+    trustAsset: copy('trust'),
+  });
+  return [
+    {
+      key: 'TRUST_ASSET',
+      by: 'alice',
+      to: 'bob',
+      as: 'trust',
+      record: trust,
+      wrong: [
+        [{ amount: '9'.repeat(20) }, 'frozenAsset: -9'],
+        [{ assetType: 'GOLD' }, 'main asset'],
+      ],
+    },
+    {
+      key: 'SIGN_FOR_ASSET',
+      by: 'carol',
+      to: 'bob',
+      record: signing,
+      wrong: [
+        [{ trustAsset: { amount: '600' } }, 'not match'],
+        [{ trustAsset: { numberOfSignFor: 1 } }, 'not match'],
+        [{ trustAsset: { trustees: [alice, bob, carol, dave] } }, 'not match'],
+        [{ trustSenderId: carol }, 'should be'],
+      ],
+      again: 'Can not secondary sign for asset',
+    },
+    { key: 'SIGN_FOR_ASSET', by: 'alice', to: 'bob', as: 'last', record: signing },
+  ];
+}
+
+it.each(generations)('judges trusts on a %s chain', async (generation) => {
+  const story = await Story.begin(generation);
+  const before = await mainBalance(story, 'bob');
+  await story.tell(trusts(story));
+  expect((await mainBalance(story, 'bob')) - before).toBe(500n);
+});
+
+async function mainBalance(story: Story, name: Name): Promise<bigint> {
+  const balances = await story.balances(story.chain.node.config.assetType);
+  return BigInt(balances[name] as string);
+}

@@ -1,0 +1,159 @@
+import { expect } from 'vitest';
+import type { AccountGetterHelper, AccountInfo } from '#chain-core/host/chain-state';
+import type { GenerationName } from '#chain-core/model/generation';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
+import { fundedChain, type FundedChain } from '../testing/funded-chain';
+
+export const generations = ['general', 'homeChain', 'dunmore'] as const;
+
+const names = ['alice', 'bob', 'carol', 'dave', 'erin', 'frank'] as const;
+export type Name = (typeof names)[number];
+type Fields = Readonly<Record<string, unknown>>;
+
+/** One transaction after another, each of them judged by the state to which those before it have led. */
+export interface Step {
+  readonly key: TransactionTypeKey;
+  readonly by: Name;
+  readonly to?: Name;
+  /** Under this name, later steps find the transaction. */
+  readonly as?: string;
+  /** A function if it follows from earlier steps. */
+  readonly record?: Fields | ((story: Story) => Fields | Promise<Fields>);
+  /** To the fields of the transaction around the record. */
+  readonly changes?: Fields;
+  /** Changes to the record, and to the transaction around it, with which it is refused. */
+  readonly wrong?: readonly (readonly [
+    changes: Fields,
+    refusal: string,
+    around?: Fields,
+    only?: readonly GenerationName[],
+  ])[];
+  /** How a new transaction that says the same is refused. */
+  readonly again?: string;
+  readonly only?: readonly GenerationName[];
+}
+
+export class Story {
+  private readonly made = new Map<string, Transaction>();
+
+  private constructor(readonly chain: FundedChain<Name>) {}
+
+  static async begin(generation: GenerationName): Promise<Story> {
+    return new Story(await fundedChain(generation, { names }));
+  }
+
+  get generation(): GenerationName {
+    return this.chain.node.config.generation.name;
+  }
+
+  readonly address = (name: Name): string => this.chain.accounts[name].address;
+
+  /** The record of an earlier step. */
+  readonly copy = (step: string): Fields => {
+    const [record] = this.transaction(step).asset.values as { toJSON(): Fields }[];
+    return record.toJSON();
+  };
+
+  readonly signature = (step: string): string => this.transaction(step).signature;
+
+  /** What names a gift: its own signature, and that of its block. */
+  readonly signatures = async (step: string) => {
+    const transactionSignature = this.signature(step);
+    const { transactionGetterHelper } = this.chain.node.host;
+    const found = await transactionGetterHelper.getTransactionAndBlockSignatureBySignature(
+      transactionSignature,
+      { start: 1, end: 1000 },
+    );
+    return { transactionSignature, blockSignature: found!.blockSignature };
+  };
+
+  transaction(step: string): Transaction {
+    return this.made.get(step)!;
+  }
+
+  async tell(steps: readonly Step[]): Promise<void> {
+    for (const step of steps) {
+      if (!step.only || step.only.includes(this.generation)) await this.take(step);
+    }
+  }
+
+  /** What everybody has of an asset, those with nothing left out. */
+  async balances(assetType: string): Promise<Fields> {
+    const { host, config } = this.chain.node;
+    const found = names.map(async (name) => {
+      const { assets } = (await host.accountGetterHelper.getAccountInfo(this.address(name)))!;
+      return [name, String(assets?.[config.magic]?.[assetType]?.assetNumber ?? '0')] as const;
+    });
+    return Object.fromEntries((await Promise.all(found)).filter(([, amount]) => amount !== '0'));
+  }
+
+  /** The refusal, or "accepted". */
+  async verdict(transaction: Transaction): Promise<string> {
+    const { core, height } = this.chain.node;
+    return core.transactionLogicVerifier.judge(transaction, height + 1).then(
+      () => 'accepted',
+      (error: Error) => error.message,
+    );
+  }
+
+  async create(step: Step, recordChanges: Fields = {}, changes: Fields = {}): Promise<Transaction> {
+    const { key, by, to, record } = step;
+    const made = typeof record === 'function' ? await record(this) : record;
+    return this.chain.create(by, key, made && merge(made, recordChanges), {
+      recipientId: to && this.address(to),
+      fee: '10000000',
+      ...step.changes,
+      ...changes,
+    });
+  }
+
+  /** It is accepted once, and refused without money for its fee, from a frozen account, and with what is wrong. */
+  private async take(step: Step): Promise<void> {
+    const { key, by, as = key, wrong = [], again } = step;
+    const label = `${this.generation} ${as}`;
+    for (const [changes, refusal, around, only = generations] of wrong) {
+      if (!only.includes(this.generation)) continue;
+      const forged = await this.create(step, changes, around);
+      expect(await this.verdict(forged), `${label} ${JSON.stringify(changes)}`).toContain(refusal);
+    }
+    const dear = await this.create(step, {}, { fee: '9'.repeat(25) });
+    expect(await this.verdict(dear), label).toMatch(/spendFee|Need emigrate total asset/);
+
+    const transaction = await this.create(step);
+    expect(await this.asFrozen(by, () => this.verdict(transaction)), label).toContain('was frozen');
+    expect(await this.verdict(transaction), label).toBe('accepted');
+    await this.chain.apply(transaction);
+    this.made.set(as, transaction);
+    expect(await this.verdict(transaction), label).toContain('already exist');
+    if (again) expect(await this.verdict(await this.create(step)), `${label} again`).toContain(again);
+  }
+
+  private async asFrozen(name: Name, ask: () => Promise<string>): Promise<string> {
+    const { moduleMap } = this.chain.node.core;
+    const getter = moduleMap.get<AccountGetterHelper>('accountGetterHelper')!;
+    const frozen = (account: AccountInfo) =>
+      account.address === this.address(name) ? { ...account, accountStatus: 16 } : account;
+    moduleMap.set('accountGetterHelper', {
+      ...getter,
+      getAccountInfo: async (address: string) => frozen((await getter.getAccountInfo(address))!),
+      async getAccountInfoAndAssets(address: string, height: number) {
+        const { accountInfo, accountAssets } = (await getter.getAccountInfoAndAssets(address, height))!;
+        return { accountInfo: frozen(accountInfo), accountAssets };
+      },
+    });
+    const answer = await ask();
+    moduleMap.set('accountGetterHelper', getter);
+    return answer;
+  }
+}
+
+/** Records inside a record keep what the changes do not name. */
+function merge(record: Fields, changes: Fields): Fields {
+  const merged = Object.entries(changes).map(([name, value]) => {
+    const inner = record[name];
+    const isInside = inner && value && typeof inner === 'object' && value.constructor === Object;
+    return [name, isInside ? merge(inner as Fields, value as Fields) : value];
+  });
+  return { ...record, ...Object.fromEntries(merged) };
+}
