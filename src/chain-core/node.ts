@@ -1,6 +1,14 @@
-import { Inject } from '#toolkit/module-store';
+import { Inject, type Class } from '#toolkit/module-store';
+import { BlockCore } from './blocks/block-core';
 import { BlockHelper } from './blocks/block-helper';
+import { BlockLogicVerifierCore } from './blocks/block-logic-verifier';
+import { BlockTickerCore } from './blocks/block-ticker';
+import { BlockForkChecker } from './blocks/fork-checker';
+import { ForgingGeneratorSelector } from './blocks/forging-generator-selector';
+import { BlockGeneratorCalculator } from './blocks/generator-schedule';
 import { MilestonesHelper } from './blocks/milestones';
+import { PatchInstaller } from './blocks/patch-installer';
+import { RecommendedDelegatesCalculator } from './blocks/recommended-delegates';
 import { MigrateCertificateHelper } from './certificates/migrate-certificate';
 import { RegisterChainCertificateHelper } from './certificates/register-chain-certificate';
 import { BundleCoreModule } from './transactions/setup';
@@ -8,6 +16,11 @@ import { TransactionLogicVerifierCore } from './verify/transaction-logic-verifie
 
 /** The chain core as a host uses it that also checks and applies transactions. */
 export * from './index';
+export { CommonBlockFactory, GenesisBlockFactory, RoundEndBlockFactory } from './blocks/block-factories';
+export type { BlockEmitter } from './blocks/block-emitter';
+export { BlockVerifyMode } from './blocks/block-logic-verifier';
+export { CaltrisV2Patch, ConsensusPatch } from './blocks/consensus-patches';
+export { BlockPlot } from './blocks/fork-checker';
 export type { ApplyEventName, ApplyEvents, ApplyTransactionEvent } from './transactions/types/apply-events';
 export type { CustomTransactionCenter } from './transactions/types/custom-type';
 export { generateTransaction } from './transactions/types/macro-types';
@@ -15,18 +28,29 @@ export type { TransactionPowOptions } from './transactions/proof-of-work-search'
 export { TpowFormulaHelper } from './model/proof-of-work/formula';
 
 /** What the core has for hosts alone. A wallet, which never comes here, does not load it. */
+const hostServices = {
+  migrateCertificateHelper: MigrateCertificateHelper,
+  registerChainCertificateHelper: RegisterChainCertificateHelper,
+  blockHelper: BlockHelper,
+  /** The home chain has none. */
+  milestonesHelper: MilestonesHelper,
+  block: BlockCore,
+  blockLogicVerifier: BlockLogicVerifierCore,
+  blockTicker: BlockTickerCore,
+  blockGeneratorCalculator: BlockGeneratorCalculator,
+  blockForkChecker: BlockForkChecker,
+  forgingGeneratorSelector: ForgingGeneratorSelector,
+  recommendedDelegatesCalculator: RecommendedDelegatesCalculator,
+  patchInstaller: PatchInstaller,
+  transactionLogicVerifier: TransactionLogicVerifierCore,
+};
+type HostServices = {
+  readonly [Name in keyof typeof hostServices]: InstanceType<(typeof hostServices)[Name]>;
+};
+
 declare module './transactions/setup' {
-  interface BundleCoreModule {
-    readonly migrateCertificateHelper: MigrateCertificateHelper;
-    readonly registerChainCertificateHelper: RegisterChainCertificateHelper;
-    readonly blockHelper: BlockHelper;
-    /** The home chain has none. */
-    readonly milestonesHelper: MilestonesHelper;
-    readonly transactionLogicVerifier: TransactionLogicVerifierCore;
-  }
+  interface BundleCoreModule extends HostServices {}
 }
-Inject(MigrateCertificateHelper)(BundleCoreModule.prototype, 'migrateCertificateHelper');
-Inject(RegisterChainCertificateHelper)(BundleCoreModule.prototype, 'registerChainCertificateHelper');
-Inject(BlockHelper)(BundleCoreModule.prototype, 'blockHelper');
-Inject(MilestonesHelper)(BundleCoreModule.prototype, 'milestonesHelper');
-Inject(TransactionLogicVerifierCore)(BundleCoreModule.prototype, 'transactionLogicVerifier');
+for (const [name, service] of Object.entries(hostServices)) {
+  Inject(service as Class)(BundleCoreModule.prototype, name);
+}

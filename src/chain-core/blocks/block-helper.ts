@@ -5,7 +5,7 @@ import { detachedVerify } from '#chain-core/model/accounts/account-keys';
 import { BaseHelper } from '#chain-core/model/accounts/field-validators';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
-import { ensure } from '#chain-core/transactions/types/body-checks';
+import { ensure } from '#chain-core/model/errors/refusals';
 import { EasyWeakMap } from '#toolkit/collections';
 import { toBigInt, type IntegerLike } from '#toolkit/exact-numbers';
 import { Exception } from '#toolkit/exceptions';
@@ -166,6 +166,11 @@ export class BlockHelper extends BlockLookup {
     const { balanceWeight, numberOfTransactionsWeight } = this.config.blockParticipationWeightRatio;
     const transactions = toBigInt(numberOfTransactions) * BigInt(numberOfTransactionsWeight);
     return String(toBigInt(totalChainAsset) * BigInt(balanceWeight) + transactions);
+  }
+
+  calcParticipationOfBlock({ statisticInfo, numberOfTransactions }: BlockModel): string {
+    const totalChainAsset = statisticInfo?.totalChainAsset || 0;
+    return this.calcBlockParticipation({ totalChainAsset, numberOfTransactions });
   }
 
   /** Sorts the list itself. */

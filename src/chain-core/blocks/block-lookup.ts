@@ -2,7 +2,7 @@ import { addressOf } from '#chain-core/model/accounts/account-keys';
 import type { BlockGetterHelper, Found, ReplayingBlockInfo } from '#chain-core/host/chain-state';
 import { BlockType, type BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
-import { ensure } from '#chain-core/transactions/types/body-checks';
+import { ensure } from '#chain-core/model/errors/refusals';
 import { encodeBinaryToHex } from '#toolkit/bytes';
 import type { HostHelpers } from './host-helpers';
 

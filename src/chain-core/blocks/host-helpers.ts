@@ -1,5 +1,5 @@
 import type { HostModules } from '#chain-core/host/chain-state';
-import { ensure } from '#chain-core/transactions/types/body-checks';
+import { ensure } from '#chain-core/model/errors/refusals';
 import { Injectable, ModuleStroge } from '#toolkit/module-store';
 
 type HostName = keyof HostModules;

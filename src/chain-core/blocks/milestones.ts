@@ -1,6 +1,6 @@
 import { BaseHelper } from '#chain-core/model/accounts/field-validators';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
-import { ensure } from '#chain-core/transactions/types/body-checks';
+import { ensure } from '#chain-core/model/errors/refusals';
 import { Injectable } from '#toolkit/module-store';
 
 type Milestones = Pick<ChainConfig, 'milestones' | 'genesisAmount'>;

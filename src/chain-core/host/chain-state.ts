@@ -245,7 +245,7 @@ export interface BlockGetterHelper {
     delegate: string,
     height: number,
   ): Answer<{ readonly address: string; readonly equity: bigint }[]>;
-  /** From delegate to voter to votes. */
+  /** From voter to delegate to votes. */
   getVoteRecords(): Answer<Readonly<Record<string, Readonly<Record<string, bigint>>>>>;
 
   // Whole blocks are read where these are missing.

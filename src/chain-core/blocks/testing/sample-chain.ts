@@ -31,6 +31,7 @@ export function hostWith(generation: GenerationName, records: readonly object[])
   const blockGetterHelper: Partial<BlockGetterHelper> = {
     getBlockByHeight: (height) => blocks.find((block) => block.height === height),
     getLastBlock: () => blocks.at(-1)!,
+    getBlocksByRange: (min, max) => blocks.filter(({ height }) => height >= min && height < max),
   };
   return { blocks, blockGetterHelper: blockGetterHelper as BlockGetterHelper };
 }

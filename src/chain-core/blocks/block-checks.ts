@@ -1,0 +1,134 @@
+import type { BlockGetterHelper } from '#chain-core/host/chain-state';
+import { BaseHelper } from '#chain-core/model/accounts/field-validators';
+import type { BlockModel } from '#chain-core/model/blocks/block-models';
+import type { ChainConfig } from '#chain-core/model/config/chain-config';
+import { TransactionCore } from '#chain-core/transactions/transaction-core';
+import { ensure } from '#chain-core/model/errors/refusals';
+import { Inject, Injectable } from '#toolkit/module-store';
+import { BlockHelper } from './block-helper';
+import { HostHelpers } from './host-helpers';
+import { MilestonesHelper } from './milestones';
+
+/** What the caller says of a new block. A finished block has it as well. */
+export type BlockBody = Pick<BlockModel, 'version' | 'height' | 'timestamp' | 'previousBlockSignature'> &
+  Partial<
+    Pick<BlockModel, 'generatorPublicKey' | 'generatorSecondPublicKey' | 'generatorEquity' | 'remark'>
+  > & { readonly roundOfflineGeneratersHashMap?: Readonly<Record<string, string>> };
+
+/** A key and a length byte before 64 bytes. */
+const SIGNATURE_FIELD = 66;
+
+/** Checks of a block by itself, without the state of the chain. */
+@Injectable('commonBlockVerify', {
+  dependencies: ['config', BlockHelper, BaseHelper, TransactionCore, HostHelpers],
+})
+export class CommonBlockVerify {
+  @Inject(MilestonesHelper) private readonly milestonesHelper!: MilestonesHelper;
+
+  constructor(
+    private readonly config: ChainConfig,
+    private readonly blockHelper: BlockHelper,
+    private readonly baseHelper: BaseHelper,
+    private readonly transactionCore: TransactionCore,
+    private readonly hosts: HostHelpers,
+  ) {}
+
+  /** Whether the node lets transactions of the type into its blocks. */
+  readonly canInsertTransaction = (type: string): boolean =>
+    this.transactionCore.transactionHelper.isTransactionInFilter(type);
+
+  verifyBlockBody(body: BlockBody, asset: object): void {
+    ensure(body, 'PARAM_LOST', { param: 'body' });
+    ensure(asset, 'PARAM_LOST', { param: 'asset' });
+    const { baseHelper: is } = this;
+    const target = 'body';
+    const check = (isValid: boolean, prop: string, type?: string) =>
+      ensure(isValid, 'PROP_IS_INVALID', { prop, type, target });
+    const { version, height, timestamp, remark } = body;
+    check(is.isPositiveInteger(version), `version ${version}`, 'positive integer');
+    check(is.isPositiveInteger(height), `height ${height}`, 'positive integer');
+    const hasPrevious = height === 1 || body.previousBlockSignature;
+    ensure(hasPrevious, 'PROP_IS_REQUIRE', { prop: 'previousBlockSignature', target });
+    check(is.isNaturalNumber(timestamp), `timestamp ${timestamp}`, 'positive integer or 0');
+    const hasEquity = !this.config.generation.delegates || is.isValidAccountEquity(body.generatorEquity);
+    check(hasEquity, 'generatorEquity', 'account equity');
+    ensure(remark, 'PROP_IS_REQUIRE', { prop: 'remark', target });
+    check(is.isObject(remark) && Object.values(remark).every(is.isString), 'remark');
+  }
+
+  /** What a block of the height must pay. Nobody checks it of the home chain's first block. */
+  expectedReward(height: number): string | undefined {
+    if (this.config.generation.delegates) return this.milestonesHelper.calcReward(height);
+    return height === 1 ? undefined : this.config.basicRewards;
+  }
+
+  verifyBlockReward({ height, reward }: Pick<BlockModel, 'height' | 'reward'>): void {
+    const expected = this.expectedReward(height);
+    ensure(expected === undefined || reward === expected, 'NOT_MATCH', {
+      to_compare_prop: `blockReward ${reward}`,
+      be_compare_prop: `expectedReward ${expected}`,
+      to_target: 'block',
+      be_target: 'calculate',
+    });
+  }
+
+  verifyBlockSize(block: BlockModel, transactions?: Uint8Array[]): void {
+    const size = this.calcBlockSize(block, transactions);
+    ensure(block.blockSize === size, 'NOT_MATCH', {
+      to_compare_prop: `blockSize ${block.blockSize}`,
+      be_compare_prop: `blockSize ${size}`,
+      to_target: this.config.generation.name === 'dunmore' ? 'body' : 'block',
+      be_target: 'calculate',
+    });
+    if (!this.config.generation.delegates) this.verifyLimit('block size', size, this.config.maxBlockSize);
+  }
+
+  /** Only the home chain limits them. */
+  verifyBlockBlobSize({ blobSize }: Pick<BlockModel, 'blobSize'>): void {
+    if (!this.config.generation.delegates)
+      this.verifyLimit('block blob size', blobSize, this.config.maxBlockBlobSize);
+  }
+
+  private verifyLimit(prop: string, size: number, limit: number): void {
+    const detail = { prop: `${prop} ${size}`, target: 'block', field: limit };
+    ensure(size <= limit, 'PROP_SHOULD_LTE_FIELD', detail);
+  }
+
+  async verifySignature(block: BlockModel): Promise<void> {
+    await this.blockHelper.verifyBlockSignature(block);
+  }
+
+  /**
+   * The size counts both signatures, whether they are there or not, so that signing does not change it. It also counts
+   * the bytes in which it stands itself.
+   * @param transactions in place of those that the block holds.
+   */
+  calcBlockSize(block: BlockModel, transactions?: Uint8Array[]): number {
+    let size = block.getBytes(false, false, transactions).length;
+    if (!block.signatureBuffer.length) size += SIGNATURE_FIELD;
+    if (block.generatorPublicKeyBuffer.length && !block.signSignatureBuffer?.length) size += SIGNATURE_FIELD;
+    if (size === block.blockSize) return size;
+    let counted = sizeFieldLength(block.blockSize);
+    for (let needed = sizeFieldLength(size); needed !== counted; needed = sizeFieldLength(size)) {
+      size += needed - counted;
+      counted = needed;
+    }
+    return size;
+  }
+
+  async isBlockAlreadyExist(signature: string, height: number, given?: BlockGetterHelper): Promise<void> {
+    const getter = this.hosts.having('blockGetterHelper', 'getCountBlock', given);
+    ensure(!((await getter.getCountBlock({ signature })) > 0), 'ALREADY_EXIST', {
+      prop: `Block with signature ${signature}`,
+      target: 'blockChain',
+      errorId: `Block already exists: ${signature} height: ${height}`,
+    });
+  }
+}
+
+/** The bytes of the field "blockSize", which is left out at 0. */
+function sizeFieldLength(size: number): number {
+  let length = size === 0 ? 0 : 2;
+  for (let rest = size >>> 7; rest > 0; rest >>>= 7) length++;
+  return length;
+}

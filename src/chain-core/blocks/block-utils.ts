@@ -1,0 +1,75 @@
+import type { TransactionGetterHelper } from '#chain-core/host/chain-state';
+import type { ChainConfig } from '#chain-core/model/config/chain-config';
+import { ensure } from '#chain-core/model/errors/refusals';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
+import { TransactionCore } from '#chain-core/transactions/transaction-core';
+import type { ApplyEmitter } from '#chain-core/transactions/types/apply-events';
+import { Injectable } from '#toolkit/module-store';
+import { HostHelpers } from './host-helpers';
+
+/** A promise that is kept can call a macro that keeps a promise: nobody needs more of that. */
+const MAX_DEPTH = 8;
+
+/** Applies a transaction together with those that take effect with it. */
+@Injectable('blockUtils', { dependencies: ['config', TransactionCore, HostHelpers] })
+export class BlockUtils {
+  constructor(
+    private readonly config: ChainConfig,
+    private readonly transactionCore: TransactionCore,
+    private readonly hosts: HostHelpers,
+  ) {}
+
+  async applyTransaction(
+    emitter: ApplyEmitter,
+    getter: TransactionGetterHelper | undefined,
+    transaction: Transaction,
+    depth = 0,
+  ): Promise<void> {
+    const field = { prop: 'depth', field: MAX_DEPTH, target: 'transactions' };
+    ensure(depth < MAX_DEPTH, 'PROP_SHOULD_LTE_FIELD', field);
+    const type = this.transactionCore.getTransactionFactoryFromType(transaction.type);
+    await type.applyTransaction(transaction as never, emitter);
+    await this.applyCarried(emitter, getter, transaction, depth + 1);
+  }
+
+  private async applyCarried(
+    emitter: ApplyEmitter,
+    getter: TransactionGetterHelper | undefined,
+    transaction: Transaction,
+    depth: number,
+  ): Promise<void> {
+    switch (this.transactionCore.transactionHelper.keyOf(transaction.type)) {
+      case 'MULTIPLE':
+        for (const inner of transaction.carried) {
+          // Elsewhere than on the home chain, the type has applied them already.
+          if (this.config.generation.delegates) await this.applyCarried(emitter, getter, inner, depth);
+          else await this.applyTransaction(emitter, getter, inner, depth);
+        }
+        break;
+      case 'PROMISE_RESOLVE':
+      case 'MACRO_CALL':
+        await this.applyTransaction(emitter, getter, await this.findReleased(transaction, getter), depth);
+        break;
+    }
+  }
+
+  /** What was promised, or what the macro yields for the inputs. */
+  private async findReleased(
+    transaction: Transaction,
+    given: TransactionGetterHelper | undefined,
+  ): Promise<Transaction> {
+    const getter = this.hosts.get('transactionGetterHelper', given);
+    const { resolve, call } = transaction.asset as Partial<
+      TransactionOf<'PROMISE_RESOLVE'>['asset'] & TransactionOf<'MACRO_CALL'>['asset']
+    >;
+    const released = resolve
+      ? await getter.getPromiseTransaction(resolve.promiseId)
+      : await getter.getMacroCallTransaction(call!.macroId, call!.inputs);
+    ensure(released, 'NOT_EXIST', {
+      prop: resolve ? `promise transaction ${resolve.promiseId}` : `macro transaction ${call!.macroId}`,
+      target: 'blockChain',
+    });
+    return this.transactionCore.recombineTransaction(released);
+  }
+}

@@ -1,0 +1,38 @@
+/** Chain time after a round's end, cut into windows of as many slots as a round has blocks. */
+export interface SlotGrid {
+  /** When the last block of the round before was made, in seconds of chain time. */
+  readonly reference: number;
+  readonly blockPerRound: number;
+  readonly forgeInterval: number;
+}
+
+/** Window 0 begins with the slot after the reference. */
+export function windowOf(time: number, { reference, blockPerRound, forgeInterval }: SlotGrid): number {
+  const length = blockPerRound * forgeInterval;
+  const passed = time - reference;
+  return passed > 0 ? Math.ceil(passed / length) - 1 : Math.floor(passed / length);
+}
+
+export function windowStart(window: number, { reference, blockPerRound, forgeInterval }: SlotGrid): number {
+  return (window * blockPerRound + 1) * forgeInterval + reference;
+}
+
+export function seedOf(bytes: Uint8Array): number {
+  return bytes.reduce((sum, byte) => sum + byte, 0);
+}
+
+/** By this number an address finds its place in the window. All chains but the older Dunmore keep the last byte. */
+export function addressKey(address: string, seed: number, isReduced: boolean): number {
+  let sum = 0;
+  for (let i = 1; i < address.length; i++) sum += address.charCodeAt(i);
+  return isReduced ? (sum * seed) % 256 : sum * seed;
+}
+
+/** Those who forge the next slots of a window, in turn. Who comes too late among the candidates gets none. */
+export function assignSlots(
+  candidates: readonly string[],
+  slotsLeft: number,
+  keyOf: (address: string) => number,
+): string[] {
+  return candidates.slice(0, slotsLeft).sort((a, b) => keyOf(a) - keyOf(b));
+}

@@ -1,0 +1,156 @@
+import type { TransactionGetterHelper } from '#chain-core/host/chain-state';
+import { StatisticsHelper } from '#chain-core/host/statistics-helper';
+import type { BlockModel } from '#chain-core/model/blocks/block-models';
+import type { ChainConfig } from '#chain-core/model/config/chain-config';
+import { ensure, refusal } from '#chain-core/model/errors/refusals';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
+import type { MessageModel } from '#chain-core/model/wire/message-model';
+import { TransactionCore } from '#chain-core/transactions/transaction-core';
+import { TransactionLogicVerifierCore } from '#chain-core/verify/transaction-logic-verifier-core';
+import { QueneEventEmitter } from '#toolkit/emitters';
+import { Injectable } from '#toolkit/module-store';
+import { CommonBlockVerify } from './block-checks';
+import type { BlockEmitter } from './block-emitter';
+import { BlockUtils } from './block-utils';
+import { Payload, type PayloadInfo } from './payload';
+
+export type TransactionSequence = AsyncIterable<TransactionInBlock> | Iterable<TransactionInBlock>;
+
+export interface Passage {
+  readonly block: BlockModel;
+  readonly emitter?: BlockEmitter;
+  readonly transactionGetter?: TransactionGetterHelper;
+  /** Under this name others find the statistics while they grow. */
+  readonly taskname: string;
+  /** Before the transaction is applied. */
+  prepare(record: TransactionInBlock): void;
+  /** Once it is applied; gives the bytes of the record. */
+  finish(record: TransactionInBlock, payload: Payload): Promise<Uint8Array>;
+  /** Where the next transaction would stand, when there is none. */
+  nextPlace(): number;
+  /** True to leave the transaction out and to go on. */
+  skip?(error: unknown, record: TransactionInBlock): Promise<boolean>;
+}
+
+/** The one way of transactions through a block, whether it is being made or replayed. */
+@Injectable('transactionPassage', {
+  dependencies: [
+    'config',
+    TransactionCore,
+    TransactionLogicVerifierCore,
+    CommonBlockVerify,
+    BlockUtils,
+    StatisticsHelper,
+  ],
+})
+export class TransactionPassage {
+  constructor(
+    private readonly config: ChainConfig,
+    private readonly transactionCore: TransactionCore,
+    private readonly verifiers: TransactionLogicVerifierCore,
+    private readonly commonBlockVerify: CommonBlockVerify,
+    private readonly blockUtils: BlockUtils,
+    private readonly statisticsHelper: StatisticsHelper,
+  ) {}
+
+  async run(
+    transactions: TransactionSequence,
+    passage: Passage,
+  ): Promise<PayloadInfo & Pick<Payload, 'records'>> {
+    const { block, taskname } = passage;
+    const holder = block.generatorPublicKey;
+    const statistics = this.statisticsHelper.forceGetStatisticsInfoByBlock(taskname, holder);
+    const counter = new QueneEventEmitter();
+    this.statisticsHelper.bindApplyTransactionEventEmiter(counter, statistics);
+    const payload = new Payload();
+    const seen = new Set<string>();
+    let startTindex: number | undefined;
+    try {
+      for await (const record of transactions) {
+        try {
+          const events = await this.pass(record, passage, payload, seen);
+          for (const [event, argument] of events) counter.emit(event, argument);
+          startTindex ??= placeOf(record);
+        } catch (error) {
+          if (!(await passage.skip?.(error, record))) throw error;
+        }
+      }
+      const statisticInfo = statistics.toModel() as MessageModel & { readonly numberOfTransactions?: number };
+      return {
+        ...payload.digest(),
+        startTindex: startTindex ?? passage.nextPlace(),
+        // On the home chain, those that took effect inside others count, too.
+        numberOfTransactions: statisticInfo.numberOfTransactions ?? payload.records.length,
+        statisticInfo,
+        records: payload.records,
+      };
+    } finally {
+      statistics.unref(holder);
+    }
+  }
+
+  /**
+   * Takes one transaction through. Nothing of it is in payload and statistics before all has gone well: the caller
+   * counts its events then.
+   */
+  private async pass(
+    record: TransactionInBlock,
+    { block, emitter, transactionGetter, prepare, finish }: Passage,
+    payload: Payload,
+    seen: Set<string>,
+  ): Promise<[event: string, argument: object][]> {
+    prepare(record);
+    const { transaction } = record;
+    const { signature, type: typeText } = transaction;
+    ensure(!seen.has(signature), 'SHOULD_NOT_DUPLICATE', {
+      prop: `transaction with signature ${signature}`,
+      target: `block with height ${block.height}`,
+    });
+    this.checkIsAllowed(typeText);
+    const type = this.transactionCore.getTransactionFactoryFromType(typeText);
+    await type.verify(transaction as never);
+    if (block.height > 1) await this.judge(transaction, block.height);
+
+    const events: [string, object][] = [];
+    const recorder = {
+      emit(event: string, argument: object) {
+        events.push([event, argument]);
+        return emitter?.emit(event, argument);
+      },
+    };
+    if (emitter) await type.beginDealTransaction(transaction as never, emitter);
+    await this.blockUtils.applyTransaction(recorder, transactionGetter, transaction);
+    const bytes = await finish(record, payload);
+    if (emitter) await type.endDealTransaction(record, emitter);
+    payload.add(bytes, transaction.getBlobSize());
+    seen.add(signature);
+    return events;
+  }
+
+  /** Against the state to which those before it have led. */
+  private async judge(transaction: Transaction, height: number): Promise<void> {
+    const { verifiers, config } = this;
+    await verifiers.judge(transaction, height);
+    if (!config.generation.delegates || height <= config.tpowOfWorkExemptionBlocks) return;
+    const sender = await verifiers.host.accounts.getAccountInfo(transaction.senderId, height);
+    const verifier = verifiers.getTransactionLogicVerifierFromType(transaction.type);
+    await verifier.checkTransactionPowOfWork(transaction, height, sender?.equityInfo?.equity ?? 0);
+  }
+
+  /** Some hosts only warn of types that they would not take. */
+  private checkIsAllowed(type: string): void {
+    if (this.commonBlockVerify.canInsertTransaction(type)) return;
+    const { transactionHelper } = this.transactionCore;
+    const disabled = refusal('DISABLED_INSERT_TRANSACTION', {
+      trsName: transactionHelper.keyOf(type) ?? type,
+    });
+    if (transactionHelper.abortForbiddenTransaction) throw disabled;
+    console.warn(disabled.message);
+  }
+}
+
+/** Dunmore's records have their place under another name. */
+export function placeOf(record: TransactionInBlock): number {
+  return record.tIndex ?? record.index;
+}

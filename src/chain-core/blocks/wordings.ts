@@ -1,0 +1,59 @@
+import type { GenerationName } from '#chain-core/model/generation';
+
+/** What a refusal names: two values that should be one, and where each stands. */
+export interface Mismatch {
+  readonly to_compare_prop: string;
+  readonly be_compare_prop: string;
+  readonly to_target: string;
+  readonly be_target: string;
+}
+
+/** Peers and hosts tell refusals apart by their texts, and these depend on who compares the block with the chain. */
+export interface Wording {
+  previous(given: string, stored: string, height: number): Mismatch;
+  /** Stands around the values in the text about a wrong forger. */
+  readonly blank: '' | ' ';
+  roundHash(given: string, computed: string): Mismatch;
+  nextRoundLength(given: number, computed: number): readonly [to: string, be: string];
+  readonly nextRoundTarget: 'block remark' | 'block asset';
+}
+
+export function mismatch(to: string, be: string, toTarget = 'block', beTarget = 'calculate'): Mismatch {
+  return { to_compare_prop: to, be_compare_prop: be, to_target: toTarget, be_target: beTarget };
+}
+
+export function replayWording(generation: GenerationName): Wording {
+  const isHomeChain = generation === 'homeChain';
+  const list = isHomeChain ? 'nextRoundGenerators' : 'nextRoundDelegates';
+  const hash = isHomeChain ? 'chainOnChainHash' : 'remark hash';
+  return {
+    previous: (given, stored) =>
+      mismatch(
+        `previousBlockSignature ${given}`,
+        `blockSignature ${stored}`,
+        'block',
+        'blockChain lastBlock',
+      ),
+    blank: ' ',
+    roundHash: (given, computed) => mismatch(`${hash} ${given}`, `${hash} ${computed}`),
+    nextRoundLength: (given, computed) => [`${list} length ${given}`, `${list} length ${computed}`],
+    nextRoundTarget: 'block remark',
+  };
+}
+
+export function verifierWording(generation: GenerationName): Wording {
+  const forgers = generation === 'homeChain' ? 'generators' : 'delegates';
+  return {
+    previous: (given, stored, height) =>
+      mismatch(
+        `previousBlockSignature: ${given}`,
+        `__signature: ${stored}`,
+        `block ${height}`,
+        `lastBlock ${height - 1}`,
+      ),
+    blank: '',
+    roundHash: (given, computed) => mismatch(`hashString ${computed}`, `hash ${given}`),
+    nextRoundLength: (given, computed) => [`${forgers} length ${computed}`, `${forgers} length ${given}`],
+    nextRoundTarget: generation === 'dunmore' ? 'block remark' : 'block asset',
+  };
+}
