@@ -1,5 +1,8 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
+import type { ForgingGeneratorSelector } from '#chain-core/blocks/forging-generator-selector';
 import type { BlockGetterHelper, BlockTickGetterHelper } from '#chain-core/host/chain-state';
 import { addressOf } from '#chain-core/model/accounts/account-keys';
+import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { Store } from '../store';
 import type { BlockStore } from './block-store';
 import type { Bookings } from './bookings';
@@ -10,11 +13,17 @@ import type { Elections } from './elections';
 export function blockGetter(
   bookings: Bookings,
   blocks: BlockStore,
-  elections: Elections,
+  selector: ForgingGeneratorSelector,
   store: Store,
 ): BlockGetterHelper {
   const { state, config } = bookings;
   const byHeight = (height: number) => blocks.byHeight(height);
+  /** The forger of the block that ends a round is one of the round before that block is stored. */
+  let current: { readonly height: number; readonly generator: Uint8Array } | undefined;
+  const nextForgers = async ({ height }: BlockModel, generatorPublicKey: string) => {
+    current = { height: height + 1, generator: hexToBytes(generatorPublicKey) };
+    return selector.getNextRoundDelegates(height + 2);
+  };
   const bySignature = (signature: string) => byHeight(blocks.heightOf(signature) ?? 0);
   return {
     getBlockByHeight: byHeight,
@@ -29,14 +38,15 @@ export function blockGetter(
       store.setFact(`fork of ${config.magic}`, signature, { height, reason });
     },
     getBlockSignatureByHeight: (height) => blocks.column('signature', height),
-    getBlockGeneratorPublicKeyBufferByHeight: (height) => blocks.column('generator', height),
+    getBlockGeneratorPublicKeyBufferByHeight: (height) =>
+      height === current?.height ? current.generator : blocks.column('generator', height),
 
-    getNewForgingDelegates: () =>
-      elections.elected().map(({ address, vote }) => ({ address, vote: vote ?? 0n })),
-    getNextRoundGenerators: () =>
-      elections.elected().map(({ address, numberOfForgeEntities }) => ({
+    getNewForgingDelegates: async (last, generator) =>
+      (await nextForgers(last, generator)).map(({ address, vote = 0n }) => ({ address, vote })),
+    getNextRoundGenerators: async (last, generator) =>
+      (await nextForgers(last, generator)).map(({ address, numberOfForgeEntities = 0 }) => ({
         address,
-        numberOfForgeEntities: numberOfForgeEntities ?? 0,
+        numberOfForgeEntities,
       })),
     /** Those who voted the delegate into the round of that height. */
     getVoteForDelegate(delegate, height) {
@@ -45,8 +55,10 @@ export function blockGetter(
     },
     getVoteRecords() {
       const records: Record<string, Record<string, bigint>> = {};
-      for (const { delegate, voter, equity } of state.votes.find({ round: String(elections.round) })) {
-        (records[delegate] ??= {})[voter] = equity;
+      for (const { delegate, voter, equity } of state.votes.find({
+        round: String(Math.ceil(bookings.height / config.blockPerRound)),
+      })) {
+        (records[voter] ??= {})[delegate] = equity;
       }
       return records;
     },

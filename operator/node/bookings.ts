@@ -91,7 +91,14 @@ export class Bookings {
     this.state.move(address, asset, amount);
     let changes = this.changes.get(address);
     if (!changes) this.changes.set(address, (changes = new Map()));
-    changes.set(asset, (changes.get(asset) ?? 0n) + amount);
+    this.note(changes, asset, (changes.get(asset) ?? 0n) + amount);
+  }
+
+  /** Sets what is known of the block that is being made. With a refused transaction it is gone. */
+  note<K, V>(notes: Map<K, V>, key: K, value: V): void {
+    const before = notes.get(key);
+    notes.set(key, value);
+    this.state.remember(() => (before === undefined ? notes.delete(key) : notes.set(key, before)));
   }
 
   pay(address: string, amount: bigint): void {
@@ -187,8 +194,8 @@ const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEvent>> = {
   // Amounts
 
   fee({ address, amount, publicKeyBuffer }, books, { transaction }) {
-    books.applied.set(transaction.signature, transaction);
-    books.sent.set(address, (books.sent.get(address) ?? 0) + 1);
+    books.note(books.applied, transaction.signature, transaction);
+    books.note(books.sent, address, (books.sent.get(address) ?? 0) + 1);
     books.pay(address, BigInt(amount));
     if (!books.state.account(address).publicKey)
       books.change(address, { publicKey: bytesToHex(publicKeyBuffer!) });

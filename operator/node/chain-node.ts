@@ -7,11 +7,13 @@ import type { GenerationName } from '#chain-core/model/generation';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { ApplyTransactionEvent, GenesisDocument } from '#chain-core/node';
 import { LarkspireChainBundleCore, type BundleCoreModule } from '#chain-core/transactions/setup';
+import type { Exception } from '#toolkit/exceptions';
 import { ModuleStroge, Resolve } from '#toolkit/module-store';
 import { Store } from '../store';
 import { accountGetter } from './account-getter';
 import { blockGetter, blockTicks } from './block-getter';
 import { blobStore } from './blob-store';
+import { BlockLoop, type Forgers, type OnRefused } from './block-loop';
 import { BlockStore } from './block-store';
 import { Bookings } from './bookings';
 import { ChainState } from './chain-state';
@@ -32,6 +34,7 @@ export async function startNode(
     const Genesis = blockModels(generation).KM.get(BlockType.GENESIS)!;
     await node.applyBlock(Genesis.fromObject(genesis) as BlockModel);
   }
+  await node.followRules();
   return node;
 }
 
@@ -49,6 +52,9 @@ export class ChainNode {
   private readonly cache = new Map<string, unknown>();
   private readonly state: ChainState;
   private readonly bookings: Bookings;
+  private readonly loop: BlockLoop;
+  /** Without the rules that it should have, a node would only split off. */
+  private failure: unknown;
   private lastTurn: Promise<unknown> = Promise.resolve();
 
   constructor(
@@ -72,7 +78,7 @@ export class ChainNode {
     this.host = {
       accountGetterHelper: accountGetter(bookings, elections),
       transactionGetterHelper: transactionGetter(bookings, blocks, elections, this.pool, core.transaction),
-      blockGetterHelper: blockGetter(bookings, blocks, elections, store),
+      blockGetterHelper: blockGetter(bookings, blocks, core.forgingGeneratorSelector, store),
       blockTickGetterHelper: blockTicks(bookings, elections),
       memoryCache: {
         getCache: (key) => this.cache.get(key),
@@ -82,6 +88,8 @@ export class ChainNode {
       ...blobStore(store),
     };
     for (const [name, helper] of Object.entries(this.host)) modules.set(name, helper);
+    this.loop = new BlockLoop(core, this.config, this.host, bookings);
+    core.patchInstaller.on('error', (failure) => (this.failure = failure));
     if (this.height) this.bookings.begin(this.height + 1);
   }
 
@@ -89,16 +97,51 @@ export class ChainNode {
     return this.blocks.height;
   }
 
-  /** Brings the next block into the chain: all of it, or nothing. */
-  applyBlock(block: BlockModel): Promise<void> {
-    return this.inTurn(async () => {
+  /**
+   * Makes the next block of the transactions that wait, if it is the turn of one of the forgers.
+   * @param timestamp of the slot, if not the next one.
+   * @param onRefused hears of those that the chain does not take. They wait no longer, unless they are only early.
+   */
+  forge(
+    forgers: Forgers,
+    { timestamp, onRefused }: { timestamp?: number; onRefused?: OnRefused } = {},
+  ): Promise<BlockModel> {
+    const refuse: OnRefused = (transaction, reason) => {
+      if ((reason as Exception).SEVERIFY !== 'minor') this.pool.delete(transaction.signature);
+      onRefused?.(transaction, reason);
+    };
+    return this.build(() => this.loop.forge(this.pool.values(), forgers, refuse, timestamp));
+  }
+
+  /** Takes in a block from elsewhere, and trusts in nothing that it says. */
+  async replay(block: BlockModel): Promise<void> {
+    await this.build(async () => {
+      await this.loop.replay(block);
+      return block;
+    });
+  }
+
+  /** Brings the next block into the chain without a question: the first one, or one of a test. */
+  async applyBlock(block: BlockModel): Promise<void> {
+    await this.build(async () => {
       const { height } = block;
       if (height !== this.height + 1) throw new RangeError(`Block ${height} does not follow ${this.height}`);
+      if (height === 1) this.bookings.beginChain();
+      for (const { transaction } of block.transactions) await this.apply(transaction);
+      await this.payRewards(block);
+      return block;
+    });
+  }
+
+  /** All of what the work changes is stored with its block, or nothing. */
+  private build(work: () => Promise<BlockModel>): Promise<BlockModel> {
+    return this.inTurn(async () => {
+      if (this.failure) throw this.failure;
       try {
-        if (height === 1) this.bookings.beginChain();
-        for (const { transaction } of block.transactions) await this.apply(transaction);
-        await this.payRewards(block);
+        const block = await work();
         this.commit(block);
+        await this.followRules();
+        return block;
       } catch (error) {
         this.state.discard();
         throw error;
@@ -107,6 +150,16 @@ export class ChainNode {
         this.bookings.begin(this.height + 1);
       }
     });
+  }
+
+  /** Some rules change with the height of the chain. */
+  async followRules(): Promise<void> {
+    try {
+      await this.core.patchInstaller.changeHeight(this.height);
+    } catch (failure) {
+      this.failure = failure;
+      throw failure;
+    }
   }
 
   /** Takes the last block back. Its transactions wait for another one. */
@@ -124,6 +177,7 @@ export class ChainNode {
       this.cache.clear();
       for (const { transaction } of transactions) this.pool.set(transaction.signature, transaction);
       this.bookings.begin(height);
+      await this.followRules();
     });
   }
 

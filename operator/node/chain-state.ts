@@ -255,7 +255,17 @@ export class ChainState {
     this.revert(0);
   }
 
-  private revert(begin: number): void {
+  /** How far the changes have come, for `revert`. */
+  get mark(): number {
+    return this.journal.length;
+  }
+
+  /** Has something else taken back together with the rows. */
+  remember(undo: Change): void {
+    this.journal.push(undo);
+  }
+
+  revert(begin: number): void {
     while (this.journal.length > begin) this.journal.pop()!();
   }
 

@@ -6,6 +6,7 @@ import type { GenerationName } from '#chain-core/model/generation';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { transactionModels } from '#chain-core/model/transactions/transaction-models';
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
+import type { GenesisDocument } from '#chain-core/node';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { genesisDocumentPath, genesisIdentities } from '#chains/vocabulary/genesis-identities';
 import { DEVELOPMENT_SECRET } from '../../../tools/genesis/settings';
@@ -20,15 +21,21 @@ export interface FundedAccount {
   readonly address: string;
 }
 
+/** Of a "dev" network. Dunmore has none: it borrows the parameters of another, without delegates of its own. */
+export function firstBlockOf(generation: GenerationName): GenesisDocument {
+  const chain = generation === 'homeChain' ? CHAIN_NAME.Ravelin : CHAIN_NAME.Caltris;
+  const path = genesisDocumentPath(genesisIdentities[chain].dev);
+  const document = JSON.parse(readFileSync(new URL(`../../../src${path}`, import.meta.url), 'utf8'));
+  if (generation === 'dunmore') document.asset.genesisAsset.delegates = 0;
+  return document;
+}
+
 /** A node of a "dev" network, in memory unless a store is given, with accounts that have a million coins each. */
 export async function fundedChain<const Name extends string = 'alice' | 'bob' | 'carol'>(
   generation: GenerationName,
   { names = ['alice', 'bob', 'carol'] as never, store }: { names?: readonly Name[]; store?: Store } = {},
 ): Promise<FundedChain<Name>> {
-  const chain = generation === 'homeChain' ? CHAIN_NAME.Ravelin : CHAIN_NAME.Caltris;
-  const path = genesisDocumentPath(genesisIdentities[chain].dev);
-  const document = JSON.parse(readFileSync(new URL(`../../../src${path}`, import.meta.url), 'utf8'));
-  const funded = new FundedChain(await startNode(document, generation, store), names);
+  const funded = new FundedChain(await startNode(firstBlockOf(generation), generation, store), names);
   if (funded.node.height > 1) return funded;
   const gifts = names.map((name) =>
     funded.create('genesis', 'TRANSFER_ASSET', funded.coins(1_000_000n * COIN), {
@@ -52,6 +59,24 @@ export class FundedChain<Name extends string> {
       return [name, { secret, keypair, address: node.core.blockHelper.addressOf(keypair.publicKey) }];
     });
     this.accounts = Object.fromEntries(accounts);
+  }
+
+  /** All who can forge on a "dev" network. */
+  private readonly forgers = new Map(
+    Array.from({ length: 8 }, (_, i) => {
+      const keypair = createKeypair(`${DEVELOPMENT_SECRET} ${i + 1}`);
+      return [this.node.core.blockHelper.addressOf(keypair.publicKey), keypair];
+    }),
+  );
+
+  /** Has the next block made as on any chain. A refused transaction fails the test. */
+  async forge(...transactions: Transaction[]): Promise<BlockModel> {
+    const { node, forgers } = this;
+    for (const transaction of transactions) node.pool.set(transaction.signature, transaction);
+    const reasons: unknown[] = [];
+    const block = await node.forge(forgers, { onRefused: (_, reason) => reasons.push(reason) });
+    if (reasons.length) throw new AggregateError(reasons, `Refused: ${reasons.join('; ')}`);
+    return block;
   }
 
   /** What records of many types begin with. */

@@ -1,0 +1,188 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import type { RoundFigures } from '#chain-core/blocks/block-factories';
+import type { HostModules } from '#chain-core/host/chain-state';
+import type { Keypair } from '#chain-core/model/accounts/account-keys';
+import type { BlockModel } from '#chain-core/model/blocks/block-models';
+import type { ChainConfig } from '#chain-core/model/config/chain-config';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
+import { transactionModels } from '#chain-core/model/transactions/transaction-models';
+import {
+  BlockVerifyMode,
+  CommonBlockFactory,
+  RoundEndBlockFactory,
+  type ApplyTransactionEvent,
+  type BlockEmitter,
+} from '#chain-core/node';
+import type { BundleCoreModule } from '#chain-core/transactions/setup';
+import { QueneEventEmitter } from '#toolkit/emitters';
+import type { Bookings } from './bookings';
+
+/** Those who forge at this node, by their addresses. */
+export type Forgers = ReadonlyMap<string, Keypair>;
+
+export type OnRefused = (transaction: Transaction, reason: unknown) => void;
+
+/** Leads the chain core through the next block, and books what it tells. The caller stores the result or drops it. */
+export class BlockLoop {
+  constructor(
+    private readonly core: BundleCoreModule,
+    private readonly config: ChainConfig,
+    private readonly host: HostModules,
+    private readonly bookings: Bookings,
+  ) {}
+
+  /**
+   * Makes the block of a slot, by default the next one.
+   * @param refused hears of each transaction that the block does not take.
+   */
+  async forge(
+    transactions: Iterable<Transaction>,
+    forgers: Forgers,
+    refused: OnRefused,
+    timestamp?: number,
+  ): Promise<BlockModel> {
+    const last = await this.host.blockGetterHelper.getLastBlock();
+    const height = last.height + 1;
+    const slot = await this.core.blockGeneratorCalculator.calcGenerateBlockDelegate(last, {
+      toTimestamp: timestamp ?? last.timestamp + this.config.forgeInterval,
+    });
+    const keypair = forgers.get(slot.address);
+    if (!keypair) throw new ReferenceError(`${slot.address}, whose slot it is, does not forge here`);
+    const generatorPublicKey = bytesToHex(keypair.publicKey);
+    const isRoundEnd = this.core.blockHelper.isRoundLastBlock(height);
+    const body = {
+      version: this.config.version,
+      height,
+      timestamp: slot.timestamp,
+      previousBlockSignature: last.signature,
+      generatorPublicKey,
+      generatorEquity: '0',
+      roundOfflineGeneratersHashMap: slot.roundOfflineGeneratersHashMap,
+    };
+    const emitter = this.emitterFor(last);
+    let isFull = false;
+    let failure: unknown;
+    for (const event of ['nearMaxPayloadLength', 'nearMaxBlobSize'])
+      emitter.on(event, () => void (isFull = true));
+    emitter.on('beforeSignatureBlock', async (block) => {
+      const made = block as BlockModel;
+      made.assign({ asset: await this.assetOf(made, await this.figuresOf(height)) });
+    });
+    emitter.on('blockError', (event) => void (failure = (event as { error: unknown }).error));
+    emitter.on('error', (event, next) => {
+      const { error, transactionInBlock } = event as {
+        error: unknown;
+        transactionInBlock: TransactionInBlock;
+      };
+      refused(transactionInBlock.transaction, error);
+      next();
+      return { continue: true };
+    });
+    const { TransactionInBlock: Record } = transactionModels(this.config.generation.name);
+    function* records() {
+      for (const transaction of transactions) {
+        if (isFull) return;
+        yield new Record({ transaction });
+      }
+    }
+    const block = await this.core.block.generateBlock(
+      isRoundEnd ? RoundEndBlockFactory : CommonBlockFactory,
+      body,
+      isRoundEnd ? await this.emptyRound(height) : {},
+      records(),
+      keypair,
+      undefined,
+      emitter,
+    );
+    if (failure) throw failure;
+    await this.core.blockTicker.getBlockTickerFromHeight(height).tick(block);
+    return block;
+  }
+
+  /** Applies a finished block, of which nothing is taken on trust. */
+  async replay(block: BlockModel): Promise<void> {
+    const { core } = this;
+    const last = await this.host.blockGetterHelper.getLastBlock();
+    const generator = await this.host.accountGetterHelper.getAccountInfo(
+      core.blockHelper.addressOf(block.generatorPublicKeyBuffer),
+      block.height,
+    );
+    const verifier = core.blockLogicVerifier.getBlockLogicVerifierFromHeight(block.height);
+    await verifier.verifyBlockWithTransactions(block, BlockVerifyMode.REPLAY);
+    await verifier.verifyBlockBase(block, BlockVerifyMode.REPLAY, generator);
+    await core.block.replayBlock(block, block.transactions, this.emitterFor(last), { verifyAsset: true });
+    const figures = await this.figuresOf(block.height);
+    if (figures) verifier.checkMaxBeginBalanceAndMaxTxCount(block, figures);
+    await core.blockTicker.getBlockTickerFromHeight(block.height).tick(block);
+  }
+
+  /** Books what transactions change, and takes back what a refused one has changed. */
+  private emitterFor(last: BlockModel): QueneEventEmitter & BlockEmitter {
+    const { bookings, config } = this;
+    const { state } = bookings;
+    const emitter = new QueneEventEmitter();
+    for (const event of bookings.events) {
+      emitter.on(event, (payload) => bookings.take(payload as ApplyTransactionEvent));
+    }
+    let place = nextPlace(last);
+    let accepted = state.mark;
+    emitter.on('endDealTransaction', () => {
+      place++;
+      accepted = state.mark;
+    });
+    emitter.on('error', (_, next) => {
+      state.revert(accepted);
+      return next();
+    });
+    return Object.assign(emitter, {
+      blockRewardsGetter: () => config.basicRewards,
+      tIndexGetter: () => place,
+      startTindexGetter: () => place,
+    });
+  }
+
+  // What a block says of the chain
+
+  private async assetOf(block: BlockModel, figures: RoundFigures | undefined): Promise<object> {
+    const { accountGetterHelper, blockGetterHelper, transactionGetterHelper } = this.host;
+    const { height, generatorPublicKey } = block;
+    const { delegates } = this.config.generation;
+    const changes = delegates ? {} : await accountGetterHelper.getAccountsAssetsChange(height);
+    const assetChangeHash = this.core.blockHelper.calcAssetChangeHash(changes);
+    if (!block.asset.roundLastAsset) return delegates ? {} : { commonAsset: { assetChangeHash } };
+
+    const last = await blockGetterHelper.getLastBlock();
+    const { hash, chainOnChainHash } = block.asset.roundLastAsset;
+    if (!delegates) {
+      const nextRoundGenerators = await blockGetterHelper.getNextRoundGenerators(last, generatorPublicKey);
+      return { roundLastAsset: { nextRoundGenerators, chainOnChainHash, assetChangeHash } };
+    }
+    const forgers = await blockGetterHelper.getNewForgingDelegates(last, generatorPublicKey);
+    const nextRoundDelegates = forgers.map(({ address, vote }) => ({ address, equity: String(vote) }));
+    const newDelegates = await transactionGetterHelper.getRegisterNewDelegates(height);
+    return { roundLastAsset: { ...figures, nextRoundDelegates, newDelegates, hash } };
+  }
+
+  /** Before the transactions are known. */
+  private async emptyRound(height: number): Promise<object> {
+    const hash = await this.core.blockHelper.calcChainOnChainHash(height);
+    const nobody = { nextRoundDelegates: [], newDelegates: [], nextRoundGenerators: [] };
+    const figures = { maxBeginBalance: '0', maxTxCount: 0, rate: '0' };
+    return { roundLastAsset: { ...nobody, ...figures, hash, chainOnChainHash: hash } };
+  }
+
+  private async figuresOf(height: number): Promise<RoundFigures | undefined> {
+    const { blockHelper } = this.core;
+    if (!this.config.generation.delegates || !blockHelper.isRoundLastBlock(height)) return undefined;
+    return this.host.blockTickGetterHelper.getMaxBeginBalanceAndMaxTxCountAndRate(
+      blockHelper.calcRoundByHeight(height),
+    );
+  }
+}
+
+/** Where the next transaction stands in the chain. Dunmore's blocks number their own. */
+function nextPlace({ transactions, startTindex }: BlockModel): number {
+  if (startTindex === undefined) return 0;
+  return startTindex + transactions.length;
+}
