@@ -45,6 +45,8 @@ export default tseslint.config(
     rules: {
       // These classes are wired by our own module store, not by Angular.
       '@angular-eslint/prefer-inject': 'off',
+      // The core's module gets the services of hosts by an interface of the same name.
+      '@typescript-eslint/no-empty-object-type': ['error', { allowInterfaces: 'with-single-extends' }],
       'no-restricted-imports': ['error', { patterns: ['@angular/*', 'rxjs', 'rxjs/*', '@capacitor/*'] }],
       'no-restricted-globals': ['error', 'document', 'window', 'localStorage', 'sessionStorage'],
     },
