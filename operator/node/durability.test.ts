@@ -1,0 +1,60 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
+import { expect, it } from 'vitest';
+import type { BlockModel } from '#chain-core/model/blocks/block-models';
+import { Store } from '../store';
+import { BusyChain } from './testing/busy-chain';
+
+const BLOCKS = 60;
+const KILLS = 3;
+
+it.each(['general', 'homeChain'] as const)(
+  'takes back block after block of a %s chain',
+  async (generation) => {
+    const busy = await BusyChain.start(generation);
+    const { node } = busy;
+    const hashes = [node.stateHash()];
+    for (let block = 1; block <= BLOCKS; block++) {
+      await busy.goOn();
+      hashes.push(node.stateHash());
+    }
+    expect(new Set(hashes).size).toBe(hashes.length);
+    for (const hash of hashes.slice(0, -1).reverse()) {
+      await node.rollBack();
+      expect(node.stateHash()).toBe(hash);
+    }
+  },
+);
+
+it('goes on from the last whole block, whenever it is killed', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'node-'));
+  // Has the same blocks without ever being killed.
+  const { node: calm } = await BusyChain.start('homeChain');
+  await calm.rollBack();
+  const script = join(import.meta.dirname, 'testing/busy-process.ts');
+  for (let kill = 1; kill <= KILLS; kill++) {
+    const child = spawn(process.execPath, ['--import', 'tsx', script, folder], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    await once(child.stdout, 'data');
+    await setTimeout(Math.random() * 300);
+    child.kill('SIGKILL');
+    await once(child, 'exit');
+
+    const store = new Store(folder);
+    const { node } = await BusyChain.start('homeChain', store);
+    expect(node.height).toBeGreaterThan(calm.height);
+    while (calm.height < node.height) {
+      await calm.applyBlock(
+        (await node.host.blockGetterHelper.getBlockByHeight(calm.height + 1)) as BlockModel,
+      );
+    }
+    expect(node.stateHash()).toBe(calm.stateHash());
+    store.close();
+  }
+  await rm(folder, { recursive: true });
+});
