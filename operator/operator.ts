@@ -6,6 +6,7 @@ import {
   type InternalChain,
 } from '#chains/vocabulary/genesis-identities';
 import { version } from '../package.json';
+import { BitcoinChain } from './chains/bitcoin-chain';
 import type { OperatorChain } from './chains/chain';
 import { evmChain } from './chains/evm-chain';
 import { larkspireChain } from './chains/internal-chain';
@@ -56,12 +57,14 @@ export async function startOperator({
     evmChain('BSC', store),
     tronChain(store),
   ];
+  const bitcoin = new BitcoinChain(store);
   const faucet = new Faucet(chains);
   const everyone: { switches: Switches } = { switches: {} };
   const devices = new Devices(store);
   const payments = await openPayments(store, chains, devices);
   const routes = [
     ...chains.flatMap((chain) => chain.routes.map((route) => welcoming(route, faucet))),
+    ...bitcoin.routes,
     ...commonRoutes(chains),
     ...deviceRoutes(store, devices, faucet),
     ...payments.routes,
@@ -73,8 +76,12 @@ export async function startOperator({
 
   // A first block at once: nobody signs for the time before the operator was there.
   for (const { ledger } of chains) ledger.forge(Date.now());
-  const forging = chains.map((chain) =>
-    setInterval(() => chain.ledger.forge(Date.now()), 1000 * (forgeInterval ?? chain.forgeInterval)),
+  const forgers = [
+    ...chains.map(({ ledger, forgeInterval }) => ({ forge: ledger.forge.bind(ledger), forgeInterval })),
+    { forge: bitcoin.forge.bind(bitcoin), forgeInterval: bitcoin.forgeInterval },
+  ];
+  const forging = forgers.map((chain) =>
+    setInterval(() => chain.forge(Date.now()), 1000 * (forgeInterval ?? chain.forgeInterval)),
   );
   const paying = setInterval(() => void payments.advance(), 1000);
   return {

@@ -9,9 +9,8 @@ import {
   type GenesisIdentity,
 } from './vocabulary/genesis-identities';
 
-/** The chains that have a service. */
-export type ServedChain = Exclude<CHAIN_NAME, 'Bitcoin'>;
-export type OutsideChain = Exclude<ServedChain, InternalChain>;
+/** Outside chains with accounts and tokens. */
+export type OutsideChain = Exclude<CHAIN_NAME, InternalChain | 'Bitcoin'>;
 
 /** Where the explorers of the internal chains answer. Set the real addresses here before a release is packed. */
 const trackers: Readonly<Record<ChainNetwork, string>> = {
@@ -31,19 +30,21 @@ export interface ChainNetworkConfig extends ChainConfig, Omit<GenesisIdentity, '
 export interface OutsideNetworkConfig extends ChainConfig {
   /** Ethereum's family signs it into every transaction. */
   chainId?: number;
+  /** The coin by which the wallet derives its keys. */
+  readonly coinId: string;
 }
 
 /** Which network each chain runs on. A changed setting takes effect at the next start. */
 @Injectable({ providedIn: 'root' })
 export class ChainConfigs {
   private readonly environment = inject(Environment);
-  private readonly chosen = new Map<ServedChain, ChainConfig>();
+  private readonly chosen = new Map<CHAIN_NAME, ChainConfig>();
 
   /** One record for the app's whole run. */
   get(chain: InternalChain): ChainNetworkConfig;
-  get(chain: OutsideChain): OutsideNetworkConfig;
-  get(chain: ServedChain): ChainConfig;
-  get(chain: ServedChain): ChainConfig {
+  get(chain: OutsideChain | 'Bitcoin'): OutsideNetworkConfig;
+  get(chain: CHAIN_NAME): ChainConfig;
+  get(chain: CHAIN_NAME): ChainConfig {
     let config = this.chosen.get(chain);
     if (!config) {
       config = isInternalChain(chain) ? this.internalConfig(chain) : this.outsideConfig(chain);
@@ -66,9 +67,10 @@ export class ChainConfigs {
     };
   }
 
-  private outsideConfig(chain: OutsideChain): OutsideNetworkConfig {
-    const { symbol, decimals, forgeInterval, networks, settingsKey }: OutsideChainRow = chainTable[chain];
-    return { symbol, decimals, forgeInterval, ...networks[this.networkOf(settingsKey, 'dev')] };
+  private outsideConfig(chain: OutsideChain | 'Bitcoin'): OutsideNetworkConfig {
+    const row: OutsideChainRow = chainTable[chain];
+    const { symbol, decimals, forgeInterval, coinId, networks, settingsKey } = row;
+    return { symbol, decimals, forgeInterval, coinId, ...networks[this.networkOf(settingsKey, 'dev')] };
   }
 
   private networkOf(settingsKey: string, forDevelopment: ChainNetwork): ChainNetwork {

@@ -1,4 +1,5 @@
 import { toBigInt, type IntegerLike } from '#toolkit/exact-numbers';
+import type { BitcoinOutput } from '#wallet/keys/bitcoin';
 import type { ChainTokenDetail, ChainAuthInfo } from '#wallet/stores/wallet-records';
 import type { CHAIN_NAME } from './vocabulary/chain-names';
 import { isAuthorisationText } from './vocabulary/device-authorisation';
@@ -112,6 +113,9 @@ export interface CreateTransactionArgs {
   gasLimit?: string | number;
   gasPrice?: string | number;
   maxPriorityFeePerGas?: string | number;
+
+  /** Bitcoin: what the sender can spend. */
+  utxos?: readonly BitcoinOutput[];
 
   /** Tron: the receiver has no account yet, which costs `precisionInteger` sun. */
   trxAddressNotActive?: boolean;

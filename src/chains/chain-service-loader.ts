@@ -1,9 +1,10 @@
 import { Injector, inject, Injectable, runInInjectionContext } from '@angular/core';
 import { EasyMap } from '#toolkit/collections';
 import type { ChainConfig, ChainServiceInterface } from './chain-contract';
-import { ChainConfigs, type ServedChain, type OutsideChain } from './chain-configs';
+import { ChainConfigs } from './chain-configs';
 import type { InternalChainService } from './internal/internal-chain-service';
 import { loadOnce } from './load-once';
+import type { BitcoinChainService } from './outside/bitcoin-chain-service';
 import type { BinanceChainService, EthereumChainService, TronChainService } from './outside/index';
 import { CHAIN_NAME, isInternalChain } from './vocabulary/chain-names';
 
@@ -11,9 +12,10 @@ interface OutsideServices {
   readonly [CHAIN_NAME.Tron]: TronChainService;
   readonly [CHAIN_NAME.Ethereum]: EthereumChainService;
   readonly [CHAIN_NAME.Binance]: BinanceChainService;
+  readonly [CHAIN_NAME.Bitcoin]: BitcoinChainService;
 }
 
-export type ServiceOf<Chain extends ServedChain> = Chain extends OutsideChain
+export type ServiceOf<Chain extends CHAIN_NAME> = Chain extends keyof OutsideServices
   ? OutsideServices[Chain]
   : InternalChainService;
 
@@ -25,24 +27,28 @@ export type ServiceOf<Chain extends ServedChain> = Chain extends OutsideChain
 export class ChainServiceLoader {
   private readonly injector = inject(Injector);
   private readonly configs = inject(ChainConfigs);
-  private readonly loaders = new EasyMap((chain: ServedChain) => loadOnce(() => this.create(chain)));
-  private readonly standIns = new EasyMap((chain: ServedChain) =>
+  private readonly loaders = new EasyMap((chain: CHAIN_NAME) => loadOnce(() => this.create(chain)));
+  private readonly standIns = new EasyMap((chain: CHAIN_NAME) =>
     standIn(this.configs.get(chain), this.loaders.forceGet(chain)),
   );
 
-  get<Chain extends ServedChain>(chain: Chain): ServiceOf<Chain> {
+  get<Chain extends CHAIN_NAME>(chain: Chain): ServiceOf<Chain> {
     return this.standIns.forceGet(chain) as ServiceOf<Chain>;
   }
 
   /** The service itself; fails when its code cannot be loaded now. */
-  load(chain: ServedChain): Promise<ChainServiceInterface> {
+  load(chain: CHAIN_NAME): Promise<ChainServiceInterface> {
     return this.loaders.forceGet(chain)();
   }
 
-  private async create(chain: ServedChain): Promise<ChainServiceInterface> {
+  private async create(chain: CHAIN_NAME): Promise<ChainServiceInterface> {
     if (isInternalChain(chain)) {
       const { InternalChainService } = await import('./internal/internal-chain-service');
       return runInInjectionContext(this.injector, () => new InternalChainService(chain));
+    }
+    if (chain === CHAIN_NAME.Bitcoin) {
+      const { BitcoinChainService } = await import('./outside/bitcoin-chain-service');
+      return this.injector.get<ChainServiceInterface>(BitcoinChainService);
     }
     const { BinanceChainService, EthereumChainService, TronChainService } = await import('./outside/index');
     const types = {

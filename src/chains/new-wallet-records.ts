@@ -1,6 +1,6 @@
 import type { ChainAccount } from '#wallet/keys/chain-accounts';
 import type { ChainAddressInfo, ChainWallet } from '#wallet/stores/wallet-records';
-import type { ChainEntry } from './chain-service';
+import type { ChainEntry } from './chain-registry';
 
 /** The record of a new address, with its chain's main asset alone. */
 export function newAddressInfo(entry: ChainEntry, account: ChainAccount, mnemonic: string): ChainAddressInfo {

@@ -66,6 +66,8 @@ interface OutsideNetwork {
   readonly scan: string;
   /** Ethereum's family signs it into every transaction. */
   readonly chainId?: number;
+  /** Where keys are not derived as on the public network. */
+  readonly coinId?: string;
 }
 
 const EVM_PAGES = { address: 'address/', transaction: 'tx/' };
@@ -339,8 +341,8 @@ export const chainTable = {
     forgeInterval: 60_000,
     networks: {
       pub: { scan: 'https://mempool.space/' },
-      dev: { scan: 'https://mempool.space/testnet/' },
-      self: { scan: 'https://mempool.space/testnet/' },
+      dev: { scan: 'https://mempool.space/testnet/', coinId: 'BTC - Bitcoin Testnet' },
+      self: { scan: 'https://mempool.space/testnet/', coinId: 'BTC - Bitcoin Testnet' },
     },
   },
   Tamsin: {

@@ -45,6 +45,13 @@ describe('Bitcoin transfers', () => {
     const refused: [what: string, changed: object, message: string][] = [
       ['a value without proof', { utxos: [{ ...output, txHex: '' }] }, 'is needed to prove its output'],
       ['the proof of another output', { utxos: [{ ...output, txid: '22'.repeat(32) }] }, 'wrong txid'],
+      [
+        'an understated value',
+        { utxos: [{ ...output, value: '30000' }] },
+        'an output of 60000, not of 30000',
+      ],
+      ['no fee rate', { feeRate: '0' }, 'fee rate 0 is below 1'],
+      ['dust', { amount: '545' }, 'the least that nodes pass on'],
       ['a false fee rate', { feeRate: '5000' }, 'fee rate 5000 is above 1000'],
       ['a foreign key', { senderId: recipientId }, 'does not belong to'],
       ['more than there is', { amount: '59999' }, 'do not cover'],
@@ -52,8 +59,6 @@ describe('Bitcoin transfers', () => {
     for (const [, changed, message] of refused) {
       await expect(createBitcoinPsbt({ ...transfer, utxos: [output], ...changed })).rejects.toThrow(message);
     }
-    const understated = await createBitcoinPsbt({ ...transfer, utxos: [{ ...output, value: '30000' }] });
-    expect(Number(understated.fee)).toBeLessThan(3_000);
   });
 });
 

@@ -1,3 +1,4 @@
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import type { CoinNetwork } from './coin-table';
 import { modules } from './wallet-modules';
 
@@ -72,6 +73,8 @@ export interface BitcoinTransfer {
   readonly amount: string;
   /** Satoshi per byte. */
   readonly feeRate: string;
+  /** Answers a raw transaction. Outputs that bring none with them are proved by it. */
+  readonly readTransaction?: (txid: string) => Promise<string>;
 }
 
 export interface BitcoinOutput {
@@ -82,14 +85,27 @@ export interface BitcoinOutput {
   readonly txHex?: string;
 }
 
+export interface SignedBitcoinTransfer {
+  readonly fee: string;
+  readonly txHex: string;
+  readonly txId: string;
+}
+
 /** Far above what any fee market asked for so far: a false estimate must not burn money. */
 const HIGHEST_FEE_RATE = 1_000n;
+/** In satoshi: nodes pass on no payment below it. Change below it goes to the fee. */
+const DUST = 546n;
 
-/** Chooses among the sender's outputs, returns the change to the sender, and signs. */
-export async function createBitcoinPsbt(transfer: BitcoinTransfer): Promise<{ fee: string; txHex: string }> {
+/**
+ * Chooses among the sender's outputs, returns the change to the sender, and signs. Outputs that cost more than they bring
+ * stay where they are.
+ */
+export async function createBitcoinPsbt(transfer: BitcoinTransfer): Promise<SignedBitcoinTransfer> {
   const { coinName, senderId, recipientId } = transfer;
-  const feePerByte = BigInt(transfer.feeRate);
+  const [feePerByte, amount] = [BigInt(transfer.feeRate), BigInt(transfer.amount)];
   if (feePerByte > HIGHEST_FEE_RATE) throw new Error(`fee rate ${feePerByte} is above ${HIGHEST_FEE_RATE}`);
+  if (feePerByte < 1n) throw new Error(`fee rate ${feePerByte} is below 1`);
+  if (amount < DUST) throw new Error(`the amount ${amount} is below ${DUST}, the least that nodes pass on`);
 
   const { key, publicKey, network } = await readPrivateKey(transfer.privateKey, coinName);
   const lib = await modules.getBitcoinLib();
@@ -98,29 +114,55 @@ export async function createBitcoinPsbt(transfer: BitcoinTransfer): Promise<{ fe
     .find(({ address }) => address === senderId);
   if (!sender) throw new Error(`the private key does not belong to ${senderId}`);
 
-  const inputs = transfer.utxos.map(({ txid, vout, value, txHex }) => {
-    if (!txHex && sender.type === 'pkh')
-      throw new Error(`the transaction ${txid} is needed to prove its output`);
-    return {
-      txid,
-      index: vout,
-      ...(txHex
-        ? { nonWitnessUtxo: txHex }
-        : { witnessUtxo: { script: sender.script, amount: BigInt(value) } }),
-      ...(sender.redeemScript && { redeemScript: sender.redeemScript }),
-      ...(sender.type === 'tr' && { tapInternalKey: publicKey.subarray(1) }),
-    };
+  const outputs = [{ address: recipientId, amount }];
+  const rules = { changeAddress: senderId, feePerByte, network, bip69: true };
+  const spending = {
+    redeemScript: sender.redeemScript,
+    tapInternalKey: sender.type === 'tr' ? publicKey.subarray(1) : undefined,
+  };
+  // The values are the server's word until the chosen outputs are proved.
+  const claimed = transfer.utxos.map(({ txid, vout, value }) => ({
+    ...spending,
+    txid,
+    index: vout,
+    witnessUtxo: { script: sender.script, amount: BigInt(value) },
+  }));
+  const chosen = lib.selectUTXO(claimed, outputs, 'exactBiggest/accumBiggest', {
+    ...rules,
+    allowLegacyWitnessUtxo: true,
+    createTx: false,
   });
-  const selected = lib.selectUTXO(
-    inputs,
-    [{ address: recipientId, amount: BigInt(transfer.amount) }],
-    'default',
-    { changeAddress: senderId, feePerByte, network, bip69: true, createTx: true },
+  if (!chosen) throw new Error(`the outputs of ${senderId} do not cover the amount and the fee`);
+  const isChosen = ({ txid, vout }: BitcoinOutput) =>
+    chosen.inputs.some((input) => input.index === vout && bytesToHex(input.txid!) === txid);
+  const proved = await Promise.all(
+    transfer.utxos.filter(isChosen).map(async (output) => {
+      const txHex = output.txHex || (await transfer.readTransaction?.(output.txid));
+      const { txid, vout, value } = output;
+      if (txHex) {
+        const made = lib.RawTx.decode(hexToBytes(txHex)).outputs[vout]?.amount;
+        if (made !== BigInt(value)) throw new Error(`${txid} made an output of ${made}, not of ${value}`);
+        return { ...spending, txid, index: vout, nonWitnessUtxo: txHex };
+      }
+      if (sender.type === 'pkh') throw new Error(`the transaction ${txid} is needed to prove its output`);
+      const witnessUtxo = { script: sender.script, amount: BigInt(value) };
+      return { ...spending, txid, index: vout, witnessUtxo };
+    }),
   );
-  if (!selected?.tx) throw new Error(`the outputs of ${senderId} do not cover the amount and the fee`);
-  selected.tx.sign(key);
-  selected.tx.finalize();
-  return { fee: String(selected.tx.fee), txHex: selected.tx.hex };
+  const { tx } = lib.selectUTXO(proved, outputs, 'all', { ...rules, createTx: true })!;
+  tx!.sign(key);
+  tx!.finalize();
+  return { fee: String(tx!.fee), txHex: tx!.hex, txId: tx!.id };
+}
+
+/** Decoded on the device, with its checksum. */
+export async function isBitcoinAddress(address: string, coinKey: string): Promise<boolean> {
+  const [{ Address }, { getCoin }] = await Promise.all([modules.getBitcoinLib(), modules.getCoins()]);
+  try {
+    return !!Address(getCoin(coinKey).network).decode(address);
+  } catch {
+    return false;
+  }
 }
 
 async function readPrivateKey(
@@ -133,6 +175,15 @@ async function readPrivateKey(
     modules.getCoins(),
   ]);
   const { network } = getCoin(coinKey);
-  const key = WIF(network).decode(privateKey);
+  const key = decodeKey(() => WIF(network).decode(privateKey));
   return { key, publicKey: secp256k1.getPublicKey(key), network };
+}
+
+/** The library's own errors would quote from the key. */
+function decodeKey(decode: () => Uint8Array): Uint8Array {
+  try {
+    return decode();
+  } catch {
+    throw new Error('privateKey input error');
+  }
 }

@@ -10,7 +10,11 @@ import { DevicePlugin } from '#shell/device/app';
 import { AppEnvironment, Environment } from '#shell/framework/environment';
 import { sleep } from '#toolkit/deferred';
 import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
-import { KyvoDataStorageService, WalletDataStorageService } from '#wallet/stores/store-services';
+import {
+  KyvoDataStorageService,
+  WalletDataStorageService,
+  WalletDataStorageV2Service,
+} from '#wallet/stores/store-services';
 import type { ChainAddressInfo } from '#wallet/stores/wallet-records';
 import { rootInjector } from '#wallet/testing/root-injector';
 import { AssetRefresh, mergeAssets } from './asset-refresh';
@@ -51,6 +55,7 @@ function start(needRemoveChain: string[] = [], ...providers: Provider[]) {
     chains: services.get(ChainService),
     wallets: services.get(WalletDataStorageService),
     authorisations: services.get(KyvoDataStorageService),
+    otherWallets: services.get(WalletDataStorageV2Service),
   };
 }
 
@@ -134,7 +139,7 @@ describe('the identity wallet', () => {
   });
 
   it('leaves nothing behind, whatever was under way', async () => {
-    const { wallet, wallets, authorisations, chains } = start(OUTSIDE_AND_MORE);
+    const { wallet, wallets, authorisations, chains, otherWallets } = start(OUTSIDE_AND_MORE);
     await wallet.createMainWallet(identity);
     let reply!: (value: unknown) => void;
     answer = () => new Promise((resolve) => (reply = resolve));
@@ -142,8 +147,16 @@ describe('the identity wallet', () => {
     await until(() => expect(reply).toBeTruthy());
     vi.mocked(DevicePlugin.uuid).mockImplementationOnce(() => sleep(200, () => 'device'));
     const added = wallet.createNotMainWallet('Caltris-CLQTEST', { ...imported, importPhrase: 'another' });
+    const others = {
+      mainWalletId: 'x',
+      importType: 'mnemonic',
+      importPhrase: mnemonic,
+      addressKeyList: [],
+    } as const;
+    await otherWallets.saveMainWalletInfo(others);
     await wallet.mainWalletSignOut();
     await added;
+    expect(await otherWallets.getAllMainWalletInfo()).toEqual([]);
     const { magic, symbol } = chains.getChainService(CHAIN_NAME.Pellor).config;
     reply({ assets: { [magic]: { [symbol]: { assetType: symbol, assetNumber: '5' } } } });
     await refreshed;

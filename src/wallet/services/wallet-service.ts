@@ -1,6 +1,7 @@
-import { inject, Injectable, InjectionToken, signal } from '@angular/core';
+import { inject, Injectable, InjectionToken, Injector, signal } from '@angular/core';
 import { BehaviorSubject } from 'rxjs';
 import { ChainService } from '#chains/chain-service';
+import { ChainV2Service } from '#chains/chain-v2-service';
 import { newAddressInfo, newChainWallet } from '#chains/new-wallet-records';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { chainTable } from '#chains/vocabulary/chain-table';
@@ -8,7 +9,11 @@ import { DevicePlugin } from '#shell/device/app';
 import { LoggerService } from '#shell/framework/logger';
 import { PromiseOut } from '#toolkit/deferred';
 import { saveAuthorizedAddress } from '#wallet/stores/authorized-address';
-import { KyvoDataStorageService, WalletDataStorageService } from '#wallet/stores/store-services';
+import {
+  KyvoDataStorageService,
+  WalletDataStorageService,
+  WalletDataStorageV2Service,
+} from '#wallet/stores/store-services';
 import type {
   ChainAddressInfo,
   ChainWallet,
@@ -64,6 +69,8 @@ export class WalletService {
   private readonly wallets = inject(WalletDataStorageService);
   private readonly authorisations = inject(KyvoDataStorageService);
   private readonly chains = inject(ChainService);
+  /** For what no start of the app needs. */
+  private readonly injector = inject(Injector);
   private readonly assets = inject(AssetRefresh);
   private readonly autoTask = inject(WalletAutoTaskService);
   private readonly tools = inject(WALLET_SERVICE_EXPANSION_TOOLS);
@@ -206,8 +213,10 @@ export class WalletService {
 
   async mainWalletSignOut(): Promise<void> {
     // Neither may store a key after the stores are cleared.
-    await Promise.allSettled([this.chains.stopCompletion(), ...this.imports]);
+    const allChains = this.injector.get(ChainV2Service);
+    await Promise.allSettled([this.chains.stopCompletion(), allChains.stopCompletion(), ...this.imports]);
     await this.authorisations.clearAll();
+    await this.injector.get(WalletDataStorageV2Service).clearAll();
     await this.wallets.clearAll();
     this.session = {};
     clearTimeout(this.refreshTimer);

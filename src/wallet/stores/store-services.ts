@@ -4,6 +4,7 @@ import { CryptoService } from '#wallet/crypto/crypto-service';
 import { AddressBookStore } from './address-book';
 import { Database } from './database';
 import { KyvoDataStorage } from './kyvo-data-storage';
+import { MainWalletStorage } from './main-wallet-storage';
 import { SECURE_KEY_STORE } from './secure-key-store';
 import { TokenDetailStore } from './token-details';
 import { WalletDataStorage, type WalletDataStorageExpansionTools } from './wallet-data-storage';
@@ -47,12 +48,24 @@ export class ChainTokenDetailStoreService extends TokenDetailStore {
 
 /** The address book of the second wallet store, which alone uses it. */
 @Injectable({ providedIn: 'root' })
-export class ChainAddressBookStorageService extends AddressBookStore {
+class ChainAddressBookStorageService extends AddressBookStore {
   constructor() {
     super(new Database('chainAddressBook-idb', 1, ['chainAddressBook']).table('chainAddressBook'));
   }
 
   clearAll(): Promise<void> {
     return this.table.clear();
+  }
+}
+
+@Injectable({ providedIn: 'root' })
+export class WalletDataStorageV2Service extends MainWalletStorage {
+  constructor() {
+    super(
+      inject(CryptoService),
+      inject(SECURE_KEY_STORE),
+      inject(WALLET_DATA_STORAGE_EXPANSION_TOOLS),
+      inject(ChainAddressBookStorageService),
+    );
   }
 }

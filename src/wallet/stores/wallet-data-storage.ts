@@ -1,14 +1,13 @@
 import { RETIRED_CHAIN, rowOf } from '#chains/vocabulary/chain-names';
-import { clampDecimals } from '#chains/vocabulary/known-tokens';
 import type { CryptoService, PasswordHash } from '#wallet/crypto/crypto-service';
 import { AddressBookStore } from './address-book';
+import { AddressRecords } from './address-records';
 import { Database, type Table } from './database';
 import { RecordProtection } from './protected-records';
 import type { SecureKeyStore } from './secure-key-store';
 import { TokenDetailStore } from './token-details';
 import type {
   AddressKey,
-  ChainAddressAsset,
   ChainAddressBook,
   ChainAddressInfo,
   ChainWallet,
@@ -49,6 +48,7 @@ export class WalletDataStorage {
   private readonly protection: RecordProtection;
   /** Everything that touches wallet records waits for it. */
   private readonly upgraded: Promise<void>;
+  private readonly addressRecords: AddressRecords<ChainAddressInfo>;
 
   constructor(
     private readonly crypto: CryptoService,
@@ -67,6 +67,7 @@ export class WalletDataStorage {
         ),
     );
     this.upgraded = this.upgrade();
+    this.addressRecords = new AddressRecords(this.addresses, this.protection, this.upgraded);
   }
 
   /**
@@ -232,61 +233,30 @@ export class WalletDataStorage {
     return (await this.getNotMainWalletListById(listKey)).find((wallet) => wallet.address === address);
   }
 
-  /** A stored private key is never overwritten. */
-  async saveChainAddressInfo(addressKey: AddressKey, info: ChainAddressInfo): Promise<true> {
-    const record = await this.protect(info);
-    await this.addresses.update(addressKey, (stored) => ({
-      ...record,
-      privateKey: stored?.privateKey || record.privateKey,
-    }));
-    return true;
+  saveChainAddressInfo(addressKey: AddressKey, info: ChainAddressInfo): Promise<true> {
+    return this.addressRecords.save(addressKey, info);
   }
 
-  /** Changes these fields alone, whatever else happens to the record meanwhile. */
-  async updateChainAddressInfo(addressKey: AddressKey, fields: Partial<ChainAddressInfo>): Promise<true> {
-    const changed = await this.protect(fields);
-    return this.changeAddress(addressKey, (stored) => ({
-      ...stored,
-      ...changed,
-      privateKey: stored.privateKey || (changed.privateKey ?? ''),
-    }));
+  updateChainAddressInfo(addressKey: AddressKey, fields: Partial<ChainAddressInfo>): Promise<true> {
+    return this.addressRecords.update(addressKey, fields);
   }
 
-  /** Merges assets by their type: a known one takes the given amount and logo, a new one is appended. */
   updateChainAddressAssetsInfo(
-    addressKey: AddressKey,
-    assets: readonly ChainAddressAsset[],
-    options: { delAssets?: readonly Pick<ChainAddressAsset, 'assetType'>[]; isCustomAssets?: boolean } = {},
+    ...change: Parameters<AddressRecords<ChainAddressInfo>['updateAssets']>
   ): Promise<true> {
-    const { delAssets = [], isCustomAssets } = options;
-    return this.changeAddress(addressKey, (stored) => {
-      const merged = new Map(stored.assets.map((asset) => [asset.assetType, asset]));
-      for (const asset of assets) {
-        const { amount, logoUrl } = asset;
-        const known = merged.get(asset.assetType);
-        merged.set(asset.assetType, known ? { ...known, amount, logoUrl } : asset);
-      }
-      for (const { assetType } of delAssets) merged.delete(assetType);
-      return {
-        ...stored,
-        assets: [...merged.values()],
-        isCustomAssets: isCustomAssets || stored.isCustomAssets,
-      };
-    });
+    return this.addressRecords.updateAssets(...change);
   }
 
   deleteChainAddressInfo(addressKey: AddressKey): Promise<true> {
     return this.addresses.delete(addressKey);
   }
 
-  async getChainAddressInfo(addressKey: AddressKey): Promise<ChainAddressInfo> {
-    const info = await this.reveal(() => this.addresses.get(addressKey));
-    if (!info) throw new Error(`addressKey:${addressKey} is not fond.`);
-    return withPossibleDecimals(info);
+  getChainAddressInfo(addressKey: AddressKey): Promise<ChainAddressInfo> {
+    return this.addressRecords.get(addressKey);
   }
 
-  async getAllChainAddressInfoList(): Promise<ChainAddressInfo[]> {
-    return (await this.reveal(() => this.addresses.values())).map(withPossibleDecimals);
+  getAllChainAddressInfoList(): Promise<ChainAddressInfo[]> {
+    return this.addressRecords.getAll();
   }
 
   private readonly tokens = new TokenDetailStore(this.database.table('chainTokenDetail'));
@@ -326,18 +296,6 @@ export class WalletDataStorage {
   private async reveal<T>(read: () => Promise<T>): Promise<T> {
     await this.upgraded;
     return this.protection.reveal(await read());
-  }
-
-  private async changeAddress(
-    addressKey: AddressKey,
-    change: (stored: ChainAddressInfo) => ChainAddressInfo,
-  ): Promise<true> {
-    await this.upgraded;
-    await this.addresses.update(addressKey, (stored) => {
-      if (!stored) throw new Error(`addressKey:${addressKey} is not fond.`);
-      return change(stored);
-    });
-    return true;
   }
 
   private async orderedMainWallets(): Promise<ChainWallet[]> {
@@ -397,11 +355,6 @@ export class WalletDataStorage {
   private get secretTables(): readonly Table<unknown>[] {
     return [this.walleters, this.notMainWallets, this.addresses];
   }
-}
-
-function withPossibleDecimals(info: ChainAddressInfo): ChainAddressInfo {
-  const assets = info.assets.map((asset) => ({ ...asset, decimals: clampDecimals(asset.decimals) }));
-  return { ...info, assets };
 }
 
 const isRetired = (record: { chain: string } | undefined): boolean =>

@@ -1,0 +1,74 @@
+import 'fake-indexeddb/auto';
+import { IDBFactory } from 'fake-indexeddb';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { DevicePlugin } from '#shell/device/app';
+import { AppEnvironment, Environment } from '#shell/framework/environment';
+import type { MainWalletInfo } from '#wallet/stores/main-wallet-storage';
+import { KyvoDataStorageService, WalletDataStorageV2Service } from '#wallet/stores/store-services';
+import { rootInjector } from '#wallet/testing/root-injector';
+import { ChainV2Service } from './chain-v2-service';
+
+beforeEach(() => {
+  globalThis.indexedDB = new IDBFactory();
+  vi.spyOn(DevicePlugin, 'uuid').mockResolvedValue('device');
+});
+
+const services = () => rootInjector({ provide: Environment, useValue: new AppEnvironment('production') });
+const phrase = `${'abandon '.repeat(11)}about`;
+
+const ethereum = {
+  mainWalletId: '',
+  chainName: 'Ethereum',
+  address: '0x1',
+  addressKey: 'Ethereum-0x1',
+  symbol: 'ETH',
+  index: 0,
+  purpose: 44,
+};
+
+test('identities get an address on each chain that joined since, on Bitcoin one of each kind', async () => {
+  const mainWallets: Omit<MainWalletInfo, 'addressKeyList'>[] = [
+    { mainWalletId: 'phrase', importType: 'mnemonic', importPhrase: phrase },
+    { mainWalletId: 'text', importType: 'mnemonic', importPhrase: 'my own secret' },
+    { mainWalletId: 'key', importType: 'privateKey', importPhrase: '0x11' },
+  ];
+  const store = services().get(WalletDataStorageV2Service);
+  for (const wallet of mainWallets) await store.saveMainWalletInfo({ ...wallet, addressKeyList: [ethereum] });
+
+  const app = services();
+  const completed = app.get(WalletDataStorageV2Service);
+  const chainsOf = async (id: string) =>
+    (await completed.getMainWalletInfo(id))!.addressKeyList.map(
+      ({ chainName, purpose }) => `${chainName} ${purpose}`,
+    );
+  app.get(ChainV2Service);
+  const internal = ['Dunmore', 'Caltris', 'Pellor Chain', 'Virelle', 'OrvaneV2', 'Ravelin'].map(
+    (name) => `${name} 44`,
+  );
+  const bitcoin = [44, 49, 84, 86].map((purpose) => `Bitcoin ${purpose}`);
+  await vi.waitFor(async () => {
+    expect(await chainsOf('text')).toEqual(['Ethereum 44', ...internal, 'Tamsin 44']);
+  }, 15_000);
+  expect(await chainsOf('phrase')).toEqual([
+    ...['Ethereum 44', 'Tron 44', 'Binance 44'],
+    ...[...internal, ...bitcoin, 'Tamsin 44'],
+  ]);
+  expect(await chainsOf('key')).toEqual(['Ethereum 44']);
+
+  const taproot = 'Bitcoin-bc1p5cyxnuxmeuwuvkwfem96lqzszd02n6xdcjrs20cac6yqjjwudpxqkedrcr';
+  expect(await completed.getChainAddressInfo(taproot)).toMatchObject({
+    mnemonic: phrase,
+    purpose: 86,
+    name: 'BTC',
+  });
+  const infos = await completed.getAllChainAddressInfoList();
+  expect(infos.find(({ chain }) => chain === 'Binance')?.name).toBe('BSC');
+
+  // The operator knows a Bitcoin key by its legacy address, whatever it is used for.
+  const legacy = { chainId: 'BITCOIN', address: '1LqBGSKuX5yYUonjxT5qGfpUsXKYYWeabA', signature: '' };
+  await vi.waitFor(async () => {
+    const { authInfos = [] } = (await app.get(KyvoDataStorageService).getAuthorized('device')) ?? {};
+    expect(authInfos.filter(({ chainId }) => chainId === 'BITCOIN')).toHaveLength(4);
+    expect(authInfos).toContainEqual(legacy);
+  }, 15_000);
+});

@@ -1,0 +1,72 @@
+import { inject } from '@angular/core';
+import { MnemonicService } from '#wallet/keys/mnemonic-service';
+import type { AddressKeyEntry, MainWalletInfo } from '#wallet/stores/main-wallet-storage';
+import { WalletDataStorageV2Service } from '#wallet/stores/store-services';
+import type { ChainEntry } from './chain-registry';
+import { newAddressInfo } from './new-wallet-records';
+import { chainTable } from './vocabulary/chain-table';
+import { WalletCompletion } from './wallet-completion';
+
+/** Legacy, nested and native segregated witness, and Taproot: a kind of address for each purpose. */
+const BITCOIN_PURPOSES = [44, 49, 84, 86];
+
+/** Each identity of the second store has a list of its addresses. Those imported by private key have the one alone. */
+export class MainWalletCompletion extends WalletCompletion {
+  protected readonly wallets = inject(WalletDataStorageV2Service);
+  private readonly mnemonics = inject(MnemonicService);
+
+  protected async addMissingChains(): Promise<readonly [] | undefined> {
+    await this.wallets.afterInit();
+    const mainWallets = await this.wallets.getAllMainWalletInfo();
+    if (mainWallets.length === 0) return undefined;
+    for (const { mainWalletId, importType } of mainWallets) {
+      if (importType !== 'mnemonic') continue;
+      await this.step(`the main wallet ${mainWalletId}`, () => this.completeWallet(mainWalletId));
+    }
+    // The wallet's own registry signs the authorisations of a device that has some already.
+    return [];
+  }
+
+  private async completeWallet(mainWalletId: string): Promise<void> {
+    const wallet = await this.wallets.getMainWalletInfo(mainWalletId);
+    if (!wallet) return;
+    const missing = [...this.chains.chainConfig_Map.values()].filter(
+      ({ chain }) => !wallet.addressKeyList.some(({ chainName }) => chainName === chain),
+    );
+    // Internal chains make keys of any text, the others of a real phrase alone.
+    const isPhrase = (await this.mnemonics.findPhraseErrors(wallet.importPhrase)) === undefined;
+    const added: AddressKeyEntry[] = [];
+    for (const entry of missing) {
+      const { family } = chainTable[entry.chain];
+      if (family !== 'internal' && !isPhrase) continue;
+      for (const purpose of family === 'bitcoin' ? BITCOIN_PURPOSES : [44]) {
+        added.push(await this.addAddress(wallet, entry, purpose));
+      }
+    }
+    if (added.length === 0) return;
+    await this.wallets.saveMainWalletInfo({
+      ...wallet,
+      addressKeyList: [...wallet.addressKeyList, ...added],
+    });
+  }
+
+  private async addAddress(
+    { mainWalletId, importPhrase }: MainWalletInfo,
+    entry: ChainEntry,
+    purpose: number,
+  ): Promise<AddressKeyEntry> {
+    const { chain, coinId, symbol } = entry;
+    const account = await this.chains.createAddressAndPrivkeyFromMnemonic(
+      chain,
+      coinId,
+      importPhrase,
+      0,
+      purpose,
+    );
+    const derivation = { mainWalletId, symbol, index: 0, purpose };
+    const info = newAddressInfo(entry, account, importPhrase);
+    const name = chainTable[chain].walletName ?? symbol;
+    await this.wallets.saveChainAddressInfo(info.addressKey, { ...info, ...derivation, name });
+    return { ...derivation, chainName: chain, address: info.address, addressKey: info.addressKey };
+  }
+}

@@ -1,0 +1,254 @@
+import { inject, Injectable } from '@angular/core';
+import { LoggerService } from '#shell/framework/logger';
+import { fromBaseUnits, toBaseUnits } from '#toolkit/exact-numbers';
+import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
+import {
+  createBitcoinPsbt,
+  getBitcoinAddressFromPrivateKey,
+  isBitcoinAddress,
+  type BitcoinOutput,
+} from '#wallet/keys/bitcoin';
+import type { ChainAuthInfo, ChainTokenDetail } from '#wallet/stores/wallet-records';
+import { ChainConfigs } from '../chain-configs';
+import {
+  ChainServiceBase,
+  TRANS_STATUS,
+  type ChainServiceInterface,
+  type ChainTransactionRecord,
+  type CreatedTransaction,
+  type CreateTransactionArgs,
+  type HistoryPage,
+  type HistoryQuery,
+  type OutsideAddressAssets,
+  type TokenListQuery,
+  type TokenPage,
+} from '../chain-contract';
+import { CHAIN_NAME } from '../vocabulary/chain-names';
+import { AUTH_CHAIN_ID } from '../vocabulary/device-authorisation';
+
+/** An output of an address that nothing has spent yet. */
+export interface BitcoinUnspentOutput extends BitcoinOutput {
+  /** Of its block; 0 while it waits for one. */
+  readonly height: number;
+}
+
+/** A transaction as the indexer tells it. Amounts are satoshi. */
+export interface BitcoinHistoryEntry {
+  readonly txid: string;
+  readonly vin: readonly BitcoinEnd[];
+  readonly vout: readonly BitcoinEnd[];
+  /** -1 while it waits for a block. */
+  readonly blockHeight: number;
+  /** Seconds since 1970. */
+  readonly blockTime: number;
+  readonly fees: string;
+  readonly hex?: string;
+}
+
+interface BitcoinEnd {
+  /** None on outputs that are no payment. */
+  readonly addresses?: readonly string[] | null;
+  readonly value?: string;
+}
+
+interface AddressRecord {
+  readonly balance: string;
+  readonly error?: string;
+  readonly transactions?: readonly BitcoinHistoryEntry[];
+}
+
+/** The public address of each kind of question at the indexer behind the operator's proxy. */
+const SERVER_API = {
+  getAddressInfo: '/api/v2/address/{{address}}',
+  getTransactionByTxHash: '/api/v2/tx/{{txid}}',
+  sendSignedTransaction: '/api/v2/sendtx/{{hex}}',
+  get1000bFeeRateBtc: '/api/v2/estimatefee/{{blockHeight}}',
+  getUtxos: '/api/v2/utxo/{{address}}',
+  getTxInfo: '/api/v2/tx/{{txid}}',
+} as const;
+
+const TIMEOUT_MS = 30_000;
+/** The estimate is for a place in one of so many next blocks. */
+const FEE_TARGET_BLOCKS = 6;
+/** For how long an estimate counts: about a block's time. */
+const FEE_RATE_MS = 600_000;
+
+/** Addresses, amounts and signatures are this device's business; the chain is asked through the operator's proxy. */
+@Injectable({ providedIn: 'root' })
+export class BitcoinChainService extends ChainServiceBase implements ChainServiceInterface {
+  readonly config = inject(ChainConfigs).get(CHAIN_NAME.Bitcoin);
+  private readonly server = inject(WalletFetchService);
+  private readonly console = inject(LoggerService).createLoggerForService(this, 'bitcoin');
+  private feeRate?: { readonly rate: string; readonly time: number };
+
+  // Addresses and keys
+
+  isAddress(address: string): Promise<boolean> {
+    return isBitcoinAddress(address, this.config.coinId);
+  }
+
+  async getAddressByPrivateKey(privateKey: string, purpose = 44): Promise<string> {
+    return (await getBitcoinAddressFromPrivateKey(privateKey, this.config.coinId, purpose)).address;
+  }
+
+  async toUnit(amount: string): Promise<string> {
+    return String(toBaseUnits(amount || '0', this.config.decimals));
+  }
+
+  async fromUnit(units: string): Promise<string> {
+    return fromBaseUnits(units || '0', this.config.decimals);
+  }
+
+  /** The operator checks no signatures of Bitcoin yet. It knows a key by its legacy address. */
+  async getChainAuthInfo(privateKey: string, _deviceId: string): Promise<ChainAuthInfo> {
+    this.console.error('未接入 btc 签名授权信息');
+    const address = await this.getAddressByPrivateKey(privateKey);
+    return { chainId: AUTH_CHAIN_ID.BITCOIN_CHAIN, address, signature: '' };
+  }
+
+  async signMessage(message: string, _privateKey: string): Promise<string> {
+    this.console.error('未接入 btc 签名信息');
+    return message;
+  }
+
+  // Balances
+
+  async getAddressBalance(address: string, force = false): Promise<string> {
+    await this.ensureAddress(address);
+    return this.cachedBalance(address, force, async () => (await this.askAddress(address)).balance);
+  }
+
+  async getAddressAssets(address: string): Promise<OutsideAddressAssets> {
+    const { symbol, decimals } = this.config;
+    const amount = await this.getAddressBalance(address, true);
+    return { address, assets: { [symbol]: { amount, decimals, assetType: symbol } } };
+  }
+
+  private async ensureAddress(address: string): Promise<void> {
+    if (!(await this.isAddress(address))) throw new Error(`address:${address} is not address.`);
+  }
+
+  private async askAddress(address: string, query?: object): Promise<AddressRecord> {
+    const record = await this.ask<AddressRecord>('getAddressInfo', { address }, query);
+    if (record.error) throw new Error(record.error);
+    return record;
+  }
+
+  /** Those in a block. They are proved by the transactions that made them, which a transfer reads when it needs them. */
+  async getUtxos(address: string): Promise<BitcoinUnspentOutput[]> {
+    await this.ensureAddress(address);
+    const outputs = await this.ask<BitcoinUnspentOutput[]>('getUtxos', { address });
+    return outputs.filter(({ height }) => height > 0).map((output) => ({ ...output, txHex: '' }));
+  }
+
+  // Transfers
+
+  async createTransaction(args: CreateTransactionArgs): Promise<CreatedTransaction<string>> {
+    const { utxos, privateKey = '', sendAddress, receiveAddress, amount } = args;
+    if (!utxos) throw new Error('need input utxos!');
+    await this._findError(args);
+    const { fee, txHex, txId } = await createBitcoinPsbt({
+      coinName: this.config.coinId,
+      privateKey,
+      utxos,
+      senderId: sendAddress,
+      recipientId: receiveAddress,
+      amount,
+      feeRate: await this.currentFeeRate(),
+      readTransaction: async (txid) => (await this.getTxInfo(txid)).hex ?? '',
+    });
+    return { transaction: txHex, fee, amount, txId };
+  }
+
+  private async currentFeeRate(): Promise<string> {
+    const isFresh = this.feeRate && Date.now() - this.feeRate.time < FEE_RATE_MS;
+    if (!isFresh) this.feeRate = { rate: await this.getFeeRate(), time: Date.now() };
+    return this.feeRate!.rate;
+  }
+
+  /** In satoshi per byte, at least 1: with less, no node passes a transaction on. */
+  async getFeeRate(): Promise<string> {
+    const estimate = await this.ask<string>('get1000bFeeRateBtc', { blockHeight: FEE_TARGET_BLOCKS });
+    const per1000Bytes = toBaseUnits(String(estimate), this.config.decimals);
+    if (per1000Bytes <= 0n) throw new Error(`Nobody knows the fee rate now: ${estimate}`);
+    return String(per1000Bytes < 1000n ? 1n : per1000Bytes / 1000n);
+  }
+
+  async broadcast(hex: string): Promise<true> {
+    const { error } = await this.ask<{ error?: string }>('sendSignedTransaction', { hex });
+    if (error) throw new Error(error);
+    return true;
+  }
+
+  // Histories
+
+  getTxInfo(txid: string): Promise<BitcoinHistoryEntry> {
+    return this.ask('getTxInfo', { txid });
+  }
+
+  async hasTransactionInBlockById(txid: string): Promise<boolean> {
+    return !!(await this.ask('getTransactionByTxHash', { txid }));
+  }
+
+  async getAssetTypeTrans(query: HistoryQuery): Promise<HistoryPage<BitcoinHistoryEntry>> {
+    const { address, page, pageSize, decimals = this.config.decimals } = query;
+    await this.ensureAddress(address);
+    const { transactions = [] } = await this.askAddress(address, { page, pageSize, details: 'txs' });
+    const list = transactions.map((transaction): ChainTransactionRecord<BitcoinHistoryEntry> => {
+      const isWaiting = transaction.blockHeight === -1;
+      return {
+        chain: CHAIN_NAME.Bitcoin,
+        status: isWaiting ? TRANS_STATUS.BROADCASTED : TRANS_STATUS.CONFIRM,
+        transaction,
+        timestamp: transaction.blockTime * 1000,
+        decimals,
+        signature: transaction.txid,
+        fee: transaction.fees,
+        assetSymbol: this.config.symbol,
+        ...partiesOf(transaction, address),
+      };
+    });
+    return { list, hasMore: list.length >= pageSize };
+  }
+
+  async getAssetTypePendingTrans(): Promise<ChainTransactionRecord<string>[]> {
+    return []; // they stand in the history itself
+  }
+
+  // Bitcoin has no tokens.
+
+  async getTokenList(query: TokenListQuery): Promise<TokenPage> {
+    return { dataList: [], hasMore: false, total: 0, ...query };
+  }
+
+  async getTokenDetail(): Promise<Partial<ChainTokenDetail>> {
+    return {};
+  }
+
+  // The operator's proxy
+
+  private ask<Answer>(
+    question: keyof typeof SERVER_API,
+    values: Readonly<Record<string, unknown>>,
+    query?: object,
+  ): Promise<Answer> {
+    const url = this.server
+      .VARIABLE_Url(SERVER_API[question])
+      .getUrl(values, query as Record<string, unknown>);
+    const proxy = this.server.APP_URL('/wallet/btc/blockbook');
+    return this.server.post<Answer>(proxy, { url, method: 'GET' }, TIMEOUT_MS);
+  }
+}
+
+/** Who paid whom how much, as the owner of an address sees it: what comes back to the payer is no payment. */
+function partiesOf({ vin, vout }: BitcoinHistoryEntry, address: string) {
+  const isOwn = ({ addresses }: BitcoinEnd) => !!addresses?.includes(address);
+  const sentByOwner = vin.some(isOwn);
+  const others = vout.filter((output) => !isOwn(output) && output.addresses?.length);
+  const paid = sentByOwner ? others : vout.filter(isOwn);
+  return {
+    senderId: sentByOwner ? address : (vin[0]?.addresses?.[0] ?? ''),
+    recipientId: sentByOwner ? (others[0]?.addresses?.[0] ?? address) : address,
+    amount: String(paid.reduce((sum, { value = '0' }) => sum + BigInt(value), 0n)),
+  };
+}

@@ -1,0 +1,88 @@
+import { clampDecimals } from '#chains/vocabulary/known-tokens';
+import type { Table } from './database';
+import type { RecordProtection } from './protected-records';
+import type { AddressKey, ChainAddressAsset, ChainAddressInfo } from './wallet-records';
+
+/** The addresses of a wallet store, with their keys and assets. */
+export class AddressRecords<Info extends ChainAddressInfo> {
+  constructor(
+    private readonly table: Table<Info>,
+    private readonly protection: RecordProtection,
+    /** Everything waits for the store's upgrade. */
+    private readonly upgraded: Promise<void>,
+  ) {}
+
+  /** A stored private key is never overwritten. */
+  async save(addressKey: AddressKey, info: Info): Promise<true> {
+    const record = await this.protect(info);
+    await this.table.update(addressKey, (stored) => ({
+      ...record,
+      privateKey: stored?.privateKey || record.privateKey,
+    }));
+    return true;
+  }
+
+  /** Changes these fields alone, whatever else happens to the record meanwhile. */
+  async update(addressKey: AddressKey, fields: Partial<Info>): Promise<true> {
+    const changed = await this.protect(fields);
+    return this.change(addressKey, (stored) => ({
+      ...stored,
+      ...changed,
+      privateKey: stored.privateKey || (changed.privateKey ?? ''),
+    }));
+  }
+
+  /** Merges assets by their type: a known one takes the given amount and logo, a new one is appended. */
+  updateAssets(
+    addressKey: AddressKey,
+    assets: readonly ChainAddressAsset[],
+    options: { delAssets?: readonly Pick<ChainAddressAsset, 'assetType'>[]; isCustomAssets?: boolean } = {},
+  ): Promise<true> {
+    const { delAssets = [], isCustomAssets } = options;
+    return this.change(addressKey, (stored) => {
+      const merged = new Map(stored.assets.map((asset) => [asset.assetType, asset]));
+      for (const asset of assets) {
+        const { amount, logoUrl } = asset;
+        const known = merged.get(asset.assetType);
+        merged.set(asset.assetType, known ? { ...known, amount, logoUrl } : asset);
+      }
+      for (const { assetType } of delAssets) merged.delete(assetType);
+      return {
+        ...stored,
+        assets: [...merged.values()],
+        isCustomAssets: isCustomAssets || stored.isCustomAssets,
+      };
+    });
+  }
+
+  async get(addressKey: AddressKey): Promise<Info> {
+    await this.upgraded;
+    const info = await this.protection.reveal(await this.table.get(addressKey));
+    if (!info) throw new Error(`addressKey:${addressKey} is not fond.`);
+    return withPossibleDecimals(info);
+  }
+
+  async getAll(): Promise<Info[]> {
+    await this.upgraded;
+    return (await this.protection.reveal(await this.table.values())).map(withPossibleDecimals);
+  }
+
+  private async protect<T>(record: T): Promise<T> {
+    await this.upgraded;
+    return this.protection.protect(record);
+  }
+
+  private async change(addressKey: AddressKey, change: (stored: Info) => Info): Promise<true> {
+    await this.upgraded;
+    await this.table.update(addressKey, (stored) => {
+      if (!stored) throw new Error(`addressKey:${addressKey} is not fond.`);
+      return change(stored);
+    });
+    return true;
+  }
+}
+
+function withPossibleDecimals<Info extends ChainAddressInfo>(info: Info): Info {
+  const assets = info.assets.map((asset) => ({ ...asset, decimals: clampDecimals(asset.decimals) }));
+  return { ...info, assets };
+}

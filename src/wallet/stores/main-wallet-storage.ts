@@ -1,0 +1,104 @@
+import type { CryptoService } from '#wallet/crypto/crypto-service';
+import type { AddressBookStore } from './address-book';
+import { AddressRecords } from './address-records';
+import { Database } from './database';
+import { RecordProtection } from './protected-records';
+import type { SecureKeyStore } from './secure-key-store';
+import type { WalletDataStorageExpansionTools } from './wallet-data-storage';
+import type { AddressKey, ChainAddressInfo, WalletImportType } from './wallet-records';
+
+/** One of any number of identities, with all its addresses. */
+export interface MainWalletInfo {
+  readonly mainWalletId: string;
+  readonly importType: WalletImportType;
+  /** The mnemonic or private key that it was made of. */
+  readonly importPhrase: string;
+  readonly addressKeyList: readonly AddressKeyEntry[];
+}
+
+/** What its keys were derived by. */
+interface Derivation {
+  readonly mainWalletId: string;
+  readonly symbol: string;
+  /** The last number of the derivation path. */
+  readonly index: number;
+  /** The first one: Bitcoin has a kind of address for each. */
+  readonly purpose: number;
+}
+
+export interface AddressKeyEntry extends Derivation {
+  readonly chainName: string;
+  readonly address: string;
+  readonly addressKey: AddressKey;
+}
+
+export interface MainWalletAddressInfo extends ChainAddressInfo, Derivation {
+  readonly name: string;
+}
+
+/** The wallets behind the second chain registry. Secrets lie encrypted here as well. */
+export class MainWalletStorage {
+  private readonly database = new Database('wallet-v2-idb', 1, ['mainWallet', 'chainAddress']);
+  private readonly mainWallets = this.database.table<MainWalletInfo>('mainWallet');
+  private readonly addresses = this.database.table<MainWalletAddressInfo>('chainAddress');
+  private readonly protection: RecordProtection;
+  private readonly addressRecords: AddressRecords<MainWalletAddressInfo>;
+  private readonly ready = this.database.open().then(() => undefined);
+
+  constructor(
+    crypto: CryptoService,
+    keyStore: SecureKeyStore,
+    readonly expansionTools: WalletDataStorageExpansionTools,
+    /** Nobody else reaches these contacts. */
+    readonly addressBook: AddressBookStore & { clearAll(): Promise<void> },
+  ) {
+    this.protection = new RecordProtection(
+      crypto,
+      keyStore,
+      'wallet-v2-data',
+      ['mnemonic', 'privateKey', 'importPhrase'],
+      async () =>
+        this.protection.isProtected([await this.mainWallets.values(), await this.addresses.values()]),
+    );
+    this.ready.catch(() => undefined); // whoever waits for it hears of the failure
+    this.addressRecords = new AddressRecords(this.addresses, this.protection, this.ready);
+  }
+
+  afterInit(): Promise<void> {
+    return this.ready;
+  }
+
+  async getAllMainWalletInfo(): Promise<MainWalletInfo[]> {
+    return this.protection.reveal(await this.mainWallets.values());
+  }
+
+  async getMainWalletInfo(mainWalletId: string): Promise<MainWalletInfo | undefined> {
+    return this.protection.reveal(await this.mainWallets.get(mainWalletId));
+  }
+
+  async saveMainWalletInfo(info: MainWalletInfo): Promise<true> {
+    return this.mainWallets.put(info.mainWalletId, await this.protection.protect(info));
+  }
+
+  saveChainAddressInfo(addressKey: AddressKey, info: MainWalletAddressInfo): Promise<true> {
+    return this.addressRecords.save(addressKey, info);
+  }
+
+  updateChainAddressInfo(addressKey: AddressKey, fields: Partial<MainWalletAddressInfo>): Promise<true> {
+    return this.addressRecords.update(addressKey, fields);
+  }
+
+  getChainAddressInfo(addressKey: AddressKey): Promise<MainWalletAddressInfo> {
+    return this.addressRecords.get(addressKey);
+  }
+
+  getAllChainAddressInfoList(): Promise<MainWalletAddressInfo[]> {
+    return this.addressRecords.getAll();
+  }
+
+  /** Signing out. */
+  async clearAll(): Promise<void> {
+    await this.database.clear(this.mainWallets.name, this.addresses.name);
+    await this.addressBook.clearAll();
+  }
+}
