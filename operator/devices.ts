@@ -3,7 +3,7 @@ import { keccak256, recoverAddress, toUtf8Bytes, verifyMessage } from 'ethers';
 import { addressOf, detachedVerify } from '#chain-core/model/accounts/account-keys';
 import { fromEvm } from './chains/tron-chain';
 import type { Faucet } from './faucet';
-import { filled, get, listOf, post, read, record, Refusal, text, type Ask, type Route } from './routes';
+import { filled, get, listOf, post, read, record, refusal, text, type Ask, type Route } from './routes';
 import type { Store } from './store';
 
 const TOKEN_LIFETIME = 2 * 3_600_000;
@@ -25,21 +25,20 @@ export class Devices {
 
   of({ token, now }: Ask): Device {
     const found = token && this.store.fact<{ deviceId: string; expires: number }>('token', token);
-    if (!found || found.expires <= now)
-      throw new Refusal('invalid authorization, please Reauthorization', 10100);
+    if (!found || found.expires <= now) throw refusal('INVALID_AUTH');
     return this.store.fact<Device>('device', found.deviceId)!;
   }
 
   /** Refuses whoever does not speak for the address. */
   demandAddress(ask: Ask, address: string): Device {
     const device = this.of(ask);
-    if (!device.addresses.includes(address)) throw new Refusal('address is not auth', 10203);
+    if (!device.addresses.includes(address)) throw refusal('ADDRESS_NOT_AUTH');
     return device;
   }
 
   /** Refuses whoever has no address with the invite code. */
   demandCode(ask: Ask, code: string): void {
-    if (!this.codesOf(this.of(ask)).includes(code)) throw new Refusal('address is not auth', 10203);
+    if (!this.codesOf(this.of(ask)).includes(code)) throw refusal('ADDRESS_NOT_AUTH');
   }
 
   codeOf(address: string): string | undefined {
@@ -56,7 +55,7 @@ export class Devices {
 
   inviteOf(code: string): Invite {
     const invite = this.store.fact<Invite>('invite', code);
-    if (!invite) throw new Refusal('invite code is error', 10200);
+    if (!invite) throw refusal('INVITE_CODE_ERROR');
     return invite;
   }
 }
@@ -117,13 +116,13 @@ export function deviceRoutes(store: Store, devices: Devices, faucet: Faucet): Ro
       { myCode: filled, superiorCode: filled },
       ({ myCode, superiorCode }, ask) => {
         const own = devices.codesOf(devices.of(ask));
-        if (!own.includes(myCode)) throw new Refusal('address is not auth', 10203);
-        if (own.includes(superiorCode)) throw new Refusal('can not invite yourself', 10204);
+        if (!own.includes(myCode)) throw refusal('ADDRESS_NOT_AUTH');
+        if (own.includes(superiorCode)) throw refusal('CAN_NOT_INVITE_YOURSELF');
         const invite = devices.inviteOf(myCode);
-        if (invite.superior) throw new Refusal('invite code already binded superior code', 10202);
+        if (invite.superior) throw refusal('INVITE_CODE_ALREADY_BINDED');
         // Nobody earns by his own orders in a circle either.
         for (let code: string | undefined = superiorCode; code; code = devices.inviteOf(code).superior) {
-          if (code === myCode) throw new Refusal('can not invite yourself', 10204);
+          if (code === myCode) throw refusal('CAN_NOT_INVITE_YOURSELF');
         }
         store.setFact('invite', myCode, { ...invite, superior: superiorCode } satisfies Invite);
         return { data: { superiorCode } };
@@ -137,14 +136,14 @@ function authorisedAddress(deviceId: string, authorisation: Readonly<Record<stri
   const shape = { chainId: filled, address: filled, signature: filled, 'publicKey?': text };
   const { chainId, address, signature, publicKey } = read(authorisation, shape);
   const signer = signers.get(chainId);
-  if (!signer) throw new Refusal('auth info error, unknow chain', 10102);
+  if (!signer) throw refusal('AUTH_INFO_EXCEPTION_UNKNOW_CHAIN');
   const message = `${deviceId}:${chainId}-${address}${publicKey ? `-${publicKey}` : ''}`;
   try {
     if (signer(message, signature, publicKey, address[0]) === address) return address;
   } catch {
     // Whatever cannot be read is no signature.
   }
-  throw new Refusal('auth info error, invalid signature', 10103);
+  throw refusal('AUTH_INFO_EXCEPTION_INVALID_SIGN');
 }
 
 type Signer = (

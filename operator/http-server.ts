@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Exception } from '#toolkit/exceptions';
-import { attempt, Bare, Refusal, type Route } from './routes';
+import { attempt, Bare, Refusal, refusal, type Route } from './routes';
 import { clockOf, switchesOf, tamperedResult, type Switches } from './switches';
 
 /** The operator's own paths begin so; everything else belongs to the site. */
@@ -57,7 +57,7 @@ export function operatorServer(routes: readonly Route[], everyone: () => Switche
       else if (error instanceof Exception) refuse(response, 400, new Refusal(error.message));
       else {
         console.error(request.method, request.url, error);
-        refuse(response, 500, new Refusal('system is too busy, please try again later', 10000));
+        refuse(response, 500, refusal('SYSTEM_BUSY'));
       }
     });
   });

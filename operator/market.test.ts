@@ -30,7 +30,7 @@ test('no pool loses by a swap, at old prices neither', () => {
     const before = products();
     const amount = BigInt((n * 7919) % 5000) * 10n ** 8n + 1n;
     try {
-      const { gain, changes } = market.exchange(from, to, amount, told[from], told[to]);
+      const { gain, changes } = market.exchange(from, to, amount, { paid: told[from], got: told[to] });
       expect(gain).toBeGreaterThan(0n);
       counters.change(toTexts(changes), 1n);
       taken++;

@@ -76,13 +76,13 @@ export class Market {
    * What an amount gives at these prices, and how that changes the pools. A price that a customer was told holds for as
    * long as no pool would lose by it.
    */
-  exchange(from: string, to: string, amount: bigint, paid: Price, received: Price) {
+  exchange(from: string, to: string, amount: bigint, { paid, got }: { paid: Price; got: Price }) {
     const isThroughTwo = from !== DOLLAR && to !== DOLLAR;
     const firstFee = isThroughTwo ? divideFractions(SWAP_FEE, toFraction(2n)) : SWAP_FEE;
     const firstRest = subtractFractions(ONE, firstFee);
     const dollars =
       from === DOLLAR ? amount : multiplyByFraction(amount, divideFractions(firstRest, paid), 'floor');
-    const rate = multiplyFractions(divideFractions(received, paid), subtractFractions(ONE, SWAP_FEE));
+    const rate = multiplyFractions(divideFractions(got, paid), subtractFractions(ONE, SWAP_FEE));
     const gain = multiplyByFraction(amount, rate, 'floor');
 
     const changes: Record<string, bigint> = {};

@@ -1,3 +1,4 @@
+import { ErrorCode } from '#chains/vocabulary/payment-types';
 import type { OrderTrouble } from './payments/order-book';
 
 /** One path of the operator. GET paths are asked by query parameters, POST paths by a JSON body. */
@@ -27,6 +28,12 @@ export class Refusal extends Error {
   ) {
     super(message);
   }
+}
+
+/** One of those that have a number of their own. */
+export function refusal(key: keyof typeof ErrorCode): Refusal {
+  const { code, message } = ErrorCode[key];
+  return new Refusal(message, code);
 }
 
 export function demand(condition: unknown, otherwise: string): asserts condition {

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { ExternalChainName, InternalChainName } from '#chains/vocabulary/chain-names';
 import { fromBaseUnits } from '#toolkit/exact-numbers';
 import type { Coin, OperatorChain } from '../chains/chain';
@@ -37,8 +38,7 @@ export function mintRoutes(
       demand(outside.includes(chain) && coin.contract, `${coin.symbol} is not taken for a mint`);
       demandRange(amount, coin, settings.units('mintMinimum'), settings.units('mintMaximum'));
       const price = priceOf(now);
-      const told = quotes.told<typeof price>(device, 'mint');
-      if (JSON.stringify({ ...price, ...told }) !== JSON.stringify(price)) throw outdated();
+      if (!isDeepStrictEqual(quotes.told(device, 'mint') ?? price, price)) throw outdated();
       const { mainRewardFactor } = currentRule(now).depositFactor;
       const [{ symbol: mainAsset }] = desk.book.chain(chainName).coins;
       const [{ symbol: homeAsset }] = desk.book.chain(HOME).coins;

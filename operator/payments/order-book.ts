@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { OperatorChainName } from '#chains/vocabulary/chain-names';
 import { Exception } from '#toolkit/exceptions';
 import type { OperatorChain } from '../chains/chain';
-import { demand, Refusal } from '../routes';
+import { demand, Refusal, refusal } from '../routes';
 import type { Store } from '../store';
 import type { Counters } from './counters';
 
@@ -74,7 +74,7 @@ export class OrderBook {
 
   chain(name: string): OperatorChain {
     const chain = this.chains.find((chain) => chain.name === name);
-    demand(chain, `wallet recharge exception, not support chain ${name}`);
+    if (!chain) throw refusal('RECHARGE_NOT_SUPPORT_CHAIN');
     return chain;
   }
 
@@ -101,7 +101,10 @@ export class OrderBook {
     return this.read('kind = ? AND owner = ?', kind, owner);
   }
 
-  /** Takes an order and broadcasts its payment. When the chain refuses that, there is no order. */
+  /**
+   * Takes an order and broadcasts its payment. When the chain refuses that, there is no order; when nobody knows what the
+   * chain did, there is one, and the next turn looks.
+   */
   async take(draft: OrderDraft, now: number): Promise<void> {
     const order: Order = {
       ...draft,
@@ -121,7 +124,7 @@ export class OrderBook {
       );
       this.counters.change(order.changes ?? {}, 1n);
     });
-    if (order.payment) await this.submit(order);
+    await this.submit(order);
   }
 
   /** Whoever sends the same payment once more hears how it went. */
@@ -145,14 +148,17 @@ export class OrderBook {
   private async advanceAll(): Promise<void> {
     // The oldest first, one after the other: the treasury's transactions on Ethereum are numbered.
     for (const { id } of this.read("state IN ('taken', 'paying', 'payingOut') ORDER BY n")) {
-      try {
-        for (const step of [this.submit, this.watchPayment, this.payOut]) {
-          const [order] = this.read('id = ?', id);
-          if (order) await step.call(this, order);
-        }
-      } catch (error) {
-        // A refused payment has taken its order along. After anything else the next turn looks how things are.
-        if (!isRefusal(error)) console.error(`order ${id}`, error);
+      for (const step of [this.submit, this.watchPayment, this.payOut]) {
+        const [order] = this.read('id = ?', id);
+        // A refused payment takes its order along.
+        if (order)
+          await step
+            .call(this, order)
+            .catch((error: unknown) => {
+              if (isRefusal(error)) throw error;
+              logUnknown(order, error);
+            })
+            .catch(() => undefined);
       }
     }
   }
@@ -161,7 +167,12 @@ export class OrderBook {
   private async submit(order: Order): Promise<void> {
     let submission = this.submissions.get(order.id);
     if (!submission && order.state === 'taken') {
-      submission = this.broadcastPayment(order).finally(() => this.submissions.delete(order.id));
+      submission = this.broadcastPayment(order)
+        .catch((error: unknown) => {
+          if (isRefusal(error)) throw error;
+          logUnknown(order, error);
+        })
+        .finally(() => this.submissions.delete(order.id));
       this.submissions.set(order.id, submission);
     }
     await submission;
@@ -254,6 +265,11 @@ export class OrderBook {
     const sql = 'UPDATE payment_order SET state = ?, content = ? WHERE id = ?';
     this.store.run(sql, order.state, JSON.stringify(order), order.id);
   }
+}
+
+/** Nobody knows what has happened: the next turn looks. */
+function logUnknown({ id }: Order, error: unknown): void {
+  console.error(`order ${id}`, error);
 }
 
 /** Both the operator's own checks and those of the chain core say no by an error of theirs. */

@@ -2,7 +2,7 @@ import type { OperatorChainName } from '#chains/vocabulary/chain-names';
 import { multiplyByFraction, type FractionLike } from '#toolkit/exact-numbers';
 import type { Coin, OperatorChain, Transfer } from '../chains/chain';
 import type { Device, Devices } from '../devices';
-import { demand, filled, get, post, read, record, Refusal, whole, type Ask, type Route } from '../routes';
+import { demand, filled, get, post, read, record, refusal, whole, type Ask, type Route } from '../routes';
 import type { Leg, OrderBook, OrderDraft, OrderKind } from './order-book';
 import { orderRecord } from './order-records';
 import { OPERATOR_DECIMALS } from './payment-settings';
@@ -138,7 +138,7 @@ export class OrderDesk {
       return { chain: this.book.chain(form.toUpperCase()), transaction };
     }
     if (form === 'tron' || form === 'trc20') return { chain: this.book.chain('TRON'), transaction: content };
-    if (form !== 'lsk') throw new Refusal('wallet recharge exception, transaction sign is missing', 10301);
+    if (form !== 'lsk') throw refusal('RECHARGE_TRAN_SIGN_MISSING');
     const { chainName, trJson } = read(Object(content), { chainName: filled, trJson: record });
     return { chain: this.book.chain(chainName), transaction: trJson };
   }

@@ -199,7 +199,7 @@ test('a chain whose answer is lost gets the same transactions again, never other
     };
   }
   const send = await place(payer, order);
-  expect(await send()).toMatchObject({ error: { code: 10000 } });
+  expect(await send()).toMatchObject({ success: true });
   await send();
   await operator.pass(4);
   expect(await records(payer, order)).toMatchObject([{ state: 3 }]);

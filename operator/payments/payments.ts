@@ -42,7 +42,7 @@ export async function openPayments(
     routes: [
       ...mintRoutes(desk, settings, promotion, counters, quotes),
       ...redemptionRoutes(desk, settings),
-      ...swapRoutes(desk, market, counters, quotes),
+      ...swapRoutes({ desk, market, counters, quotes }),
       ...marketRoutes(market),
       ...referralRoutes(referrals, devices, (code) => withdrawn(book, code)),
       ...withdrawalRoutes(desk, referrals),

@@ -10,8 +10,8 @@ export class Quotes {
     this.store.setFact('quote', `${subject} ${device.id}`, prices);
   }
 
-  told<Prices>(device: Device, subject: string): Partial<Prices> {
-    return this.store.fact<Partial<Prices>>('quote', `${subject} ${device.id}`) ?? {};
+  told<Prices>(device: Device, subject: string): Prices | undefined {
+    return this.store.fact('quote', `${subject} ${device.id}`);
   }
 }
 

@@ -1,6 +1,5 @@
 import { InternalChainName } from '#chains/vocabulary/chain-names';
-import { ErrorCode } from '#chains/vocabulary/payment-types';
-import { amount, demand, filled, get, post, read, record, Refusal, whole, type Route } from '../routes';
+import { amount, demand, filled, get, post, read, record, refusal, whole, type Route } from '../routes';
 import type { Order, OrderBook } from './order-book';
 import type { OrderDesk } from './order-desk';
 import { orderRecord } from './order-records';
@@ -81,9 +80,4 @@ export function withdrawalRoutes(desk: OrderDesk, referrals: Referrals): Route[]
       throw refusal('WITHDRAW_CLOSE_ERROR');
     }),
   ];
-}
-
-function refusal(key: keyof typeof ErrorCode): Refusal {
-  const { code, message } = ErrorCode[key];
-  return new Refusal(message, code);
 }

@@ -1,0 +1,158 @@
+import { SwapStatus, SwapType } from '#chains/vocabulary/payment-types';
+import {
+  divideFractions,
+  multiplyByFraction,
+  parseDecimal,
+  toFraction,
+  type Rounding,
+} from '#toolkit/exact-numbers';
+import { SWAP_FEE } from '../market';
+import { demand, filled, get, Refusal, type Route } from '../routes';
+import { toTexts } from './counters';
+import { convert } from './order-desk';
+import { outdated } from './quotes';
+import { REWARDS } from './referrals';
+import { ratioText, tellPrices, toldPrice, type SwapAgreement, type SwapDesk } from './swap-prices';
+import { isStageOpen, swapDay, swapTimeInfos } from './swap-stages';
+
+const HOME = { chainName: 'RAVELIN', assetType: 'RVLN' };
+const DOLLAR = { symbol: 'ZUSK', asset: '', decimals: 8, contract: '' };
+const ONE = toFraction(1n);
+const WEEK = 7 * 86_400_000;
+
+/** What may be paid, and how many times the amount its payer has to hold. */
+const payable: readonly (readonly [chain: string, asset: string, rate: string])[] = [
+  ['BSC', 'BNB', '2'],
+  ['BSC', 'USDT', '2'],
+  ['ETH', 'ETH', '2'],
+  ['ETH', 'USDT', '2'],
+  ['TRON', 'TRX', '2'],
+  ['TRON', 'USDT', '2'],
+  ['VIRELLE', 'VRLX', '2'],
+];
+
+const dollars = (whole: number) => BigInt(whole) * 10n ** 8n;
+/** By one invite code and by everybody on a day, and in one order at the least. */
+const quotas = { code: dollars(1000), all: dollars(100_000), order: dollars(1) };
+
+/** The operator sells the home chain's asset at the market's price, at certain hours and in limited amounts. */
+export function limitedSwap(swaps: SwapDesk): {
+  readonly agreement: SwapAgreement;
+  readonly routes: Route[];
+} {
+  const { desk, market, counters } = swaps;
+
+  const leftOf = (code: string, now: number) => ({
+    code: quotas.code - counters.get(`limited ${swapDay(now)} ${code}`),
+    all: quotas.all - counters.get(`limited ${swapDay(now)}`),
+  });
+  /** So many dollars in a coin, with 8 decimals. */
+  const inCoin = (value: bigint, coin: string, rounding: Rounding = 'floor') =>
+    String(multiplyByFraction(value, market.price(coin), rounding));
+
+  const agreement: SwapAgreement =
+    ({ chainName, address, assetType }, now) =>
+    (payment) => {
+      const { device, chain, coin, transfer } = payment;
+      const [, , rate] = payableAsset(chain.name, coin.symbol);
+      demand(chainName === HOME.chainName && assetType === HOME.assetType, `Only ${HOME.assetType} is sold`);
+      if (!isStageOpen(now)) throw new Refusal('The swap has not begun yet');
+      const held = chain.ledger.balance(transfer.sender, transfer.asset);
+      const isPaid = chain.receiptOf(transfer.id) !== undefined;
+      const isHeld = isPaid || held >= multiplyByFraction(transfer.amount, parseDecimal(rate), 'ceil');
+      demand(isHeld, `The address has to hold ${rate} times the amount`);
+
+      const paid = toldPrice(swaps, device, 'limited', coin.symbol);
+      const got = toldPrice(swaps, device, 'limited', HOME.assetType);
+      const received = desk.payout(chainName, address, assetType);
+      const gainAt = (paidPrice: typeof paid, gotPrice: typeof got) =>
+        convert(transfer.amount, coin, divideFractions(gotPrice, paidPrice), received.coin);
+      const gain = gainAt(paid, got);
+      // A price that the payer was told holds while the market has moved by less than a swap costs.
+      const lost = gain - gainAt(market.price(coin.symbol), market.price(HOME.assetType));
+      if (lost > multiplyByFraction(gain, SWAP_FEE, 'floor')) throw outdated();
+
+      const value = convert(transfer.amount, coin, divideFractions(ONE, paid), DOLLAR);
+      const code = desk.devices.codeOf(transfer.sender)!;
+      const left = leftOf(code, now);
+      demand(value >= quotas.order, 'The amount is below the smallest of this swap');
+      demand(value <= left.code && value <= left.all, "The amount is above what is left of today's limit");
+      return {
+        payouts: [received.leg(gain)],
+        terms: { swapType: SwapType.TIME_LIMITED_SWAP, swapRatio: ratioText(divideFractions(got, paid)) },
+        changes: toTexts({ [`limited ${swapDay(now)}`]: value, [`limited ${swapDay(now)} ${code}`]: value }),
+        worth: String(value),
+      };
+    };
+
+  const routes = [
+    get('/payment/swap/market', {}, (_, { now }) => {
+      const { ledger, treasury, coins } = desk.book.chain(HOME.chainName);
+      const [{ asset }] = coins;
+      const issued = ledger.total(asset);
+      const kept = ledger.balance(treasury, asset) + ledger.balance(ledger.bank, asset);
+      const left = leftOf('', now).all;
+      const status = left < quotas.order ? SwapStatus.FULLY_CLAIMED : SwapStatus.SWAPPING_IN_PROGRESS;
+      const swapInfo = payable.map(([, coin]) => {
+        const info = {
+          eachCodeSwapPerDay: inCoin(quotas.code, coin),
+          alreaySwap: inCoin(quotas.all - left, coin),
+          swapPerDay: inCoin(quotas.all, coin),
+        };
+        return [coin, info];
+      });
+      return {
+        swapStatus: isStageOpen(now) ? status : SwapStatus.NOT_BEGIN,
+        serverTime: now,
+        swapTimeInfos,
+        swapInfo: Object.fromEntries(swapInfo),
+        issuedAssetPrealnum: String(issued),
+        remainAssetPrealnum: String(issued - kept),
+      };
+    }),
+    get('/payment/swap/trend', {}, (_, { now }) => {
+      const { poolId } = market.pools.find(({ anchorCoinsName }) => anchorCoinsName === HOME.assetType)!;
+      return { list: market.candles(poolId, now - WEEK, now, WEEK / 7) };
+    }),
+    get('/payment/swap/limitedRewards', {}, () => ({ rewards: REWARDS })),
+    get('/payment/swap/limitedAssetTypeList', {}, (_, ask) => {
+      desk.devices.of(ask);
+      const swapSupport: Record<string, Record<string, object>> = {};
+      for (const [chainName, asset, limitSwapAssetRate] of payable) {
+        const { coins, treasury } = desk.book.chain(chainName);
+        const { contract } = coins.find(({ symbol }) => symbol === asset)!;
+        const entry = { enable: true, contract, depositAddress: [treasury], limitSwapAssetRate, icon: '' };
+        (swapSupport[chainName] ??= {})[asset] = entry;
+      }
+      return { swapSupport };
+    }),
+    get('/payment/swap/limitedSwapPrice', {}, (_, ask) =>
+      tellPrices(swaps, desk.devices.of(ask), 'limited', [
+        HOME.assetType,
+        ...payable.map(([, coin]) => coin),
+      ]),
+    ),
+    get(
+      '/payment/swap/range',
+      { inviteCode: filled, assetType: filled, chainName: filled },
+      ({ inviteCode, assetType, chainName }, ask) => {
+        desk.devices.of(ask);
+        const [, coin] = payableAsset(chainName, assetType);
+        const left = leftOf(inviteCode, ask.now);
+        return {
+          min: inCoin(quotas.order, coin),
+          eachAddSwapPerDay: inCoin(quotas.code, coin),
+          alreadySwapValue: inCoin(quotas.code - left.code, coin, 'ceil'),
+          todayRemainingSwap: inCoin(left.all, coin),
+        };
+      },
+    ),
+  ];
+  return { agreement, routes };
+}
+
+function payableAsset(chainName: string, symbol: string) {
+  const found = payable.find(([chain, asset]) => chain === chainName && asset === symbol.toUpperCase());
+  demand(found, `${symbol} on ${chainName} is not taken for this swap`);
+  return found;
+}

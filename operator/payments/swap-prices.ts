@@ -1,0 +1,48 @@
+import { reduceFraction, toFixedText, toFraction, toFractionTexts, trimZeros } from '#toolkit/exact-numbers';
+import type { Device } from '../devices';
+import type { Market, Price } from '../market';
+import type { Counters } from './counters';
+import type { Agreement, OrderDesk } from './order-desk';
+import type { Quotes } from './quotes';
+
+export interface SwapDesk {
+  readonly desk: OrderDesk;
+  readonly market: Market;
+  readonly counters: Counters;
+  readonly quotes: Quotes;
+}
+
+export interface SwapTarget {
+  readonly chainName: string;
+  readonly address: string;
+  readonly assetType: string;
+}
+
+export type SwapAgreement = (target: SwapTarget, now: number) => Agreement;
+
+type Prices = Readonly<Record<string, { numerator: string; denominator: string }>>;
+type Kind = 'limited' | 'normal';
+
+/** Coins for a dollar, as they are now. The device's next swap goes by them. */
+export function tellPrices(
+  { market, quotes }: SwapDesk,
+  device: Device,
+  kind: Kind,
+  coins: readonly string[],
+): Prices {
+  const prices = Object.fromEntries(
+    coins.map((coin) => [coin, toFractionTexts(reduceFraction(market.price(coin)))]),
+  );
+  quotes.tell(device, kind, prices);
+  return prices;
+}
+
+export function toldPrice({ market, quotes }: SwapDesk, device: Device, kind: Kind, coin: string): Price {
+  const price = quotes.told<Prices>(device, kind)?.[coin];
+  return price ? toFraction(price.numerator, price.denominator) : market.price(coin);
+}
+
+/** As the wallet's form shows it. */
+export function ratioText(ratio: Price): string {
+  return trimZeros(toFixedText(ratio, 6, 'floor'));
+}
