@@ -122,6 +122,40 @@ test('a wallet made in one step has the password that the identity has by then',
   await expect(page.locator('w-export-private-key-tips-page')).toBeVisible();
 });
 
+test('what nobody has written down is backed up before it is deleted', async ({ page }) => {
+  const backUp = async () => {
+    await button(page, 'Backup Now').click();
+    await answer(page, PASSWORD);
+    await button(page, 'Backup Your Mnemonic Now').click();
+    await button(page, 'Confirm Backed Up').click();
+    await dialog(page).getByRole('button', { name: 'Confirm' }).click(); // test builds fill in the words
+    await button(page, 'Confirm').click();
+  };
+  await createWallet(page);
+  await button(page, 'Add wallet').click();
+  await button(page, /Ethereum/).click();
+  await button(page, /^Create in one step/).click();
+  await button(page, 'Enter my new wallet').click();
+  const name = await page.getByTestId('wallet').getByRole('heading').innerText();
+  await button(page, 'Manage').click();
+  await button(page, 'Delete Wallet').click();
+  await expect(dialog(page)).toContainText(`The mnemonic of ${name} has never been backed up`);
+  await button(page, 'Cancel').click();
+  await page.goBack();
+
+  await switchWallet(page, 'BSC');
+  await manageIdentity(page);
+  const deleteIdentity = button(page, 'Delete Identity Wallet');
+  await deleteIdentity.click();
+  await expect(dialog(page)).toContainText('The identity is not backed up');
+  await backUp();
+  await deleteIdentity.click();
+  await expect(dialog(page)).toContainText(`The mnemonic of ${name} has never been backed up`);
+  await backUp();
+  await deleteIdentity.click();
+  await expect(dialog(page)).toContainText('All wallet data will be dele');
+});
+
 test('exports the private key of the address that it shows', async ({ page }) => {
   await createWallet(page);
   await switchWallet(page, 'ETH');

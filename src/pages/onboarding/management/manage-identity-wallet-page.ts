@@ -1,12 +1,14 @@
 import { Component, computed, inject } from '@angular/core';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { showFailure } from '#pages/shared/failures';
-import { WalletLinks } from '#pages/shared/wallet-links';
+import { WalletDirectory } from '#pages/shared/wallet-directory';
 import { singleFlight } from '#shell/framework/pacing';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WalletService } from '#wallet/services/wallet-service';
 import type { Walleter } from '#wallet/stores/wallet-records';
 import { ManagementPage, ManagementRowsComponent, type ManagementRow } from './management-page';
+
+const OWN_PATH = 'wallet/mnemonic/manage-identity-wallet';
 
 /** Looks after the identity wallet: its name, phrase and password, and its end. */
 @Component({
@@ -35,7 +37,7 @@ export class ManageIdentityWalletPage extends ManagementPage {
   @ManagementPage.State() protected identity?: Pick<Walleter, 'name' | 'passwordTips' | 'skipBackup'>;
 
   private readonly wallets = inject(WalletService);
-  private readonly links = inject(WalletLinks);
+  private readonly directory = inject(WalletDirectory);
 
   protected async initWalletInfo(): Promise<void> {
     const { name, passwordTips, skipBackup } = await this.readWalleter();
@@ -57,7 +59,7 @@ export class ManageIdentityWalletPage extends ManagementPage {
       {
         title: $localize`:@@manage.exportMnemonic:Export Mnemonic`,
         warning: skipBackup ? $localize`:@@manage.noBackup:No Backup` : undefined,
-        open: () => this.backUp(),
+        open: () => this.links.backUp(OWN_PATH),
       },
       ...this.passwordRows(passwordTips, { importType: 'mnemonic' }),
     ];
@@ -66,10 +68,6 @@ export class ManageIdentityWalletPage extends ManagementPage {
   private editName(): Promise<void> {
     const title = $localize`:@@manage.identityNameTitle:Modify identity Name`;
     return this.rename(title, this.identity!.name, (name) => this.store.updateWalleterInfo({ name }));
-  }
-
-  private backUp(): Promise<void> {
-    return this.links.backUp('wallet/mnemonic/manage-identity-wallet');
   }
 
   private async readWalleter(): Promise<Walleter> {
@@ -81,15 +79,10 @@ export class ManageIdentityWalletPage extends ManagementPage {
   /** Takes all wallets off this device. What was never written down would be lost: it must be backed up first. */
   protected readonly signOutMainWallet = singleFlight(async () => {
     try {
-      if ((await this.readWalleter()).skipBackup) {
-        const backsUp = await this.confirm({
-          headerTitle: $localize`:@@manage.notBackedUp:Identity Not Backed Up`,
-          bodyMessage: $localize`:@@manage.backUpFirst:The identity is not backed up, you can only exit after the backup is completed.`,
-          confirmText: $localize`:@@manage.backUpNow:Backup Now`,
-        });
-        if (backsUp) await this.backUp();
-        return;
-      }
+      if ((await this.readWalleter()).skipBackup) return await this.offerBackup(OWN_PATH);
+      const { notMainWalletList } = await this.directory.getWalletListData();
+      const unsaved = notMainWalletList.find((wallet) => wallet.skipBackup);
+      if (unsaved) return await this.offerBackup(OWN_PATH, unsaved);
       const isSure = await this.confirm({
         headerTitle: $localize`:@@manage.hint:Hint`,
         bodyMessage: $localize`:@@manage.identityDeletion:All wallet data will be dele after you delete your identity, Confirm to delete?`,

@@ -215,6 +215,10 @@ export class ManagePage extends ManagementPage {
   /** Every step can be repeated: after a failure the user may try again. */
   protected readonly deleteWallet = singleFlight(async () => {
     try {
+      const wallet = await this.readWallet();
+      if (isImported(wallet) && wallet.skipBackup) {
+        return await this.offerBackup('wallet/mnemonic/manage', wallet);
+      }
       const isSure = await this.confirm({
         headerTitle: $localize`:@@manage.hint:Hint`,
         bodyMessage: $localize`:@@manage.walletDeletion:Confirm to delete ?`,

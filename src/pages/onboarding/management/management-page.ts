@@ -1,5 +1,6 @@
 import { Component, Directive, inject, input } from '@angular/core';
 import { showFailure } from '#pages/shared/failures';
+import { WalletLinks } from '#pages/shared/wallet-links';
 import { ToastPlugin } from '#shell/device/feedback';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
@@ -86,6 +87,7 @@ export class ManagementRowsComponent {
 export abstract class ManagementPage extends PageBase {
   protected readonly store = inject(WalletDataStorageService);
   protected readonly permissions = inject(PermissionService);
+  protected readonly links = inject(WalletLinks);
 
   /** Reads what the page shows. */
   protected abstract initWalletInfo(): Promise<void>;
@@ -99,6 +101,20 @@ export abstract class ManagementPage extends PageBase {
     } catch (error) {
       showFailure(error);
     }
+  }
+
+  /** Instead of a deletion: the phrase stands nowhere but on this device. Without a wallet, it is the identity's. */
+  protected async offerBackup(backUrl: string, wallet?: NotMainWallet): Promise<void> {
+    const backsUp = await this.confirm({
+      headerTitle: wallet
+        ? $localize`:@@manage.walletNotBackedUp:Wallet Not Backed Up`
+        : $localize`:@@manage.notBackedUp:Identity Not Backed Up`,
+      bodyMessage: wallet
+        ? $localize`:@@manage.backUpWalletFirst:The mnemonic of ${wallet.name}:name: has never been backed up: without it, nobody can restore the wallet. Back it up before you delete it.`
+        : $localize`:@@manage.backUpFirst:The identity is not backed up, you can only exit after the backup is completed.`,
+      confirmText: $localize`:@@manage.backUpNow:Backup Now`,
+    });
+    if (backsUp) await this.links.backUp(backUrl, wallet);
   }
 
   /** Asks for another name, and has it stored. */
