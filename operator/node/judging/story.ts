@@ -10,6 +10,7 @@ export const generations = ['general', 'homeChain', 'dunmore'] as const;
 const names = ['alice', 'bob', 'carol', 'dave', 'erin', 'frank'] as const;
 export type Name = (typeof names)[number];
 type Fields = Readonly<Record<string, unknown>>;
+type Made = Fields | ((story: Story) => Fields | Promise<Fields>);
 
 /** One transaction after another, each of them judged by the state to which those before it have led. */
 export interface Step {
@@ -19,12 +20,12 @@ export interface Step {
   /** Under this name, later steps find the transaction. */
   readonly as?: string;
   /** A function if it follows from earlier steps. */
-  readonly record?: Fields | ((story: Story) => Fields | Promise<Fields>);
+  readonly record?: Made;
   /** To the fields of the transaction around the record. */
   readonly changes?: Fields;
   /** Changes to the record, and to the transaction around it, with which it is refused. */
   readonly wrong?: readonly (readonly [
-    changes: Fields,
+    changes: Made,
     refusal: string,
     around?: Fields,
     only?: readonly GenerationName[],
@@ -68,9 +69,9 @@ export class Story {
     return { transactionSignature, blockSignature: found!.blockSignature };
   };
 
-  transaction(step: string): Transaction {
+  readonly transaction = (step: string): Transaction => {
     return this.made.get(step)!;
-  }
+  };
 
   async tell(steps: readonly Step[]): Promise<void> {
     for (const step of steps) {
@@ -79,11 +80,11 @@ export class Story {
   }
 
   /** What everybody has of an asset, those with nothing left out. */
-  async balances(assetType: string): Promise<Fields> {
-    const { host, config } = this.chain.node;
+  async balances(assetType: string, magic = this.chain.node.config.magic): Promise<Fields> {
+    const { host } = this.chain.node;
     const found = names.map(async (name) => {
       const { assets } = (await host.accountGetterHelper.getAccountInfo(this.address(name)))!;
-      return [name, String(assets?.[config.magic]?.[assetType]?.assetNumber ?? '0')] as const;
+      return [name, String(assets?.[magic]?.[assetType]?.assetNumber ?? '0')] as const;
     });
     return Object.fromEntries((await Promise.all(found)).filter(([, amount]) => amount !== '0'));
   }
@@ -97,15 +98,23 @@ export class Story {
     );
   }
 
-  async create(step: Step, recordChanges: Fields = {}, changes: Fields = {}): Promise<Transaction> {
+  readonly create = async (
+    step: Step,
+    recordChanges: Made = {},
+    changes: Fields = {},
+  ): Promise<Transaction> => {
     const { key, by, to, record } = step;
-    const made = typeof record === 'function' ? await record(this) : record;
-    return this.chain.create(by, key, made && merge(made, recordChanges), {
+    const [good, wrong] = await Promise.all([record, recordChanges].map((made) => this.make(made)));
+    return this.chain.create(by, key, good && merge(good, wrong!), {
       recipientId: to && this.address(to),
       fee: '10000000',
       ...step.changes,
       ...changes,
     });
+  };
+
+  private make(made?: Made): Fields | undefined | Promise<Fields> {
+    return typeof made === 'function' ? made(this) : made;
   }
 
   /** It is accepted once, and refused without money for its fee, from a frozen account, and with what is wrong. */

@@ -1,0 +1,92 @@
+import { it } from 'vitest';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import { generateTransaction } from '#chain-core/node';
+import { Story, type Name, type Step } from './story';
+
+/** Each transaction inside another is judged by itself, and by what those before it have changed. */
+function composites({ address, chain, create, generation }: Story): readonly Step[] {
+  const { source, node } = chain;
+  const pay = (by: Name, to: Name, amount: string, timestamp = 10) => {
+    const record = { ...source, assetType: 'GOLD', amount };
+    return create({ key: 'TRANSFER_ASSET', by, to, record, changes: { timestamp } });
+  };
+  const multiple = async (...transactions: Promise<Transaction>[]) => ({
+    transactions: await Promise.all(transactions),
+  });
+  const inputs = [{ name: 'sum', keyPath: 'asset.transferAsset.amount', type: 1, format: 2 }];
+  const macro = async (template: Promise<Transaction>) => ({ inputs, template: await template });
+  const call =
+    (name: string, sum: string) =>
+    async ({ transaction, signature }: Story) => {
+      const { template } = transaction(name).asset.values[0] as unknown as { template: Transaction };
+      const filled = await generateTransaction(node.core.transaction, template, inputs as never, { sum });
+      return {
+        macroId: signature(name),
+        inputs: { sum },
+        ...(generation === 'homeChain' && { transaction: filled }),
+      };
+    };
+  return [
+    {
+      key: 'ISSUE_ASSET',
+      by: 'frank',
+      to: 'alice',
+      record: { ...source, assetType: 'GOLD', expectedIssuedAssets: '1000' },
+    },
+    {
+      key: 'MULTIPLE',
+      by: 'erin',
+      record: () => multiple(pay('alice', 'bob', '600'), pay('bob', 'carol', '500')),
+      wrong: [
+        [() => multiple(pay('alice', 'bob', '600'), pay('alice', 'carol', '600')), 'spendAsset: -600'],
+        [() => multiple(pay('bob', 'carol', '500'), pay('alice', 'bob', '600')), 'spendAsset: -500'],
+        [() => multiple(pay('alice', 'bob', '1', 4e9)), 'in future'],
+      ],
+    },
+    {
+      key: 'PROMISE',
+      by: 'alice',
+      to: 'carol',
+      record: async () => ({ transaction: await pay('alice', 'carol', '100') }),
+      wrong: [
+        [
+          async () => ({ transaction: await pay('alice', 'carol', '5000') }),
+          'spendAsset: -5000',
+          {},
+          ['homeChain'],
+        ],
+      ],
+    },
+    {
+      key: 'PROMISE_RESOLVE',
+      by: 'carol',
+      to: 'alice',
+      record: ({ signature, copy }) => ({
+        promiseId: signature('PROMISE'),
+        ...(generation === 'homeChain' && copy('PROMISE')),
+      }),
+      wrong: [[{}, 'not match', { recipientId: address('bob') }]],
+    },
+    { key: 'MACRO', by: 'alice', record: () => macro(pay('alice', 'bob', '1')) },
+    { key: 'MACRO', by: 'dave', as: 'theft', record: () => macro(pay('bob', 'dave', '1')) },
+    {
+      key: 'MACRO_CALL',
+      by: 'dave',
+      record: call('MACRO', '50'),
+      wrong: [
+        [{ inputs: { fee: '1' } }, 'should not exist'],
+        [call('MACRO', '5000'), 'spendAsset: -5000'],
+        // Bob has signed another amount.
+        [call('theft', '100'), 'Invalid Macro call transaction signature'],
+      ],
+    },
+  ];
+}
+
+it.each(['general', 'homeChain'] as const)(
+  'judges transactions with others inside on a %s chain',
+  async (generation) => {
+    const story = await Story.begin(generation);
+    await story.tell(composites(story));
+  },
+);
