@@ -1,4 +1,4 @@
-import { it } from 'vitest';
+import { expect, it } from 'vitest';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { generateTransaction } from '#chain-core/node';
 import { Story, type Name, type Step } from './story';
@@ -88,5 +88,6 @@ it.each(['general', 'homeChain'] as const)(
   async (generation) => {
     const story = await Story.begin(generation);
     await story.tell(composites(story));
+    expect(await story.balances('GOLD')).toEqual({ alice: '250', bob: '150', carol: '600' });
   },
 );

@@ -132,7 +132,7 @@ export class Story {
     const transaction = await this.create(step);
     expect(await this.asFrozen(by, () => this.verdict(transaction)), label).toContain('was frozen');
     expect(await this.verdict(transaction), label).toBe('accepted');
-    await this.chain.apply(transaction);
+    await this.chain.forge(transaction);
     this.made.set(as, transaction);
     expect(await this.verdict(transaction), label).toContain('already exist');
     if (again) expect(await this.verdict(await this.create(step)), `${label} again`).toContain(again);

@@ -5,11 +5,9 @@ import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import { TransactionCore } from '#chain-core/transactions/transaction-core';
 import type { ApplyEmitter } from '#chain-core/transactions/types/apply-events';
+import { MAX_DEPTH } from '#chain-core/transactions/types/composite-types';
 import { Injectable } from '#toolkit/module-store';
 import { HostHelpers } from './host-helpers';
-
-/** A promise that is kept can call a macro that keeps a promise: nobody needs more of that. */
-const MAX_DEPTH = 8;
 
 /** Applies a transaction together with those that take effect with it. */
 @Injectable('blockUtils', { dependencies: ['config', TransactionCore, HostHelpers] })

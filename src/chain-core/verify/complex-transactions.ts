@@ -4,6 +4,7 @@ import { ensure } from '#chain-core/model/errors/refusals';
 import type { Transaction, TransactionJson } from '#chain-core/model/transactions/transaction';
 import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import { TransactionCore } from '#chain-core/transactions/transaction-core';
+import { MAX_DEPTH } from '#chain-core/transactions/types/composite-types';
 import { Injectable } from '#toolkit/module-store';
 
 /** What a check for repetitions looks for: the transaction and all that it carries, those inside first. */
@@ -12,9 +13,6 @@ export interface RepeatInfo {
   count: number;
   readonly ids: string[];
 }
-
-/** Bodies hold no more transactions inside each other, but promises can name promises. */
-const MAX_DEPTH = 10;
 
 /** Finds the transactions that promises and macros stand for. The host remembers them in its cache, if it has one. */
 @Injectable('complexTransactionLogicHelper', { dependencies: [TransactionCore, HostHelpers] })

@@ -7,6 +7,7 @@ import type {
   FrozenAsset,
 } from '#chain-core/host/chain-state';
 import { ensure } from '#chain-core/model/errors/refusals';
+import { MAX_DEPTH } from '#chain-core/transactions/types/composite-types';
 
 /** What a host is asked for by ids, and whether it is told the height. */
 const lookups = {
@@ -58,9 +59,6 @@ interface Change {
   readonly ids: readonly string[];
   readonly entry: unknown;
 }
-
-/** Transactions inside each other, as deep as a body may hold them. */
-const MAX_DEPTH = 10;
 
 /**
  * The state of the chain at a height, with what the transactions under judgment change in it. The host's records are

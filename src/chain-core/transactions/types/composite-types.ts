@@ -56,7 +56,7 @@ export const compositeTypes = {
 } satisfies TypeTable;
 
 /** More transactions inside each other than anybody needs would only keep those busy who check them. */
-const MAX_DEPTH = 8;
+export const MAX_DEPTH = 8;
 
 /** The transaction as one of its type. */
 export function takeOut(checks: TransactionTypeBase, held: Transaction | TransactionJson): Transaction {
