@@ -77,7 +77,8 @@ describe('flags in force', () => {
     const flags = create();
     flags.registerInjectionFlag('inject', Built, 'number');
     flags.applyFlags('inject=3');
-    expect(setParam).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ value: 3 }), 3);
+    flags.applyFlags('inject=4');
+    expect(setParam.mock.calls).toEqual([3, 4].map((value) => [expect.objectContaining({ value }), value]));
     expect(flags.moduleMap.has(FLAG_VALUE)).toBe(false);
   });
 });

@@ -126,8 +126,9 @@ export class flagsHelper {
   /** Builds the class each time the flag goes on, with the flag's value in sight. */
   registerInjectionFlag(name: string, target: Class, type: FlagType = 'boolean'): void {
     this.register('injection', name, type, (value) => {
-      const view = this.moduleMap.installMask(new ModuleStroge([[FLAG_VALUE, value]]));
-      this.flagParamStack.setParam(Resolve(target, view), value);
+      // The mask hides the instance of an earlier value, too.
+      const mask = new ModuleStroge([[FLAG_VALUE, value]]).set(target, undefined);
+      this.flagParamStack.setParam(Resolve(target, this.moduleMap.installMask(mask)), value);
     });
   }
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { sleep } from './deferred';
+import { PromiseOut, sleep } from './deferred';
 import { OrderedResultList, ParallelPool, mapOrderedResultList } from './result-streams';
 
 const settled = () => new Promise((resolve) => setTimeout(resolve));
@@ -72,6 +72,40 @@ describe('OrderedResultList', () => {
     expect(calculation).toHaveBeenCalledOnce();
   });
 
+  it('keeps an item that is being calculated when it ends, and calculates it once for all', async () => {
+    const list = new OrderedResultList<number>();
+    const item = new PromiseOut<number>();
+    const calculation = vi.fn(() => item.promise);
+    list.pushCalc(calculation);
+    const readers = [read(list), read(list)];
+    await settled();
+    void list.done();
+    await settled();
+    item.resolve(7);
+    expect(await Promise.all(readers)).toEqual([[7], [7]]);
+    expect(await list).toEqual([7]);
+    expect(calculation).toHaveBeenCalledOnce();
+  });
+
+  it('calculates for those who wait for the whole list what no reader has got to', async () => {
+    const list = new OrderedResultList<number>();
+    const whole = (async () => list)();
+    await settled();
+    list.pushCalc(() => 1);
+    list.push(2, 1);
+    void list.done();
+    expect(await whole).toEqual([1, 2]);
+  });
+
+  it('fails with a calculation that is needed for its end', async () => {
+    const list = new OrderedResultList<number>();
+    list.pushCalc(() => Promise.reject('broken'));
+    const waiting = [read(list), (async () => list)(), list.done()];
+    const failed = { status: 'rejected', reason: 'broken' };
+    expect(await Promise.allSettled(waiting)).toEqual([failed, failed, failed]);
+    await expect(read(list)).rejects.toBe('broken');
+  });
+
   it('shows a failure to ask to those who wait', async () => {
     const list = new OrderedResultList<number>();
     list.on('requestItem', () => Promise.reject('no producer'));
@@ -103,6 +137,10 @@ describe('mapOrderedResultList', () => {
     source.push(1);
     expect(await read(target, 2)).toEqual([1, -1]);
     expect(source.is_done).toBe(true);
+    const [some, none] = lists();
+    mapOrderedResultList(some, none, (item) => ({ filter: true, multi: true, maps: item > 1 ? [item] : [] }));
+    for (const item of [1, 2]) some.push(item);
+    expect(await read(none, 1)).toEqual([2]);
     const [failing, other] = lists();
     mapOrderedResultList(failing, other, () => {
       throw new Error('broken');

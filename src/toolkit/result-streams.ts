@@ -1,4 +1,3 @@
-import { EasyMap } from './collections';
 import { PromiseOut, PromiseRacer, ignorePromise } from './deferred';
 import { QueneEventEmitter } from './emitters';
 
@@ -27,14 +26,15 @@ export class OrderedResultList<T>
   readonly list: T[] = [];
   /** The first position without an item. */
   min_next_index = 0;
+  /** A position stays taken until its calculated item is there. */
   private readonly calcs = new Map<number, () => Promise<T>>();
   private _is_resolved = false;
   private _is_rejected = false;
   private _reason?: unknown;
   private _requestProcess = 0;
-  private task?: PromiseOut<T[]>;
-  /** Those who wait for a position, the end or a failure. */
-  private readonly waiting = new EasyMap<number, PromiseOut>(() => new PromiseOut());
+  private whole?: PromiseOut<T[]>;
+  /** Whoever waits for anything waits for this, and then looks again. It is a new one after each change. */
+  private change = new PromiseOut();
 
   get is_done(): boolean {
     return this._is_resolved || this._is_rejected;
@@ -57,14 +57,10 @@ export class OrderedResultList<T>
   /** The item will be calculated when a consumer gets there. */
   pushCalc(calculation: Calculation<T>, index = this.min_next_index): unknown {
     this.checkFree(index);
-    const calc = async () => {
-      this.calcs.delete(index);
-      const item = await calculation();
-      await this.store(item, index);
-      return item;
-    };
+    let item: Promise<T> | undefined;
+    const calc = () => (item ??= this.calculate(calculation, index));
     this.calcs.set(index, calc);
-    this.wake(index);
+    this.wake();
     return this.emit('pushCalc', { calc, index });
   }
 
@@ -78,54 +74,89 @@ export class OrderedResultList<T>
   private store(item: T, index: number): unknown {
     this.list[index] = item; // fails once the list has ended
     while (this.min_next_index in this.list) this.min_next_index++;
-    this.wake(index);
+    this.wake();
     return this.emit('push', { item, index });
   }
 
-  /** Ends the list, after the calculations that are still to come. */
+  private async calculate(calculation: Calculation<T>, index: number): Promise<T> {
+    try {
+      const item = await calculation();
+      this.calcs.delete(index);
+      if (!this._is_rejected) await this.store(item, index);
+      return item;
+    } catch (error) {
+      this.calcs.delete(index);
+      // Before the end, another item may still take the position.
+      if (this._is_resolved) this.close(error);
+      await this.report(error);
+      throw error;
+    }
+  }
+
+  private wake(): void {
+    const { change } = this;
+    this.change = new PromiseOut();
+    change.resolve();
+  }
+
+  /** When asking fails, all who wait at this moment see it; the list itself goes on. */
+  private report(error: unknown): unknown {
+    const { change } = this;
+    this.change = new PromiseOut();
+    change.promise.catch(ignorePromise);
+    change.reject(error);
+    return this.emit('error', error);
+  }
+
+  /** Ends the list, after the calculations that are still to come. It fails when one of them does. */
   async done(): Promise<unknown> {
     if (this.is_done) return undefined;
     this._is_resolved = true;
-    this.task?.resolve(this.list);
-    const stored = [...this.calcs.keys()].map((index) => this.waiting.forceGet(index).promise);
-    if (stored.length) await Promise.all(stored);
-    this.seal();
+    this.wake();
+    if (this.whole) this.calculateAll();
+    while (this.calcs.size > 0) await this.change.promise.catch(ignorePromise);
+    if (this._is_rejected) throw this._reason;
+    Object.freeze(this.list);
+    this.whole?.resolve(this.list);
+    this.wake();
     return this.emit('done', undefined);
   }
 
   reject(reason: unknown): unknown {
     if (this.is_done) return undefined;
-    this._is_rejected = true;
-    this._reason = reason;
-    this.task?.reject(reason);
-    this.seal();
+    this.close(reason);
     return this.emit('error', reason);
   }
 
-  private seal(): void {
+  private close(reason: unknown): void {
+    this._is_resolved = false;
+    this._is_rejected = true;
+    this._reason = reason;
     Object.freeze(this.list);
-    for (const index of this.waiting.keys()) this.wake(index);
+    this.whole?.reject(reason);
+    this.wake();
   }
 
-  private wake(index: number): void {
-    this.waiting.get(index)?.resolve();
-    this.waiting.delete(index);
+  /** Who waits for the whole list also waits for what no reader has got to. */
+  private calculateAll(): void {
+    for (const calc of this.calcs.values()) calc().catch(ignorePromise);
   }
 
   then<A = T[], B = never>(
     onfulfilled?: ((list: T[]) => A | PromiseLike<A>) | null,
     onrejected?: ((reason: unknown) => B | PromiseLike<B>) | null,
   ): Promise<A | B> {
-    if (!this.task) {
-      this.task = new PromiseOut();
-      if (this._is_rejected) this.task.reject(this._reason);
-      else if (this._is_resolved) this.task.resolve(this.list);
+    if (!this.whole) {
+      this.whole = new PromiseOut();
+      if (this._is_rejected) this.whole.reject(this._reason);
+      else if (Object.isFrozen(this.list)) this.whole.resolve(this.list);
+      else if (this._is_resolved) this.calculateAll();
       else {
         this._requestProcess = Infinity;
         this.emit('requestAll', undefined);
       }
     }
-    return this.task.promise.then(onfulfilled, onrejected);
+    return this.whole.promise.then(onfulfilled, onrejected);
   }
 
   catch<B = never>(onrejected?: ((reason: unknown) => B | PromiseLike<B>) | null): Promise<T[] | B> {
@@ -137,34 +168,33 @@ export class OrderedResultList<T>
     let left = false;
     try {
       for (let index = 0; ; index++) {
+        let asked: unknown;
         while (!(index in this.list)) {
           if (this._is_rejected) throw this._reason;
-          if (this._is_resolved && !this.calcs.has(index)) return;
-          const change = this.waiting.forceGet(index).promise;
-          void this.request(index);
-          await change;
+          const calc = this.calcs.get(index);
+          if (this._is_resolved && !calc) return;
+          const { change } = this;
+          const wanted = calc ?? 'an item';
+          if (wanted !== asked) void this.request(index, calc);
+          asked = wanted;
+          await change.promise;
         }
         left = true;
         yield this.list[index];
         left = false;
       }
     } finally {
-      if (left) void this.done();
+      if (left) this.done().catch(ignorePromise);
     }
   }
 
-  /** When asking fails, all who wait at this moment see it; the list itself goes on. */
-  private async request(index: number): Promise<void> {
+  private async request(index: number, calc?: () => Promise<T>): Promise<void> {
+    if (calc) return calc().then(ignorePromise, ignorePromise);
+    if (this._requestProcess !== Infinity) this._requestProcess = index;
     try {
-      const calc = this.calcs.get(index);
-      if (!calc && this._requestProcess !== Infinity) this._requestProcess = index;
-      await (calc ? calc() : this.emit('requestItem', index));
+      await this.emit('requestItem', index);
     } catch (error) {
-      for (const [index, change] of this.waiting) {
-        this.waiting.delete(index);
-        change.reject(error);
-      }
-      await this.emit('error', error);
+      await this.report(error);
     }
   }
 }
@@ -200,8 +230,9 @@ export function mapOrderedResultList<S, T>(
     const answer = mapping(item);
     const mapped = 'async' in answer ? await answer.value : answer;
     if (!mapped.filter) return;
-    for (const result of mapped.multi ? mapped.maps : [mapped.map]) target.push(result);
-    if (!unlimited) await request.promise;
+    const results = mapped.multi ? mapped.maps : [mapped.map];
+    for (const result of results) target.push(result);
+    if (!unlimited && results.length > 0) await request.promise;
   }
 
   const fail = (error: unknown): void => void target.reject(error);
@@ -217,7 +248,7 @@ export function mapOrderedResultList<S, T>(
     return next();
   });
   target.on('done', (_, next) => {
-    void source.done();
+    source.done().catch(ignorePromise);
     return next();
   });
   target.on('error', (reason, next) => {

@@ -226,7 +226,8 @@ export function optional<T extends FieldTypes>(field: Field<T>, shown: 'filled' 
 }
 
 interface List<T extends FieldTypes> extends FieldTypes {
-  stored: T['stored'][];
+  /** With a view, a change means another list: what the view shows of one is remembered. */
+  stored: [T['view']] extends [string] ? readonly T['stored'][] : T['stored'][];
   json: readonly T['json'][];
   view: T['view'];
   seen: readonly T['seen'][];
@@ -240,12 +241,24 @@ export function list<T extends FieldTypes>(field: Field<T>) {
     rule: 'list',
     view: view && {
       name: view.name,
-      // A list to look at: what is added to it would never reach the field.
-      read: (stored) => Object.freeze((stored as unknown[]).map(view.read)),
+      read: (stored) => listSeenIn(stored as unknown[], view),
       write: (seen) => (seen as unknown[]).map(view.write),
       parse: (json) => (json as unknown[]).map(view.parse),
     },
   } as Field<List<T>>;
+}
+
+const seenLists = new WeakMap<readonly unknown[], readonly unknown[]>();
+
+/** The same list at every read, or a loop over `block.transactions[i]` would take the square of its length. */
+function listSeenIn(stored: readonly unknown[], view: View): readonly unknown[] {
+  let seen = seenLists.get(stored);
+  if (!seen) {
+    // A list to look at: what is added to it would never reach the field.
+    seen = Object.freeze(stored.map(view.read));
+    seenLists.set(stored, seen);
+  }
+  return seen;
 }
 
 /** From texts to values, in the order of the keys. */

@@ -122,6 +122,14 @@ it('treats keys from outside as data', () => {
   expect(new Tree().notes['constructor']).toBeUndefined();
 });
 
+it('shows one and the same list until another is written, so that a loop over it is no square', () => {
+  const tree = Tree.fromObject({ leaf, hexKeys: ['0a', '0b'] });
+  const { hexKeys } = tree;
+  expect([tree.hexKeys === hexKeys, Object.isFrozen(hexKeys), hexKeys]).toEqual([true, true, ['0a', '0b']]);
+  tree.keys = [Uint8Array.of(12)];
+  expect(tree.hexKeys).toEqual(['0c']);
+});
+
 it('can be made read-only as a whole', () => {
   const tree = Tree.fromObject({ leaf, notes: { a: 'b' }, rings: [1] }).freeze();
   for (const change of [
