@@ -7,7 +7,7 @@ const COIN = 10n ** 8n;
 it.each(['general', 'homeChain', 'dunmore'] as const)(
   'makes three rounds of mixed transactions on a %s chain, which another node comes to as well',
   async (generation) => {
-    const document = firstBlockOf(generation);
+    const document = await firstBlockOf(generation);
     const chain = new FundedChain(await startNode(document, generation), ['alice', 'bob', 'carol']);
     const { node, accounts, source } = chain;
     const to = (name: keyof typeof accounts) => ({ recipientId: accounts[name].address });

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { fundedChain } from './testing/funded-chain';
 
-describe.each(['general', 'homeChain'] as const)('a node of the %s generation', (generation) => {
+describe.each(['general', 'homeChain', 'dunmore'] as const)('a node of the %s generation', (generation) => {
   it('applies blocks and takes them back', async () => {
     const chain = await fundedChain(generation);
     const { alice, bob } = chain.accounts;

@@ -5,14 +5,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { expect, it } from 'vitest';
-import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import { Store } from '../store';
 import { BusyChain } from './testing/busy-chain';
 
 const BLOCKS = 60;
 const KILLS = 3;
 
-it.each(['general', 'homeChain'] as const)(
+it.each(['general', 'homeChain', 'dunmore'] as const)(
   'takes back block after block of a %s chain',
   async (generation) => {
     const busy = await BusyChain.start(generation);
@@ -49,9 +48,7 @@ it('goes on from the last whole block, whenever it is killed', async () => {
     const { node } = await BusyChain.start('homeChain', store);
     expect(node.height).toBeGreaterThan(calm.height);
     while (calm.height < node.height) {
-      await calm.applyBlock(
-        (await node.host.blockGetterHelper.getBlockByHeight(calm.height + 1)) as BlockModel,
-      );
+      await calm.replay((await node.host.blockGetterHelper.getBlockByHeight(calm.height + 1))!);
     }
     expect(node.stateHash()).toBe(calm.stateHash());
     store.close();

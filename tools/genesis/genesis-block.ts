@@ -46,7 +46,8 @@ export async function genesisBlock(
   const block = blockModels(generation)
     .KM.get(BlockType.GENESIS)!
     .fromObject({
-      version: 1,
+      // Dunmore's older versions lack some of the parameters.
+      version: generation === 'dunmore' ? 4 : 1,
       height: 1,
       generatorPublicKey: identity.generatorPublicKey,
       generatorEquity: '0',

@@ -19,7 +19,7 @@ export class BusyChain {
   }
 
   async goOn(): Promise<BlockModel> {
-    return this.chain.apply(...(await this.transactions()));
+    return this.chain.forge(...(await this.transactions()));
   }
 
   private async transactions(): Promise<Transaction[]> {

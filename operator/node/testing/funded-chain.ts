@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { createKeypair, detachedSign, type Keypair } from '#chain-core/model/accounts/account-keys';
 import { blockModels, type BlockModel } from '#chain-core/model/blocks/block-models';
@@ -9,6 +9,7 @@ import type { TransactionTypeKey } from '#chain-core/model/transactions/transact
 import type { GenesisDocument } from '#chain-core/node';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { genesisDocumentPath, genesisIdentities } from '#chains/vocabulary/genesis-identities';
+import { genesisBlock } from '../../../tools/genesis/genesis-block';
 import { DEVELOPMENT_SECRET } from '../../../tools/genesis/settings';
 import type { Store } from '../../store';
 import { startNode, type ChainNode } from '../chain-node';
@@ -21,13 +22,14 @@ export interface FundedAccount {
   readonly address: string;
 }
 
-/** Of a "dev" network. Dunmore has none: it borrows the parameters of another, without delegates of its own. */
-export function firstBlockOf(generation: GenerationName): GenesisDocument {
+/** Of a "dev" network. No chain is of the Dunmore generation any more, so its document is made here. */
+export async function firstBlockOf(generation: GenerationName): Promise<GenesisDocument> {
+  if (generation === 'dunmore') {
+    return JSON.parse(JSON.stringify(await genesisBlock(CHAIN_NAME.Caltris, 'dev', generation)));
+  }
   const chain = generation === 'homeChain' ? CHAIN_NAME.Ravelin : CHAIN_NAME.Caltris;
   const path = genesisDocumentPath(genesisIdentities[chain].dev);
-  const document = JSON.parse(readFileSync(new URL(`../../../src${path}`, import.meta.url), 'utf8'));
-  if (generation === 'dunmore') document.asset.genesisAsset.delegates = 0;
-  return document;
+  return JSON.parse(await readFile(new URL(`../../../src${path}`, import.meta.url), 'utf8'));
 }
 
 /** A node of a "dev" network, in memory unless a store is given, with accounts that have a million coins each. */
@@ -35,14 +37,15 @@ export async function fundedChain<const Name extends string = 'alice' | 'bob' | 
   generation: GenerationName,
   { names = ['alice', 'bob', 'carol'] as never, store }: { names?: readonly Name[]; store?: Store } = {},
 ): Promise<FundedChain<Name>> {
-  const funded = new FundedChain(await startNode(firstBlockOf(generation), generation, store), names);
+  const document = await firstBlockOf(generation);
+  const funded = new FundedChain(await startNode(document, generation, store), names);
   if (funded.node.height > 1) return funded;
   const gifts = names.map((name) =>
     funded.create('genesis', 'TRANSFER_ASSET', funded.coins(1_000_000n * COIN), {
       recipientId: funded.accounts[name].address,
     }),
   );
-  await funded.apply(...(await Promise.all(gifts)));
+  await funded.forge(...(await Promise.all(gifts)));
   return funded;
 }
 
