@@ -253,6 +253,46 @@ const pages: Routes = [
     loadComponent: async () =>
       (await import('./wallet/address-book/select-address-type-page')).SelectAddressTypePage,
   },
+  // Minting and redeeming
+  {
+    path: 'staking',
+    loadComponent: async () => (await import('./payment/staking/staking-page')).StakingPage,
+  },
+  {
+    path: 'staking/overview',
+    title: $localize`:@@orders.overview:Overview`,
+    loadComponent: async () => (await import('./payment/staking/staking-overview-page')).StakingOverviewPage,
+  },
+  {
+    path: 'staking/history',
+    title: $localize`:@@orders.history:History`,
+    loadComponent: async () => (await import('./payment/history/staking-history-page')).StakingHistoryPage,
+  },
+  {
+    path: 'mint',
+    loadComponent: async () => (await import('./payment/staking/mint-page')).MintPage,
+  },
+  {
+    path: 'mint/transaction-detail',
+    title: $localize`:@@orders.detailTitle:Transaction Detail`,
+    loadComponent: async () =>
+      (await import('./payment/details/transaction-detail-page')).TransactionDetailPage,
+  },
+  {
+    path: 'mint/history',
+    title: $localize`:@@orders.mintHistory:Mint History`,
+    loadComponent: async () => (await import('./payment/history/staking-history-page')).StakingHistoryPage,
+  },
+  {
+    path: 'redemption',
+    loadComponent: async () => (await import('./payment/staking/redemption-page')).RedemptionPage,
+  },
+  {
+    path: 'redemption/history',
+    title: $localize`:@@orders.redemptionRoute:Redemption history`,
+    data: { tabIndex: 1 },
+    loadComponent: async () => (await import('./payment/history/staking-history-page')).StakingHistoryPage,
+  },
   // The referral programme
   {
     path: 'invite/my-invite-code',

@@ -281,15 +281,19 @@ export class EthereumChainService extends EvmChainService {
   }
 
   protected priceGas(
-    { maxPriorityFeePerGas, fromType }: CreateTransactionArgs,
+    { maxPriorityFeePerGas, gasPrice: chosenPrice, fromType }: CreateTransactionArgs,
     prepared: TransactionPrepInfo,
     gasLimit: bigint,
   ) {
+    if (LEGACY_PAYMENTS.includes(fromType)) {
+      const gasPrice = BigInt(chosenPrice || prepared.gasPrice);
+      return { price: { gasPrice }, told: { fee: String(gasPrice * gasLimit) } };
+    }
     const gasPrice = BigInt(prepared.gasPrice);
     const tip = BigInt(maxPriorityFeePerGas || 1_500_000_000);
     const maxFeePerGas = 2n * gasPrice + tip;
     return {
-      price: LEGACY_PAYMENTS.includes(fromType) ? { gasPrice } : { maxFeePerGas, maxPriorityFeePerGas: tip },
+      price: { maxFeePerGas, maxPriorityFeePerGas: tip },
       told: { fee: String((gasPrice + tip) * gasLimit), maxFeePerGas: String(maxFeePerGas) },
     };
   }

@@ -28,6 +28,8 @@ interface Fee {
 export interface FeeRules {
   readonly draw: FeeDraw;
   readonly speeds: readonly FeeSpeed[];
+  /** Also on Ethereum, whose other payments name a highest price and a tip. */
+  readonly hasOneGasPrice?: boolean;
 }
 
 export interface FeeDraw {
@@ -67,6 +69,29 @@ export const TRANSFER_FEES: FeeRules = {
     {
       title: $localize`:@@payment.slowest:Slowest`,
       time: $localize`:@@transfer.minute:Estimated 1 minute`,
+      multiples: [10n, 10n],
+    },
+  ],
+};
+
+/** The operator's orders. It takes Ethereum's payments in the form with one gas price. */
+export const ORDER_FEES: FeeRules = {
+  draw: { factor: 5n, limit: 33_888, replacement: 38_888, offset: 0.528 },
+  hasOneGasPrice: true,
+  speeds: [
+    {
+      title: $localize`:@@payment.fastest:Fastest`,
+      time: $localize`:@@orders.seconds15:~15 seconds`,
+      multiples: [10n, 20n],
+    },
+    {
+      title: $localize`:@@payment.standard:Standard`,
+      time: $localize`:@@orders.seconds30:~30 seconds`,
+      multiples: [10n, 15n],
+    },
+    {
+      title: $localize`:@@payment.slowest:Slowest`,
+      time: $localize`:@@orders.minute:~1 min`,
       multiples: [10n, 10n],
     },
   ],
@@ -141,7 +166,7 @@ export class SpeedFee implements Fee {
   private readonly gas = signal({
     generalGas: 21_000,
     contractGas: 210_000,
-    price: this.isEthereum ? (this.usualPrice * 3n) / 2n : this.usualPrice,
+    price: this.hasTip ? (this.usualPrice * 3n) / 2n : this.usualPrice,
   });
 
   /** The speeds to choose from. */
@@ -152,10 +177,13 @@ export class SpeedFee implements Fee {
   );
   readonly units = computed(() => this.feeAt(this.chosen()));
 
-  /** @param usualPrice of one gas, in wei */
+  /**
+   * @param hasTip as Ethereum's payments have it
+   * @param usualPrice of one gas, in wei
+   */
   constructor(
     private readonly service: EthereumChainService | BinanceChainService,
-    private readonly isEthereum: boolean,
+    private readonly hasTip: boolean,
     private readonly speeds: readonly FeeSpeed[],
     private readonly usualPrice: bigint,
   ) {}
@@ -167,7 +195,7 @@ export class SpeedFee implements Fee {
 
   private feeAt({ multiples }: FeeSpeed): bigint {
     const { price } = this.gas();
-    return this.isEthereum
+    return this.hasTip
       ? (price + scale(TIP_RESERVE, multiples)) * this.gasLimit
       : scale(this.gasLimit * price, multiples);
   }
@@ -180,7 +208,7 @@ export class SpeedFee implements Fee {
     this.isToken.set(isToken);
     const [limits, price] = await Promise.all([this.service.getGasInfo(), this.service.getGasPrice()]);
     // Ethereum's price may double until the payment is in a block.
-    this.gas.set({ ...limits, price: BigInt(price) * (this.isEthereum ? 2n : 1n) });
+    this.gas.set({ ...limits, price: BigInt(price) * (this.hasTip ? 2n : 1n) });
   }
 
   /** Settles the fee of one transfer of a token: its contract may need more gas than others. */
@@ -191,7 +219,7 @@ export class SpeedFee implements Fee {
 
   args(): Partial<CreateTransactionArgs> {
     const { multiples } = this.chosen();
-    if (this.isEthereum) return { maxPriorityFeePerGas: String(scale(TIP, multiples)) };
+    if (this.hasTip) return { maxPriorityFeePerGas: String(scale(TIP, multiples)) };
     return { gasLimit: String(this.gasLimit), gasPrice: String(scale(this.gas().price, multiples)) };
   }
 }

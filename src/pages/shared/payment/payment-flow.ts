@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import {
+  FROM_TYPE,
   PAYSECRET_CHECK_RESULT,
   TRANS_STATUS,
   type ChainServiceInterface,
@@ -39,6 +40,24 @@ export interface Payment {
   readonly receiveAddress: string;
   readonly remark?: Record<string, string>;
   readonly fee: PaymentFee;
+  /** What an order pays. The user need not have added it, so the stored assets say nothing of it. */
+  readonly order?: OrderedAsset;
+}
+
+export interface OrderedAsset {
+  /** Of a token on an outside chain. */
+  readonly contractAddress?: string;
+  /** Those in which the amount was typed. */
+  readonly decimals: number;
+}
+
+/** What an address has, in smallest units. */
+export interface Holdings {
+  readonly balance: bigint;
+  /** Of the chain's main asset, which pays the fee. */
+  readonly mainBalance: bigint;
+  /** Of the asset itself. */
+  readonly decimals: number;
 }
 export const ALL = 'all';
 
@@ -57,7 +76,14 @@ export interface SignedTransaction {
   /** For the operators of outside chains. */
   readonly note?: ExternalBroadcastDetail;
   readonly fee?: PaymentFee;
+  /** What it costs, in smallest units of the main asset. */
+  readonly cost?: string;
 }
+
+export const outdatedText = $localize`:@@payment.outdated:Data has been updated, please resubmit`;
+
+/** Hands a signed transaction over. Answers whether it was taken. */
+export type Broadcast = (payment: SignedTransaction) => Promise<unknown>;
 
 /** The one way of every payment: `prepare`, let the user confirm, `sign`, `deliver`. */
 @Injectable({ providedIn: 'root' })
@@ -69,39 +95,39 @@ export class PaymentFlow {
   private readonly console = inject(LoggerService).createLoggerForService(this, 'payment');
 
   /** The fee of a page's payments from an address. */
-  feeOf(chain: string, address: string, { draw, speeds }: FeeRules): PaymentFee {
+  feeOf(chain: string, address: string, { draw, speeds, hasOneGasPrice }: FeeRules): PaymentFee {
     if (chain === CHAIN_NAME.Tron) return new TronFee(this.chains.getChainService(chain), address);
     if (isEvmChain(chain)) {
       const usualPrice = BigInt(this.environment.binanceGasPrice);
       const service = this.chains.getChainService(chain);
-      return new SpeedFee(service, chain === CHAIN_NAME.Ethereum, speeds, usualPrice);
+      const hasTip = chain === CHAIN_NAME.Ethereum && !hasOneGasPrice;
+      return new SpeedFee(service, hasTip, speeds, usualPrice);
     }
     return new InternalFee(this.chains.getChainService(chain as InternalChain), draw);
   }
 
   /** Asks the chain for all that the payment depends on. Fails with words for the user when it cannot be made. */
-  async prepare({ chain, addressKey, fee, ...payment }: Payment): Promise<PreparedPayment> {
+  async prepare({ chain, addressKey, fee, order, ...payment }: Payment): Promise<PreparedPayment> {
     if (!NetworkPlugin.getOnlineStatus$().value) {
       throw new Error($localize`:@@payment.offline:Network not connected`);
     }
     const { assetType, receiveAddress, remark } = payment;
-    const { service, symbol, decimals } = this.chains.getChainInfo(chain);
+    const { symbol, decimals } = this.chains.getChainInfo(chain);
     const { address, assets, mnemonic, privateKey } = await this.wallets.getChainAddressInfo(addressKey);
     const isToken = assetType !== symbol;
-    const asset = assets.find((asset) => asset.assetType === assetType);
-    const contractAddress = asset?.contractAddress;
-    const [larkspirePasswordPublicKey, balance, token] = await Promise.all([
+    const stored = order ? undefined : assets.find((asset) => asset.assetType === assetType);
+    const { contractAddress } = order ?? stored ?? {};
+    const [larkspirePasswordPublicKey, holdings] = await Promise.all([
       this.getPayPasswordKey(chain, address),
-      service.getAddressBalance(address, true),
-      isToken ? this.getTokenBalance(chain, address, assetType, contractAddress) : undefined,
+      this.getHoldings(chain, address, assetType, contractAddress),
       fee.settle({ isToken, receiveAddress, remark }),
     ]);
 
-    const mainBalance = BigInt(balance);
-    const funds = { balance: BigInt(token?.amount ?? balance), mainBalance, isToken, symbol, fee };
-    const contractDecimals = token?.decimals ?? decimals;
-    // The user has typed the amount beside a balance in the stored decimals.
-    if (asset && !asset.useDefaultDecimals && Number(asset.decimals) !== contractDecimals) {
+    const { balance, mainBalance, decimals: contractDecimals } = holdings;
+    const funds = { balance, mainBalance, isToken, symbol, fee };
+    // The user has typed the amount beside a balance in the decimals that were known then.
+    if (order && order.decimals !== contractDecimals) throw new Error(outdatedText);
+    if (stored && !stored.useDefaultDecimals && Number(stored.decimals) !== contractDecimals) {
       throw new Error(
         $localize`:@@payment.decimals:The decimals of ${assetType}:asset: have changed. Remove it from your assets and add it again`,
       );
@@ -115,7 +141,7 @@ export class PaymentFlow {
 
     const transfer = { receiveAddress, assetType, amount: String(units) };
     const keys = larkspirePasswordPublicKey === undefined ? { privateKey } : { mainSecret: mnemonic, remark };
-    const feeInfo = { fee: String(fee.units()), symbol, decimals, balance };
+    const feeInfo = { fee: String(fee.units()), symbol, decimals, balance: String(mainBalance) };
     return {
       fee,
       args: {
@@ -125,6 +151,7 @@ export class PaymentFlow {
         sendAddress: address,
         contractAddress,
         chainSymbol: symbol,
+        fromType: order && FROM_TYPE.MINT,
       },
       detail: {
         ...transfer,
@@ -147,23 +174,33 @@ export class PaymentFlow {
     return secondPublicKey ?? '';
   }
 
-  /** With the decimals of this very token, which the stored record may not know yet. */
+  /** Asked of the chain now, with the decimals of this very token, which the stored record may not know yet. */
+  async getHoldings(chain: string, address: string, assetType: string, contract?: string): Promise<Holdings> {
+    const { service, symbol, decimals } = this.chains.getChainInfo(chain);
+    const [main, token] = await Promise.all([
+      service.getAddressBalance(address, true),
+      assetType === symbol ? undefined : this.getTokenBalance(chain, address, assetType, contract),
+    ]);
+    const mainBalance = BigInt(main);
+    return token ? { mainBalance, ...token } : { mainBalance, balance: mainBalance, decimals };
+  }
+
   private async getTokenBalance(
     chain: string,
     address: string,
     assetType: string,
     contract = '',
-  ): Promise<{ amount: string; decimals: number }> {
+  ): Promise<Omit<Holdings, 'mainBalance'>> {
     if (this.chains.isLarkspireChainByChainName(chain)) {
       const service = this.chains.getChainService(chain);
       const { magic, decimals } = service.config;
       const holdings = await service.getAddressAssets(address);
-      return { amount: holdings?.assets[magic]?.[assetType]?.assetNumber ?? '0', decimals };
+      return { balance: BigInt(holdings?.assets[magic]?.[assetType]?.assetNumber ?? 0), decimals };
     }
     const service = this.chains.getChainService(chain as OutsideChain);
     const [token] = await service.getBalanceV2(address, [contract]);
     if (!token) throw new Error(`${assetType} has no contract address`);
-    return { amount: token.amount, decimals: Number(token.decimals) };
+    return { balance: BigInt(token.amount), decimals: Number(token.decimals) };
   }
 
   /** Nothing when the user heeds a warning. */
@@ -190,7 +227,7 @@ export class PaymentFlow {
     }
     const { sendAddress: from, receiveAddress: to, amount, assetType: assetSymbol } = args;
     const note = { from, to, amount, fee: detail.fee, assetSymbol };
-    return { chain, senderAddress, created, note, fee };
+    return { chain, senderAddress, created, note, fee, cost: String(cost) };
   }
 
   private confirmLowFee(): Promise<boolean> {
@@ -202,9 +239,11 @@ export class PaymentFlow {
   /**
    * Sends a signed transaction until the server has it. False when nobody can tell and the user leaves it at that: the
    * history will show. A refusal fails.
+   *
+   * @param broadcast for an order, whose operator brings the payment to the chain
    */
-  async deliver(payment: SignedTransaction): Promise<boolean> {
-    while (!(await this.send(payment))) {
+  async deliver(payment: SignedTransaction, broadcast = this.broadcast): Promise<boolean> {
+    while (!(await this.send(payment, broadcast))) {
       const again = await this.dialogs.confirm({
         headerTitle: $localize`:@@payment.unknownTitle:No answer yet`,
         bodyMessage: $localize`:@@payment.unknown:Your payment was sent, but nobody has confirmed it. You can send the same payment again: it is never paid twice. Or look at the history later, before you pay anew.`,
@@ -216,13 +255,15 @@ export class PaymentFlow {
     return true;
   }
 
+  private readonly broadcast: Broadcast = ({ chain, created, note }) =>
+    (this.chains.getChainService(chain) as ChainServiceInterface).broadcast(created.transaction, note);
+
   /** Whether the server has it. Only a refusal of something that the chain doesn't know is a failure. */
-  private async send(payment: SignedTransaction): Promise<boolean> {
-    const { chain, created, note, fee } = payment;
-    const service = this.chains.getChainService(chain) as ChainServiceInterface;
+  private async send(payment: SignedTransaction, broadcast: Broadcast): Promise<boolean> {
+    const { fee } = payment;
     let refusal: unknown;
     try {
-      if (await service.broadcast(created.transaction, note)) return true;
+      if (await broadcast(payment)) return true;
       refusal = new Error($localize`:@@payment.refused:The payment was not accepted`);
     } catch (error) {
       this.console.warn(error);
@@ -236,7 +277,11 @@ export class PaymentFlow {
       return false;
     }
     if (refusal) {
-      await service.noteRefusal(payment.senderAddress, created.txId);
+      const { chain, senderAddress, created } = payment;
+      await (this.chains.getChainService(chain) as ChainServiceInterface).noteRefusal(
+        senderAddress,
+        created.txId,
+      );
       throw refusal;
     }
     return false;

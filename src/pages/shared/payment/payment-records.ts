@@ -8,6 +8,10 @@ export enum PAYMENT_DETAILS_PAGE_STATUS {
   TransactionPassword,
   /** The page has shown the details itself: the passwords alone are asked for. */
   InputPassword,
+  /** An order of the operator's, with what it will bring. */
+  MintDetails,
+  SwapDetails,
+  RedemptionDetails,
 }
 
 /** A payment as its sheet shows it. Amounts are in smallest units. */
@@ -27,10 +31,27 @@ export interface PaymentDetailInput {
   /** Of the asset that is paid. */
   readonly contractDecimals?: number;
 
+  /** What an order brings, and who gets it. */
+  readonly received?: readonly ReceivedAsset[];
+  readonly receiver?: string;
+  /** Of an order's assets. */
+  readonly logoUrl?: string;
+  /** What the operator keeps of a redemption's payout, in the received asset with 8 decimals. */
+  readonly payoutFee?: string;
+
   /** The sender's main secret. */
   readonly mnemonic?: string;
   /** The public key of the sender's pay password, empty when there is none; or those of several payers. */
   readonly larkspirePasswordPublicKey?: string | readonly PayPasswordKey[];
+}
+
+/** An asset that an order will bring. */
+export interface ReceivedAsset {
+  readonly chain: string;
+  readonly assetType: string;
+  readonly logoUrl?: string;
+  /** In whole coins. */
+  readonly amount: string;
 }
 
 /** A pay password belongs to one address, and is verified with that address's main secret. */

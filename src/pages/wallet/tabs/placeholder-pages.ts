@@ -41,22 +41,6 @@ export class TradePage extends PageBase {}
 export class SwapPage extends PageBase {}
 
 @Component({
-  selector: 'ky-staking-page',
-  imports: [PAGE_KIT, StayTunedComponent],
-  template: `
-    <common-page
-      headerTitle="Mint"
-      i18n-headerTitle="@@tabs.mint"
-      contentBackground="env"
-      [backButtonDisable]="true"
-    >
-      <w-stay-tuned />
-    </common-page>
-  `,
-})
-export class StakingPage extends PageBase {}
-
-@Component({
   selector: 'w-settings-page',
   imports: [PAGE_KIT],
   template: `<common-page contentSafeArea><p>settings works!</p></common-page>`,

@@ -47,7 +47,7 @@ export class TabsComponent extends PageBase implements TabShell {
       href: 'mint',
       icon: 'btn-redemption',
       label_text: $localize`:@@tabs.mint:Mint`,
-      load: async () => (await import('./placeholder-pages')).StakingPage,
+      load: async () => (await import('#pages/payment/staking/staking-page')).StakingPage,
     },
     {
       href: 'mime',

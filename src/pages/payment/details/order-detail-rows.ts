@@ -1,0 +1,193 @@
+import type { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+
+/** How far an order is, as its detail page tells it. */
+export enum DETAIL_TYPE {
+  FAIL = 'FAIL',
+  PENDING = 'PENDING',
+  POSTED = 'POSTED',
+  TOBEPOSTED = 'TOBEPOSTED',
+}
+
+/** The step that an order has reached. */
+export enum DETAIL_ORDER_TYPE {
+  INIT = 'INIT',
+  EXTERNALWAITONCHAIN = 'EXTERNALWAITONCHAIN',
+  EXTERNALONCHAINFAIL = 'EXTERNALONCHAINFAIL',
+  INTERNALWAITONCHAIN = 'INTERNALWAITONCHAIN',
+  INTERNALONCHAINFAIL = 'INTERNALONCHAINFAIL',
+  FROMTXWAITONCHAIN = 'FROMTXWAITONCHAIN',
+  FROMTXONCHAINFAIL = 'FROMTXONCHAINFAIL',
+  TOTXWAITONCHAIN = 'TOTXWAITONCHAIN',
+  TOTXONCHAINFAIL = 'TOTXONCHAINFAIL',
+  SUCCESS = 'SUCCESS',
+}
+
+/** What a value is, where it is not shown as it stands. */
+export enum TEXT_TYPE {
+  DATE = 'DATE',
+  /** Smallest units of an asset. */
+  DECIMAL_TEXT = 'DECIMAL_TEXT',
+  /** An address of Tron in either form. */
+  TRANSFORM_TEXT = 'TRANSFORM_TEXT',
+}
+
+export interface DetailText {
+  readonly value: string | number;
+  readonly style?: Readonly<Record<string, string>>;
+  readonly formatter?: { readonly type: TEXT_TYPE; readonly decimal?: number };
+}
+
+export interface DetailListRow {
+  readonly title?: string;
+  readonly subTitle?: string;
+  readonly texts: readonly DetailText[];
+  readonly prefixIcon?: {
+    readonly assetType: string;
+    readonly chain: string;
+    readonly logoUrl?: string;
+  };
+  readonly actionIcon?: string;
+  /** The row holds the id of a transaction of this asset, which the chain's explorer shows. */
+  readonly remarks?: { readonly assetType: string; readonly chain: string };
+}
+
+/** Rows that belong together, or a single one. */
+export type DetailListGroup =
+  DetailListRow | { readonly title?: string; readonly list: readonly DetailListRow[] };
+
+/** What the detail page is opened with. It knows nothing of the kinds of orders. */
+export interface TransactionDetailQuery {
+  readonly headerTitle: string;
+  /** The list of `DetailListGroup` as JSON. */
+  readonly listData: string;
+  readonly status: DETAIL_TYPE;
+  readonly orderState: DETAIL_ORDER_TYPE;
+  readonly orderFailReason?: string;
+  readonly orderId?: string;
+  /** Where the order was paid. */
+  readonly chainName?: string;
+}
+
+/** One side of an order. */
+export interface OrderLeg {
+  readonly chain: CHAIN_NAME;
+  readonly assetType: string;
+  /** In smallest units. */
+  readonly amount: string;
+  readonly decimals: number;
+  readonly logoUrl?: string;
+  readonly txHash?: string;
+}
+
+/** An order as its user made it, or as the operator remembers it. What is not known has no row. */
+export interface OrderSummary {
+  readonly paid?: OrderLeg;
+  readonly received: readonly OrderLeg[];
+  readonly fee?: readonly DetailText[];
+  /** What the operator keeps of a redemption's payout, with 8 decimals. */
+  readonly payoutFee?: string;
+  readonly ratio?: string | number;
+  readonly created?: string | number;
+  readonly from?: string;
+  readonly to?: string;
+  /** Of the token that moves on the outside chain. */
+  readonly contractAddress?: string;
+  /** The operator has brought the transactions to their chains. */
+  readonly isRecorded: boolean;
+}
+
+export type OrderDetailKind = 'Mint Detail' | 'Redemption Detail' | 'Swap Detail' | 'IWO Detail';
+
+const BIG = { 'font-weight': '500', 'font-size': '16px', color: '#1F2333' };
+const SMALL = { 'font-size': '12px' };
+
+/** The rows of every kind of order, in the one order in which they are shown. */
+export function orderDetailRows(kind: OrderDetailKind, order: OrderSummary): DetailListGroup[] {
+  const { paid, received, fee, payoutFee, ratio, created, from, to, contractAddress, isRecorded } = order;
+  const [first] = received;
+  const rows: (DetailListGroup | undefined)[] = [
+    ...(kind === 'Mint Detail' ? mintAmounts(order) : [exchangedAmounts(order)]),
+    fee && { title: $localize`:@@orders.fee:Fee`, texts: fee },
+    payoutFee !== undefined && first
+      ? {
+          title: $localize`:@@orders.payoutFee:Redemption TX Fee`,
+          texts: [amountText(payoutFee, 8), { value: assetOf(first), style: SMALL }],
+        }
+      : undefined,
+    ratio !== undefined && kind !== 'Mint Detail' && paid && first
+      ? {
+          title:
+            kind === 'Redemption Detail'
+              ? $localize`:@@orders.redemptionRatio:Redemption ratio`
+              : $localize`:@@orders.swapRatio:Swap ratio`,
+          texts: [{ value: `1 ${paid.assetType} = ${ratio} ${first.assetType}` }],
+        }
+      : undefined,
+    created
+      ? {
+          title: $localize`:@@orders.created:Created`,
+          texts: [{ value: created, formatter: { type: TEXT_TYPE.DATE } }],
+        }
+      : undefined,
+    addressRow($localize`:@@orders.from:From`, from),
+    addressRow($localize`:@@orders.to:To`, to),
+    addressRow($localize`:@@orders.contract:Contract Address`, contractAddress),
+    ...[paid, ...received].map((leg) => leg && hashRow(leg, isRecorded)),
+  ];
+  return rows.filter((row) => row !== undefined);
+}
+
+/** A mint may credit several assets. */
+function mintAmounts({ paid, received }: OrderSummary): (DetailListGroup | undefined)[] {
+  return [
+    paid && { title: $localize`:@@orders.mintPay:pay`, ...amountRow(paid) },
+    { title: getText, list: received.map((leg) => amountRow(leg)) },
+  ];
+}
+
+function exchangedAmounts({ paid, received }: OrderSummary): DetailListGroup | undefined {
+  if (!paid) return undefined;
+  return {
+    list: [
+      { subTitle: $localize`:@@orders.pay:Pay`, ...amountRow(paid) },
+      ...received.map((leg) => ({ subTitle: getText, ...amountRow(leg) })),
+    ],
+  };
+}
+
+function amountRow(leg: OrderLeg): DetailListRow {
+  const { assetType, chain, logoUrl, amount, decimals } = leg;
+  return {
+    texts: [
+      { ...amountText(amount, decimals), style: BIG },
+      { value: assetOf(leg), style: SMALL },
+    ],
+    prefixIcon: { assetType, chain, logoUrl },
+  };
+}
+
+export const amountText = (value: string, decimal: number): DetailText => ({
+  value,
+  formatter: { type: TEXT_TYPE.DECIMAL_TEXT, decimal },
+});
+
+/** An address of Tron may come in hex; all others are shown as they are. */
+function addressRow(title: string, value?: string): DetailListRow | undefined {
+  if (!value) return undefined;
+  const isTron = value.startsWith('41');
+  const formatter = isTron ? { type: TEXT_TYPE.TRANSFORM_TEXT } : undefined;
+  return { title, texts: [{ value, formatter }], actionIcon: 'copy' };
+}
+
+function hashRow({ chain, assetType, txHash }: OrderLeg, isRecorded: boolean): DetailListRow | undefined {
+  if (!txHash) return undefined;
+  return {
+    title: $localize`:@@orders.hash:Transaction Hash(${chain}:chain:-${assetType}:asset:)`,
+    texts: [{ value: txHash }],
+    actionIcon: 'copy',
+    remarks: isRecorded ? { assetType, chain } : undefined,
+  };
+}
+
+const assetOf = ({ assetType, chain }: OrderLeg): string => `${assetType}(${chain})`;
+const getText = $localize`:@@orders.get:Get`;

@@ -1,0 +1,95 @@
+import { Component, inject, input, model, output } from '@angular/core';
+import { ChainService } from '#chains/chain-service';
+import { showFailure } from '#pages/shared/failures';
+import { WalletDirectory, type SelectWalletItem, type WalletListData } from '#pages/shared/wallet-directory';
+import { SelectWalletListPage } from '#pages/wallet/wallets/wallet-pages';
+import { ComponentBase } from '#shell/framework/bases';
+import { ChainIconPipe } from '#ui-kit/icons/chain-icon';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { WalletService, type ActiveWallet } from '#wallet/services/wallet-service';
+import type { HistoryWallet } from './history-kinds';
+
+/** Around a history: its header, and the sheet in which another wallet is picked. That one becomes the app's active wallet. */
+@Component({
+  selector: 'w-history-frame',
+  imports: [ChainIconPipe, IconComponent, PAGE_KIT, SelectWalletListPage],
+  template: `
+    <common-page
+      noScroll
+      contentBackground="env-2"
+      headerBackground="env-2"
+      [headerTitle]="headerTitle()"
+      [contentHeaderArea]="false"
+    >
+      @if (wallet(); as wallet) {
+        <button
+          endMenu
+          voRippleButton
+          mode="icon"
+          class="-mr-2 size-11 text-2xl"
+          aria-label="Select a wallet"
+          i18n-aria-label="@@orders.selectWallet"
+          (click)="openSelectWallet()"
+        >
+          <ky-icon [name]="symbolOf(wallet) | chainIcon: { chain: wallet.chain }" />
+        </button>
+      }
+      <ng-content />
+    </common-page>
+    <common-bottom-sheet
+      panelClass="h-2/3"
+      [isOpen]="walletList !== undefined"
+      (closed$)="walletList = undefined"
+    >
+      <ng-template>
+        @if (walletList) {
+          <ky-select-wallet-list-page [walletList]="walletList" (returnValue$)="onSelectWallet($event)" />
+        }
+      </ng-template>
+    </common-bottom-sheet>
+  `,
+  host: { class: 'contents' },
+})
+export class HistoryFrameComponent extends ComponentBase {
+  readonly headerTitle = input.required<string>();
+  /** Whose orders are listed; the active one where the page names none. */
+  readonly wallet = model<HistoryWallet>();
+  readonly picked = output<SelectWalletItem>();
+
+  private readonly chains = inject(ChainService);
+  private readonly directory = inject(WalletDirectory);
+  private readonly wallets = inject(WalletService);
+  /** While the sheet is open. */
+  @ComponentBase.State() protected walletList?: WalletListData;
+
+  @ComponentBase.OnInit()
+  protected takeActiveWallet(): void {
+    const active = this.wallets.lastWalletActivate_subject.value;
+    if (!this.wallet() && active) this.wallet.set({ chain: active.chain, address: active.address });
+  }
+
+  protected symbolOf({ chain }: HistoryWallet): string {
+    return this.chains.getChainInfo(chain).symbol;
+  }
+
+  protected async openSelectWallet(): Promise<void> {
+    const { chain, address } = this.wallet()!;
+    const { mainWalletList, notMainWalletList, ...data } = await this.directory.getWalletListData();
+    const all: readonly ActiveWallet[] = [...mainWalletList, ...notMainWalletList];
+    const selectedWallet = all.find((wallet) => wallet.chain === chain && wallet.address === address);
+    this.walletList = { ...data, mainWalletList, notMainWalletList, selectedWallet };
+  }
+
+  protected async onSelectWallet(wallet: ActiveWallet): Promise<void> {
+    try {
+      const { chain, address } = wallet;
+      await this.directory.activate(wallet);
+      this.wallet.set({ chain, address });
+      const items = await this.directory.getWalletList([chain]);
+      this.picked.emit(items.find((item) => item.address === address)!);
+    } catch (error) {
+      showFailure(error);
+    }
+  }
+}

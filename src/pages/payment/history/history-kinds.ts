@@ -1,0 +1,77 @@
+import { inject, Injectable } from '@angular/core';
+import {
+  CHAIN_NAME,
+  isEvmChain,
+  LOCAL_TO_NODE_CHAIN_NAME,
+  type InternalChainName,
+} from '#chains/vocabulary/chain-names';
+import {
+  RechargeOrderStateID,
+  RedemptionOrderStateID,
+  type PaymentOrderRecord,
+} from '#chains/vocabulary/payment-types';
+import { RechargeService, RedemptionService, type OrderPage } from '../client/order-services';
+import type { OrderQuery } from '../client/operator-service';
+import type { OrderDetailKind } from '../details/order-detail-rows';
+import { ZUSK_CHAINS } from '../orders/zusk';
+
+/** Whose orders are listed. */
+export interface HistoryWallet {
+  readonly chain: string;
+  readonly address: string;
+}
+
+/** What tells the histories apart. */
+export interface HistoryKind {
+  readonly title: OrderDetailKind;
+  readonly pageSize: number;
+  /** Whether wallets on the chain can have such orders. */
+  isPaidOn(chain: string): boolean;
+  getRecords(wallet: HistoryWallet, page: number, pageSize: number): Promise<Partial<OrderPage>>;
+  getDetail(query: OrderQuery): Promise<PaymentOrderRecord>;
+  /** How a failed step is taken again, by the state in which it left the order. */
+  readonly retries: Readonly<Partial<Record<number, (orderId: string) => Promise<unknown>>>>;
+}
+
+@Injectable({ providedIn: 'root' })
+export class MintHistory implements HistoryKind {
+  private readonly recharges = inject(RechargeService);
+
+  readonly title = 'Mint Detail';
+  readonly pageSize = 5;
+  readonly getDetail = this.recharges.getRechargeDetail;
+  readonly retries = {
+    [RechargeOrderStateID.EXTERNAL_ON_CHAIN_FAIL]: this.recharges.retryExternalOnChain,
+    [RechargeOrderStateID.INTERNAL_ON_CHAIN_FAIL]: this.recharges.retryInteranlOnChain,
+  };
+
+  isPaidOn(chain: string): boolean {
+    return isEvmChain(chain) || chain === CHAIN_NAME.Tron;
+  }
+
+  getRecords({ chain, address: walletAddress }: HistoryWallet, page: number, pageSize: number) {
+    const walletChain = LOCAL_TO_NODE_CHAIN_NAME[chain]!;
+    return this.recharges.getRechargeRecords({ page, pageSize, walletAddress, walletChain });
+  }
+}
+
+@Injectable({ providedIn: 'root' })
+export class RedemptionHistory implements HistoryKind {
+  private readonly redemptions = inject(RedemptionService);
+
+  readonly title = 'Redemption Detail';
+  readonly pageSize = 10;
+  readonly getDetail = this.redemptions.getRedemptionRecordDetail;
+  readonly retries = {
+    [RedemptionOrderStateID.EXTERNAL_ON_CHAIN_FAIL]: this.redemptions.retryExternalOnChain,
+  };
+
+  isPaidOn(chain: string): boolean {
+    return ZUSK_CHAINS.includes(chain as CHAIN_NAME);
+  }
+
+  getRecords({ chain, address: internalAddress }: HistoryWallet, page: number, pageSize: number) {
+    const internalChain = LOCAL_TO_NODE_CHAIN_NAME[chain] as InternalChainName;
+    return this.redemptions.getRedemptionRecords({ internalChain, internalAddress, page, pageSize });
+  }
+}

@@ -1,0 +1,114 @@
+import { Component, computed, effect, inject, input, untracked } from '@angular/core';
+import { ChainService } from '#chains/chain-service';
+import { NODE_CHAIN_NAME_TRANSFER } from '#chains/vocabulary/chain-names';
+import {
+  RechargeRecordState,
+  type OrderTxInfo,
+  type PaymentOrderRecord,
+} from '#chains/vocabulary/payment-types';
+import { AssetPictureComponent } from '#pages/shared/asset-picture';
+import { showFailure } from '#pages/shared/failures';
+import { PagedList } from '#pages/shared/paged-list';
+import { PagedListComponent } from '#pages/shared/paged-list-view';
+import { ToastPlugin } from '#shell/device/feedback';
+import { ComponentBase } from '#shell/framework/bases';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { AmountFixedPipe, DayFormatPipe } from '#ui-kit/pipes/pipes';
+import type { HistoryKind, HistoryWallet } from './history-kinds';
+import { orderDetailQuery } from './recorded-order';
+
+/** The orders of one kind that a wallet has made, as the operator keeps them. */
+@Component({
+  selector: 'w-order-history',
+  imports: [AmountFixedPipe, AssetPictureComponent, DayFormatPipe, PAGE_KIT, PagedListComponent],
+  templateUrl: './order-history.html',
+  host: { class: 'block h-full' },
+})
+export class OrderHistoryComponent extends ComponentBase {
+  readonly kind = input.required<HistoryKind>();
+  /** None until it is known. */
+  readonly wallet = input<HistoryWallet>();
+
+  private readonly chains = inject(ChainService);
+
+  protected readonly list = new PagedList<PaymentOrderRecord>(async (page = 1) => {
+    const { kind, wallet } = this;
+    const { pageSize } = kind();
+    if (!kind().isPaidOn(wallet()!.chain)) return { entries: [] };
+    const { dataList = [] } = await kind().getRecords(wallet()!, page, pageSize);
+    // One more than was asked for tells that there is another page, where it stands again.
+    return { entries: dataList.slice(0, pageSize), next: dataList.length > pageSize ? page + 1 : undefined };
+  });
+
+  constructor() {
+    super();
+    const subject = computed(() => JSON.stringify([this.wallet(), this.kind().title]));
+    effect(() => {
+      subject();
+      untracked(() => this.wallet() && this.list.restart());
+    });
+  }
+
+  updatePageInfo(): void {
+    if (this.wallet()) this.list.refresh().catch(() => {}); // the list itself tells
+  }
+
+  protected readonly FAIL = RechargeRecordState.FAIL;
+
+  protected stateOf({ state }: PaymentOrderRecord): { readonly text: string; readonly color: string } {
+    return STATES[state as RechargeRecordState] ?? STATES[RechargeRecordState.PENDING];
+  }
+
+  protected legsOf({ fromTxInfo, toTxInfo, toTxInfoArray }: PaymentOrderRecord) {
+    const received = toTxInfoArray ?? (toTxInfo ? [toTxInfo] : []);
+    return [
+      ...(fromTxInfo ? [legView(fromTxInfo, $localize`:@@orders.pay:Pay`)] : []),
+      ...received.map((leg, index) => legView(leg, index ? '' : $localize`:@@orders.get:Get`)),
+    ];
+  }
+
+  protected async gotoDetails(order: PaymentOrderRecord): Promise<void> {
+    try {
+      const detail = await this.kind().getDetail({ orderId: order.orderId });
+      const query = orderDetailQuery(this.kind().title, { ...order, ...detail }, this.chains);
+      await this.nav.routeTo('/mint/transaction-detail', query);
+    } catch (error) {
+      showFailure(error);
+    }
+  }
+
+  /** How the failed step of an order is taken again, where the operator offers that. */
+  protected retryOf({ state, orderState }: PaymentOrderRecord) {
+    return state === RechargeRecordState.FAIL ? this.kind().retries[orderState] : undefined;
+  }
+
+  /** Orders whose failed step is being taken again. */
+  @ComponentBase.State() protected resubmitted: readonly string[] = [];
+
+  protected async resubmit({ orderId }: PaymentOrderRecord, retry: (orderId: string) => Promise<unknown>) {
+    this.resubmitted = [...this.resubmitted, orderId];
+    try {
+      await retry(orderId);
+      void ToastPlugin.show($localize`:@@orders.resubmitted:Resubmit successfully`);
+      await this.list.refresh().catch(() => {});
+    } catch (error) {
+      showFailure(error);
+    }
+    this.resubmitted = this.resubmitted.filter((id) => id !== orderId);
+  }
+}
+
+function legView({ chainName, asset, amount, decimals, assetLogoUrl }: OrderTxInfo, label: string) {
+  const chain = NODE_CHAIN_NAME_TRANSFER[chainName] ?? chainName;
+  return { label, chain, asset, amount, decimals, logoUrl: assetLogoUrl };
+}
+
+const STATES: Readonly<Record<RechargeRecordState, { readonly text: string; readonly color: string }>> = {
+  [RechargeRecordState.PENDING]: { text: $localize`:@@orders.statePending:Pending`, color: 'bg-third' },
+  [RechargeRecordState.TO_BE_POSTED]: {
+    text: $localize`:@@orders.toBePosted:To Be Posted`,
+    color: 'bg-third',
+  },
+  [RechargeRecordState.POSTED]: { text: $localize`:@@orders.posted:Posted`, color: 'bg-primary' },
+  [RechargeRecordState.FAIL]: { text: $localize`:@@orders.stateFailed:Failed`, color: 'bg-error' },
+};

@@ -1,0 +1,108 @@
+import type { ChainService } from '#chains/chain-service';
+import { CHAIN_NAME, NODE_CHAIN_NAME_TRANSFER } from '#chains/vocabulary/chain-names';
+import {
+  RechargeRecordState,
+  type OrderTxInfo,
+  type PaymentOrderRecord,
+} from '#chains/vocabulary/payment-types';
+import { toBigInt } from '#toolkit/exact-numbers';
+import { amountFixed } from '#ui-kit/pipes/display-texts';
+import {
+  amountText,
+  DETAIL_ORDER_TYPE,
+  DETAIL_TYPE,
+  orderDetailRows,
+  type DetailText,
+  type OrderDetailKind,
+  type OrderLeg,
+  type TransactionDetailQuery,
+} from '../details/order-detail-rows';
+
+/** An order from the operator's books, for the detail page. */
+export function orderDetailQuery(
+  kind: OrderDetailKind,
+  order: PaymentOrderRecord,
+  chains: Pick<ChainService, 'getChainInfo'>,
+): TransactionDetailQuery {
+  const { fromTxInfo, toTxInfo, toTxInfoArray, toTxInfos } = order;
+  const received = toTxInfoArray ?? (toTxInfo ? [toTxInfo] : []);
+  const rows = orderDetailRows(kind, {
+    paid: fromTxInfo && legOf(fromTxInfo),
+    received: received.map((leg) => legOf({ ...leg, txHash: toTxInfos?.[leg.asset]?.txHash ?? leg.txHash })),
+    fee: fromTxInfo && feeOf(fromTxInfo, chains),
+    payoutFee: order.redemptionFee,
+    ratio: order.swapRatio ?? order.redemptionRatio,
+    created: order.createdTime,
+    from: fromTxInfo?.address,
+    to: (toTxInfos ? toTxInfos['ZUSK'] : toTxInfo)?.address,
+    isRecorded: true,
+  });
+  return {
+    headerTitle: kind,
+    listData: JSON.stringify(rows),
+    status: STATUS[order.state as RechargeRecordState] ?? DETAIL_TYPE.TOBEPOSTED,
+    orderState: stepOf(kind, order.orderState),
+    orderFailReason: order.orderFailReason,
+    orderId: order.orderId,
+    chainName: fromTxInfo && chainOf(fromTxInfo),
+  };
+}
+
+const chainOf = ({ chainName }: OrderTxInfo): CHAIN_NAME =>
+  NODE_CHAIN_NAME_TRANSFER[chainName] ?? (chainName as string as CHAIN_NAME);
+
+function legOf(leg: OrderTxInfo): OrderLeg {
+  const { asset, amount, decimals, assetLogoUrl, txHash } = leg;
+  return { chain: chainOf(leg), assetType: asset, amount, decimals, logoUrl: assetLogoUrl, txHash };
+}
+
+/** Nothing for a payment without a fee, or whose fee nobody knows yet. */
+function feeOf(leg: OrderTxInfo, chains: Pick<ChainService, 'getChainInfo'>): DetailText[] | undefined {
+  const { symbol, decimals } = chains.getChainInfo(chainOf(leg));
+  const { fee, netFee, energyFee, gasUsed, gasPrice } = leg.feeInfo ?? {};
+  if (chainOf(leg) === CHAIN_NAME.Tron) {
+    const parts = [
+      fee && `${amountFixed(fee, decimals, { removeZero: true })} ${symbol}`,
+      netFee && $localize`:@@orders.bandwidth:${netFee}:points: Bandwidth`,
+      energyFee && $localize`:@@orders.energy:${energyFee}:points: Energy`,
+    ];
+    const text = parts.filter(Boolean).join(', ');
+    return text ? [{ value: text }] : undefined;
+  }
+  const units = fee ?? String(toBigInt(gasUsed ?? 0) * toBigInt(gasPrice ?? 0));
+  return toBigInt(units) > 0n ? [amountText(units, decimals), { value: symbol }] : undefined;
+}
+
+const STATUS: Readonly<Record<RechargeRecordState, DETAIL_TYPE>> = {
+  [RechargeRecordState.PENDING]: DETAIL_TYPE.PENDING,
+  [RechargeRecordState.TO_BE_POSTED]: DETAIL_TYPE.TOBEPOSTED,
+  [RechargeRecordState.POSTED]: DETAIL_TYPE.POSTED,
+  [RechargeRecordState.FAIL]: DETAIL_TYPE.FAIL,
+};
+
+/** The codes of the two steps, which all kinds share, as each kind calls them: the payment first, then the payout. */
+const STEPS: Readonly<
+  Record<'outside' | 'inside' | 'from' | 'to', Record<'waits' | 'fails', DETAIL_ORDER_TYPE>>
+> = {
+  outside: { waits: DETAIL_ORDER_TYPE.EXTERNALWAITONCHAIN, fails: DETAIL_ORDER_TYPE.EXTERNALONCHAINFAIL },
+  inside: { waits: DETAIL_ORDER_TYPE.INTERNALWAITONCHAIN, fails: DETAIL_ORDER_TYPE.INTERNALONCHAINFAIL },
+  from: { waits: DETAIL_ORDER_TYPE.FROMTXWAITONCHAIN, fails: DETAIL_ORDER_TYPE.FROMTXONCHAINFAIL },
+  to: { waits: DETAIL_ORDER_TYPE.TOTXWAITONCHAIN, fails: DETAIL_ORDER_TYPE.TOTXONCHAINFAIL },
+};
+
+function stepOf(kind: OrderDetailKind, state: number): DETAIL_ORDER_TYPE {
+  const [payment, payout] =
+    kind === 'Mint Detail'
+      ? [STEPS.outside, STEPS.inside]
+      : kind === 'Redemption Detail'
+        ? [STEPS.inside, STEPS.outside]
+        : [STEPS.from, STEPS.to];
+  const steps: Readonly<Record<number, DETAIL_ORDER_TYPE>> = {
+    1: DETAIL_ORDER_TYPE.INIT,
+    2: payment.waits,
+    201: payment.fails,
+    3: payout.waits,
+    301: payout.fails,
+  };
+  return steps[state] ?? DETAIL_ORDER_TYPE.SUCCESS;
+}

@@ -1,0 +1,71 @@
+import { Component, computed, inject, viewChild } from '@angular/core';
+import { FROM_TYPE } from '#chains/chain-contract';
+import type { SelectWalletItem } from '#pages/shared/wallet-directory';
+import { PageBase } from '#shell/framework/bases';
+import { ReturnValueSubject } from '#shell/framework/page-results';
+import type { HistoryAnswer } from '../orders/order-kind';
+import { TabHostComponent, type TabPanel } from '../tab-nav/tab-host';
+import { HistoryFrameComponent } from './history-frame';
+import { MintHistory, RedemptionHistory, type HistoryWallet } from './history-kinds';
+import { OrderHistoryComponent } from './order-history';
+
+/** What a wallet has minted, and what it has redeemed. */
+@Component({
+  selector: 'ky-staking-history-page',
+  imports: [HistoryFrameComponent, TabHostComponent],
+  template: `
+    <w-history-frame
+      headerTitle="History"
+      i18n-headerTitle="@@orders.history"
+      [(wallet)]="wallet"
+      (picked)="answer($event)"
+    >
+      <w-tab-host [panels]="panels()" [(index)]="tabIndex" (indexChange)="refresh()" />
+    </w-history-frame>
+  `,
+})
+export class StakingHistoryPage extends PageBase {
+  readonly returnValue$ = new ReturnValueSubject<HistoryAnswer>();
+
+  @PageBase.QueryParams() private readonly query: Partial<
+    HistoryWallet & { fromType: string; tabIndex: string }
+  > = {};
+  @PageBase.State() protected wallet?: HistoryWallet;
+  @PageBase.State() protected tabIndex = 0;
+
+  private readonly host = viewChild.required(TabHostComponent);
+  private readonly kinds = { mint: inject(MintHistory), redemption: inject(RedemptionHistory) };
+  protected readonly panels = computed<TabPanel[]>(() => [
+    {
+      label_text: $localize`:@@orders.mintHistory:Mint History`,
+      component: OrderHistoryComponent,
+      inputs: { kind: this.kinds.mint, wallet: this.wallet },
+    },
+    {
+      label_text: $localize`:@@orders.redemptionHistory:Redemption History`,
+      component: OrderHistoryComponent,
+      inputs: { kind: this.kinds.redemption, wallet: this.wallet },
+    },
+  ]);
+
+  @PageBase.OnInit()
+  protected readQuery(): void {
+    const { chain, address, tabIndex = this.resolveData['tabIndex'] as unknown } = this.query;
+    if (chain && address) this.wallet = { chain, address };
+    if (Number(tabIndex) === 1) this.tabIndex = 1;
+  }
+
+  /** Orders move on by themselves. */
+  @PageBase.OnResume()
+  protected refresh(): void {
+    (this.host().current as OrderHistoryComponent | undefined)?.updatePageInfo();
+  }
+
+  /** The form that had opened the page pays from the picked wallet, if it can. */
+  protected answer(wallet: SelectWalletItem): void {
+    const { fromType = '' } = this.query;
+    const { mint, redemption } = this.kinds;
+    const kind = fromType === FROM_TYPE.REDEMPTION ? redemption : mint;
+    if (kind.isPaidOn(wallet.chain)) this.returnValue$.next({ wallet, fromType });
+  }
+}

@@ -1,0 +1,137 @@
+import { Component, computed, input, output, signal } from '@angular/core';
+import { AssetPictureComponent } from '#pages/shared/asset-picture';
+import { SpinnerComponent } from '#ui-kit/components/spinner';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+
+/** Something to choose: a wallet or an asset. */
+export interface Choice {
+  readonly assetType: string;
+  readonly chain: string;
+  readonly logoUrl?: string;
+  readonly title: string;
+  readonly detail: string;
+  /** What there is of it; left out while that is not known. */
+  readonly amount?: string;
+  readonly isChosen: boolean;
+}
+
+/**
+ * Shows what is chosen, and in a sheet all that there is to choose from. Where there is no choice, nothing opens. What
+ * stands inside is shown at the right end.
+ */
+@Component({
+  selector: 'w-choice-sheet',
+  imports: [AssetPictureComponent, IconComponent, PAGE_KIT, SpinnerComponent],
+  template: `
+    @let shown = current();
+    <button
+      voRippleButton
+      class="flex min-h-14 w-full items-center gap-3 rounded-xl px-1 text-start"
+      [attr.aria-label]="headerTitle() + ': ' + shown.title + ', ' + shown.detail"
+      [disabled]="isFixed()"
+      (click)="open()"
+    >
+      <w-asset-picture
+        class="shrink-0 text-3xl"
+        [assetType]="shown.assetType"
+        [chain]="shown.chain"
+        [logoUrl]="shown.logoUrl"
+      />
+      <span class="min-w-0 flex-1">
+        <span class="text-title block font-medium wrap-anywhere">{{ shown.title }}</span>
+        <span class="text-title/75 block text-xs wrap-anywhere">{{ shown.detail }}</span>
+      </span>
+      @if (!isFixed()) {
+        <ky-icon class="text-title/50 shrink-0" name="right" />
+      }
+    </button>
+
+    <common-bottom-sheet panelClass="h-2/3" [isOpen]="isOpen()" (isOpenChange)="isOpen.set($event)">
+      <ng-template>
+        <common-page contentSafeArea [headerTitle]="headerTitle()">
+          @if (chains().length > 1) {
+            <div class="-mx-4 flex gap-2 overflow-x-auto px-4 pb-2" role="tablist">
+              @for (chain of ['', ...chains()]; track chain) {
+                <button
+                  voRippleButton
+                  role="tab"
+                  class="min-h-11 shrink-0 rounded-full px-4 text-sm"
+                  [class]="chain === shownChain() ? 'bg-title text-white' : 'bg-env-2 text-title'"
+                  [attr.aria-selected]="chain === shownChain()"
+                  (click)="shownChain.set(chain)"
+                >
+                  @if (chain) {
+                    {{ chain }}
+                  } @else {
+                    <ng-container i18n="@@orders.allChains">All</ng-container>
+                  }
+                </button>
+              }
+            </div>
+          }
+          @if (choices(); as choices) {
+            <ul class="grid grid-cols-1">
+              @for (choice of choices; track $index) {
+                @if (!shownChain() || choice.chain === shownChain()) {
+                  <li>
+                    <button
+                      voRippleButton
+                      class="flex min-h-16 w-full items-center gap-3 py-2 text-start"
+                      [attr.aria-current]="choice.isChosen"
+                      (click)="choose($index)"
+                    >
+                      <w-asset-picture
+                        class="shrink-0 text-3xl"
+                        [assetType]="choice.assetType"
+                        [chain]="choice.chain"
+                        [logoUrl]="choice.logoUrl"
+                      />
+                      <span class="min-w-0 flex-1">
+                        <span class="text-title block font-medium wrap-anywhere">{{ choice.title }}</span>
+                        <span class="text-title/75 block text-xs wrap-anywhere">{{ choice.detail }}</span>
+                      </span>
+                      <span class="text-title/75 max-w-2/5 text-end text-sm wrap-anywhere tabular-nums">{{
+                        choice.amount
+                      }}</span>
+                      @if (choice.isChosen) {
+                        <ky-icon class="text-primary shrink-0 text-xl" name="checked" />
+                      }
+                    </button>
+                  </li>
+                }
+              }
+            </ul>
+          } @else {
+            <vo-spinner class="mx-auto block w-fit pt-12 text-3xl" role="status" />
+          }
+        </common-page>
+      </ng-template>
+    </common-bottom-sheet>
+  `,
+})
+export class ChoiceSheetComponent {
+  readonly headerTitle = input.required<string>();
+  readonly current = input.required<Choice>();
+  /** Nothing until they are known. They are asked for when the sheet opens. */
+  readonly choices = input<readonly Choice[]>();
+  readonly isFixed = input(false);
+  readonly opened = output();
+  /** The place in the list. */
+  readonly chosen = output<number>();
+
+  protected readonly isOpen = signal(false);
+  protected readonly shownChain = signal('');
+  protected readonly chains = computed(() => [...new Set(this.choices()?.map(({ chain }) => chain))]);
+
+  protected open(): void {
+    this.shownChain.set('');
+    this.isOpen.set(true);
+    this.opened.emit();
+  }
+
+  protected choose(index: number): void {
+    this.isOpen.set(false);
+    this.chosen.emit(index);
+  }
+}

@@ -1,0 +1,473 @@
+import { Component, effect, inject, input, signal, untracked } from '@angular/core';
+import { FormGroup, ReactiveFormsModule } from '@angular/forms';
+import { ChainService } from '#chains/chain-service';
+import { CHAIN_NAME, LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { AssetPictureComponent } from '#pages/shared/asset-picture';
+import { showFailure } from '#pages/shared/failures';
+import { amountField } from '#pages/shared/payment/amount-rules';
+import { FeeChooserComponent } from '#pages/shared/payment/fee-chooser';
+import { ORDER_FEES, type FeeSubject, type PaymentFee } from '#pages/shared/payment/payment-fees';
+import { outdatedText, PaymentFlow, type SignedTransaction } from '#pages/shared/payment/payment-flow';
+import type { ReceivedAsset } from '#pages/shared/payment/payment-records';
+import { confirmOrder } from '#pages/shared/payment/swap-payment-details-sheet';
+import { WalletDirectory, type SelectWalletItem } from '#pages/shared/wallet-directory';
+import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';
+import { ToastPlugin } from '#shell/device/feedback';
+import { ComponentBase } from '#shell/framework/bases';
+import { singleFlight } from '#shell/framework/pacing';
+import { PageReturnController } from '#shell/framework/page-results';
+import { fromBaseUnits, toBaseUnits, toBigInt, toFixedText, trimZeros } from '#toolkit/exact-numbers';
+import { SpinnerComponent } from '#ui-kit/components/spinner';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PullToRefreshDirective, PullToRefreshSpinnerComponent } from '#ui-kit/lists/pull-to-refresh';
+import { Overlays } from '#ui-kit/overlays/overlays';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { AmountFixedPipe } from '#ui-kit/pipes/pipes';
+import { WalletService } from '#wallet/services/wallet-service';
+import {
+  amountText,
+  DETAIL_ORDER_TYPE,
+  DETAIL_TYPE,
+  orderDetailRows,
+  type TransactionDetailQuery,
+} from '../details/order-detail-rows';
+import type { OrderKind, OrderReceiver, OrderTerms, SupportAsset } from './order-kind';
+import { highestAmount, ORDER_DECIMALS, orderError, receivedUnits, type OrderPayer } from './order-rules';
+import { SelectAssetComponent } from './select-asset';
+import { SelectWalletComponent } from './select-wallet';
+
+/**
+ * The form of every order: an amount of one asset goes from one of the user's wallets to the operator, who pays another
+ * asset out to another wallet. What differs from kind to kind stands in the kind's record.
+ */
+@Component({
+  selector: 'w-order-form',
+  imports: [
+    ActionButtonComponent,
+    AmountFixedPipe,
+    AssetPictureComponent,
+    FeeChooserComponent,
+    FormFieldComponent,
+    IconComponent,
+    PAGE_KIT,
+    PullToRefreshDirective,
+    PullToRefreshSpinnerComponent,
+    ReactiveFormsModule,
+    SelectAssetComponent,
+    SelectWalletComponent,
+    SpinnerComponent,
+  ],
+  templateUrl: './order-form.html',
+  host: { class: 'block h-full' },
+})
+export class OrderFormComponent extends ComponentBase {
+  readonly kind = input.required<OrderKind>();
+  /** What the button says. */
+  readonly submitText = input.required<string>();
+
+  private readonly chains = inject(ChainService);
+  private readonly directory = inject(WalletDirectory);
+  private readonly wallets = inject(WalletService);
+  private readonly payments = inject(PaymentFlow);
+  private readonly overlays = inject(Overlays);
+
+  @ComponentBase.State() protected terms?: OrderTerms;
+  /** The operator has not answered yet, and did not at the last try. */
+  @ComponentBase.State() protected isUnanswered = false;
+  @ComponentBase.State() protected payer?: OrderPayer;
+  /** Without an asset when nothing on the wallet's chain may be had for what is paid. */
+  @ComponentBase.State() protected receiver?: Partial<OrderReceiver> & Pick<OrderReceiver, 'wallet'>;
+  /** Wallets that the user has chosen himself outlast a refresh. */
+  private readonly picked: { payer?: SelectWalletItem; receiver?: SelectWalletItem } = {};
+
+  @ComponentBase.State() protected readonly form = new FormGroup({
+    amount: amountField(
+      this,
+      () => this.payer?.holdings()?.decimals ?? ORDER_DECIMALS,
+      (units) => this.payer && orderError(units, this.payer),
+    ),
+  });
+
+  constructor() {
+    super();
+    effect(() => {
+      // Balances, limits and fees arrive while the form is open.
+      this.payer?.holdings();
+      this.payer?.limits();
+      this.payer?.fee.units();
+      untracked(() => this.form.controls.amount.updateValueAndValidity());
+    });
+  }
+
+  // What the operator offers
+
+  @ComponentBase.OnInit()
+  protected initInfo(): void {
+    void this.updatePageInfo();
+    new PageReturnController(this, this.kind().history.page).pageReturn$.subscribe(({ wallet, fromType }) => {
+      if (fromType === this.kind().fromType) this.confirmChangeWallet('payer', wallet);
+    });
+  }
+
+  /** By the finger, and when the tab around comes into view. */
+  readonly updatePageInfo = singleFlight(async (): Promise<void> => {
+    this.form.reset();
+    try {
+      const terms = await this.kind().loadTerms();
+      const [payer, receiver] = await Promise.all([
+        this.preselect(terms.payable, 'pay', this.picked.payer),
+        this.preselect(terms.receivable, 'receive', this.picked.receiver),
+      ]);
+      if (this.isDestroyed) return;
+      this.terms = terms;
+      this.isUnanswered = false;
+      if (payer && receiver) this.choose({ payer, receiver }, true);
+    } catch (error) {
+      this.console.warn(error);
+      if (this.terms) showFailure(error);
+      else this.isUnanswered = true;
+    }
+  });
+
+  /** The user's own choice, or the active wallet, or the main one on the usual chain. */
+  private async preselect(
+    assets: readonly SupportAsset[],
+    side: keyof OrderKind['defaultChains'],
+    picked?: SelectWalletItem,
+  ): Promise<SelectWalletItem | undefined> {
+    const list = await this.directory.getWalletList(chainsOf(assets));
+    const active = this.wallets.lastWalletActivate_subject.value;
+    const usual = this.kind().defaultChains[side];
+    return (
+      list.find((wallet) => isSameWallet(wallet, picked)) ??
+      list.find((wallet) => isSameWallet(wallet, active)) ??
+      list.find(({ isMain, chain }) => isMain && chain === usual) ??
+      list[0]
+    );
+  }
+
+  protected readonly chainsOf = chainsOf;
+
+  /** What the chosen wallet can pay. */
+  protected get payable(): readonly SupportAsset[] {
+    return this.terms!.payable.filter(({ chain }) => chain === this.payer!.wallet.chain);
+  }
+
+  /** What the other wallet can have for it. */
+  protected get receivable(): readonly SupportAsset[] {
+    return this.terms!.receivable.filter(
+      (asset) => asset.chain === this.receiver!.wallet.chain && this.fits(this.payer!.asset, asset),
+    );
+  }
+
+  private fits(pay: SupportAsset, receive: SupportAsset): boolean {
+    return this.terms!.fits?.(pay, receive) ?? true;
+  }
+
+  // What the user chooses
+
+  protected confirmChangeWallet(side: 'payer' | 'receiver', wallet: SelectWalletItem): void {
+    this.picked[side] = wallet;
+    // The terms may still be on their way.
+    if (this.terms && this.payer && this.receiver) this.choose({ [side]: wallet });
+  }
+
+  protected confirmChangeAsset(side: 'pay' | 'receive', asset: SupportAsset): void {
+    this.choose({ [side]: asset });
+  }
+
+  /** Whether the two sides may change places. */
+  protected get isSwap(): boolean {
+    const { payer, receiver, terms } = this;
+    const payable = terms!.payable.find((asset) => isSameAsset(asset, receiver!.asset));
+    const receivable = terms!.receivable.find((asset) => isSameAsset(asset, payer!.asset));
+    return !!payable && !!receivable && this.fits(payable, receivable);
+  }
+
+  protected get offersExchange(): boolean {
+    const { payable, receivable } = this.terms!;
+    return receivable.some((asset) => payable.some((other) => isSameAsset(asset, other)));
+  }
+
+  protected exchangeSwap(): void {
+    const { wallet: payer, asset: receive } = this.payer!;
+    const { wallet: receiver, asset: pay } = this.receiver!;
+    [this.picked.payer, this.picked.receiver] = [receiver, payer];
+    this.choose({ payer: receiver, receiver: payer, pay, receive });
+  }
+
+  /** Takes a choice over with all that follows from it: another chain has other assets, and its own fee. */
+  private choose(
+    chosen: {
+      readonly payer?: SelectWalletItem;
+      readonly receiver?: SelectWalletItem;
+      readonly pay?: SupportAsset;
+      readonly receive?: SupportAsset;
+    },
+    isNew = false,
+  ): void {
+    const { payer: former, receiver: formerReceiver, terms } = this;
+    const wallet = chosen.payer ?? former!.wallet;
+    const receiver = chosen.receiver ?? formerReceiver!.wallet;
+    const asset = assetOn(wallet.chain, terms!.payable, chosen.pay ?? former?.asset)!;
+    const fitting = terms!.receivable.filter((other) => this.fits(asset, other));
+    const received = assetOn(receiver.chain, fitting, chosen.receive ?? formerReceiver?.asset);
+    this.receiver = { wallet: receiver, asset: received };
+    if (!isNew && former && isSameWallet(wallet, former.wallet) && isSameAsset(asset, former.asset)) return;
+
+    const { symbol, decimals } = this.chains.getChainInfo(wallet.chain);
+    const isSameChain = former && isSameWallet(wallet, former.wallet);
+    this.payer = {
+      wallet,
+      asset,
+      symbol,
+      decimals,
+      fee: isSameChain ? former.fee : this.payments.feeOf(wallet.chain, wallet.address, ORDER_FEES),
+      holdings: signal(undefined),
+      limits: signal(undefined),
+      isUnanswered: signal(false),
+      isInactive: signal(false),
+    };
+    void this.settle(this.payer);
+  }
+
+  /** Answers land in the record for which they were asked: those for an earlier choice are seen nowhere. */
+  private async settle(payer: OrderPayer): Promise<void> {
+    const { wallet, asset, symbol, fee } = payer;
+    const { chain, address } = wallet;
+    const isToken = asset.assetType !== symbol;
+    const read = async <T>(answer: T | Promise<T>, take: (value: T) => void): Promise<void> => {
+      try {
+        take(await answer);
+      } catch (error) {
+        this.console.warn(error);
+        payer.isUnanswered.set(true);
+      }
+    };
+    const { assetType, contractAddress } = asset;
+    await Promise.all([
+      read(this.payments.getHoldings(chain, address, assetType, contractAddress), payer.holdings.set),
+      read(this.terms!.limits(asset, wallet), payer.limits.set),
+      read(this.settleFee(fee, { isToken, receiveAddress: asset.depositAddress }), () => {}),
+      chain === CHAIN_NAME.Tron &&
+        read(this.chains.getChainService(chain).getAccountByAddress(address), ({ active }) =>
+          payer.isInactive.set(active === false),
+        ),
+    ]);
+  }
+
+  private async settleFee(fee: PaymentFee, subject: FeeSubject): Promise<void> {
+    await fee.settle({ ...subject, remark: await this.getRemark() });
+  }
+
+  protected fullAssets(): void {
+    const { amount } = this.form.controls;
+    const { decimals } = this.payer!.holdings()!;
+    amount.markAsDirty();
+    amount.setValue(trimZeros(fromBaseUnits(highestAmount(this.payer!), decimals)));
+  }
+
+  // What the order would bring
+
+  /** In units of 8 decimals; nothing while there is no price, or no amount that could be paid. */
+  private get receivedUnits(): bigint | undefined {
+    const { payer, receiver, terms } = this;
+    const { value, valid } = this.form.controls.amount;
+    const decimals = payer!.holdings()?.decimals;
+    const ratio = receiver!.asset && terms!.ratio(payer!.asset, receiver!.asset);
+    if (!valid || !ratio || decimals === undefined) return undefined;
+    return receivedUnits(toBaseUnits(value, decimals), decimals, ratio);
+  }
+
+  protected get ratioText(): string | undefined {
+    const { payer, receiver, terms } = this;
+    const ratio = receiver!.asset && terms!.ratio(payer!.asset, receiver!.asset);
+    return ratio && trimZeros(toFixedText(ratio, ORDER_DECIMALS, 'floor'));
+  }
+
+  protected get receiveAmount(): string {
+    if (this.ratioText === undefined) return '------';
+    const units = this.receivedUnits;
+    return units ? trimZeros(fromBaseUnits(units, ORDER_DECIMALS)) : '0.00';
+  }
+
+  protected get gift(): ReceivedAsset | undefined {
+    const { asset } = this.receiver!;
+    return asset && this.terms!.gift?.(asset);
+  }
+
+  private get received(): ReceivedAsset[] {
+    const { chain, assetType, logoUrl } = this.receiver!.asset!;
+    const ordered = { chain, assetType, logoUrl, amount: this.receiveAmount };
+    return this.gift ? [ordered, this.gift] : [ordered];
+  }
+
+  /** What the operator keeps of the payout. */
+  protected get payoutFee(): string | undefined {
+    const { asset } = this.receiver!;
+    return asset && this.terms!.payoutFee?.(asset);
+  }
+
+  protected get canSubmit(): boolean {
+    const { holdings, limits } = this.payer!;
+    const units = this.receivedUnits ?? 0n;
+    return !!holdings() && !!limits() && units > toBigInt(this.payoutFee ?? 0n);
+  }
+
+  // The order
+
+  /** On an internal chain the payment itself says where the order's yield goes. */
+  private async getRemark(): Promise<Record<string, string> | undefined> {
+    const { payer, receiver } = this;
+    if (!receiver?.asset || !this.chains.isLarkspireChainByChainName(payer?.wallet.chain)) return undefined;
+    const { chain, address } = receiver.wallet;
+    const isTron = chain === CHAIN_NAME.Tron;
+    return {
+      chainName: LOCAL_TO_NODE_CHAIN_NAME[chain]!,
+      address: isTron ? await this.chains.getChainService(chain).addressToHex(address) : address,
+      assetType: receiver.asset.assetType.toUpperCase(),
+    };
+  }
+
+  /** All that the user relies on when he confirms. */
+  private get promise(): string {
+    const { contractAddress, depositAddress } = this.payer!.asset;
+    return JSON.stringify([this.canSubmit, contractAddress, depositAddress, this.received, this.payoutFee]);
+  }
+
+  /** Asks the operator whether the promise still holds, and tells the user when it does not. */
+  private async isStillOffered(promise: string): Promise<boolean> {
+    const { payer, receiver } = this;
+    const terms = await this.kind().loadTerms();
+    const pay = terms.payable.find((asset) => isSameAsset(asset, payer!.asset));
+    const receive = terms.receivable.find((asset) => isSameAsset(asset, receiver!.asset));
+    if (pay && receive) {
+      payer!.limits.set(await terms.limits(pay, payer!.wallet));
+      this.terms = terms;
+      this.payer = { ...payer!, asset: pay };
+      this.receiver = { wallet: receiver!.wallet, asset: receive };
+      this.form.controls.amount.updateValueAndValidity();
+      if (this.promise === promise) return true;
+    } else void this.updatePageInfo();
+    void ToastPlugin.show(outdatedText);
+    return false;
+  }
+
+  protected readonly onSubmit = singleFlight(async (): Promise<void> => {
+    try {
+      await this.order();
+    } catch (error) {
+      showFailure(error);
+    }
+  });
+
+  private async order(): Promise<void> {
+    const { promise } = this;
+    if (!(await this.isStillOffered(promise))) return;
+    const { kind, payer, receiver, received } = this;
+    const { wallet, asset, fee } = payer!;
+    const { chain, addressKey } = wallet;
+    const { assetType, contractAddress, depositAddress: receiveAddress, logoUrl } = asset;
+    if (!receiveAddress || !(await this.chains.getChainService(chain).isAddress(receiveAddress))) {
+      throw new Error(
+        $localize`:@@orders.notTaken:The operator does not take ${assetType}:asset: on ${chain}:chain: at present`,
+      );
+    }
+    const payment = await this.payments.prepare({
+      chain,
+      addressKey,
+      assetType,
+      receiveAddress,
+      remark: await this.getRemark(),
+      fee,
+      amount: this.form.controls.amount.value,
+      order: { contractAddress, decimals: payer!.holdings()!.decimals },
+    });
+    if (this.isDestroyed) return;
+    const passwords = await confirmOrder(this.overlays, {
+      ...payment.detail,
+      status: kind().status,
+      logoUrl,
+      received,
+      receiver: receiver!.wallet.address,
+      payoutFee: this.payoutFee,
+    });
+    // A price may move while a password is being typed.
+    if (!passwords || !(await this.isStillOffered(promise))) return;
+    const signed = await this.payments.sign(payment, passwords[0]);
+    if (!signed) return;
+    const isAccepted = await this.payments.deliver(signed, async (sent) => {
+      await kind().place(sent, { wallet: receiver!.wallet, asset: receiver!.asset! });
+      return true;
+    });
+    const query = this.detailQuery(signed);
+    this.form.reset();
+    void this.settle(this.payer!);
+    if (this.isDestroyed) return;
+    if (!isAccepted) return this.gotoHistory();
+    void ToastPlugin.show($localize`:@@payment.sent:Transaction sent successfully`);
+    await this.nav.routeTo('/mint/transaction-detail', query);
+  }
+
+  private detailQuery({ created, note, cost = '0' }: SignedTransaction): TransactionDetailQuery {
+    const { wallet, asset, symbol, decimals, holdings } = this.payer!;
+    const { detailTitle } = this.kind();
+    const receive = this.receiver!.asset!;
+    const paid = { ...asset, amount: note!.amount, decimals: holdings()!.decimals, txHash: created.txId };
+    const received = { ...receive, amount: String(this.receivedUnits), decimals: ORDER_DECIMALS };
+    const rows = orderDetailRows(detailTitle, {
+      paid,
+      received: [received],
+      fee: [amountText(cost, decimals), { value: symbol }],
+      payoutFee: this.payoutFee,
+      ratio: this.ratioText,
+      created: Date.now(),
+      from: wallet.address,
+      to: this.receiver!.wallet.address,
+      contractAddress: asset.contractAddress ?? receive.contractAddress,
+      isRecorded: false,
+    });
+    return {
+      headerTitle: detailTitle,
+      listData: JSON.stringify(rows),
+      status: DETAIL_TYPE.PENDING,
+      orderState: DETAIL_ORDER_TYPE.INIT,
+      chainName: wallet.chain,
+    };
+  }
+
+  /** The orders that the paying wallet has made. */
+  gotoHistory(): void {
+    const { history, fromType } = this.kind();
+    const { chain, address, symbol } = this.payer?.wallet ?? {};
+    const supportList = JSON.stringify(
+      chainsOf(this.terms?.payable ?? []).map((name) => LOCAL_TO_NODE_CHAIN_NAME[name]),
+    );
+    void this.nav.routeTo(history.path, { ...history.query, fromType, chain, address, symbol, supportList });
+  }
+}
+
+const chainsOf = (assets: readonly SupportAsset[]): CHAIN_NAME[] => [
+  ...new Set(assets.map(({ chain }) => chain)),
+];
+
+interface Address {
+  readonly chain: string;
+  readonly address: string;
+}
+
+const isSameWallet = (a: Address, b?: Address): boolean => a.chain === b?.chain && a.address === b.address;
+
+const isSameAsset = (a: SupportAsset, b?: SupportAsset): boolean =>
+  a.chain === b?.chain && a.assetType === b.assetType && a.contractAddress === b.contractAddress;
+
+/** On another chain, the asset with the same name; else the chain's first one. */
+function assetOn(
+  chain: string,
+  assets: readonly SupportAsset[],
+  wanted?: SupportAsset,
+): SupportAsset | undefined {
+  const there = assets.filter((asset) => asset.chain === chain);
+  return there.find((asset) => asset.assetType === wanted?.assetType) ?? there[0];
+}

@@ -1,0 +1,94 @@
+import type { WritableSignal } from '@angular/core';
+import { fundsError, spendable, type Funds } from '#pages/shared/payment/amount-rules';
+import type { PaymentFee } from '#pages/shared/payment/payment-fees';
+import type { Holdings } from '#pages/shared/payment/payment-flow';
+import type { SelectWalletItem } from '#pages/shared/wallet-directory';
+import {
+  divideInteger,
+  fromBaseUnits,
+  multiplyByFraction,
+  trimZeros,
+  type ExactFraction,
+  type Rounding,
+} from '#toolkit/exact-numbers';
+import type { OrderLimits, SupportAsset } from './order-kind';
+
+/** In which the operator names prices and limits, whatever an asset itself has. */
+export const ORDER_DECIMALS = 8;
+
+/** Who pays with what, and what is known of it so far. Another choice makes another record. */
+export interface OrderPayer {
+  readonly wallet: SelectWalletItem;
+  readonly asset: SupportAsset;
+  /** The chain's main asset, which pays the fee. */
+  readonly symbol: string;
+  readonly decimals: number;
+  readonly fee: PaymentFee;
+  readonly holdings: WritableSignal<Holdings | undefined>;
+  readonly limits: WritableSignal<OrderLimits | undefined>;
+  /** One of them could not be read. */
+  readonly isUnanswered: WritableSignal<boolean>;
+  /** Tron: nobody has sent anything to the address yet. */
+  readonly isInactive: WritableSignal<boolean>;
+}
+
+/** Why an order cannot pay this much, in words for the user; nothing when it can, or while that is not known. */
+export function orderError(units: bigint, payer: OrderPayer): string | undefined {
+  const funds = fundsOf(payer);
+  const limits = payer.limits();
+  if (!funds || !limits) return undefined;
+  const { assetType } = payer.asset;
+  const { decimals } = payer.holdings()!;
+  const shown = (amount: bigint) => trimZeros(fromBaseUnits(amount, decimals));
+  const least = inUnitsOf(decimals, limits.min, 'ceil');
+  const most = limits.max === undefined ? undefined : inUnitsOf(decimals, limits.max, 'floor');
+  if (most !== undefined && most <= 0n) {
+    return $localize`:@@orders.quotaUsed:Nothing is left of today's quota`;
+  }
+  if (units > 0n && (units < least || (most !== undefined && units > most))) {
+    return most === undefined
+      ? $localize`:@@orders.tooLittle:At least ${shown(least)}:min: ${assetType}:asset:`
+      : $localize`:@@orders.outOfRange:From ${shown(least)}:min: to ${shown(most)}:max: ${assetType}:asset:`;
+  }
+  const problem = fundsError(units, funds);
+  if (problem) return problem;
+  const covered = coveredBy(funds.balance, limits);
+  return units > covered
+    ? $localize`:@@orders.holdingTooSmall:Your balance allows at most ${shown(covered)}:max: ${assetType}:asset:`
+    : undefined;
+}
+
+/** The most that the payer can order with; he must know his balance and the limits. */
+export function highestAmount(payer: OrderPayer): bigint {
+  const funds = fundsOf(payer)!;
+  const limits = payer.limits()!;
+  const { decimals } = payer.holdings()!;
+  const bounds = [spendable(funds), coveredBy(funds.balance, limits)];
+  if (limits.max !== undefined) bounds.push(inUnitsOf(decimals, limits.max, 'floor'));
+  return bounds.reduce((least, bound) => (bound < least ? bound : least));
+}
+
+/** What an amount brings, in units of 8 decimals. */
+export const receivedUnits = (units: bigint, decimals: number, ratio: ExactFraction): bigint =>
+  multiplyByFraction(
+    units * 10n ** BigInt(ORDER_DECIMALS),
+    { numerator: ratio.numerator, denominator: ratio.denominator * 10n ** BigInt(decimals) },
+    'floor',
+  );
+
+function fundsOf({ holdings, asset, symbol, fee }: OrderPayer): Funds | undefined {
+  const known = holdings();
+  if (!known) return undefined;
+  const { balance, mainBalance } = known;
+  return { balance, mainBalance, isToken: asset.assetType !== symbol, symbol, fee };
+}
+
+/** Some orders are for those who keep a multiple of the amount. */
+function coveredBy(balance: bigint, { holdingRate }: OrderLimits): bigint {
+  if (!holdingRate || holdingRate.numerator === 0n) return balance;
+  return divideInteger(balance * holdingRate.denominator, holdingRate.numerator);
+}
+
+/** A limit of 8 decimals in the smallest units of an asset. */
+export const inUnitsOf = (decimals: number, limit: bigint, rounding: Rounding): bigint =>
+  divideInteger(limit * 10n ** BigInt(decimals), 10n ** BigInt(ORDER_DECIMALS), rounding);

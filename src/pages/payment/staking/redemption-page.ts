@@ -1,0 +1,55 @@
+import { Component, inject } from '@angular/core';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { OrderFormComponent } from '../orders/order-form';
+import { OrderPage } from '../orders/order-page';
+import { RedemptionOrder } from '../orders/redemption-order';
+import { PanelFrameComponent } from '../tab-nav/panel-frame';
+
+@Component({
+  selector: 'ky-redemption-page',
+  imports: [OrderFormComponent, PAGE_KIT, PanelFrameComponent],
+  template: `
+    <w-panel-frame headerTitle="Redemption" i18n-headerTitle="@@orders.redeem">
+      <w-order-form submitText="Redeem" i18n-submitText="@@orders.redeemSubmit" [kind]="kind">
+        <button
+          voRippleButton
+          class="text-title min-h-11 justify-self-start px-1 text-sm underline underline-offset-2"
+          i18n="@@orders.rules"
+          (click)="isRulesOpen = true"
+        >
+          How redemption works
+        </button>
+      </w-order-form>
+    </w-panel-frame>
+    <common-template-dialog-opener [(isOpen)]="isRulesOpen">
+      <ng-template>
+        <common-card headerTitle="How redemption works" i18n-headerTitle="@@orders.rules">
+          <ul class="grid gap-3 text-sm">
+            @if (kind.increaseInfo(); as info) {
+              <li i18n="@@orders.ruleStart">
+                At the start, 1 ZUSK gives {{ info.startIncrease.numerator }}/{{
+                  info.startIncrease.denominator
+                }}
+                of the dollar token.
+              </li>
+              <li i18n="@@orders.ruleIncrease">
+                Every {{ info.increaseStepDay }} days the rate rises by {{ info.increaseStepRate }}.
+              </li>
+            }
+            <li i18n="@@orders.ruleFee">
+              The redemption fee pays for the transfer on the other chain. It is taken off what you receive.
+            </li>
+            <li i18n="@@orders.ruleTime">
+              Your token is sent as soon as the ZUSK have arrived. The history shows how far an order is.
+            </li>
+          </ul>
+          <common-card-tip-footer footer />
+        </common-card>
+      </ng-template>
+    </common-template-dialog-opener>
+  `,
+})
+export class RedemptionPage extends OrderPage {
+  protected readonly kind = inject(RedemptionOrder);
+  @OrderPage.State() protected isRulesOpen = false;
+}

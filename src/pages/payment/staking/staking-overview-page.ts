@@ -1,0 +1,146 @@
+import { Component, inject } from '@angular/core';
+import { CHAIN_NAME, InternalChainName } from '#chains/vocabulary/chain-names';
+import { AssetPictureComponent } from '#pages/shared/asset-picture';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { PageBase } from '#shell/framework/bases';
+import { singleFlight } from '#shell/framework/pacing';
+import { expandExponent, multiplyByFraction, parseDecimal, toBigInt } from '#toolkit/exact-numbers';
+import { SpinnerComponent } from '#ui-kit/components/spinner';
+import { PullToRefreshDirective, PullToRefreshSpinnerComponent } from '#ui-kit/lists/pull-to-refresh';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { amountFixed, formatNumber } from '#ui-kit/pipes/display-texts';
+import { RechargeService, type ContractPoolEntry } from '../client/order-services';
+
+interface Pool {
+  readonly chain: CHAIN_NAME;
+  readonly assetType: string;
+  readonly amount: string;
+}
+
+interface Overview {
+  /** ZUSK for one dollar token. */
+  readonly scale: number;
+  readonly staked: readonly Pool[];
+  readonly minted: readonly Pool[];
+}
+
+/** What the operator has taken for ZUSK on the outside chains, and what can still be minted. */
+@Component({
+  selector: 'ky-staking-overview-page',
+  imports: [
+    ActionButtonComponent,
+    AssetPictureComponent,
+    PAGE_KIT,
+    PullToRefreshDirective,
+    PullToRefreshSpinnerComponent,
+    SpinnerComponent,
+  ],
+  template: `
+    <common-page noScroll contentBackground="env-2" headerBackground="env-2" [contentHeaderArea]="false">
+      <div
+        class="h-full overflow-x-hidden overflow-y-auto overscroll-contain px-4 pb-6"
+        wPullToRefresh
+        [emitDistance]="158"
+        [maxDistance]="200"
+        (pulled$)="$event.waitFor(updatePageInfo())"
+      >
+        <vo-pull-to-refresh-spinner class="text-title/75" />
+        @if (overview; as overview) {
+          <section class="flex items-center justify-between gap-3 rounded-2xl bg-white p-4">
+            <span class="flex -space-x-2 text-3xl">
+              <w-asset-picture assetType="USDC" chain="Ethereum" />
+              <w-asset-picture assetType="USDT" chain="Ethereum" />
+            </span>
+            <span class="text-center text-sm">
+              <span class="text-title/75 block" i18n="@@orders.mint">Mint</span>
+              <b class="font-medium" i18n="@@orders.overviewRate">1USDT/C={{ overview.scale }}ZUSK</b>
+            </span>
+            <w-asset-picture class="text-3xl" assetType="ZUSK" chain="Ravelin" />
+          </section>
+          @for (section of sectionsOf(overview); track section.title) {
+            <section class="mt-3 rounded-2xl bg-white p-4">
+              <h2 class="font-medium">{{ section.title }}</h2>
+              <ul>
+                @for (pool of section.pools; track $index) {
+                  <li class="flex items-center gap-3 pt-4">
+                    <w-asset-picture class="text-3xl" [assetType]="pool.assetType" [chain]="pool.chain" />
+                    <span class="flex-1">
+                      <span class="block font-medium">{{ pool.assetType }}</span>
+                      <span class="text-title/75 text-xs">{{ pool.chain }}</span>
+                    </span>
+                    <span class="text-end tabular-nums">
+                      <span class="block font-medium">{{ pool.amount }}</span>
+                      <span class="text-title/75 text-xs">$ {{ pool.amount }}</span>
+                    </span>
+                  </li>
+                }
+              </ul>
+            </section>
+          }
+        } @else if (isUnanswered) {
+          <div class="mx-auto grid w-60 gap-4 pt-24 text-center text-sm">
+            <p role="alert" i18n="@@list.failed">This could not be loaded. Please check your connection.</p>
+            <button
+              wAction="outlined"
+              i18n="@@list.retry"
+              [waitFor]="updatePageInfo.running"
+              (click)="updatePageInfo()"
+            >
+              Try again
+            </button>
+          </div>
+        } @else {
+          <div class="text-title/75 grid justify-items-center gap-2 pt-24 text-sm" role="status">
+            <vo-spinner class="text-3xl" />
+            <ng-container i18n="@@list.loading">Loading…</ng-container>
+          </div>
+        }
+      </div>
+    </common-page>
+  `,
+})
+export class StakingOverviewPage extends PageBase {
+  private readonly recharges = inject(RechargeService);
+  @PageBase.State() protected overview?: Overview;
+  @PageBase.State() protected isUnanswered = false;
+
+  @PageBase.OnInit()
+  protected readonly updatePageInfo = singleFlight(async (): Promise<void> => {
+    try {
+      const [{ zusk: scale }, pools] = await Promise.all([
+        this.recharges.getMintCurrentRuleConfig(),
+        this.recharges.getContractPoolInfo(InternalChainName.RAVELIN),
+      ]);
+      const zusk = pools.lsk.findLast(({ assetType }) => assetType.toUpperCase() === 'ZUSK');
+      const mintable = zusk && {
+        ...zusk,
+        balance: String(
+          multiplyByFraction(toBigInt(zusk.balance), parseDecimal(expandExponent(String(scale))), 'floor'),
+        ),
+      };
+      this.overview = {
+        scale,
+        staked: [
+          ...pools.eth.map((entry) => poolOf(CHAIN_NAME.Ethereum, entry)),
+          ...pools.bsc.map((entry) => poolOf(CHAIN_NAME.Binance, entry)),
+          ...pools.tron.map((entry) => poolOf(CHAIN_NAME.Tron, entry)),
+        ],
+        minted: mintable ? [poolOf(CHAIN_NAME.Ravelin, mintable)] : [],
+      };
+    } catch (error) {
+      this.console.warn(error);
+      this.isUnanswered = true;
+    }
+  });
+
+  protected sectionsOf({ staked, minted }: Overview) {
+    return [
+      { title: $localize`:@@orders.stakingPool:USDT/USDC Staking pool`, pools: staked },
+      { title: $localize`:@@orders.mintingPool:ZUSK Minting pool`, pools: minted },
+    ];
+  }
+}
+
+function poolOf(chain: CHAIN_NAME, { assetType, balance, decimal = 8 }: ContractPoolEntry): Pool {
+  return { chain, assetType, amount: formatNumber(amountFixed(balance, decimal, { removeZero: true })) };
+}

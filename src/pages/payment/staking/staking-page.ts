@@ -1,0 +1,103 @@
+import { Component, inject, viewChild } from '@angular/core';
+import { TabShell } from '#pages/wallet/tabs/tab-shell';
+import { PageBase } from '#shell/framework/bases';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { RechargeService } from '../client/order-services';
+import type { OrderPage } from '../orders/order-page';
+import { TabHostComponent, type TabPanel } from '../tab-nav/tab-host';
+import { MintPage } from './mint-page';
+import { RedemptionPage } from './redemption-page';
+
+/** "false" once the user has read what minting is. */
+const TIP_SETTING = 'isFirstToMint';
+
+/** The Mint tab: the forms for minting ZUSK and for redeeming it. */
+@Component({
+  selector: 'ky-staking-page',
+  imports: [IconComponent, PAGE_KIT, TabHostComponent],
+  template: `
+    <common-page
+      noScroll
+      headerTitle="Mint"
+      i18n-headerTitle="@@tabs.mint"
+      contentBackground="env-2"
+      headerBackground="env-2"
+      [backButtonDisable]="true"
+      [contentHeaderArea]="false"
+    >
+      <button
+        endMenu
+        voRippleButton
+        mode="icon"
+        class="-mr-2.5 size-11 text-2xl"
+        aria-label="History"
+        i18n-aria-label="@@orders.history"
+        (click)="gotoHistory()"
+      >
+        <ky-icon class="[--color-1:var(--color-title)]" name="trade-time" />
+      </button>
+      <w-tab-host [panels]="panels" [(index)]="tabIndex" />
+    </common-page>
+    <common-template-dialog-opener [isOpen]="isFirst && isShown" (closed$)="gotoMint()">
+      <ng-template>
+        <common-card headerTitle="Mint ZUSK" i18n-headerTitle="@@orders.tipTitle">
+          <ky-icon class="mx-auto block w-fit text-6xl" name="Ravelin-zusk" />
+          <p class="mt-3 text-center text-sm" i18n="@@orders.tip">
+            Pay with a dollar token of another chain, and receive ZUSK.
+          </p>
+          @if (scale) {
+            <p class="mt-1 text-center font-medium" i18n="@@orders.tipRate">1 USDT = {{ scale }} ZUSK</p>
+          }
+          <common-card-tip-footer footer />
+        </common-card>
+      </ng-template>
+    </common-template-dialog-opener>
+  `,
+})
+export class StakingPage extends PageBase {
+  protected readonly panels: readonly TabPanel[] = [
+    { label_text: $localize`:@@orders.mint:Mint`, component: MintPage },
+    { label_text: $localize`:@@orders.redeem:Redemption`, component: RedemptionPage },
+  ];
+  @PageBase.State() protected tabIndex = 0;
+  @PageBase.State() protected isFirst = localStorage.getItem(TIP_SETTING) !== 'false';
+  /** The page is built before its tab is opened. */
+  @PageBase.State() protected isShown = inject(TabShell, { optional: true }) === null;
+  @PageBase.State() protected scale?: number;
+
+  private readonly host = viewChild.required(TabHostComponent);
+  private readonly recharges = inject(RechargeService);
+
+  /** Also a list, or a text that is no number, may stand in the query. */
+  @PageBase.OnInit()
+  protected selectTab(): void {
+    const { tabIndex } = this.nav.getQueryParams(this.activatedRoute.snapshot);
+    if (tabIndex === '1') this.tabIndex = 1;
+  }
+
+  /** Each time the tab is opened; by the Wallet tab's "Mint", too. */
+  updatePageInfo(reason?: string): void {
+    if (reason === 'mint') this.tabIndex = 0;
+    this.isShown = true;
+    void (this.host().current as OrderPage | undefined)?.updatePageInfo();
+    if (this.isFirst) void this.readScale();
+  }
+
+  private async readScale(): Promise<void> {
+    try {
+      this.scale = (await this.recharges.getMintCurrentRuleConfig()).zusk;
+    } catch (error) {
+      this.console.warn(error);
+    }
+  }
+
+  protected gotoHistory(): void {
+    (this.host().current as OrderPage | undefined)?.gotoHistory();
+  }
+
+  protected gotoMint(): void {
+    this.isFirst = false;
+    localStorage.setItem(TIP_SETTING, 'false');
+  }
+}

@@ -1,0 +1,87 @@
+import { NgComponentOutlet } from '@angular/common';
+import { Component, input, linkedSignal, model, signal, viewChildren, type Type } from '@angular/core';
+import { ComponentBase } from '#shell/framework/bases';
+import { whenIdle } from '#shell/framework/pacing';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { TabNavComponent, TAB_TYPE } from './tab-nav';
+
+export interface TabPanel {
+  readonly label_text: string;
+  readonly component: Type<unknown>;
+  readonly inputs?: Record<string, unknown>;
+}
+
+/** Tabs over panels that are swiped. Each panel is built when it is first shown, or in an idle moment, and kept. */
+@Component({
+  selector: 'w-tab-host',
+  imports: [NgComponentOutlet, PAGE_KIT, TabNavComponent],
+  template: `
+    @if (panels().length > 1) {
+      <ky-tab-nav
+        class="mx-4 mb-2 shrink-0"
+        tabBackgroundClass="!bg-[#c1c1c1]/25"
+        [type]="TAB_TYPE.CIRCULAR"
+        [currentIndex]="index()"
+        [tabNavAmount]="panels().length"
+      >
+        @for (panel of panels(); track panel.label_text) {
+          <button
+            voRippleButton
+            role="tab"
+            class="relative h-full flex-1 rounded-full text-sm"
+            [class]="$index === index() ? 'text-title font-semibold' : 'text-title/75'"
+            [attr.aria-selected]="$index === index()"
+            (click)="index.set($index)"
+          >
+            {{ panel.label_text }}
+          </button>
+        }
+      </ky-tab-nav>
+    }
+    <div
+      class="flex min-h-0 flex-1 snap-x snap-mandatory overflow-x-auto overflow-y-hidden [scrollbar-width:none]"
+      wTabGroup
+      [selectedIndex]="index()"
+      [scrollSmooth]="false"
+      (selectedIndexChange$)="index.set($event)"
+    >
+      @for (panel of panels(); track panel.label_text) {
+        <section wTab class="h-full w-full shrink-0 snap-center" role="tabpanel" [inert]="$index !== index()">
+          @if (isBuilt($index)) {
+            <ng-container *ngComponentOutlet="panel.component; inputs: panel.inputs" />
+          }
+        </section>
+      }
+    </div>
+  `,
+  host: { class: 'flex h-full flex-col' },
+})
+export class TabHostComponent extends ComponentBase {
+  readonly panels = input.required<readonly TabPanel[]>();
+  readonly index = model(0);
+
+  protected readonly TAB_TYPE = TAB_TYPE;
+  private readonly seen = linkedSignal<number, readonly number[]>({
+    source: this.index,
+    computation: (index, earlier) => [...(earlier?.value ?? []), index],
+  });
+  /** The panels out of sight may be built, too. */
+  private readonly isIdle = signal(false);
+  private readonly outlets = viewChildren(NgComponentOutlet);
+
+  protected isBuilt(index: number): boolean {
+    return this.isIdle() || this.seen().includes(index);
+  }
+
+  /** The shown panel's page. */
+  get current(): unknown {
+    const builtBefore = this.panels().filter((_, index) => index < this.index() && this.isBuilt(index));
+    return this.outlets()[builtBefore.length]?.componentInstance;
+  }
+
+  @ComponentBase.AfterViewInit()
+  protected async buildOthers(): Promise<void> {
+    await whenIdle();
+    this.isIdle.set(true);
+  }
+}

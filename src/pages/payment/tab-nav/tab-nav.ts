@@ -1,0 +1,41 @@
+import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
+import { ComponentBase } from '#shell/framework/bases';
+
+export enum TAB_TYPE {
+  /** A short line under the selected label. */
+  NORMAL = 'NORMAL',
+  /** A white pill behind it. */
+  CIRCULAR = 'CIRCULAR',
+}
+
+/** A row of equally wide tabs, which the page puts inside, with a mark that slides to the selected one. */
+@Component({
+  selector: 'ky-tab-nav',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  template: `
+    <div class="row">
+      @if (!hideIndicator()) {
+        <i
+          [style.left]="currIndicatorPosition()"
+          [style.width.%]="type() === TAB_TYPE.CIRCULAR ? 100 / tabNavAmount() : null"
+        ></i>
+      }
+      <ng-content />
+    </div>
+  `,
+  styleUrl: './tab-nav.css',
+  host: { role: 'tablist', '[class]': 'type() + " " + tabBackgroundClass()' },
+})
+export class TabNavComponent extends ComponentBase {
+  readonly hideIndicator = input(false);
+  readonly currentIndex = input(0);
+  readonly tabNavAmount = input(0);
+  readonly type = input(TAB_TYPE.NORMAL);
+  readonly tabBackgroundClass = input('');
+
+  protected readonly TAB_TYPE = TAB_TYPE;
+  /** The middle of the selected tab. */
+  protected readonly currIndicatorPosition = computed(
+    () => `${((100 * (2 * this.currentIndex() + 1)) / (2 * this.tabNavAmount())).toFixed(4)}%`,
+  );
+}

@@ -1,0 +1,96 @@
+import { DIALOG_DATA } from '@angular/cdk/dialog';
+import { Component, inject } from '@angular/core';
+import { AssetPictureComponent } from '#pages/shared/asset-picture';
+import { DetailRowsComponent, type DetailRow } from '#pages/shared/detail-rows';
+import { toBaseUnits } from '#toolkit/exact-numbers';
+import type { Overlays } from '#ui-kit/overlays/overlays';
+import { amountFixed } from '#ui-kit/pipes/display-texts';
+import {
+  PAYMENT_DETAILS_PAGE_STATUS,
+  type PaymentDetailInput,
+  type PaymentDetailOutput,
+  type ReceivedAsset,
+} from './payment-records';
+import { PaymentStepsComponent } from './payment-steps';
+
+/** Shows what an order pays and brings, and collects the passwords for it. */
+@Component({
+  selector: 'w-swap-payment-details-sheet',
+  imports: [AssetPictureComponent, DetailRowsComponent, PaymentStepsComponent],
+  template: `
+    <w-payment-steps [dataInfo]="dataInfo" [detailsTitle]="title">
+      <ul class="grid grid-cols-1 gap-3 py-2">
+        @for (asset of amounts; track $index) {
+          <li class="flex items-center gap-3">
+            <w-asset-picture
+              class="text-3xl"
+              [assetType]="asset.assetType"
+              [chain]="asset.chain"
+              [logoUrl]="asset.logoUrl"
+            />
+            <span class="min-w-0">
+              <span class="text-title/75 block text-xs">{{ asset.label }}</span>
+              <b class="text-lg font-semibold wrap-anywhere">{{ asset.amount }} {{ asset.assetType }}</b>
+              <span class="text-title/75 text-sm"> ({{ asset.chain }})</span>
+            </span>
+          </li>
+        }
+      </ul>
+      <w-detail-rows class="-mx-4 block [&_dd]:break-all" [rows]="rows" />
+    </w-payment-steps>
+  `,
+})
+export class SwapPaymentDetailsSheet {
+  protected readonly dataInfo = inject<PaymentDetailInput>(DIALOG_DATA);
+  protected readonly title = TITLES[this.dataInfo.status] ?? '';
+  protected readonly amounts: readonly (ReceivedAsset & { readonly label: string })[];
+  protected readonly rows: readonly DetailRow[];
+
+  constructor() {
+    const { assetType = '', chain, logoUrl, amount, contractDecimals, received = [] } = this.dataInfo;
+    const paid = amountFixed(amount, contractDecimals, { removeZero: true, useGrouping: true });
+    this.amounts = [
+      { label: $localize`:@@orders.pay:Pay`, assetType, chain, logoUrl, amount: paid },
+      ...received.map((asset) => ({ label: $localize`:@@orders.get:Get`, ...asset })),
+    ];
+    const { senderAddress, receiver = '', fee, decimals, symbol, payoutFee } = this.dataInfo;
+    this.rows = [
+      { label: $localize`:@@payment.from:From`, text: senderAddress },
+      { label: $localize`:@@payment.to:To`, text: receiver },
+      {
+        label: $localize`:@@payment.fee:Network fee`,
+        text: `≈ ${amountFixed(fee, decimals, { removeZero: true })} ${symbol}`,
+      },
+    ];
+    if (payoutFee !== undefined) {
+      const [{ amount: gross, assetType: asset }] = received as readonly [ReceivedAsset];
+      const left = toBaseUnits(gross, 8) - BigInt(payoutFee);
+      this.rows = [
+        ...this.rows,
+        {
+          label: $localize`:@@orders.payoutFee:Redemption TX Fee`,
+          text: `${amountFixed(payoutFee, 8, { removeZero: true })} ${asset}`,
+        },
+        {
+          label: $localize`:@@orders.arrives:Arrives`,
+          text: `${amountFixed(left, 8, { removeZero: true, useGrouping: true })} ${asset}`,
+        },
+      ];
+    }
+  }
+}
+
+const TITLES: Readonly<Partial<Record<PAYMENT_DETAILS_PAGE_STATUS, string>>> = {
+  [PAYMENT_DETAILS_PAGE_STATUS.MintDetails]: $localize`:@@orders.mint:Mint`,
+  [PAYMENT_DETAILS_PAGE_STATUS.SwapDetails]: $localize`:@@orders.swap:Swap`,
+  [PAYMENT_DETAILS_PAGE_STATUS.RedemptionDetails]: $localize`:@@orders.redeemSheet:Redemption`,
+};
+
+/** Also a dismissed sheet answers: with false. */
+export async function confirmOrder(
+  overlays: Overlays,
+  input: PaymentDetailInput,
+): Promise<PaymentDetailOutput> {
+  const sheet = overlays.open('bottom-sheet', SwapPaymentDetailsSheet, { input });
+  return ((await sheet.answer) as PaymentDetailOutput | undefined) ?? false;
+}
