@@ -1,24 +1,69 @@
-import { describe, expect, it } from 'vitest';
-import { fundedChain } from './testing/funded-chain';
+import { readFile } from 'node:fs/promises';
+import { expect, it } from 'vitest';
+import { BlockType } from '#chain-core/model/blocks/block-models';
+import { genesisDocumentPath, genesisIdentities } from '#chains/vocabulary/genesis-identities';
+import { Store } from '../store';
+import { startNode } from './chain-node';
+import { BusyChain } from './testing/busy-chain';
 
-describe.each(['general', 'homeChain', 'dunmore'] as const)('a node of the %s generation', (generation) => {
-  it('applies blocks and takes them back', async () => {
-    const chain = await fundedChain(generation);
-    const { alice, bob } = chain.accounts;
-    const before = chain.node.stateHash();
-    const transfer = await chain.create('alice', 'TRANSFER_ASSET', chain.coins(5n), {
-      recipientId: bob.address,
+it.each(Object.entries(genesisIdentities))(
+  'starts %s with its first block',
+  async (_, { generation, dev }) => {
+    const document = JSON.parse(await readFile(`src${genesisDocumentPath(dev)}`, 'utf8'));
+    const { core, config, host } = await startNode(document, generation);
+    const { blockGetterHelper, accountGetterHelper, transactionGetterHelper } = host;
+    const block = (await blockGetterHelper.getBlockByHeight(1))!;
+    expect(JSON.stringify(block)).toBe(JSON.stringify(document));
+    await core.blockHelper.verifyBlockSignature(block);
+    const kinds = [1, 2, 3, 4, 5].map((height) => core.blockHelper.parseTypeByHeight(height));
+    expect(kinds.map((kind) => BlockType[kind])).toEqual([
+      'GENESIS',
+      'COMMON',
+      'COMMON',
+      'ROUNDEND',
+      'COMMON',
+    ]);
+
+    const { magic, assetType, genesisLocationName } = config;
+    expect(await accountGetterHelper.getLocationName(magic, genesisLocationName, 2)).toMatchObject({
+      status: 0,
     });
-    await chain.apply(transfer);
-    const { magic, assetType } = chain.node.config;
-    const balance = async (address: string) =>
-      (await chain.node.host.accountGetterHelper.getAccountInfo(address, 3))!.assets![magic][assetType]
-        .assetNumber;
-    expect(await balance(bob.address)).toBe(100000000000005n);
-    expect(await balance(alice.address)).toBe(100000000000000n - 100005n);
-    expect(chain.node.stateHash()).not.toBe(before);
-    await chain.node.rollBack();
-    expect(chain.node.stateHash()).toBe(before);
-    expect(await balance(bob.address)).toBe(100000000000000n);
-  });
-});
+    expect(await accountGetterHelper.getAsset(magic, assetType)).toMatchObject({
+      sourceChainName: config.chainName,
+    });
+    const forgers = config.generation.delegates
+      ? await transactionGetterHelper.getRegisterNewDelegates(1)
+      : (await blockGetterHelper.getNextRoundGenerators(block, block.generatorPublicKey)).map(
+          ({ address }) => address,
+        );
+    expect(forgers).toHaveLength(config.generation.delegates ? 8 : 4);
+  },
+);
+
+it.each(['general', 'homeChain', 'dunmore'] as const)(
+  'loses and makes no coin on a %s chain',
+  async (generation) => {
+    const store = new Store();
+    const busy = await BusyChain.start(generation, store);
+    const { core, config, host } = busy.node;
+    const { magic, assetType, generation: rules } = config;
+    while (busy.node.height < 30) await busy.goOn();
+
+    const accounts = store.all<{ assets: string }>('SELECT assets FROM state_account');
+    const balances = accounts.map(
+      ({ assets }) => assets.split(' ')[assets.split(' ').indexOf(`${magic}/${assetType}`) + 1],
+    );
+    const frozen = store
+      .all<{ amount: string }>('SELECT amount FROM state_frozen')
+      .map(({ amount }) => amount);
+    const sum = [...balances, ...frozen].reduce((total, amount) => total + BigInt(amount), 0n);
+
+    const asset = (await host.accountGetterHelper.getAsset(magic, assetType))!;
+    const destroyed = asset.issuedAssetPrealnum - asset.remainAssetPrealnum;
+    const supply = rules.delegates
+      ? BigInt(core.milestonesHelper.calcSupply(busy.node.height))
+      : asset.circulatedAssetPrealnum!;
+    expect(destroyed).toBeGreaterThan(0n);
+    expect(sum).toBe(supply - destroyed);
+  },
+);

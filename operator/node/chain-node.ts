@@ -128,7 +128,7 @@ export class ChainNode {
       if (height !== this.height + 1) throw new RangeError(`Block ${height} does not follow ${this.height}`);
       if (height === 1) this.bookings.beginChain();
       for (const { transaction } of block.transactions) await this.apply(transaction);
-      await this.payRewards(block);
+      await this.core.blockTicker.getBlockTickerFromHeight(height).tick(block);
       return block;
     });
   }
@@ -190,14 +190,6 @@ export class ChainNode {
     const type = this.core.transaction.getTransactionFactoryFromType(transaction.type);
     const emit = (_: string, event: object) => this.bookings.take(event as ApplyTransactionEvent);
     await type.applyTransaction(transaction as never, { emit });
-  }
-
-  private async payRewards(block: BlockModel): Promise<void> {
-    const { totalFee } = block.statisticInfo ?? { totalFee: '0' };
-    await this.host.blockTickGetterHelper.updateForgingAccount(
-      block,
-      BigInt(totalFee || 0) + BigInt(block.reward || 0),
-    );
   }
 
   private commit(block: BlockModel): void {
