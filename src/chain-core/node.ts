@@ -11,11 +11,17 @@ import { PatchInstaller } from './blocks/patch-installer';
 import { RecommendedDelegatesCalculator } from './blocks/recommended-delegates';
 import { MigrateCertificateHelper } from './certificates/migrate-certificate';
 import { RegisterChainCertificateHelper } from './certificates/register-chain-certificate';
+import { asymmetricHelper } from './model/accounts/asymmetric-helper';
+import { base58Check } from './model/accounts/base58-check';
+import { parityBitHelper } from './model/accounts/parity-ids';
+import { CoreErrorCodeI18NService } from './model/errors/error-language';
 import { BundleCoreModule } from './transactions/setup';
 import { TransactionLogicVerifierCore } from './verify/transaction-logic-verifier-core';
 
 /** The chain core as a host uses it that also checks and applies transactions. */
 export * from './index';
+export { RemarkFactory } from './transactions/remark-factory';
+export { coreFactory, type CoreArguments } from './transactions/setup';
 export { CommonBlockFactory, GenesisBlockFactory, RoundEndBlockFactory } from './blocks/block-factories';
 export type { BlockEmitter } from './blocks/block-emitter';
 export { BlockVerifyMode } from './blocks/block-logic-verifier';
@@ -28,6 +34,12 @@ export type { TransactionPowOptions } from './transactions/proof-of-work-search'
 export { TpowFormulaHelper } from './model/proof-of-work/formula';
 
 /** What the core has for hosts alone. A wallet, which never comes here, does not load it. */
+const hostHelpers = {
+  Buffer: Uint8Array,
+  base58Helper: base58Check,
+  asymmetricHelper,
+  parityBitHelper,
+};
 const hostServices = {
   migrateCertificateHelper: MigrateCertificateHelper,
   registerChainCertificateHelper: RegisterChainCertificateHelper,
@@ -43,14 +55,17 @@ const hostServices = {
   recommendedDelegatesCalculator: RecommendedDelegatesCalculator,
   patchInstaller: PatchInstaller,
   transactionLogicVerifier: TransactionLogicVerifierCore,
+  /** Switches the language of the errors, for all cores of the process. */
+  i18N: CoreErrorCodeI18NService,
 };
-type HostServices = {
+type HostServices = typeof hostHelpers & {
   readonly [Name in keyof typeof hostServices]: InstanceType<(typeof hostServices)[Name]>;
 };
 
 declare module './transactions/setup' {
   interface BundleCoreModule extends HostServices {}
 }
+Object.assign(BundleCoreModule.prototype, hostHelpers);
 for (const [name, service] of Object.entries(hostServices)) {
   Inject(service as Class)(BundleCoreModule.prototype, name);
 }

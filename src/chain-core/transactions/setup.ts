@@ -1,8 +1,14 @@
 import { AccountBaseHelper } from '#chain-core/model/accounts/account-helpers';
 import { BaseHelper } from '#chain-core/model/accounts/field-validators';
+import { ed2curveHelper, keypairHelper } from '#chain-core/model/accounts/keypairs';
+import { chainAssetInfoHelper } from '#chain-core/model/config/chain-asset-info';
 import { ChainConfig, type GenesisBlock } from '#chain-core/model/config/chain-config';
+import { jsbiHelper } from '#chain-core/model/config/fraction-rules';
 import { TimeHelper } from '#chain-core/model/config/time-helper';
 import type { GenerationName } from '#chain-core/model/generation';
+import { ConfigMap } from '#toolkit/config-map';
+import { PromiseOut } from '#toolkit/deferred';
+import { EventEmitter } from '#toolkit/emitters';
 import { Inject, Injectable, ModuleStroge, Resolve, type Class } from '#toolkit/module-store';
 import { ExchangeTransactionCtrl } from './exchange-controller';
 import { TransactionController } from './transaction-controller';
@@ -14,34 +20,103 @@ export type GenesisDocument = GenesisBlock & { readonly magic: string };
 
 export type Remark = Readonly<Record<string, string>>;
 
-/** The services of one chain. Each is made when it is first asked for. */
+/** What a host hands to the services of a chain. Nodes also have readers and writers of what they keep. */
+export interface CoreArguments {
+  readonly config: ChainConfig;
+  /** The host's hashes, for the modules that a host adds. */
+  readonly cryptoHelper?: object;
+  readonly blockGetterHelper?: object;
+  readonly blobSha256Reader?: object;
+  readonly blobSha256Writer?: object;
+  /** How much faster than real time the chain's clock runs, in tests. */
+  readonly TIME_SPEED?: number;
+}
+
+/** The services of one chain. Each is made when it is first asked for. `node.ts` adds those that only nodes need. */
 @Injectable('BundleCoreModule')
 export class BundleCoreModule {
   @Inject(ModuleStroge) readonly moduleMap!: ModuleStroge;
   @Inject('config') readonly config!: ChainConfig;
+  @Inject('configMap') readonly configMap!: ConfigMap<string, ChainConfig>;
+  @Inject('cryptoHelper', { optional: true }) readonly cryptoHelper?: object;
   @Inject(AccountBaseHelper) readonly accountBaseHelper!: AccountBaseHelper;
   @Inject(BaseHelper) readonly baseHelper!: BaseHelper;
   @Inject(TimeHelper) readonly time!: TimeHelper;
   @Inject(TransactionHelper) readonly transactionHelper!: TransactionHelper;
   @Inject(TransactionCore) readonly transaction!: TransactionCore;
+  readonly keypairHelper = keypairHelper;
+  readonly ed2curveHelper = ed2curveHelper;
+  readonly jsbiHelper = jsbiHelper;
+  readonly chainAssetInfoHelper = chainAssetInfoHelper;
 }
 
-/** What a wallet needs of any chain. */
-@Injectable('DunmoreBundleCore')
-export class DunmoreBundleCore {
+/**
+ * Fills the modules of a chain, where they lack something, and gives its services.
+ * @param extraClasses a host's own modules, which are made at once.
+ */
+export function coreFactory(
+  args: CoreArguments,
+  moduleMap = new ModuleStroge(),
+  extraClasses: readonly Class[] = [],
+): BundleCoreModule {
+  const { config } = args;
+  const given = {
+    ...args,
+    Buffer: Uint8Array,
+    keypairHelper,
+    ed2curveHelper,
+    OrvaneCoreFactory: coreFactory,
+  };
+  for (const [name, value] of Object.entries(given))
+    if (value !== undefined && !moduleMap.has(name)) moduleMap.set(name, value);
+  const configs = moduleMap.get<ConfigMap<string, ChainConfig>>('configMap') ?? new ConfigMap();
+  moduleMap.set('configMap', configs.set(config.magic, config));
+  for (const extra of extraClasses) Resolve(extra, moduleMap);
+  return Resolve(BundleCoreModule, moduleMap);
+}
+
+/** What a wallet needs of any chain. A host may tell others of the chain's events through it. */
+@Injectable('DunmoreBundleCore', { dependencies: [ModuleStroge] })
+export class DunmoreBundleCore extends EventEmitter {
   @Inject(BundleCoreModule) readonly orvaneCore!: BundleCoreModule;
   @Inject(TransactionController) readonly transactionController!: TransactionController;
+  private readonly _init_task = new PromiseOut();
+
+  constructor(readonly moduleMap: ModuleStroge) {
+    super();
+  }
+
+  ovOnInit(): void {
+    this._init_task.resolve();
+  }
+
+  /** Ends when the core can be used, which is so as soon as its setup has given it. */
+  afterInit(): Promise<void> {
+    return this._init_task.promise;
+  }
+
+  accountBaseHelper(): AccountBaseHelper {
+    return this.orvaneCore.accountBaseHelper;
+  }
+
+  keypairHelper(): typeof keypairHelper {
+    return this.orvaneCore.keypairHelper;
+  }
+
+  config(): ChainConfig {
+    return this.orvaneCore.config;
+  }
 
   getMagic(): string {
-    return this.orvaneCore.config.magic;
+    return this.config().magic;
   }
 
   getAssetType(): string {
-    return this.orvaneCore.config.assetType;
+    return this.config().assetType;
   }
 
   getChainName(): string {
-    return this.orvaneCore.config.chainName;
+    return this.config().chainName;
   }
 }
 
@@ -50,9 +125,11 @@ export class LarkspireChainBundleCore extends DunmoreBundleCore {
   @Inject(ExchangeTransactionCtrl) readonly exchangeTransactionCtrl!: ExchangeTransactionCtrl;
 }
 
+@Injectable('RavelinBundleCore')
+export class RavelinBundleCore extends LarkspireChainBundleCore {}
+
 /**
  * Gives the core of a chain: made at the first call for its magic, and the same one ever after.
- * @param cryptoHelper the host's hashes, for the modules that a host adds.
  * @param customTrsRemark goes into the remark of every transaction that the core creates.
  */
 export type Setup<Core> = (
@@ -66,7 +143,7 @@ export const LarkspireChainBundleSetup = setupOf(
   'LarkspireChain-bundle',
   LarkspireChainBundleCore,
 );
-export const RavelinBundleSetup = setupOf('homeChain', 'orvane-bundle', LarkspireChainBundleCore);
+export const RavelinBundleSetup = setupOf('homeChain', 'orvane-bundle', RavelinBundleCore);
 export const DunmoreBundleSetup = setupOf('dunmore', 'orvane-bundle', DunmoreBundleCore);
 
 function setupOf<Core extends object>(
@@ -79,12 +156,10 @@ function setupOf<Core extends object>(
     const { magic } = genesisBlock;
     const known = cores.get(magic);
     if (known) return known;
-    const modules = new ModuleStroge([
-      ['config', new ChainConfig(genesisBlock, business, generation)],
-      ['cryptoHelper', cryptoHelper],
-      ['customTrsRemark', customTrsRemark],
-    ]);
-    const core = Resolve(type, modules);
+    const config = new ChainConfig(genesisBlock, business, generation);
+    const { moduleMap } = coreFactory({ config, cryptoHelper });
+    moduleMap.set('customTrsRemark', customTrsRemark);
+    const core = Resolve(type, moduleMap);
     cores.set(magic, core);
     return core;
   };

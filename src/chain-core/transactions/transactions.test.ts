@@ -224,9 +224,15 @@ it('sets a chain up once, and builds no service before it is asked for', async (
   expect(built).toEqual([
     'config',
     'cryptoHelper',
+    'Buffer',
+    'keypairHelper',
+    'ed2curveHelper',
+    'OrvaneCoreFactory',
+    'configMap',
+    'BundleCoreModule',
     'customTrsRemark',
     'LarkspireChainBundleCore',
-    'BundleCoreModule',
   ]);
+  await core.afterInit();
   expect((await transfer(core)).remark).toMatchObject({ n: 'first' });
 });

@@ -1,6 +1,6 @@
 import type { ExceptionCode } from '#toolkit/exceptions';
 import { Injectable, ModuleStroge, Resolve } from '#toolkit/module-store';
-import type { PerGeneration } from '../generation';
+import type { Generation, PerGeneration } from '../generation';
 import { errorCodeLists, type ErrorCodeList, type ErrorKey } from './error-codes';
 import { chineseErrorTemplates } from './error-templates-zh';
 
@@ -54,6 +54,17 @@ export class ErrorCodeI18NService {
     if (language === this.language) return;
     this.language = checkedLanguage(language);
     for (const { table, translations } of this.lists.values()) this.formatErrorCodeList(table, translations);
+  }
+}
+
+/** The service of one core, which knows the errors of its generation. */
+@Injectable('errorCodeI18NService', {
+  dependencies: [{ key: 'errorCodeLang', optional: true }, 'config'],
+})
+export class CoreErrorCodeI18NService extends ErrorCodeI18NService {
+  constructor(language: string | undefined, { generation }: { readonly generation: Generation }) {
+    super(language);
+    this.addErrorCodeList('ORVANE-CORE', errorCodeLists[generation.name], errorTranslations[generation.name]);
   }
 }
 

@@ -1,0 +1,41 @@
+import { expect, it, vi } from 'vitest';
+import { Injectable, ModuleStroge } from '#toolkit/module-store';
+import generalGenesis from '../assets/genesis/caltris-W2RHN.json';
+import homeChainGenesis from '../assets/genesis/ravelin-RRJJO.json';
+import { ChainConfig, type GenesisBlock } from './model/config/chain-config';
+import { coreFactory } from './node';
+
+const general = new ChainConfig(generalGenesis as unknown as GenesisBlock, 'test', 'general');
+const homeChain = new ChainConfig(homeChainGenesis as unknown as GenesisBlock, 'test', 'homeChain');
+
+it("fills a host's modules, and leaves what is there", () => {
+  const started = vi.fn();
+  @Injectable('journal', { dependencies: ['cryptoHelper'] })
+  class Journal {
+    constructor(hashes: object) {
+      started(hashes);
+    }
+  }
+  const hashes = {};
+  const modules = new ModuleStroge([['cryptoHelper', hashes]]);
+  const core = coreFactory({ config: general, cryptoHelper: {}, TIME_SPEED: 5 }, modules, [Journal]);
+  expect(started).toHaveBeenCalledExactlyOnceWith(hashes);
+  expect([core.moduleMap, core.cryptoHelper, core.time.TIME_SPEED]).toEqual([modules, hashes, 5]);
+
+  const other = new ModuleStroge([['configMap', core.configMap]]);
+  expect([...coreFactory({ config: homeChain }, other).configMap.keys()]).toEqual(['W2RHN', 'RRJJO']);
+});
+
+it('refuses in the language of its host, and tells which part of it refused what', async () => {
+  const { i18N, transaction } = coreFactory({ config: general });
+  const refuse = () => transaction.recombineTransaction({ type: 'CLQ-CALTRIS-AST-99' } as never);
+  i18N.setLanguage('zh_CN.UTF-8');
+  const chinese = i18N.getErrorCodeList('ORVANE-CORE')['INVALID_BASE_TYPE'].build({ base_type: 'AST-99' });
+  await expect(refuse()).rejects.toMatchObject({ message: chinese, type: 'ArgumentIllegalException' });
+  i18N.setLanguage('en_US.UTF-8');
+  await expect(refuse()).rejects.toMatchObject({
+    message: 'Invalid base type AST-99',
+    CODE: '001-00057',
+    MODULE: 'MODEL',
+  });
+});
