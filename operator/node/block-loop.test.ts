@@ -1,36 +1,254 @@
-import { expect, it } from 'vitest';
-import { startNode } from './chain-node';
+import { describe, expect, it } from 'vitest';
+import { detachedSign } from '#chain-core/model/accounts/account-keys';
+import { CommonBlockVerify } from '#chain-core/blocks/block-checks';
+import { blockModels, BlockType, type BlockModel } from '#chain-core/model/blocks/block-models';
+import type { GenerationName } from '#chain-core/model/generation';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import { Resolve } from '#toolkit/module-store';
+import { startNode, type ChainNode } from './chain-node';
 import { firstBlockOf, FundedChain } from './testing/funded-chain';
 
 const COIN = 10n ** 8n;
+const names = ['alice', 'bob', 'carol'] as const;
+type Name = (typeof names)[number] | 'genesis';
 
-it.each(['general', 'homeChain', 'dunmore'] as const)(
+/** A chain on which everything goes by the rules, from its first block on. */
+class JudgedChain extends FundedChain<(typeof names)[number]> {
+  static async start(generation: GenerationName): Promise<JudgedChain> {
+    const chain = new JudgedChain(await startNode(await firstBlockOf(generation), generation), names);
+    await chain.forge(...(await Promise.all(names.map((name) => chain.pay('genesis', name, 1000n * COIN)))));
+    return chain;
+  }
+
+  to(name: Name) {
+    return { recipientId: this.accounts[name].address };
+  }
+
+  pay(from: Name, to: Name, amount: bigint): Promise<Transaction> {
+    return this.create(from, 'TRANSFER_ASSET', this.coins(amount), this.to(to));
+  }
+
+  blockAt(height: number): BlockModel {
+    return this.node.host.blockGetterHelper.getBlockByHeight(height) as BlockModel;
+  }
+
+  /** As the forger of the block would, whatever it says. */
+  sign(block: BlockModel): void {
+    const { blockHelper } = this.node.core;
+    const { secretKey } = this.forgers.get(blockHelper.addressOf(block.generatorPublicKeyBuffer))!;
+    block.blockSize = Resolve(CommonBlockVerify, this.node.core.moduleMap).calcBlockSize(block);
+    block.signatureBuffer = detachedSign(block.getBytes(true, true, true), secretKey);
+  }
+
+  async balanceOf(address: string): Promise<bigint> {
+    const { host, config, height } = this.node;
+    const account = await host.accountGetterHelper.getAccountInfo(address, height);
+    return account?.assets?.[config.magic]?.[config.assetType]?.assetNumber ?? 0n;
+  }
+
+  /** Another node of the chain, which has replayed its blocks. */
+  async follower(height = this.node.height): Promise<ChainNode> {
+    const { generation } = this.node.config;
+    const node = await startNode(await firstBlockOf(generation.name), generation.name);
+    while (node.height < height) await node.replay(this.blockAt(node.height + 1));
+    return node;
+  }
+}
+
+const generations = ['general', 'homeChain', 'dunmore'] as const;
+
+/** What the accounts have of the main asset after these blocks, by adding up what stands in them. */
+function recount(
+  balances: Map<string, bigint>,
+  blocks: readonly BlockModel[],
+  sharesOf: (block: BlockModel, forger: string) => readonly (readonly [address: string, amount: bigint])[],
+  addressOf: (publicKey: Uint8Array) => string,
+): Map<string, bigint> {
+  const move = (address: string, amount: bigint) =>
+    balances.set(address, (balances.get(address) ?? 0n) + amount);
+  const apply = ({ senderId, recipientId, fee, asset, carried }: Transaction) => {
+    const { transferAsset } = asset as unknown as { transferAsset?: { amount: string } };
+    const amount = BigInt(transferAsset?.amount ?? 0);
+    move(senderId, -BigInt(fee) - amount);
+    if (amount) move(recipientId!, amount);
+    carried.forEach(apply);
+  };
+  for (const block of blocks) {
+    for (const { transaction } of block.transactions) apply(transaction);
+    for (const [address, amount] of sharesOf(block, addressOf(block.generatorPublicKeyBuffer)))
+      move(address, amount);
+  }
+  return balances;
+}
+
+it.each(generations)(
   'makes three rounds of mixed transactions on a %s chain, which another node comes to as well',
   async (generation) => {
-    const document = await firstBlockOf(generation);
-    const chain = new FundedChain(await startNode(document, generation), ['alice', 'bob', 'carol']);
-    const { node, accounts, source } = chain;
-    const to = (name: keyof typeof accounts) => ({ recipientId: accounts[name].address });
-    const pay = (from: keyof typeof accounts, name: keyof typeof accounts, coins: bigint) =>
-      chain.create(from, 'TRANSFER_ASSET', chain.coins(coins * COIN), to(name));
+    const chain = await JudgedChain.start(generation);
+    const { node, source, accounts } = chain;
+    const { blockHelper } = node.core;
+    const people = [...Object.values(accounts).map(({ address }) => address), ...chain.forgers.keys()];
+    const begin = new Map<string, bigint>();
+    for (const address of people) begin.set(address, await chain.balanceOf(address));
 
-    await chain.forge(
-      await pay('genesis', 'alice', 1000n),
-      await pay('genesis', 'bob', 1000n),
-      await pay('genesis', 'carol', 1000n),
-    );
     const name = `alice.${node.config.chainName}`;
     await chain.forge(
-      await pay('alice', 'bob', 5n),
-      await chain.create('alice', 'LOCATION_NAME', { ...source, name, operationType: 0 }, to('alice')),
+      await chain.pay('alice', 'bob', 5n * COIN),
+      await chain.create('alice', 'LOCATION_NAME', { ...source, name, operationType: 0 }, chain.to('alice')),
     );
-    const blocks = [];
-    while (node.height < 12) blocks.push(await chain.forge(await pay('bob', 'carol', 1n)));
+    if (generation === 'homeChain') {
+      const factory = { ...source, factoryId: 'share', entityPrealnum: '10000' };
+      const entityFactory = { ...factory, entityFrozenAssetPrealnum: '0', purchaseAssetPrealnum: '0' };
+      const entity = { entityId: 'share_alice1', taxAssetPrealnum: '0', entityFactory };
+      const issue = { ...source, ...entity, entityFactoryPossessor: accounts.genesis.address };
+      await chain.forge(await chain.create('alice', 'ISSUE_ENTITY', issue, chain.to('alice')));
+    } else await chain.forge();
 
-    const second = await startNode(document, generation);
-    for (let height = 2; height <= node.height; height++) {
-      await second.replay((await node.host.blockGetterHelper.getBlockByHeight(height))!);
+    const inner = [await chain.pay('bob', 'carol', 7n), await chain.pay('bob', 'alice', 8n)];
+    if (generation === 'dunmore') await chain.forge(...inner);
+    else await chain.forge(await chain.create('bob', 'MULTIPLE', { transactions: inner }));
+    const favourite = [...chain.forgers.keys()][5];
+    const equity = '5000';
+    if (generation === 'general')
+      await chain.forge(await chain.create('alice', 'VOTE', { equity }, { recipientId: favourite }));
+    while (node.height < 12) await chain.forge(await chain.pay('carol', 'alice', COIN));
+
+    const follower = await chain.follower();
+    expect(follower.stateHash()).toBe(node.stateHash());
+
+    const blocks = Array.from({ length: 12 }, (_, i) => chain.blockAt(i + 1));
+    const round = blocks[7].asset.roundLastAsset!;
+    if (generation === 'general')
+      expect(round.nextRoundDelegates[0]).toMatchObject({ address: favourite, equity });
+    if (generation === 'homeChain') {
+      // Nobody forges two rounds in turn, and all eight have the same number of entities.
+      const present = chain.blockAt(4).asset.roundLastAsset!.nextRoundGeneratorAddressList;
+      expect(new Set([...present, ...round.nextRoundGeneratorAddressList]).size).toBe(8);
     }
-    expect(second.stateHash()).toBe(node.stateHash());
+
+    /** Alice is the only one who has voted, and who holds a share. */
+    const sharesOf = ({ height, totalFee, reward }: BlockModel, forger: string) => {
+      const [fee, minted] = [BigInt(totalFee), BigInt(reward)];
+      const isVoted = generation === 'general' && forger === favourite && height > 8;
+      const voted = isVoted ? (fee * 6n) / 10n + (minted * 6n) / 10n : 0n;
+      const round = blocks.filter((block) => block.height < height && block.height > height - 4);
+      const held = generation === 'homeChain' && height % 4 === 0 ? round : [];
+      const pool = held.reduce((sum, block) => sum + BigInt(block.totalFee), 0n);
+      return [
+        [forger, fee + minted - voted],
+        [accounts.alice.address, voted + pool],
+      ] as const;
+    };
+    const recounted = recount(begin, blocks.slice(2), sharesOf, (key) => blockHelper.addressOf(key));
+    const balances = new Map<string, bigint>();
+    for (const address of people) balances.set(address, await chain.balanceOf(address));
+    expect(balances).toEqual(recounted);
   },
 );
+
+describe.each(generations)('a block of a %s chain', (generation) => {
+  it('is refused when any one of its bytes is another, and changes nothing', async () => {
+    const chain = await JudgedChain.start(generation);
+    const follower = await chain.follower();
+    const block = await chain.forge(await chain.pay('alice', 'bob', 5n), await chain.pay('bob', 'carol', 6n));
+    const bytes = block.getBytes();
+    const before = follower.stateHash();
+    const Block = blockModels(generation).KM.get(BlockType.COMMON)!;
+    const accepted: number[] = [];
+    for (let at = 0; at < bytes.length; at++) {
+      const changed = bytes.slice();
+      changed[at] ^= 1 << (at % 8);
+      try {
+        await follower.replay(Block.decode(changed) as BlockModel);
+        accepted.push(at);
+      } catch {
+        // as it should
+      }
+    }
+    expect(accepted).toEqual([]);
+    expect(follower.stateHash()).toBe(before);
+    await follower.replay(Block.decode(bytes) as BlockModel);
+    expect(follower.stateHash()).toBe(chain.node.stateHash());
+  });
+
+  it('is refused when its forger lies about it, whatever he signs', async () => {
+    const chain = await JudgedChain.start(generation);
+    while (chain.node.height < 7) await chain.forge();
+    const follower = await chain.follower();
+    const honest = await chain.forge(await chain.pay('alice', 'bob', 5n));
+    const before = follower.stateHash();
+    const { delegates } = chain.node.config.generation;
+    const sectionName = generation === 'dunmore' ? undefined : 'transactionInfo';
+    const list = delegates ? 'nextRoundDelegates' : 'nextRoundGenerators';
+    const changeRound = (round: object) => ({
+      asset: { roundLastAsset: { ...honest.asset.roundLastAsset!.toJSON(), ...round } },
+    });
+    const changeSection = (section: Record<string, unknown>): Record<string, unknown> => {
+      if (!sectionName) return section;
+      return { transactionInfo: { ...honest.transactionInfo.toJSON(), ...section } };
+    };
+    const { nextRoundDelegates = [], nextRoundGenerators = [] } = honest.asset.roundLastAsset!.toJSON();
+    const others = [...nextRoundDelegates, ...nextRoundGenerators].toReversed();
+    const lies: Record<string, Record<string, unknown>> = {
+      'payloadHashBuffer ab': changeSection({ payloadHash: 'ab' }),
+      'payloadLength 1': changeSection({ payloadLength: 1 }),
+      'numberOfTransactions 2': changeSection({ numberOfTransactions: 2 }),
+      'statisticInfo ': changeSection({ statisticInfo: { totalFee: '9999999' } }),
+      'blockReward 9999': { reward: '9999' },
+      'block.magic XXXXX': { magic: 'XXXXX' },
+      'blockChain version': { version: 99 },
+      'has a time to come': { timestamp: 4_000_000_000 },
+      [delegates ? 'roundOfflineGeneratersHashMap in block' : '该区块的打块人校验不通过']: {
+        timestamp: honest.timestamp + chain.node.config.forgeInterval,
+      },
+      [`${list} index 0 address`]: changeRound({ [list]: others }),
+      [delegates ? 'remark hash' : 'chainOnChainHash']: changeRound({
+        hash: 'ab'.repeat(32),
+        chainOnChainHash: 'ab'.repeat(32),
+      }),
+      ...(delegates
+        ? {
+            'blockParticipation 7': { blockParticipation: '7' },
+            'roundOfflineGeneratersHashMap size 1': { roundOfflineGeneratersHashMap: { '0': 'somebody' } },
+            'maxTxCount 99': changeRound({ maxTxCount: 99 }),
+          }
+        : { 'assetChangeHash abab': changeRound({ assetChangeHash: 'ab'.repeat(32) }) }),
+    };
+    for (const [refusal, lie] of Object.entries(lies)) {
+      const block = honest.with({ signatureBuffer: undefined, blockSize: 0 } as never);
+      block.assign(lie);
+      chain.sign(block);
+      await expect(follower.replay(block), refusal).rejects.toThrow(refusal);
+    }
+    expect(follower.stateHash()).toBe(before);
+  });
+
+  it('leaves out what the chain does not take, without a trace', async () => {
+    const chain = await JudgedChain.start(generation);
+    const { node, forgers } = chain;
+    const good = [await chain.pay('alice', 'bob', 5n), await chain.pay('carol', 'bob', 6n)];
+    const [late, tooMuch] = [
+      await chain.create('bob', 'TRANSFER_ASSET', chain.coins(1n), {
+        ...chain.to('alice'),
+        applyBlockHeight: 9,
+      }),
+      await chain.pay('bob', 'alice', 10n ** 15n),
+    ];
+    for (const transaction of [good[0], tooMuch, late, good[1]])
+      node.pool.set(transaction.signature, transaction);
+    const refused: Transaction[] = [];
+    const block = await node.forge(forgers, { onRefused: (transaction) => refused.push(transaction) });
+    expect(refused).toEqual([tooMuch, late]);
+    expect([...node.pool.values()]).toEqual([late]);
+    expect(block.transactions.map(({ transaction }) => transaction.signature)).toEqual(
+      good.map(({ signature }) => signature),
+    );
+    expect((await chain.follower()).stateHash()).toBe(node.stateHash());
+  });
+});
+
+it('stops a node whose rules can not change as they should', async () => {
+  const chain = await JudgedChain.start('general');
+  chain.node.core.patchInstaller.emit('error', new Error('no such rule'));
+  await expect(chain.forge()).rejects.toThrow('no such rule');
+});

@@ -103,6 +103,10 @@ export class BlockLoop {
   /** Applies a finished block, of which nothing is taken on trust. */
   async replay(block: BlockModel): Promise<void> {
     const { core } = this;
+    // Clocks differ a little. A block from far ahead would keep all others out until its time has come.
+    const slot = core.time.getSlotNumberByTimestamp(block.timestamp);
+    if (slot > core.time.getNextSlotNumberByTimestamp())
+      throw new RangeError(`Block ${block.height} has a time to come`);
     const last = await this.host.blockGetterHelper.getLastBlock();
     const generator = await this.host.accountGetterHelper.getAccountInfo(
       core.blockHelper.addressOf(block.generatorPublicKeyBuffer),

@@ -116,6 +116,7 @@ export class ChainNode {
   /** Takes in a block from elsewhere, and trusts in nothing that it says. */
   async replay(block: BlockModel): Promise<void> {
     await this.build(async () => {
+      this.checkFollows(block);
       await this.loop.replay(block);
       return block;
     });
@@ -124,13 +125,16 @@ export class ChainNode {
   /** Brings the next block into the chain without a question: the first one, or one of a test. */
   async applyBlock(block: BlockModel): Promise<void> {
     await this.build(async () => {
-      const { height } = block;
-      if (height !== this.height + 1) throw new RangeError(`Block ${height} does not follow ${this.height}`);
-      if (height === 1) this.bookings.beginChain();
+      this.checkFollows(block);
+      if (block.height === 1) this.bookings.beginChain();
       for (const { transaction } of block.transactions) await this.apply(transaction);
       await this.core.blockTicker.getBlockTickerFromHeight(height).tick(block);
       return block;
     });
+  }
+
+  private checkFollows({ height }: BlockModel): void {
+    if (height !== this.height + 1) throw new RangeError(`Block ${height} does not follow ${this.height}`);
   }
 
   /** All of what the work changes is stored with its block, or nothing. */

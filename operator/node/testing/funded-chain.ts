@@ -65,7 +65,7 @@ export class FundedChain<Name extends string> {
   }
 
   /** All who can forge on a "dev" network. */
-  private readonly forgers = new Map(
+  readonly forgers = new Map(
     Array.from({ length: 8 }, (_, i) => {
       const keypair = createKeypair(`${DEVELOPMENT_SECRET} ${i + 1}`);
       return [this.node.core.blockHelper.addressOf(keypair.publicKey), keypair];
