@@ -109,7 +109,7 @@ it.each(generations)(
     else await chain.forge(await chain.create('bob', 'MULTIPLE', { transactions: inner }));
     const favourite = [...chain.forgers.keys()][5];
     const equity = '5000';
-    if (generation === 'general')
+    if (generation !== 'homeChain')
       await chain.forge(await chain.create('alice', 'VOTE', { equity }, { recipientId: favourite }));
     while (node.height < 12) await chain.forge(await chain.pay('carol', 'alice', COIN));
 
@@ -118,7 +118,7 @@ it.each(generations)(
 
     const blocks = Array.from({ length: 12 }, (_, i) => chain.blockAt(i + 1));
     const round = blocks[7].asset.roundLastAsset!;
-    if (generation === 'general')
+    if (generation !== 'homeChain')
       expect(round.nextRoundDelegates[0]).toMatchObject({ address: favourite, equity });
     if (generation === 'homeChain') {
       // Nobody forges two rounds in turn, and all eight have the same number of entities.
@@ -129,7 +129,7 @@ it.each(generations)(
     /** Alice is the only one who has voted, and who holds a share. */
     const sharesOf = ({ height, totalFee, reward }: BlockModel, forger: string) => {
       const [fee, minted] = [BigInt(totalFee), BigInt(reward)];
-      const isVoted = generation === 'general' && forger === favourite && height > 8;
+      const isVoted = generation !== 'homeChain' && forger === favourite && height > 8;
       const voted = isVoted ? (fee * 6n) / 10n + (minted * 6n) / 10n : 0n;
       const round = blocks.filter((block) => block.height < height && block.height > height - 4);
       const held = generation === 'homeChain' && height % 4 === 0 ? round : [];
