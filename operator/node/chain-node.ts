@@ -128,7 +128,7 @@ export class ChainNode {
       this.checkFollows(block);
       if (block.height === 1) this.bookings.beginChain();
       for (const { transaction } of block.transactions) await this.apply(transaction);
-      await this.core.blockTicker.getBlockTickerFromHeight(height).tick(block);
+      await this.core.blockTicker.getBlockTickerFromHeight(block.height).tick(block);
       return block;
     });
   }
