@@ -84,8 +84,15 @@ export function propertyRoutes(chains: readonly OperatorChain[]): Route[] {
         signature: entity.issueId,
       };
     }),
-    post('/center/dp/entityId', { address: filled }, async ({ address }, ask) =>
-      (await ownedBy(address, '', ask)).map(({ id }) => id),
+    // Of one edition, or all.
+    post(
+      '/center/dp/entityId',
+      { address: filled, 'entityId?': filled },
+      async ({ address, entityId }, ask) => {
+        const owned = await ownedBy(address, '', ask);
+        const edition = owned.find(({ id }) => id === entityId)?.issueId;
+        return owned.filter(({ issueId }) => !entityId || issueId === edition).map(({ id }) => id);
+      },
     ),
   ];
 }

@@ -203,6 +203,18 @@ const pages: Routes = [
     title: $localize`:@@tokens.infoTitle:Token Detail`,
     loadComponent: async () => (await import('./wallet/tokens/home-token-info-page')).HomeTokenInfoPage,
   },
+  // Digital property
+  {
+    path: 'wallet/mnemonic/home-entity-list',
+    title: $localize`:@@property.editionTitle:Limited edition Dp`,
+    loadComponent: async () => (await import('./wallet/entities/home-entity-list-page')).HomeEntityListPage,
+  },
+  {
+    path: 'wallet/mnemonic/home-entity-details',
+    title: $localize`:@@property.detailsTitle:DP Details`,
+    loadComponent: async () =>
+      (await import('./wallet/entities/home-entity-details-page')).HomeEntityDetailsPage,
+  },
   // Transfers and histories
   {
     path: 'wallet/mnemonic/home-transfer',

@@ -1,10 +1,9 @@
 import { Component, input } from '@angular/core';
-import { singleFlight } from '#shell/framework/pacing';
 import { SpinnerComponent } from '#ui-kit/components/spinner';
 import { InfiniteScrollDirective, InfiniteScrollSpinnerComponent } from '#ui-kit/lists/infinite-scroll';
 import { PullToRefreshDirective, PullToRefreshSpinnerComponent } from '#ui-kit/lists/pull-to-refresh';
-import { ActionButtonComponent } from './action-button';
 import { EmptyListComponent } from './empty-list';
+import { LoadFailureComponent } from './load-failure';
 import type { PagedList } from './paged-list';
 
 type ShownList = Pick<
@@ -19,10 +18,10 @@ type ShownList = Pick<
 @Component({
   selector: 'w-paged-list',
   imports: [
-    ActionButtonComponent,
     EmptyListComponent,
     InfiniteScrollDirective,
     InfiniteScrollSpinnerComponent,
+    LoadFailureComponent,
     PullToRefreshDirective,
     PullToRefreshSpinnerComponent,
     SpinnerComponent,
@@ -50,15 +49,7 @@ type ShownList = Pick<
           <w-empty-list>{{ emptyText() }}</w-empty-list>
         }
         @if (shown.failure()) {
-          <div
-            class="text-text mx-auto grid w-56 gap-4 py-6 text-center text-sm"
-            [class.pt-24]="shown.entries().length === 0"
-          >
-            <p role="alert" i18n="@@list.failed">This could not be loaded. Please check your connection.</p>
-            <button wAction="outlined" i18n="@@list.retry" [waitFor]="retry.running" (click)="retry()">
-              Try again
-            </button>
-          </div>
+          <w-load-failure [class.pt-24]="shown.entries().length === 0" [list]="shown" />
         } @else {
           <vo-infinite-scroll-spinner class="text-text pt-4 text-sm" i18n="@@list.loadingMore">
             Loading more…
@@ -74,11 +65,4 @@ export class PagedListComponent {
   readonly emptyText = input.required<string>();
   /** What a pull does, where that is more than to load this list anew. */
   readonly refresh = input<() => Promise<unknown>>(() => this.list().refresh());
-
-  /** The list itself tells how it ended. */
-  protected readonly retry = singleFlight(() =>
-    this.list()
-      .loadMore()
-      .catch(() => {}),
-  );
 }

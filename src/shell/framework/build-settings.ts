@@ -7,6 +7,8 @@ export interface ServerSettings {
   readonly swapPool: string;
   readonly digitalProperty: string;
   readonly webSite: string;
+  /** Of Nebrivo, the partner's application for digital property. */
+  readonly nebrivo: string;
   readonly fontCdn: string;
 }
 
@@ -26,6 +28,7 @@ const ownOrigin: ServerSettings = {
   swapPool: operator,
   digitalProperty: operator,
   webSite: local,
+  nebrivo: `${local}/nebrivo`,
   fontCdn: `${local}/assets/fonts`,
 };
 
@@ -35,6 +38,7 @@ const released: ServerSettings = {
   swapPool: 'https://pool.ravelin.example',
   digitalProperty: 'https://property.ravelin.example',
   webSite: 'https://ravelin.example',
+  nebrivo: 'https://nebrivo.example',
   fontCdn: 'https://fonts.ravelin.example',
 };
 

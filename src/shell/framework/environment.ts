@@ -16,6 +16,7 @@ export class AppEnvironment {
   readonly KETSWAP_SERVER_URL = servers.swapPool;
   readonly DP_SERVER_URL = servers.digitalProperty;
   readonly WEB_SITE_URL = servers.webSite;
+  readonly NEBRIVO_URL = servers.nebrivo;
   #version = readSetting('version') || '0.0.1';
 
   constructor(kind: BuildKind = buildKind) {

@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { ChainService } from '#chains/chain-service';
+import { ChainV2Service } from '#chains/chain-v2-service';
 import type { InternalChain } from '#chains/vocabulary/genesis-identities';
 import { Environment } from '#shell/framework/environment';
 import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
@@ -57,7 +57,7 @@ const TIMEOUT_MS = 30_000;
 @Injectable({ providedIn: 'root' })
 export class WalletDpService {
   private readonly server = inject(WalletFetchService);
-  private readonly chains = inject(ChainService);
+  private readonly chains = inject(ChainV2Service);
   private readonly address = inject(Environment).DP_SERVER_URL;
 
   constructor() {
@@ -70,8 +70,9 @@ export class WalletDpService {
     this.post<DpPage<DpEntity>>('/center/dpSet/address/collection/page', query, chain);
   readonly getDpDetail = (entityId: string, chain: InternalChain) =>
     this.post<DpDetail>('/center/dp/address/detail', { entityId }, chain);
-  readonly getDpEntityId = (body: object, chain: InternalChain) =>
-    this.post<unknown>('/center/dp/entityId', body, chain);
+  /** The ids of what an address owns of a limited edition. */
+  readonly getDpEntityId = (body: { address: string; entityId: string }, chain: InternalChain) =>
+    this.post<readonly string[]>('/center/dp/entityId', body, chain);
 
   private post<Answer>(path: string, body: object, chain: InternalChain): Promise<Answer> {
     const { magic } = this.chains.getChainService(chain).config;

@@ -1,4 +1,4 @@
-import { Component, computed, inject } from '@angular/core';
+import { Component, computed, inject, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import {
   catchError,
@@ -12,6 +12,8 @@ import {
   type Observable,
 } from 'rxjs';
 import { ChainService } from '#chains/chain-service';
+import { isInternalChain, type InternalChain } from '#chains/vocabulary/chain-names';
+import { chainTable } from '#chains/vocabulary/chain-table';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { showFailure } from '#pages/shared/failures';
 import { isImported, WalletDirectory, type WalletListData } from '#pages/shared/wallet-directory';
@@ -27,6 +29,7 @@ import { AddressHiddenPipe, AmountFixedPipe } from '#ui-kit/pipes/pipes';
 import { WalletService, type ActiveWallet } from '#wallet/services/wallet-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ChainAddressAsset } from '#wallet/stores/wallet-records';
+import { EntityListComponent } from '../entities/entity-list';
 import { TabShell } from '../tabs/tab-shell';
 import { SelectWalletListPage } from '../wallets/wallet-pages';
 import { AssetPrices } from './asset-prices';
@@ -54,6 +57,7 @@ const FREEZE_CHECK_MS = 180_000;
     AmountFixedPipe,
     AssetPictureComponent,
     ChainIconPipe,
+    EntityListComponent,
     IconComponent,
     ScannedPaymentComponent,
     SelectWalletListPage,
@@ -126,6 +130,23 @@ export class HomePage extends PageBase {
       ? await this.storage.getNotMainWallet(wallet.notMainWalletKey, wallet.address)
       : await this.wallets.getMainWalletInfo();
     return { wallet, assets, isFreezed, skipBackup: backedUp?.skipBackup === true };
+  }
+
+  /** The list that is seen. On chains without digital property, only assets are. */
+  @PageBase.State() protected isPropertyChosen = false;
+  @PageBase.State() protected isPropertySearched = false;
+  private readonly entities = viewChild<{ refresh(): Promise<void> }>('entities');
+
+  /** The chain, if an address there may have digital property. */
+  protected propertyChainOf({ wallet }: WalletView): InternalChain | undefined {
+    const { chain } = wallet;
+    return isInternalChain(chain) && chainTable[chain].showsProperty ? chain : undefined;
+  }
+
+  /** What the user sees is what a pull refreshes. */
+  protected refreshList(view?: WalletView): Promise<unknown> {
+    const entities = this.isPropertyChosen && view && this.propertyChainOf(view) && this.entities();
+    return entities ? entities.refresh() : this.refreshAssets();
   }
 
   /** By the finger, when the page comes back, and when the network does. */

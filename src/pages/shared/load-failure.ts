@@ -1,0 +1,26 @@
+import { Component, input } from '@angular/core';
+import { singleFlight } from '#shell/framework/pacing';
+import { ActionButtonComponent } from './action-button';
+
+/** Stands at the end of a list whose last page did not come, and asks for it once more. */
+@Component({
+  selector: 'w-load-failure',
+  imports: [ActionButtonComponent],
+  template: `
+    <p role="alert" i18n="@@list.failed">This could not be loaded. Please check your connection.</p>
+    <button wAction="outlined" i18n="@@list.retry" [waitFor]="retry.running" (click)="retry()">
+      Try again
+    </button>
+  `,
+  host: { class: 'text-text mx-auto grid w-56 gap-4 py-6 text-center text-sm' },
+})
+export class LoadFailureComponent {
+  readonly list = input.required<{ loadMore(): Promise<void> }>();
+
+  /** The list itself tells how it ended. */
+  protected readonly retry = singleFlight(() =>
+    this.list()
+      .loadMore()
+      .catch(() => {}),
+  );
+}

@@ -1,0 +1,171 @@
+import { Component, effect, inject, input, signal, untracked } from '@angular/core';
+import { FormControl, ReactiveFormsModule } from '@angular/forms';
+import type { InternalChain } from '#chains/vocabulary/chain-names';
+import {
+  DpType,
+  WalletDpService,
+  type DpCollection,
+  type DpEntity,
+} from '#pages/payment/client/wallet-dp-service';
+import { EmptyListComponent } from '#pages/shared/empty-list';
+import { LoadFailureComponent } from '#pages/shared/load-failure';
+import { PagedList, type ListPage } from '#pages/shared/paged-list';
+import { NavController } from '#shell/framework/navigation';
+import { SpinnerComponent } from '#ui-kit/components/spinner';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { InfiniteScrollDirective, InfiniteScrollSpinnerComponent } from '#ui-kit/lists/infinite-scroll';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import type { LimitedEdition } from './home-entity-list-page';
+
+/** A collection and what the address owns of it, which is asked for when the collection is first opened. */
+interface OwnedCollection extends DpCollection {
+  readonly entities: PagedList<DpEntity>;
+}
+
+const COLLECTIONS_A_PAGE = 20;
+const ENTITIES_A_PAGE = 10;
+
+/** The digital property ("DP") of an address: collections to open, each with its entities. */
+@Component({
+  selector: 'w-entity-list',
+  imports: [
+    EmptyListComponent,
+    IconComponent,
+    InfiniteScrollDirective,
+    InfiniteScrollSpinnerComponent,
+    LoadFailureComponent,
+    PAGE_KIT,
+    ReactiveFormsModule,
+    SpinnerComponent,
+  ],
+  templateUrl: './entity-list.html',
+})
+export class EntityListComponent {
+  readonly address = input.required<string>();
+  readonly chain = input.required<InternalChain>();
+  /** Only what is seen asks the server. */
+  readonly isShown = input(true);
+  readonly showSearch = input(false);
+  /** What the list scrolls in. */
+  readonly scroller = input.required<HTMLElement>();
+
+  private readonly properties = inject(WalletDpService);
+  private readonly nav = inject(NavController);
+
+  protected readonly DpType = DpType;
+  protected readonly inputKeyword = new FormControl('', { nonNullable: true });
+  private readonly keyword = signal('');
+  protected readonly openFactoryId = signal<string | undefined>(undefined);
+  /** Whose list it is. */
+  private shownOwner?: string;
+  /** What came up meanwhile moves the pages: the list begins anew, but not for ever. */
+  private mayBeginAnew = true;
+
+  protected readonly collections = new PagedList<OwnedCollection>(
+    (page = 1) => this.loadCollections(page),
+    (shown, page, isFirst) => (isFirst ? this.renew(shown, page) : [...shown, ...page]),
+  );
+
+  constructor() {
+    effect(() => {
+      const owner = `${this.chain()}-${this.address()}`;
+      if (!this.isShown() || owner === this.shownOwner) return;
+      this.shownOwner = owner;
+      untracked(() => {
+        this.inputKeyword.reset();
+        this.begin('');
+      });
+    });
+  }
+
+  private begin(keyword: string): void {
+    this.keyword.set(keyword);
+    this.openFactoryId.set(undefined);
+    this.mayBeginAnew = true;
+    this.collections.restart();
+  }
+
+  refresh(): Promise<void> {
+    this.mayBeginAnew = true;
+    return this.collections.refresh();
+  }
+
+  protected async loadMore(): Promise<void> {
+    const shown = this.collections.entries().length;
+    await this.collections.loadMore();
+    if (this.collections.entries().length > shown || !this.mayBeginAnew) return;
+    this.mayBeginAnew = false;
+    await this.collections.refresh();
+  }
+
+  private async loadCollections(page: number): Promise<ListPage<OwnedCollection>> {
+    const [address, chain, keyword] = [this.address(), this.chain(), this.keyword()];
+    const { dataList, hasMore } = await this.properties.getAddressCollection(
+      { address, page, pageSize: COLLECTIONS_A_PAGE, keyword },
+      chain,
+    );
+    const isListed = ({ factoryId }: DpCollection) =>
+      this.collections.entries().some((known) => known.factoryId === factoryId);
+    if (page > 1 && dataList.some(isListed)) return { entries: [] };
+    const entries = dataList.map((collection) => ({
+      ...collection,
+      entities: this.entitiesOf(collection.factoryId, { address, chain, keyword }),
+    }));
+    return { entries, next: hasMore ? page + 1 : undefined };
+  }
+
+  /** Opened collections keep what they show, unless the address has more or fewer of them now. */
+  private renew(
+    shown: readonly OwnedCollection[],
+    page: readonly OwnedCollection[],
+  ): readonly OwnedCollection[] {
+    const known = new Map(shown.map((collection) => [collection.factoryId, collection]));
+    const isChanged = page.some(({ factoryId, dpAmount }) => {
+      const before = known.get(factoryId);
+      return before && before.dpAmount !== dpAmount;
+    });
+    if (!isChanged)
+      return page.map((collection) => ({
+        ...collection,
+        entities: known.get(collection.factoryId)?.entities ?? collection.entities,
+      }));
+    this.openFactoryId.set(undefined);
+    return page;
+  }
+
+  private entitiesOf(
+    factoryId: string,
+    { chain, ...owner }: { address: string; keyword: string; chain: InternalChain },
+  ): PagedList<DpEntity> {
+    return new PagedList<DpEntity>(async (page = 1) => {
+      const query = { ...owner, page, factoryId, pageSize: ENTITIES_A_PAGE };
+      const { dataList, hasMore } = await this.properties.getAddressCollectiondpSet(query, chain);
+      return { entries: dataList, next: hasMore ? page + 1 : undefined };
+    });
+  }
+
+  protected toggle({ factoryId, entities }: OwnedCollection): void {
+    this.openFactoryId.update((open) => (open === factoryId ? undefined : factoryId));
+    if (this.openFactoryId()) entities.open();
+  }
+
+  protected searchEntity(): void {
+    const keyword = this.inputKeyword.value.trim();
+    if (this.collections.isReady() && keyword !== this.keyword()) this.begin(keyword);
+  }
+
+  protected cleanSearchContent(): void {
+    this.inputKeyword.reset();
+    this.searchEntity();
+  }
+
+  protected goToDpDetails({ entityId, type, pic, quantity, name: dpName }: DpEntity): void {
+    const [chain, address] = [this.chain(), this.address()];
+    if (type !== DpType.homogenization) {
+      void this.nav.routeTo('wallet/mnemonic/home-entity-details', { entityId, chain });
+      return;
+    }
+    const edition: LimitedEdition = { entityId, chain, pic, quantity, dpName, address };
+    void this.nav.routeTo('wallet/mnemonic/home-entity-list', edition);
+  }
+}
