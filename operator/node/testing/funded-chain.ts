@@ -74,12 +74,21 @@ export class FundedChain<Name extends string> {
 
   /** Has the next block made as on any chain. A refused transaction fails the test. */
   async forge(...transactions: Transaction[]): Promise<BlockModel> {
-    const { node, forgers } = this;
-    for (const transaction of transactions) node.pool.set(transaction.signature, transaction);
-    const reasons: unknown[] = [];
-    const block = await node.forge(forgers, { onRefused: (_, reason) => reasons.push(reason) });
+    const { block, refused } = await this.forgeAccepted(transactions);
+    const reasons = [...refused.values()];
     if (reasons.length) throw new AggregateError(reasons, `Refused: ${reasons.join('; ')}`);
     return block;
+  }
+
+  /** The same with those that the chain takes. The others' signatures come back with the reasons. */
+  async forgeAccepted(transactions: readonly Transaction[]) {
+    const { node, forgers } = this;
+    for (const transaction of transactions) node.pool.set(transaction.signature, transaction);
+    const refused = new Map<string, unknown>();
+    const block = await node.forge(forgers, {
+      onRefused: ({ signature }, reason) => void refused.set(signature, reason),
+    });
+    return { block, refused };
   }
 
   /** What records of many types begin with. */

@@ -1,0 +1,145 @@
+import { expect, it } from 'vitest';
+import type { AccountInfo, TransactionGetterHelper } from '#chain-core/host/chain-state';
+import { NetType } from '#chain-core/model/config/chain-config';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import { fundedChain } from '../testing/funded-chain';
+import { Story, type Step } from './story';
+
+/** Hosts call a type's verifier in the form that their generation has. */
+
+const outcome = (work: Promise<unknown>) =>
+  work.then(
+    () => 'accepted',
+    (error: Error) => error.message,
+  );
+
+it('books what transactions of the home chain change in the accounts that a host brings, if they pass', async () => {
+  const chain = await fundedChain('homeChain');
+  const { core, height, config } = chain.node;
+  const accounts: Record<string, AccountInfo> = {};
+  const pay = async (from: 'alice' | 'bob', to: 'alice' | 'bob' | 'carol', amount: bigint) => {
+    const made = await chain.create(from, 'TRANSFER_ASSET', chain.coins(amount), {
+      recipientId: chain.accounts[to].address,
+      timestamp: Number(amount % 1000n),
+    });
+    const verifier = core.transactionLogicVerifier.getTransactionLogicVerifier('TRANSFER_ASSET') as never as {
+      verify(transaction: Transaction, height: number, accounts: object): Promise<true>;
+    };
+    return outcome(verifier.verify(made, height + 1, accounts));
+  };
+  const balances = () =>
+    (['alice', 'bob', 'carol'] as const).map((name) => {
+      const { assets } = accounts[chain.accounts[name].address] ?? {};
+      return assets?.[config.magic]?.[config.assetType]?.assetNumber;
+    });
+  const all = 10n ** 14n;
+  const fee = 100_000n;
+  expect(await pay('alice', 'bob', all - fee)).toBe('accepted');
+  expect(await pay('alice', 'bob', 1n)).toContain('not enough');
+  expect(balances()).toEqual([0n, 2n * all - fee, undefined]);
+  expect(await pay('bob', 'carol', all + 1n)).toBe('accepted');
+  expect(balances()).toEqual([0n, all - 2n * fee - 1n, 2n * all + 1n]);
+});
+
+it('takes the accounts that hosts of delegates hold already, and leaves them as they are', async () => {
+  const chain = await fundedChain('general');
+  const { core, height, host } = chain.node;
+  const made = await chain.create('alice', 'TRANSFER_ASSET', chain.coins(5n), {
+    recipientId: chain.accounts.bob.address,
+  });
+  const verifier = core.transactionLogicVerifier.getTransactionLogicVerifier('TRANSFER_ASSET') as never as {
+    verify(transaction: Transaction, height: number, accounts: object): Promise<true>;
+  };
+  const [sender, recipient] = await Promise.all(
+    (['alice', 'bob'] as const).map((name) =>
+      host.accountGetterHelper.getAccountInfoAndAssets(chain.accounts[name].address, height),
+    ),
+  );
+  const before = structuredClone(sender);
+  expect(await outcome(verifier.verify(made, height + 1, { sender, recipient }))).toBe('accepted');
+  expect(sender).toEqual(before);
+  const poor = { ...sender, accountAssets: {} };
+  expect(await outcome(verifier.verify(made, height + 1, { sender: poor, recipient }))).toContain(
+    'not enough',
+  );
+  expect(await outcome(verifier.verify(made, height + 1, { recipient }))).toContain('sender');
+});
+
+it('keeps apart what claims the same, and lets a round have only so many new delegates', async () => {
+  const story = await Story.begin('general');
+  const { chain, create } = story;
+  const { transactionLogicVerifier: verifiers } = chain.node.core;
+  const dapp = { ...chain.source, parentAssetType: 1, assetType: 'ABCDEFG8', amount: '1' };
+  const passOn: Step = { key: 'TRANSFER_ANY', by: 'alice', to: 'bob', record: dapp };
+  const name: Step = { key: 'USERNAME', by: 'bob', record: { alias: 'bobby' } };
+  const transactions = await Promise.all([passOn, name].map((step) => create(step)));
+  const both = await create({ key: 'MULTIPLE', by: 'carol', record: { transactions } });
+  const locks = verifiers.getTransactionLogicVerifierFromType(both.type).getLockData(both as never);
+  expect(locks).toEqual(['ABCDEFG8', 'bobby']);
+
+  const delegating = verifiers.getTransactionLogicVerifier('DELEGATE');
+  const quota = (count: number) =>
+    outcome(delegating.checkRegisterDelegateQuota(9, { getNumberOfNewDelegate: () => count } as never));
+  expect([await quota(9), await quota(10)]).toEqual(['accepted', expect.stringContaining('full')]);
+});
+
+it('follows promises of promises only so far', async () => {
+  const story = await Story.begin('general');
+  const { chain, create, signature } = story;
+  const promise = (n: number, record: Step['record']): Step => ({
+    key: 'PROMISE',
+    by: 'alice',
+    to: 'bob',
+    as: `promise ${n}`,
+    record,
+  });
+  const resolve = (n: number): Step => ({
+    key: 'PROMISE_RESOLVE',
+    by: 'bob',
+    to: 'alice',
+    record: { promiseId: signature(`promise ${n}`) },
+  });
+  const pay: Step = { key: 'TRANSFER_ASSET', by: 'alice', to: 'bob', record: chain.coins(5n) };
+  await story.tell([promise(1, async () => ({ transaction: await create(pay) }))]);
+  for (let n = 2; n < 8; n++) {
+    const inner = await create(resolve(n - 1));
+    await story.tell([promise(n, { transaction: inner })]);
+  }
+  const last = await create(resolve(7));
+  expect(await story.verdict(last)).toBe('accepted');
+  const deeper = await create(promise(8, { transaction: last }));
+  expect(await story.verdict(deeper)).toContain('depth in transactions');
+  await chain.forge(last);
+});
+
+it('leaves early blocks of Dunmore as they are: their answers match nothing', async () => {
+  const story = await Story.begin('dunmore');
+  const { chain, create } = story;
+  const { core, config, host } = chain.node;
+  const gift = { ...chain.coins(300n), cipherPublicKeys: [], totalGrabableTimes: 3, giftDistributionRule: 0 };
+  await story.tell([{ key: 'GIFT_ASSET', by: 'alice', as: 'gift', record: gift }]);
+  const getter = host.transactionGetterHelper;
+  const everywhere = { start: 1, end: 1000 };
+  const atAnyAge: Partial<TransactionGetterHelper> = {
+    getTransactionAndBlockSignatureBySignature: (signature) =>
+      getter.getTransactionAndBlockSignatureBySignature(signature, everywhere),
+  };
+  core.moduleMap.set('transactionGetterHelper', { ...getter, ...atAnyAge });
+  const judge = async (height: number) => {
+    const heights = { applyBlockHeight: height, effectiveBlockHeight: height };
+    const grab: Step = {
+      key: 'GRAB_ASSET',
+      by: 'bob',
+      to: 'alice',
+      record: async ({ copy, signatures }) => ({
+        ...(await signatures('gift')),
+        amount: '150',
+        giftAsset: { ...copy('gift'), totalGrabableTimes: 2 },
+      }),
+    };
+    return outcome(core.transactionLogicVerifier.judge(await create(grab, {}, heights), height));
+  };
+  Object.defineProperty(config, 'netType', { value: NetType.MAINNET });
+  expect(await judge(509_001)).toContain('not match');
+  expect(await judge(509_000)).not.toContain('not match');
+});

@@ -1,0 +1,272 @@
+import { expect } from 'vitest';
+import type { GenerationName } from '#chain-core/model/generation';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
+import { Exception } from '#toolkit/exceptions';
+import { Store } from '../../store';
+import { assetKey, ChainState } from '../chain-state';
+import { fundedChain, type FundedChain } from '../testing/funded-chain';
+
+const names = ['alice', 'bob', 'carol'] as const;
+type Name = (typeof names)[number];
+type Fields = Readonly<Record<string, unknown>>;
+
+const FEE = '10000000';
+const SEQUENCES_PER_CHAIN = 50;
+const TRANSACTIONS = 4;
+
+interface Count {
+  readonly accepted: number;
+  readonly refused: number;
+}
+
+/** The same lots for the same seed. */
+class Lots {
+  constructor(private state: number) {}
+
+  below(limit: number): number {
+    this.state ^= this.state << 13;
+    this.state ^= this.state >>> 17;
+    this.state ^= this.state << 5;
+    return (this.state >>> 0) % limit;
+  }
+
+  of<T>(values: readonly T[]): T {
+    return values[this.below(values.length)];
+  }
+}
+
+/**
+ * Has few accounts do anything with what they have and have not, and answer each other rightly and wrongly. Whatever the
+ * chain accepts, nothing comes up or gets lost.
+ * @returns how many transactions were accepted and refused, by type.
+ */
+export async function play(generation: GenerationName, seed: number, sequences: number) {
+  const lots = new Lots(seed);
+  const counts = new Map<string, Count>();
+  let table: Table | undefined;
+  for (let n = 0; n < sequences; n++) {
+    if (n % SEQUENCES_PER_CHAIN === 0) table = await Table.lay(generation, lots);
+    await table!.play(counts);
+  }
+  return counts;
+}
+
+class Table {
+  private readonly accepted: Transaction[] = [];
+  private rewards = 0n;
+
+  private constructor(
+    readonly chain: FundedChain<Name>,
+    private readonly state: ChainState,
+    readonly lots: Lots,
+  ) {}
+
+  /** Alice has gold, Bob a DApp, and Carol a name. */
+  static async lay(generation: GenerationName, lots: Lots): Promise<Table> {
+    const store = new Store();
+    const chain = await fundedChain(generation, { names, store });
+    const { source, accounts } = chain;
+    const to = (name: Name) => ({ recipientId: accounts[name].address, fee: FEE });
+    const name = { ...source, name: `shop.${source.sourceChainName}`, operationType: 0 };
+    const gold = { ...source, assetType: 'GOLD', expectedIssuedAssets: '1000' };
+    await chain.apply(
+      await chain.create('genesis', 'DAPP', { ...source, dappid: 'ABCDEFG8', type: 1 }, to('bob')),
+      await chain.create('genesis', 'LOCATION_NAME', name, to('carol')),
+      await chain.create('genesis', 'ISSUE_ASSET', gold, to('alice')),
+    );
+    return new Table(chain, new ChainState(store, source.sourceChainMagic), lots);
+  }
+
+  async play(counts: Map<string, Count>): Promise<void> {
+    const before = this.sums();
+    const transactions: Transaction[] = [];
+    while (transactions.length < TRANSACTIONS) {
+      // What is wrong in itself is no matter of the chain's state.
+      const made = await this.make(this.lots.of(doings)).catch(() => undefined);
+      if (made && transactions.every(({ signature }) => signature !== made.signature))
+        transactions.push(made);
+    }
+    const { block, refused } = await this.chain.forgeAccepted(transactions);
+    for (const reason of refused.values()) if (!(reason instanceof Exception)) throw reason;
+    this.rewards += BigInt(block.reward);
+    this.accepted.push(...transactions.filter(({ signature }) => !refused.has(signature)));
+    for (const made of transactions) {
+      const key = this.chain.node.core.transaction.transactionHelper.keyOf(made.type)!;
+      const { accepted, refused: others } = counts.get(key) ?? { accepted: 0, refused: 0 };
+      const isRefused = refused.has(made.signature) ? 1 : 0;
+      counts.set(key, { accepted: accepted + 1 - isRefused, refused: others + isRefused });
+    }
+    expect(this.sums()).toEqual(before);
+  }
+
+  /** What there is of each asset, with what is gone and without what has come. */
+  private sums(): Readonly<Record<string, bigint>> {
+    const { state, chain } = this;
+    const { magic, assetType } = chain.node.config;
+    const sums: Record<string, bigint> = { [assetKey(magic, assetType)]: -this.rewards };
+    const add = (asset: string, amount: bigint) => (sums[asset] = (sums[asset] ?? 0n) + amount);
+    for (const { assets } of state.accounts.find({})) {
+      for (const [asset, amount] of assets) add(asset, amount);
+    }
+    for (const frozen of state.frozen.find({})) add(assetKey(frozen.magic, frozen.assetType), frozen.amount);
+    for (const asset of state.assets.find({})) add(assetKey(asset.magic, asset.assetType), asset.destroyed);
+    return sums;
+  }
+
+  async make(doing: Doing): Promise<Transaction> {
+    const { chain, lots } = this;
+    const [key, record, recipientId] = await doing(this);
+    const said = lots.below(6) ? record : this.forge(record);
+    return chain.create(lots.of(names), key, said, { recipientId, fee: FEE, timestamp: lots.below(1000) });
+  }
+
+  /** With another amount somewhere. */
+  private forge(record: Fields): Fields {
+    const text = JSON.stringify(record);
+    const amounts = text.match(/"\d+"/g) ?? ['""'];
+    return JSON.parse(text.replace(this.lots.of(amounts), `"${this.lots.of(amountsOf)}"`)) as Fields;
+  }
+
+  // What transactions are about
+
+  get source() {
+    return this.chain.source;
+  }
+
+  anybody(): string {
+    return this.chain.accounts[this.lots.of(names)].address;
+  }
+
+  amount(): string {
+    return this.lots.of(amountsOf);
+  }
+
+  asset() {
+    const assetType = this.lots.of(['GOLD', this.chain.node.config.assetType]);
+    return { ...this.source, assetType, amount: this.amount() };
+  }
+
+  thing() {
+    const { sourceChainName } = this.source;
+    const [parentAssetType, assetType] = this.lots.of([
+      [1, 'ABCDEFG8'],
+      [2, `shop.${sourceChainName}`],
+    ] as const);
+    return { ...this.source, parentAssetType, assetType, amount: '1' };
+  }
+
+  /** A thing for coins, or gold for coins at a rate. */
+  offer() {
+    const { sourceChainName: chainName, sourceChainMagic: magic } = this.source;
+    const isGold = this.lots.below(2) === 0;
+    const thing = isGold ? { parentAssetType: 5, assetType: 'GOLD', amount: this.amount() } : this.thing();
+    return {
+      cipherPublicKeys: [],
+      toExchangeSource: magic,
+      toExchangeChainName: chainName,
+      toExchangeParentAssetType: thing.parentAssetType,
+      toExchangeAssetType: thing.assetType,
+      toExchangeAssetPrealnum: thing.amount,
+      beExchangeSource: magic,
+      beExchangeChainName: chainName,
+      beExchangeParentAssetType: 5,
+      beExchangeAssetType: this.chain.node.config.assetType,
+      ...(isGold
+        ? { assetExchangeWeightRatio: { toExchangeAssetWeight: '2', beExchangeAssetWeight: '3' } }
+        : { beExchangeAssetPrealnum: '70' }),
+    };
+  }
+
+  /** An earlier transaction that can be answered, and its record. */
+  async earlier(key: TransactionTypeKey) {
+    const { core, host } = this.chain.node;
+    const { transactionHelper } = core.transaction;
+    const found = this.lots.of(this.accepted.filter(({ type }) => transactionHelper.keyOf(type) === key));
+    const { signature: transactionSignature, senderId, recipientId } = found;
+    const block = await host.transactionGetterHelper.getTransactionAndBlockSignatureBySignature(
+      transactionSignature,
+      { start: 1, end: 10_000 },
+    );
+    const { blockSignature } = block!;
+    const record = found.record!.toJSON() as object as Fields & Record<string, string>;
+    return { record, senderId, recipientId, transactionSignature, blockSignature };
+  }
+}
+
+const amountsOf = ['1', '5', '100', '700', '60000000000000'];
+const once = { cipherPublicKeys: [], totalGrabableTimes: 2, giftDistributionRule: 0 };
+
+type Doing = (table: Table) => Said | Promise<Said>;
+type Said = readonly [key: TransactionTypeKey, record: Fields, recipientId?: string];
+
+const doings: readonly Doing[] = [
+  (table) => ['TRANSFER_ASSET', table.asset(), table.anybody()],
+  (table) => ['TRANSFER_ANY', table.thing(), table.anybody()],
+  (table) => ['DESTROY_ASSET', table.asset(), table.chain.accounts.genesis.address],
+
+  (table) => ['GIFT_ASSET', { ...table.asset(), ...once }],
+  async (table) => {
+    const { record, senderId, transactionSignature, blockSignature } = await table.earlier('GIFT_ASSET');
+    const amount = String(BigInt(record['amount']) / 2n || 1n);
+    return ['GRAB_ASSET', { transactionSignature, blockSignature, amount, giftAsset: record }, senderId];
+  },
+  (table) => ['GIFT_ANY', { ...table.thing(), cipherPublicKeys: [], totalGrabableTimes: 1 }],
+  async (table) => {
+    const { record, senderId, transactionSignature, blockSignature } = await table.earlier('GIFT_ANY');
+    return ['GRAB_ANY', { transactionSignature, blockSignature, amount: '1', giftAny: record }, senderId];
+  },
+
+  (table) => {
+    const recipientId = table.anybody();
+    const trustees = names.map((name) => table.chain.accounts[name].address);
+    return ['TRUST_ASSET', { ...table.asset(), trustees, numberOfSignFor: 2 }, recipientId];
+  },
+  async (table) => {
+    const { record, senderId, recipientId, transactionSignature } = await table.earlier('TRUST_ASSET');
+    const parties = { trustSenderId: senderId, trustRecipientId: recipientId };
+    return ['SIGN_FOR_ASSET', { transactionSignature, ...parties, trustAsset: record }, recipientId];
+  },
+
+  (table) => {
+    const { assetType, amount: assetPrealnum } = table.asset();
+    return [
+      'STAKE_ASSET',
+      {
+        ...table.source,
+        stakeId: 'mine',
+        assetType,
+        assetPrealnum,
+        beginUnstakeHeight: table.chain.node.height + 2,
+      },
+    ];
+  },
+  (table) => {
+    const { assetType, amount: assetPrealnum } = table.asset();
+    return ['UNSTAKE_ASSET', { ...table.source, stakeId: 'mine', assetType, assetPrealnum }];
+  },
+
+  (table) => ['TO_EXCHANGE_ANY', table.offer()],
+  async (table) => {
+    const { record, senderId, transactionSignature } = await table.earlier('TO_EXCHANGE_ANY');
+    const [toExchangeAssetPrealnum, beExchangeAssetPrealnum] = [
+      record['toExchangeAssetPrealnum'],
+      table.amount(),
+    ];
+    return [
+      'BE_EXCHANGE_ANY',
+      { transactionSignature, toExchangeAssetPrealnum, beExchangeAssetPrealnum, exchangeAny: record },
+      senderId,
+    ];
+  },
+
+  async (table) => {
+    const [transactions] = [await Promise.all([0, 1].map(() => table.make(table.lots.of(doings))))];
+    return ['MULTIPLE', { transactions }];
+  },
+  async (table) => ['PROMISE', { transaction: await table.make(table.lots.of(doings)) }, table.anybody()],
+  async (table) => {
+    const { record, senderId, transactionSignature: promiseId } = await table.earlier('PROMISE');
+    return ['PROMISE_RESOLVE', { promiseId, ...record }, senderId];
+  },
+];
