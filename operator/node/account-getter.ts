@@ -55,8 +55,10 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
       );
     },
     getFrozenAsset(address, frozenId, assetType) {
-      // Nobody says of which chain; assets of the same type seldom come from two.
-      const [frozen] = state.frozen.find({ address, frozenId, assetType });
+      // Nobody says from which chain the asset is. Of two with the same type, one is mostly from here.
+      const frozen =
+        state.frozen.get(address, frozenId, assetType, ownMagic) ??
+        state.frozen.find({ address, frozenId, assetType }).at(0);
       return (
         frozen && {
           sourceChainName: frozen.chainName,

@@ -42,8 +42,8 @@ export class BlockStore {
     for (const sql of SCHEMA) store.run(sql);
   }
 
-  /** @param applied all transactions that took effect, those inside others included, in their order. */
-  save(block: BlockModel, applied: Iterable<Transaction>): void {
+  /** @param applied all transactions that took effect, those inside others included, in their order and by their ids. */
+  save(block: BlockModel, applied: Iterable<[id: string, transaction: Transaction]>): void {
     const { height, transactions } = block;
     const { magic } = this.config;
     const insertTransaction = this.store.prepare(
@@ -77,11 +77,11 @@ export class BlockStore {
       places.set(transaction.signature, place);
     }
     let place = 0;
-    for (const transaction of applied) {
-      const { signature, signatureBuffer, type, senderId } = transaction;
+    for (const [id, transaction] of applied) {
+      const { signature, type, senderId } = transaction;
       place = places.get(signature) ?? place;
       const about = subjectOf(transaction) ?? null;
-      insertApplied.run(magic, signatureBuffer, height, place, type, senderId, about);
+      insertApplied.run(magic, hexToBytes(id), height, place, type, senderId, about);
     }
   }
 

@@ -6,6 +6,7 @@ import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { ApplyEventName, ApplyEvents, ApplyTransactionEvent } from '#chain-core/node';
 import { spelledEvent, type HoldingWord } from '#chain-core/transactions/types/apply-events';
 import { holdingKinds, type HoldingKind } from '#chain-core/transactions/types/holdings';
+import { subjectOf } from './block-store';
 import {
   assetKey,
   type Account,
@@ -21,8 +22,13 @@ export class Bookings {
   private readonly booking = new Map<string, Booking>();
   private readonly mainAsset: string;
   height = 0;
-  /** All transactions that took effect in the block, those inside others included, by their signatures. */
+  /** All transactions that took effect in the block, those inside others included, by their ids. */
   readonly applied = new Map<string, Transaction>();
+  /** Ids of transactions that do not go by their signatures. */
+  private readonly ids = new Map<string, string>();
+  private lastId = '';
+  /** Who has sent something about what, as `aboutKey` puts it: of any type, and of each. */
+  private readonly about = new Map<string, true>();
   /** How many of them each account has sent. */
   readonly sent = new Map<string, number>();
   /** What they gave and took: by account, then by asset. */
@@ -66,6 +72,8 @@ export class Bookings {
   begin(height: number): void {
     this.height = height;
     this.applied.clear();
+    this.about.clear();
+    this.ids.clear();
     this.sent.clear();
     this.changes.clear();
     this.returnExpired();
@@ -94,11 +102,46 @@ export class Bookings {
     this.note(changes, asset, (changes.get(asset) ?? 0n) + amount);
   }
 
-  /** Sets what is known of the block that is being made. With a refused transaction it is gone. */
-  note<K, V>(notes: Map<K, V>, key: K, value: V): void {
+  /** Whether the block in the making has such a transaction of the account. */
+  hasSent(sender: string, about: string, type?: string): boolean {
+    return this.about.has(aboutKey(sender, about, type));
+  }
+
+  noteTransaction(transaction: Transaction): void {
+    const { signature, senderId, type } = transaction;
+    const call = this.ids.get(MACRO_CALL);
+    if (call) this.nameResult(call, transaction);
+    this.lastId = this.ids.get(signature) ?? signature;
+    if (this.lastId !== signature) this.note(this.ids, signature, undefined);
+    this.note(this.applied, this.lastId, transaction);
+    this.note(this.sent, senderId, (this.sent.get(senderId) ?? 0) + 1);
+    const about = subjectOf(transaction);
+    if (!about) return;
+    this.note(this.about, aboutKey(senderId, about), true);
+    this.note(this.about, aboutKey(senderId, about, type), true);
+  }
+
+  /** The transaction of which the last event told has a macro called: its result comes next. */
+  noteMacroCall(): void {
+    this.note(this.ids, MACRO_CALL, this.lastId);
+  }
+
+  /** What a macro yields has the signatures of its template. By these, the next call would be a repetition. */
+  private nameResult(call: string, result: Transaction): void {
+    this.note(this.ids, MACRO_CALL, undefined);
+    const whole = [result];
+    for (const { carried } of whole) whole.push(...carried);
+    for (const [place, { signature }] of whole.entries()) {
+      this.note(this.ids, signature, call + place.toString(16).padStart(4, '0'));
+    }
+  }
+
+  /** Sets what is known of the block that is being made, or unsets it. With a refused transaction it is as before. */
+  note<K, V>(notes: Map<K, V>, key: K, value: V | undefined): void {
     const before = notes.get(key);
-    notes.set(key, value);
-    this.state.remember(() => (before === undefined ? notes.delete(key) : notes.set(key, before)));
+    const set = (value: V | undefined) => (value === undefined ? notes.delete(key) : notes.set(key, value));
+    set(value);
+    this.state.remember(() => set(before));
   }
 
   pay(address: string, amount: bigint): void {
@@ -182,6 +225,8 @@ type Booking<Name extends ApplyEventName = ApplyEventName> = (
 ) => void;
 type BookingsOf<Name extends ApplyEventName> = { readonly [N in Name]: Booking<N> };
 
+/** The key of the last macro call, until its result is there. */
+const MACRO_CALL = '';
 const RELEASED = { status: 0, frozenId: undefined, frozenUntil: undefined };
 
 /** The events that every kind of possession but the factories has. */
@@ -194,8 +239,7 @@ const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEvent>> = {
   // Amounts
 
   fee({ address, amount, publicKeyBuffer }, books, { transaction }) {
-    books.note(books.applied, transaction.signature, transaction);
-    books.note(books.sent, address, (books.sent.get(address) ?? 0) + 1);
+    books.noteTransaction(transaction);
     books.pay(address, BigInt(amount));
     if (!books.state.account(address).publicKey)
       books.change(address, { publicKey: bytesToHex(publicKeyBuffer!) });
@@ -357,7 +401,7 @@ const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEvent>> = {
     });
   },
   promiseResolve: nothing,
-  macroCall: nothing,
+  macroCall: (_, books) => books.noteMacroCall(),
 };
 
 const possessionBookings = Object.fromEntries(
@@ -387,6 +431,10 @@ interface NameRecord {
 interface EntityStruct {
   readonly entityId: string;
   readonly taxAssetPrealnum: string;
+}
+
+function aboutKey(sender: string, about: string, type = ''): string {
+  return `${sender} ${type} ${about}`;
 }
 
 function destroy({ state }: Bookings, { magic, assetType }: AssetInfo, amount: string): void {

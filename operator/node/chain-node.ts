@@ -1,5 +1,4 @@
 import type { HostModules } from '#chain-core/host/chain-state';
-import { signatureCheck } from '#chain-core/model/accounts/keypairs';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import { blockModels, BlockType } from '#chain-core/model/blocks/block-models';
 import { ChainConfig } from '#chain-core/model/config/chain-config';
@@ -18,10 +17,10 @@ import { BlockStore } from './block-store';
 import { Bookings } from './bookings';
 import { ChainState } from './chain-state';
 import { Elections } from './elections';
-import { verifyNatively } from './native-signatures';
+import { useNativeSignatures } from './native-signatures';
 import { transactionGetter } from './transaction-getter';
 
-signatureCheck.verify = verifyNatively;
+useNativeSignatures();
 
 /** Starts a node where its last block left it, or with the first block of its chain. */
 export async function startNode(
@@ -200,7 +199,7 @@ export class ChainNode {
     const { height, transactions } = block;
     this.store.atomically(() => {
       this.state.save(height, height - this.config.maxApplyAndConfirmedBlockHeightDiff);
-      this.blocks.save(block, this.bookings.applied.values());
+      this.blocks.save(block, this.bookings.applied);
     });
     this.state.settle();
     for (const { transaction } of transactions) this.pool.delete(transaction.signature);

@@ -3,8 +3,9 @@ import { bytesToNumberLE, concatBytes, numberToBytesLE } from '@noble/curves/uti
 import { sha512 } from '@noble/hashes/sha2.js';
 import { bytesToHex, hexToBytes, randomBytes } from '@noble/hashes/utils.js';
 import { describe, expect, it } from 'vitest';
-import { verifyStrictly } from '#chain-core/model/accounts/keypairs';
-import { verifyNatively } from './native-signatures';
+import { createKeypair } from '#chain-core/model/accounts/account-keys';
+import { signatures, verifyStrictly } from '#chain-core/model/accounts/keypairs';
+import { signNatively, verifyNatively } from './native-signatures';
 
 /** Both checks must say the same, and this is what they say. */
 function accepts(message: Uint8Array, signature: Uint8Array, publicKey: Uint8Array): boolean {
@@ -30,6 +31,14 @@ const smallOrder = (() => {
   });
   return { points, encodings };
 })();
+
+it('signs as a phone does', () => {
+  for (let run = 0; run < 20; run++) {
+    const { secretKey } = createKeypair(`${run}`);
+    const message = randomBytes(run);
+    expect(signNatively(message, secretKey)).toEqual(signatures.sign(message, secretKey));
+  }
+});
 
 describe('a node and a phone accept the same signatures', () => {
   // "Taming the many EdDSAs" (2020), table of edge cases: message, public key, signature.

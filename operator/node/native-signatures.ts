@@ -1,8 +1,25 @@
-import { createPublicKey, verify } from 'node:crypto';
-import { verifyStrictly } from '#chain-core/model/accounts/keypairs';
+import { createPrivateKey, createPublicKey, sign, verify, type KeyObject } from 'node:crypto';
+import { signatures, verifyStrictly } from '#chain-core/model/accounts/keypairs';
+import { EasyWeakMap } from '#toolkit/collections';
+
+/** Has this process sign and check with Node's own cryptography, which takes a tenth of the time. */
+export function useNativeSignatures(): void {
+  signatures.sign = signNatively;
+  signatures.verify = verifyNatively;
+}
+
+const privateKeys = new EasyWeakMap((secretKey: Uint8Array): KeyObject => {
+  const [d, x] = [secretKey.subarray(0, 32), secretKey.subarray(32)].map(toBase64Url);
+  return createPrivateKey({ key: { kty: 'OKP', crv: 'Ed25519', d, x }, format: 'jwk' });
+});
+
+/** A message has one signature only, whoever works it out. */
+export function signNatively(message: Uint8Array, secretKey: Uint8Array): Uint8Array {
+  return new Uint8Array(sign(null, message, privateKeys.forceGet(secretKey)));
+}
 
 /**
- * Checks a signature more than ten times as fast as a phone does, and accepts exactly the same. What Node's own check
+ * Accepts exactly what a phone does. What Node's own check
  * accepts of an ordinary key, the strict one accepts as well. The other way round it does not hold: Node wants one exact
  * point where the strict check allows for a part of small order, so a refusal is asked for again.
  */
@@ -12,9 +29,12 @@ export function verifyNatively(message: Uint8Array, signature: Uint8Array, publi
   return isSigned || verifyStrictly(message, signature, publicKey);
 }
 
-function keyOf(publicKey: Uint8Array) {
-  const x = Buffer.from(publicKey.buffer, publicKey.byteOffset, 32).toString('base64url');
-  return createPublicKey({ key: { kty: 'OKP', crv: 'Ed25519', x }, format: 'jwk' });
+function keyOf(publicKey: Uint8Array): KeyObject {
+  return createPublicKey({ key: { kty: 'OKP', crv: 'Ed25519', x: toBase64Url(publicKey) }, format: 'jwk' });
+}
+
+function toBase64Url({ buffer, byteOffset, length }: Uint8Array): string {
+  return Buffer.from(buffer, byteOffset, length).toString('base64url');
 }
 
 /**

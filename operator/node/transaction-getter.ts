@@ -6,7 +6,7 @@ import type { TransactionTypeKey } from '#chain-core/model/transactions/transact
 import { generateTransaction } from '#chain-core/node';
 import type { TransactionCore } from '#chain-core/transactions/transaction-core';
 import type { HeightRange } from '#chain-core/transactions/transaction-helper';
-import { subjectOf, type BlockStore } from './block-store';
+import type { BlockStore } from './block-store';
 import type { Bookings } from './bookings';
 import type { Elections } from './elections';
 
@@ -39,13 +39,7 @@ export function transactionGetter(
   };
 
   const hasSent = (sender: string, about: string, range: HeightRange, type?: string) =>
-    blocks.hasSent(sender, about, range, type) ||
-    [...bookings.applied.values()].some(
-      (transaction) =>
-        transaction.senderId === sender &&
-        subjectOf(transaction) === about &&
-        (!type || transaction.type === type),
-    );
+    bookings.hasSent(sender, about, type) || blocks.hasSent(sender, about, range, type);
 
   return {
     getTransactionBySignature: (signature, range) => find(signature, range)?.transaction.toJSON(),

@@ -1,8 +1,7 @@
 import { createPublicKey, verify } from 'node:crypto';
 import { createKeypair, detachedSign, detachedVerify } from '#chain-core/model/accounts/account-keys';
-import { signatureCheck } from '#chain-core/model/accounts/keypairs';
 import { sha256 } from '@noble/hashes/sha2.js';
-import { verifyNatively } from '../../operator/node/native-signatures';
+import { useNativeSignatures } from '../../operator/node/native-signatures';
 import type { BenchRow } from './bench-row';
 
 const { publicKey, secretKey } = createKeypair('sender');
@@ -10,7 +9,7 @@ const message = new Uint8Array(300).fill(7);
 const signature = detachedSign(message, secretKey);
 const x = Buffer.from(publicKey).toString('base64url');
 const key = createPublicKey({ key: { kty: 'OKP', crv: 'Ed25519', x }, format: 'jwk' });
-signatureCheck.verify = verifyNatively;
+useNativeSignatures();
 
 export const rows: readonly BenchRow[] = [
   {

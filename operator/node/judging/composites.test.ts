@@ -80,6 +80,8 @@ function composites({ address, chain, create, generation }: Story): readonly Ste
         [call('theft', '100'), 'Invalid Macro call transaction signature'],
       ],
     },
+    // A macro is there to be called more than once.
+    { key: 'MACRO_CALL', by: 'erin', as: 'another call', record: call('MACRO', '20') },
   ];
 }
 
@@ -88,6 +90,6 @@ it.each(['general', 'homeChain'] as const)(
   async (generation) => {
     const story = await Story.begin(generation);
     await story.tell(composites(story));
-    expect(await story.balances('GOLD')).toEqual({ alice: '250', bob: '150', carol: '600' });
+    expect(await story.balances('GOLD')).toEqual({ alice: '230', bob: '170', carol: '600' });
   },
 );

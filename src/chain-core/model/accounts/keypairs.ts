@@ -18,10 +18,23 @@ export interface SealedMessage {
 }
 
 /**
- * Checks the signatures of this process. A host that has a quicker way sets it here, once it is proven to accept exactly
- * what `verifyStrictly` does: chains part where two nodes disagree about a signature.
+ * How this process makes and checks signatures. A host with a quicker way sets it here. It must be proven to do exactly
+ * the same: chains part where two nodes disagree about a signature.
  */
-export const signatureCheck: { verify: typeof verifyStrictly } = { verify: verifyStrictly };
+export const signatures = { sign, verify: verifyStrictly };
+
+/**
+ * The signature of RFC 8032, section 5.1.6. The library's own function would derive the public key once more, which is
+ * half of its work.
+ */
+function sign(message: Uint8Array, secretKey: Uint8Array): Uint8Array {
+  const { prefix, scalar, pointBytes: publicKey } = signingKeyOf(secretKey);
+  const { BASE, Fn } = ed25519.Point;
+  const nonce = hashToScalar(prefix, message);
+  const commitment = BASE.multiply(nonce).toBytes();
+  const challenge = hashToScalar(commitment, publicKey, message);
+  return concatBytes(commitment, Fn.toBytes(Fn.create(nonce + challenge * scalar)));
+}
 
 /** Follows RFC 8032 strictly; malformed keys and signatures are invalid ones, not errors. */
 export function verifyStrictly(message: Uint8Array, signature: Uint8Array, publicKey: Uint8Array): boolean {
@@ -46,21 +59,13 @@ export const keypairHelper = {
     return { secretKey, publicKey: secretKey.slice(32) };
   },
 
-  /**
-   * The signature of RFC 8032, section 5.1.6. The library's own function would derive the public key once more, which
-   * is half of its work.
-   */
   detached_sign(message: Uint8Array, secretKey: Uint8Array): Uint8Array {
-    const { prefix, scalar, pointBytes: publicKey } = signingKeyOf(secretKey);
-    const { BASE, Fn } = ed25519.Point;
-    const nonce = hashToScalar(prefix, message);
-    const commitment = BASE.multiply(nonce).toBytes();
-    const challenge = hashToScalar(commitment, publicKey, message);
-    return concatBytes(commitment, Fn.toBytes(Fn.create(nonce + challenge * scalar)));
+    signingKeyOf(secretKey);
+    return signatures.sign(message, secretKey);
   },
 
   detached_verify(message: Uint8Array, signature: Uint8Array, publicKey: Uint8Array): boolean {
-    return signatureCheck.verify(message, signature, publicKey);
+    return signatures.verify(message, signature, publicKey);
   },
 
   /** Two messages under one nonce give each other away, so a nonce is drawn unless the caller has a fresh one. */
