@@ -1,4 +1,4 @@
-import { createExceptionGenerator, type Exception, type ExceptionDetail } from '#toolkit/exceptions';
+import { createExceptionGenerator, Exception, type ExceptionDetail } from '#toolkit/exceptions';
 import { ErrorCodeTable, type ErrorKey } from './error-codes';
 
 /** Gives a module of the chain core its kinds of exceptions and the printers of its log. */
@@ -19,6 +19,14 @@ const refusals: Readonly<Record<string, typeof Exception>> = {
 export function refusal(key: ErrorKey, detail?: ExceptionDetail): Exception {
   const code = ErrorCodeTable[key];
   return new refusals[code.code.slice(4, 6)](code, detail);
+}
+
+const { ArgumentFormatException } = moduleExceptions('MODEL');
+
+/** A failure to read a value from outside, as a refusal like any other. */
+export function asRefusal(error: unknown): Exception {
+  if (error instanceof Exception) return error;
+  return new ArgumentFormatException((error as Error).message, null, ErrorCodeTable.PROP_IS_INVALID.code);
 }
 
 /** The first condition that does not hold ends the whole check, with its code and the values named. */

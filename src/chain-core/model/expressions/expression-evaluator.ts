@@ -6,102 +6,105 @@ import {
   parseDecimal,
   reduceFraction,
   subtractFractions,
-  toPrecisionText,
   type ExactFraction,
 } from '#toolkit/exact-numbers';
+import { BigFraction } from './big-fraction';
+import { customOperators } from './custom-operators';
+import { ExpressionParser, type ExpressionNode } from './expression-tree';
 
-type Operation = (left: ExactFraction, right: ExactFraction) => ExactFraction;
-
-/** What binds more tightly stands later. Operations of one row group to the left. */
-const operations: readonly ReadonlyMap<string, Operation>[] = [
-  new Map([
-    ['+', addFractions],
-    ['-', subtractFractions],
-  ]),
-  new Map([
-    ['*', multiplyFractions],
-    ['/', divideFractions],
-  ]),
-];
-
-/** A number, a name, or any other character. */
-const TOKEN =
-  /(?<number>(?:\d+(?:_\d+)*\.?(?:\d+(?:_\d+)*)?|\.\d+(?:_\d+)*)(?:e[+-]?\d+)?)|(?<name>[\p{L}_$][\p{L}\p{N}_$]*)|\S/giu;
-
-/** No amount needs as many, and a short formula could otherwise keep its reader busy for hours. */
-const MOST_DIGITS = 200;
-const LIMIT = 10n ** BigInt(MOST_DIGITS);
-const TOO_LARGE = `A number in the formula has more than ${MOST_DIGITS} digits`;
+export type ExpressionScope = Readonly<Record<string, string | number>>;
 
 /**
  * Works out formulas that are stated as texts: "(amount + 5) * 0.03". They come from strangers, so they are never run
  * as code. Numbers are exact on the way, and the result has at most 8 decimals.
  */
 export class ExpressionEvaluator {
-  /** @param scope the values of the names. Without any text, the result is 0. */
-  static evaluate(input: string, scope: Readonly<Record<string, string>> = {}): string {
-    return new ExpressionEvaluator(input, scope).evaluate();
+  /** Null for a formula without any text. */
+  node?: ExpressionNode | null;
+
+  constructor(readonly input: string) {}
+
+  /** @param scope the values of the names. */
+  static evaluate(input: string, scope?: ExpressionScope): string {
+    return new ExpressionEvaluator(input).compile()(scope);
   }
 
-  private readonly tokens = [...this.input.matchAll(TOKEN)];
-  private at = 0;
-
-  private constructor(
-    private readonly input: string,
-    private readonly scope: Readonly<Record<string, string>>,
-  ) {}
-
-  private evaluate(): string {
-    if (!this.tokens.length) return '0';
-    const value = this.read();
-    return this.at < this.tokens.length ? this.refuse() : toPrecisionText(value, 8);
+  /** Reads the formula once, for any number of scopes. */
+  compile(): (scope?: ExpressionScope) => string {
+    const { node } = this;
+    const tree = node === undefined ? this.parse() : node;
+    return (scope = {}) => (tree ? evaluateExpressionNode(tree, scope) : '0');
   }
 
-  private get token(): string | undefined {
-    return this.tokens[this.at]?.[0];
-  }
-
-  private read(row = 0): ExactFraction {
-    if (row === operations.length) return this.readValue();
-    let value = this.read(row + 1);
-    for (let calc; (calc = operations[row].get(this.token!));) {
-      this.at += 1;
-      value = bounded(calc(value, this.read(row + 1)));
-    }
-    return value;
-  }
-
-  private readValue(): ExactFraction {
-    const { token } = this;
-    const { number, name } = this.tokens[this.at]?.groups ?? {};
-    if (!number && !name && !['+', '-', '('].includes(token!)) this.refuse();
-    this.at += 1;
-    if (number) return toValue(number.replaceAll('_', ''));
-    if (name) return toValue(this.valueOf(name));
-    if (token === '-') return subtractFractions(toValue('0'), this.readValue());
-    if (token === '+') return this.readValue();
-    const inner = this.read();
-    if (this.token !== ')') this.refuse();
-    this.at += 1;
-    return inner;
-  }
-
-  private valueOf(name: string): string {
-    if (Object.hasOwn(this.scope, name)) return this.scope[name];
-    throw new Error(`The scope name \`${name}\` is not initialized`);
-  }
-
-  private refuse(): never {
-    const token = this.tokens[this.at];
-    throw new SyntaxError(
-      token ? `Unexpected token ${token[0]} at position ${token.index}` : 'Unexpected end of input',
-    );
+  parse(): ExpressionNode | null {
+    return (this.node = new ExpressionParser(this.input).parse() ?? null);
   }
 }
+
+export function evaluateExpressionNode(node: ExpressionNode, scope: ExpressionScope): string {
+  return toText(valueOf(node, scope));
+}
+
+const operations: Readonly<Record<string, (left: ExactFraction, right: ExactFraction) => ExactFraction>> = {
+  '+': addFractions,
+  '-': subtractFractions,
+  '*': multiplyFractions,
+  '/': divideFractions,
+};
+
+function valueOf(node: ExpressionNode, scope: ExpressionScope): ExactFraction {
+  switch (node.type) {
+    case 'Expression':
+      return valueOf(node.expression, scope);
+    case 'NumericLiteral':
+      return toValue(node.value);
+    case 'Identifier':
+      if (Object.hasOwn(scope, node.name)) return toValue(String(scope[node.name]));
+      throw new Error(`The scope name \`${node.name}\` is not initialized`);
+    case 'UnaryExpression': {
+      const value = valueOf(node.argument, scope);
+      if (node.operator === '+') return value;
+      if (node.operator === '-') return { numerator: -value.numerator, denominator: value.denominator };
+      return customValue(node.operator, true, [value]);
+    }
+    case 'BinaryExpression':
+      return chainValue(node, scope);
+  }
+}
+
+/** "a + b + c …" leans to the left, as deep as it is long: it is worked out in a loop. */
+function chainValue(node: ExpressionNode, scope: ExpressionScope): ExactFraction {
+  const chain = [];
+  let first = node;
+  for (; first.type === 'BinaryExpression'; first = first.left) chain.push(first);
+  let value = valueOf(first, scope);
+  for (const { operator, right } of chain.reverse()) {
+    const operand = valueOf(right, scope);
+    value = Object.hasOwn(operations, operator)
+      ? bounded(operations[operator](value, operand))
+      : customValue(operator, false, [value, operand]);
+  }
+  return value;
+}
+
+function customValue(operator: string, isPrefix: boolean, operands: readonly ExactFraction[]): ExactFraction {
+  const custom = customOperators.find(({ value, isPrefix: kind }) => value === operator && kind === isPrefix);
+  if (!custom) throw new Error(`Unexpected ${isPrefix ? 'unary' : 'binary'} operator: ${operator}`);
+  return toValue(custom.calc(...operands.map(toText)));
+}
+
+/** No amount needs as many, and a short formula could otherwise keep its reader busy for hours. */
+const MOST_DIGITS = 200;
+const LIMIT = 10n ** BigInt(MOST_DIGITS);
+const TOO_LARGE = `A number in the formula has more than ${MOST_DIGITS} digits`;
 
 function toValue(text: string): ExactFraction {
   if (text.length > MOST_DIGITS) throw new RangeError(TOO_LARGE);
   return bounded(parseDecimal(expandExponent(text)));
+}
+
+function toText({ numerator, denominator }: ExactFraction): string {
+  return new BigFraction(numerator, denominator).toString();
 }
 
 function bounded(value: ExactFraction): ExactFraction {

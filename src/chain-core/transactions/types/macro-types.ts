@@ -1,6 +1,5 @@
 import { isAddress } from '#chain-core/model/accounts/account-keys';
-import { ensure } from '#chain-core/model/errors/refusals';
-import { ExpressionEvaluator } from '#chain-core/model/expressions/expression-evaluator';
+import { asRefusal, ensure } from '#chain-core/model/errors/refusals';
 import {
   MacroInputFormat as FORMAT,
   MacroInputType as INPUT,
@@ -185,8 +184,18 @@ async function valueOf(
   if (type === INPUT.ADDRESS) checkMatch(isAddress(value, config.initials), 'chain address');
   if (type === INPUT.SIGNATURE) checkMatch(baseHelper.isValidSignature(value), 'chain signature');
   if (type === INPUT.NUMBER) return toNumber(input, value);
-  if (type === INPUT.CALC) return toNumber(input, ExpressionEvaluator.evaluate(calc, values));
+  if (type === INPUT.CALC) return toNumber(input, await calculate(calc, values));
   return value;
+}
+
+/** Wallets call no macros, so what works formulas out loads when it is first needed. */
+async function calculate(formula: string, values: Readonly<Record<string, string>>): Promise<string> {
+  const { ExpressionEvaluator } = await import('#chain-core/model/expressions/expression-evaluator');
+  try {
+    return ExpressionEvaluator.evaluate(formula, values);
+  } catch (error) {
+    throw asRefusal(error);
+  }
 }
 
 function toNumber({ name, format, min, max }: Input, value: string): string | number {

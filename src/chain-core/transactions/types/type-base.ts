@@ -1,7 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import type { Keypair } from '#chain-core/model/accounts/account-keys';
-import { ErrorCodeTable } from '#chain-core/model/errors/error-codes';
-import { ensure, moduleExceptions } from '#chain-core/model/errors/refusals';
+import { asRefusal, ensure } from '#chain-core/model/errors/refusals';
 import type { ErrorKey } from '#chain-core/model/errors/error-codes';
 import { Transaction, type TransactionJson } from '#chain-core/model/transactions/transaction';
 import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
@@ -13,13 +12,10 @@ import {
   type TransactionTypeKey,
 } from '#chain-core/model/transactions/transaction-types';
 import { withoutBlanks } from '#chain-core/model/wire/blanks';
-import { Exception } from '#toolkit/exceptions';
 import type { TransactionCore } from '../transaction-core';
 import { spelledEvent, type Account, type ApplyEmitter, type ApplyStep } from './apply-events';
 import { ApplySteps } from './apply-steps';
 import type { ModelOf, RecordOf, StorageEntry, TransactionBody, TypeRules } from './type-rules';
-
-const { ArgumentFormatException } = moduleExceptions('TRANSACTION', 'TransactionTypeBase');
 
 /**
  * One transaction type of one chain: it checks, builds and applies the type's transactions, and keeps no state. All
@@ -49,9 +45,8 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     try {
       return this.Model.fromObject({ ...body, asset }) as TransactionOf<Key>;
     } catch (error) {
-      // A field that no check looked at is not of its kind.
-      if (error instanceof Exception) throw error;
-      throw new ArgumentFormatException((error as Error).message, null, ErrorCodeTable.PROP_IS_INVALID.code);
+      // A field that no check has looked at is not of its kind.
+      throw asRefusal(error);
     }
   }
 

@@ -1,0 +1,32 @@
+/** An operator that a host adds to formulas: its operation takes and gives decimal texts. */
+export class CustomOperator {
+  constructor(
+    readonly value: string,
+    /** What is higher binds more tightly; that of "+" is 9, that of "*" is 10. */
+    readonly precedence: number | undefined,
+    readonly calc: (...operands: string[]) => string,
+    readonly isPrefix = false,
+  ) {}
+}
+
+/** For all formulas of the process. Where several match, the first counts. */
+export const customOperators: CustomOperator[] = [];
+
+const RESERVED: readonly string[] = ['(', ')', '*', '/', '+', '-', '_'];
+
+export function addCustomOperator(operator: CustomOperator): void {
+  validateCustomOperator(operator.value, operator.precedence);
+  customOperators.push(operator);
+}
+
+export function validateCustomOperator(text: unknown, precedence?: unknown): void {
+  if (typeof text !== 'string' || !text || /\s/.test(text))
+    throw new Error('The custom operator should be a non-empty string');
+  if (RESERVED.includes(text))
+    throw new Error(`The custom operator cannot use reserved character, including: ${RESERVED.join(', ')}`);
+  if (/^[\d.]/.test(text))
+    throw new Error('The custom operator cannot start with a possible number, including: `.`, 0-9');
+  if (text.startsWith('?')) throw new Error('The custom operator cannot start with `?`');
+  if (precedence !== undefined && !(typeof precedence === 'number' && precedence >= 0))
+    throw new Error('The precedence should be a number greater than 0');
+}
