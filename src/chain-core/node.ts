@@ -15,6 +15,7 @@ import { asymmetricHelper } from './model/accounts/asymmetric-helper';
 import { base58Check } from './model/accounts/base58-check';
 import { parityBitHelper } from './model/accounts/parity-ids';
 import { CoreErrorCodeI18NService } from './model/errors/error-language';
+import { ChainChannelHelper } from './network/chain-channel-helper';
 import { BundleCoreModule } from './transactions/setup';
 import { TransactionLogicVerifierCore } from './verify/transaction-logic-verifier-core';
 
@@ -29,6 +30,8 @@ export { CaltrisV2Patch, ConsensusPatch } from './blocks/consensus-patches';
 export { BlockPlot } from './blocks/fork-checker';
 export type { ApplyEventName, ApplyEvents, ApplyTransactionEvent } from './transactions/types/apply-events';
 export type { CustomTransactionCenter } from './transactions/types/custom-type';
+export { ChainChannel } from './network/chain-channel';
+export type { ChainChannelEndpoint } from './network/channel-engine';
 export { generateTransaction } from './transactions/types/macro-types';
 export type { TransactionPowOptions } from './transactions/proof-of-work-search';
 export { TpowFormulaHelper } from './model/proof-of-work/formula';
@@ -57,6 +60,7 @@ const hostServices = {
   transactionLogicVerifier: TransactionLogicVerifierCore,
   /** Switches the language of the errors, for all cores of the process. */
   i18N: CoreErrorCodeI18NService,
+  chainChannelHelper: ChainChannelHelper,
 };
 type HostServices = typeof hostHelpers & {
   readonly [Name in keyof typeof hostServices]: InstanceType<(typeof hostServices)[Name]>;

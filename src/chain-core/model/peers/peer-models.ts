@@ -26,8 +26,9 @@ function queryTransactionArgModel({ name }: Generation) {
     lns: text(QUERY_TRANSACTION.lns),
     storage: optional(message(QUERY_TRANSACTION.storage, TransactionBaseStorageModel)),
     blockSignature: text(QUERY_TRANSACTION.blockSignature),
-    minHeight: uint32(QUERY_TRANSACTION.minHeight),
-    maxHeight: uint32(QUERY_TRANSACTION.maxHeight),
+    // From or up to height 0 is a condition, too.
+    minHeight: optional(uint32(QUERY_TRANSACTION.minHeight), 'set'),
+    maxHeight: optional(uint32(QUERY_TRANSACTION.maxHeight), 'set'),
     ...when(name === 'dunmore', {
       numberOfSenderTransactions: uint32(QUERY_TRANSACTION.numberOfSenderTransactions),
     }),

@@ -1,0 +1,120 @@
+import type { TimeHelper } from '#chain-core/model/config/time-helper';
+import { moduleExceptions } from '#chain-core/model/errors/refusals';
+import { PromiseOut, cancelSleep, hookThen, sleep, unhookThen } from '#toolkit/deferred';
+
+const { TimeOutException } = moduleExceptions('CHANNEL', 'RequestAborter');
+
+/** A deferred result with one timer, which can be set anew. */
+export class SleepPromiseOut<T = never> extends PromiseOut<T> {
+  sleepTime = 0;
+  private startTime = Date.now();
+  private timer?: Promise<unknown>;
+
+  constructor() {
+    super();
+    this.onFinished(() => this.clearTimeout());
+  }
+
+  get endTime(): number {
+    return this.startTime + this.sleepTime;
+  }
+
+  setTimeout(ms: number, callback: () => unknown): void {
+    this.clearTimeout();
+    this.startTime = Date.now();
+    this.sleepTime = ms;
+    this.timer = sleep(ms, callback);
+  }
+
+  clearTimeout(): void {
+    if (!this.timer) return;
+    cancelSleep(this.timer);
+    this.timer = undefined;
+    this.sleepTime = 0;
+  }
+}
+
+/** The ways in which a request, or a task spread over several peers, is cut short. The first of them wins. */
+export interface AborterOptions<Context = never> {
+  /** Ignores all others. */
+  readonly disabledAborterOptions?: boolean;
+  readonly aborter?: { readonly abortedPromise: PromiseLike<unknown> };
+  /** In milliseconds from now. */
+  readonly timeout?: number | ((context: Context) => number);
+  /** In milliseconds of the chain's clock. */
+  readonly deadlineTime?: number;
+  readonly timeoutException?: Error | ((context: Context) => unknown);
+  readonly rejected?: PromiseLike<unknown>;
+}
+
+/** What is known of the peer that is asked. */
+export interface PeerDelay {
+  /** The mean time to the peer and back, in milliseconds. */
+  readonly delay: number;
+}
+
+export class RequestAborter {
+  constructor(protected readonly timeHelper: TimeHelper) {}
+
+  /** Fails as soon as the work is to end. Nothing, when the options set no end. */
+  parserAborterOptions<Context>(
+    options: AborterOptions<Context>,
+    context: Context,
+  ): SleepPromiseOut | undefined {
+    const { aborter, timeout, deadlineTime, timeoutException, rejected } = options;
+    if (options.disabledAborterOptions) return undefined;
+    let wait = typeof timeout === 'function' ? timeout(context) : timeout;
+    if (deadlineTime !== undefined) {
+      const left = deadlineTime - this.timeHelper.now();
+      wait = wait ? Math.min(wait, left) : left;
+    }
+    if (!aborter && wait === undefined && !rejected) return undefined;
+
+    const out = new SleepPromiseOut();
+    if (aborter) this._bindRejectedToPromiseOut(aborter.abortedPromise, out);
+    if (wait !== undefined) {
+      out.setTimeout(wait, () => {
+        const reason = typeof timeoutException === 'function' ? timeoutException(context) : timeoutException;
+        out.reject(reason ?? new TimeOutException());
+      });
+    }
+    if (rejected) this._bindRejectedToPromiseOut(rejected, out);
+    return out;
+  }
+
+  /** A long-lived result must not hold on to everything that it could once have ended. */
+  _bindRejectedToPromiseOut(result: PromiseLike<unknown>, out: PromiseOut<never>): void {
+    hookThen(result, undefined, out.reject);
+    out.onFinished(() => unhookThen(result, undefined, out.reject));
+  }
+
+  wrapAborterOptions<T, Context>(
+    result: Promise<T>,
+    options: AborterOptions<Context> | undefined,
+    context: Context,
+  ): Promise<T> {
+    const out = options && (this.parserAborterOptions(options, context) as SleepPromiseOut<T> | undefined);
+    if (!out) return result;
+    result.then(out.resolve, out.reject);
+    return out.promise;
+  }
+
+  /** The given result ends with the one that is returned, and the other way round. */
+  wrapOutAborterOptions<T, Context>(
+    given: PromiseOut<T>,
+    options: AborterOptions<Context> | undefined,
+    context: Context,
+  ): PromiseOut<T> {
+    const out = options && (this.parserAborterOptions(options, context) as SleepPromiseOut<T> | undefined);
+    if (!out) return given;
+    hookThen(given.promise, out.resolve, out.reject);
+    hookThen(out.promise, given.resolve, given.reject);
+    return out;
+  }
+
+  /** How long a peer may take for one request, whatever it is. */
+  getChainChannelTimeout(channel: PeerDelay, extraTime = 30_000): number {
+    const delay = Number.isFinite(channel.delay) ? channel.delay : 1000;
+    return Math.max(delay, 2000) + extraTime;
+  }
+}

@@ -1,0 +1,84 @@
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
+import type { AnswerOf, ArgumentOf, CommandName } from './commands';
+
+type Comparison<Name extends CommandName> = (argument: ArgumentOf<Name>, answer: AnswerOf<Name>) => boolean;
+type TransactionQuery = ArgumentOf<'QUERY_TRANSACTION'>['query'];
+
+/** Whether a successful answer gives what was asked for, and nothing else. A peer can send whatever it likes. */
+export const isAskedFor: { readonly [Name in CommandName]?: Comparison<Name> } = {
+  QUERY_BLOCK({ query: { height, signature } }, { someBlock }) {
+    if (!someBlock) return true;
+    const { block } = someBlock;
+    return (
+      (!height || block.height === height) && (!signature || block.signature === signature.toLowerCase())
+    );
+  },
+  QUERY_TRANSACTION: ({ query }, { transactions }) =>
+    isWithin(transactions.length, query.limit) && transactions.every((record) => matchesQuery(record, query)),
+  INDEX_TRANSACTION: ({ query }, { tIndexes }) =>
+    isWithin(tIndexes.length, query.limit) && tIndexes.every(({ height }) => isAtHeight(height, query)),
+  DOWNLOAD_TRANSACTION({ tIndexes }, { transactions }) {
+    const places = transactions.map(placeOf);
+    const isAsked = (place: Place) =>
+      tIndexes.some((run) => {
+        const from = run.tIndex ?? run.index;
+        return run.height === place.height && place.tIndex >= from && place.tIndex < from + run.length;
+      });
+    return isEachOther(places) && places.every(isAsked);
+  },
+  READ_BLOB: ({ start, end }, { chunkBuffer }) => chunkBuffer.length <= end - start,
+  QUERY_TINDEX: ({ query }, { tIndexes }) => isWithin(tIndexes.length, query.limit),
+  GET_TRANSACTIONINBLOCK({ query: { tIndexRanges } }, { transactionInBlocks }) {
+    const places = transactionInBlocks.map(placeOf);
+    const isAsked = ({ tIndex }: Place) =>
+      tIndexRanges.some((first, at) => at % 2 === 0 && tIndex >= first && tIndex <= tIndexRanges[at + 1]);
+    return isEachOther(places) && places.every(isAsked);
+  },
+};
+
+export interface Place {
+  readonly height: number;
+  readonly tIndex: number;
+}
+
+/** Where a transaction stands, as its record says. Dunmore has another name for it. */
+export function placeOf({ height, tIndex, index }: TransactionInBlock): Place {
+  return { height, tIndex: tIndex ?? index };
+}
+
+function isEachOther(places: readonly Place[]): boolean {
+  return new Set(places.map(({ height, tIndex }) => `${height}/${tIndex}`)).size === places.length;
+}
+
+function isWithin(count: number, limit: number): boolean {
+  return !limit || count <= limit;
+}
+
+function isAtHeight(height: number, { minHeight, maxHeight }: TransactionQuery): boolean {
+  return height >= (minHeight ?? 0) && height <= (maxHeight ?? Infinity);
+}
+
+/** The conditions that a record shows by itself. It also counts for the transactions that take effect with it. */
+export function matchesQuery({ height, transaction }: TransactionInBlock, query: TransactionQuery): boolean {
+  return isAtHeight(height, query) && withCarried(transaction).some((one) => matches(one, query));
+}
+
+function withCarried(transaction: Transaction): Transaction[] {
+  return [transaction, ...transaction.carried.flatMap(withCarried)];
+}
+
+function matches(transaction: Transaction, query: TransactionQuery): boolean {
+  const { type, types, signature, storage, range, address } = query;
+  const isSame = (name: 'senderId' | 'recipientId' | 'dappid' | 'lns') =>
+    !query[name] || query[name] === transaction[name];
+  return (
+    (!type || transaction.type === type) &&
+    (!types.length || types.includes(transaction.type)) &&
+    (!signature || transaction.signature === signature) &&
+    (['senderId', 'recipientId', 'dappid', 'lns'] as const).every(isSame) &&
+    (!storage || (transaction.storageKey === storage.key && transaction.storageValue === storage.value)) &&
+    (!range || transaction.range.includes(range)) &&
+    (!address || address === transaction.senderId || address === transaction.recipientId)
+  );
+}

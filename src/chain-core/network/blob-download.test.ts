@@ -1,0 +1,98 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { BlobSha256Reader, BlobSha256Writer } from '#chain-core/host/chain-state';
+import { sampleModules } from '#chain-core/blocks/testing/sample-chain';
+import { ChainChannel } from './chain-channel';
+import { linkedEndpoints } from './testing/linked-endpoints';
+
+const MIB = 1024 * 1024;
+const hash = 'ab'.repeat(32);
+
+/** A peer with a blob, and a node that fetches it. */
+function peersWith(answer: (start: number, end: number, attempt: number) => Uint8Array) {
+  const ranges: [start: number, end: number][] = [];
+  const close = vi.fn(() => true);
+  const blobSha256Reader: Partial<BlobSha256Reader> = {
+    has: () => true,
+    open: () => ({ descriptor: 7, contentType: 'x' }),
+    read(_, start, end) {
+      const attempt = ranges.filter(([from]) => from === start).length;
+      ranges.push([start, end]);
+      return answer(start, end, attempt);
+    },
+    close,
+  };
+  const stored: number[] = [];
+  const saveAsBlob = vi.fn();
+  const blobSha256Writer: Partial<BlobSha256Writer> = {
+    requestStorage: () => 1,
+    saveChunk: (_, index, bytes) => (stored[index] = bytes.length),
+    saveAsBlob,
+  };
+  const missing = { has: () => false } as unknown as BlobSha256Reader;
+  const hosts = [
+    { blobSha256Reader: missing, blobSha256Writer: blobSha256Writer as BlobSha256Writer },
+    { blobSha256Reader: blobSha256Reader as BlobSha256Reader },
+  ];
+  const [asking, asked] = linkedEndpoints().map((end, i) =>
+    ChainChannel.create(sampleModules('general', { host: hosts[i] }), end),
+  );
+  asking.blobSupportAlgorithms = ['SHA256'];
+  const download = (downloadSize: number) => asking.downloadBlob({ algorithm: 'SHA256', hash, downloadSize });
+  return { asking, asked, download, ranges, stored, close, saveAsBlob };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+it('fetches a blob in pieces, and again what failed', async () => {
+  const peers = peersWith((start, end, attempt) => {
+    if (start === MIB && attempt < 2) throw new Error('Not now');
+    return new Uint8Array(end - start);
+  });
+  await peers.download(3 * MIB + 1);
+  expect(peers.stored).toEqual([MIB, MIB, MIB, 1]);
+  expect(peers.saveAsBlob).toHaveBeenCalledTimes(1);
+  expect(peers.close).toHaveBeenCalledWith(7);
+});
+
+it.each([
+  ['sends nothing', () => new Uint8Array(0), `Fail to download blob(${hash}) size(${4 * MIB})`],
+  [
+    'sends too little',
+    () => new Uint8Array(9),
+    'downloadSize 36 in real downloaded and downloadSize 4194304',
+  ],
+  ['fails again and again', () => Promise.reject(new Error('No')) as never, 'No'],
+  ['sends more than was asked for', () => new Uint8Array(2 * MIB), 'not match'],
+])('gives up a blob when the peer %s', async (_, answer, failure) => {
+  const peers = peersWith(answer);
+  await expect(peers.download(4 * MIB)).rejects.toThrow(failure);
+  expect(peers.saveAsBlob).not.toHaveBeenCalled();
+  expect(peers.close).toHaveBeenCalledWith(7);
+});
+
+it('keeps what one peer has opened from all others, and closes it with the connection', async () => {
+  const peers = peersWith((start, end) => new Uint8Array(end - start));
+  await peers.asking.openBlob({ algorithm: 'SHA256', hash });
+  const { modules } = peers.asked as unknown as { modules: { parent: never } };
+  const [end, far] = linkedEndpoints();
+  ChainChannel.create(modules.parent, end);
+  const stranger = ChainChannel.create(sampleModules('general'), far);
+  (stranger as unknown as { _openedBlobs: Set<number> })._openedBlobs.add(7);
+  for (const answer of [
+    await stranger.readBlob({ descriptor: 7, start: 0, end: 1 }),
+    await stranger.closeBlob({ descriptor: 7 }),
+  ]) {
+    expect(answer.error?.message).toMatch(/^Refuse response/);
+  }
+  expect(peers.close).not.toHaveBeenCalled();
+
+  const { chunkBuffer } = await peers.asking.readBlob({ descriptor: 7, start: 0, end: 2 ** 32 - 1 });
+  expect(chunkBuffer.length).toBe(MIB);
+  peers.asking.close('gone');
+  await vi.waitFor(() => expect(peers.close).toHaveBeenCalledTimes(1));
+});

@@ -1,0 +1,87 @@
+import type { BlobHelper } from '#chain-core/host/blob-helper';
+import type { BlobDownload, BlobReference } from '#chain-core/host/chain-state';
+import type { DunmoreBlobHelper } from '#chain-core/host/dunmore-blob-helper';
+import { ensure } from '#chain-core/model/errors/refusals';
+import { sleep } from '#toolkit/deferred';
+import type { AnswerOf } from './commands';
+import { isSuccess } from './message-checks';
+import { ChannelResponseStatus } from './messages';
+import { reportedFailure } from './reported-failure';
+
+const CHUNK_SIZE = 1024 * 1024;
+const PARALLEL_CHUNKS = 3;
+const ATTEMPTS = 3;
+const RETRY_AFTER = 100;
+const BUSY_PAUSE = 5000;
+
+/** A peer that has blobs. */
+export interface BlobSource {
+  openBlob(blob: BlobReference): Promise<AnswerOf<'OPEN_BLOB'>>;
+  readBlob(range: {
+    readonly descriptor: number;
+    readonly start: number;
+    readonly end: number;
+  }): Promise<AnswerOf<'READ_BLOB'>>;
+  closeBlob(blob: { readonly descriptor: number }): Promise<unknown>;
+}
+
+/** Fetches a blob chunk by chunk, unless it is there already. */
+export async function downloadBlob(
+  blob: BlobDownload,
+  source: BlobSource,
+  store: BlobHelper | DunmoreBlobHelper,
+): Promise<void> {
+  if (await store.exists(blob)) return;
+  const opened = await source.openBlob(blob);
+  if (opened.status === ChannelResponseStatus.busy) await sleep(BUSY_PAUSE);
+  if (!isSuccess(opened)) throw reportedFailure(opened);
+  const { descriptor, contentType } = opened;
+  try {
+    const size = blob.downloadSize;
+    const chunkSize = Math.min(CHUNK_SIZE, size);
+    const pointer = await store.requestStorage(blob, size, chunkSize, contentType, 0);
+    const fetchChunk = async (index: number) => {
+      const start = index * chunkSize;
+      const chunk = await readChunk(source, { descriptor, start, end: Math.min(start + chunkSize, size) });
+      if (chunk.length) await store.saveChunk(pointer, index, chunk);
+      return chunk.length;
+    };
+    let received = 0;
+    const count = Math.ceil(size / chunkSize);
+    for (let first = 0; first < count; first += PARALLEL_CHUNKS) {
+      const batch = Array.from({ length: Math.min(PARALLEL_CHUNKS, count - first) }, (_, i) => first + i);
+      const lengths = await Promise.all(batch.map((index) => retried(() => fetchChunk(index))));
+      ensure(!lengths.includes(0), 'FAIL_TO_DOWNLOAD_BLOB', { hash: blob.hash, size });
+      received += lengths.reduce((sum, length) => sum + length, 0);
+    }
+    ensure(received === size, 'NOT_MATCH', {
+      to_compare_prop: `downloadSize ${received}`,
+      to_target: 'real downloaded',
+      be_compare_prop: `downloadSize ${size}`,
+      be_target: 'transaction blob',
+    });
+    await store.saveAsBlob(pointer);
+  } finally {
+    await source.closeBlob({ descriptor }).catch(() => undefined);
+  }
+}
+
+async function readChunk(
+  source: BlobSource,
+  range: { readonly descriptor: number; readonly start: number; readonly end: number },
+): Promise<Uint8Array> {
+  const answer = await source.readBlob(range);
+  if (!isSuccess(answer)) throw reportedFailure(answer);
+  return answer.chunkBuffer;
+}
+
+async function retried<T>(task: () => Promise<T>): Promise<T> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await task();
+    } catch (failure) {
+      if (attempt === ATTEMPTS) throw failure;
+      await sleep(RETRY_AFTER);
+    }
+  }
+}

@@ -1,0 +1,119 @@
+import { BlockHelper } from '#chain-core/blocks/block-helper';
+import type { BlobDownload } from '#chain-core/host/chain-state';
+import { AccountBaseHelper } from '#chain-core/model/accounts/account-helpers';
+import { BaseHelper } from '#chain-core/model/accounts/field-validators';
+import type { ChainConfig } from '#chain-core/model/config/chain-config';
+import { TimeHelper } from '#chain-core/model/config/time-helper';
+import { ErrorCodeTable } from '#chain-core/model/errors/error-codes';
+import { ensure, moduleExceptions } from '#chain-core/model/errors/refusals';
+import { TransactionHelper } from '#chain-core/transactions/transaction-helper';
+import { encodeBinaryToHex } from '#toolkit/bytes';
+import { isPromiseLike } from '#toolkit/deferred';
+import { Exception } from '#toolkit/exceptions';
+import { Injectable } from '#toolkit/module-store';
+import { RequestAborter } from './aborter-options';
+import { ensureField, isSuccess, messageChecks, type Checkers } from './message-checks';
+import { channelMessages, type ChannelMessage, type MessageName } from './messages';
+
+const { ArgumentFormatException } = moduleExceptions('CHANNEL', 'ChainChannelHelper');
+
+/** These give their message in the same step; the others may wait for a check. */
+const atOnce = [
+  'NewTransactionReturn',
+  'QueryBlockArg',
+  'NewBlockArg',
+  'NewBlockReturn',
+  'GetPeerInfoArg',
+  'GetPeerInfoReturn',
+] as const satisfies MessageName[];
+type AtOnce = (typeof atOnce)[number];
+
+/** What a failure of these names as its place. */
+const places: Partial<Record<MessageName, string>> = {
+  QueryTindexArg: 'boxQueryTindexArg',
+  QueryTindexReturn: 'boxQueryTindexesReturn',
+  GetTransactionInBlockArg: 'boxGetTransactionInBlockArg',
+  GetTransactionInBlockReturn: 'boxGetTransactionInBlockReturn',
+};
+
+/** These pass on what the chain core itself finds wrong while it reads them. */
+const passingOn: readonly MessageName[] = [
+  'DownloadTransactionArg',
+  'NewTransactionArg',
+  'OpenBlobArg',
+  'ReadBlobArg',
+  'CloseBlobArg',
+];
+
+export type Box<Name extends MessageName> = (
+  bytes: Uint8Array,
+) => Name extends AtOnce ? ChannelMessage<Name> : Promise<ChannelMessage<Name>>;
+
+/** One for each message: `boxQueryBlockArg` reads a request for a block, and checks it. */
+type Boxes = { readonly [Name in MessageName as `box${Name}`]: Box<Name> };
+
+const AborterWithBoxes = RequestAborter as unknown as new (timeHelper: TimeHelper) => RequestAborter & Boxes;
+
+/** Reads what peers send. All channels of a chain core share it. */
+@Injectable('chainChannelHelper', {
+  dependencies: ['config', BaseHelper, TransactionHelper, BlockHelper, TimeHelper, AccountBaseHelper],
+})
+export class ChainChannelHelper extends AborterWithBoxes implements Checkers {
+  private readonly messages = channelMessages(this.config.generation.name);
+
+  constructor(
+    readonly config: ChainConfig,
+    readonly baseHelper: BaseHelper,
+    readonly transctionHelper: TransactionHelper,
+    readonly blockHelper: BlockHelper,
+    timeHelper: TimeHelper,
+    readonly accountBaseHelper: AccountBaseHelper,
+  ) {
+    super(timeHelper);
+    for (const name of Object.keys(this.messages) as MessageName[]) {
+      const box = (bytes: Uint8Array) => this.open(name, bytes);
+      Object.assign(this, {
+        [`box${name}`]: (atOnce as readonly MessageName[]).includes(name)
+          ? box
+          : async (bytes: Uint8Array) => box(bytes),
+      });
+    }
+  }
+
+  verifyDownloadBlobArgs({ downloadSize }: Pick<BlobDownload, 'downloadSize'>): void {
+    const label = 'openArg.downloadSize';
+    const isSize = this.baseHelper.isPositiveInteger(downloadSize);
+    ensureField(isSize, label, downloadSize, { function: label });
+  }
+
+  private open(name: MessageName, bytes: Uint8Array): unknown {
+    const message = this.decode(name, bytes);
+    const check = messageChecks[name] as ((message: object, checkers: Checkers) => unknown) | undefined;
+    if (!check || (name.endsWith('Return') && !isSuccess(message))) return message;
+    const checked = check(message, this);
+    return isPromiseLike(checked) ? checked.then(() => message) : message;
+  }
+
+  private decode(name: MessageName, bytes: Uint8Array): object {
+    const where = places[name] && { function: places[name] };
+    const body = (bytes as unknown) instanceof ArrayBuffer ? new Uint8Array(bytes) : bytes;
+    ensure((body as unknown) instanceof Uint8Array, 'INVALID_PARAMS', { params: typeof body, ...where });
+    try {
+      return this.messages[name].decode(body);
+    } catch (error) {
+      if (passingOn.includes(name) && error instanceof Exception) throw error;
+      const params = beginningOf(body);
+      throw new ArgumentFormatException(ErrorCodeTable.INVALID_PARAMS, {
+        params,
+        error: String(error),
+        ...where,
+      });
+    }
+  }
+}
+
+/** A peer that sends megabytes of nonsense gets no answer of that size. */
+function beginningOf(bytes: Uint8Array): string {
+  const text = encodeBinaryToHex(bytes.slice(0, 32));
+  return bytes.length > 32 ? `${text}… (${bytes.length} bytes)` : text;
+}

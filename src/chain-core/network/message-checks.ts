@@ -1,0 +1,219 @@
+import type { BlockHelper } from '#chain-core/blocks/block-helper';
+import type { AccountBaseHelper } from '#chain-core/model/accounts/account-helpers';
+import type { BaseHelper } from '#chain-core/model/accounts/field-validators';
+import type { ChainConfig } from '#chain-core/model/config/chain-config';
+import { ensure, moduleExceptions } from '#chain-core/model/errors/refusals';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import type { TransactionHelper } from '#chain-core/transactions/transaction-helper';
+import type { ExceptionDetail } from '#toolkit/exceptions';
+import { ChannelResponseStatus, type ChannelMessage, type MessageName } from './messages';
+
+const { ArgumentIllegalException } = moduleExceptions('CHANNEL', 'MessageChecks');
+
+/** What the checks are made with. */
+export interface Checkers {
+  readonly config: ChainConfig;
+  readonly baseHelper: BaseHelper;
+  readonly transctionHelper: TransactionHelper;
+  readonly blockHelper: BlockHelper;
+  readonly accountBaseHelper: AccountBaseHelper;
+}
+
+type Check<Name extends MessageName> = (
+  message: ChannelMessage<Name>,
+  checkers: Checkers,
+) => void | Promise<void>;
+
+export const MAX_SIGNATURE_LENGTH = 128;
+/** A chain's prefix and 20 bytes with a checksum of 4 in base 58. */
+export const MAX_ADDRESS_LENGTH = 40;
+
+/** What a peer may have got wrong, for each message. Answers are only looked at when they report a success. */
+export const messageChecks: { readonly [Name in MessageName]?: Check<Name> } = {
+  QueryTransactionArg: checkTransactionQuery,
+  IndexTransactionArg: checkTransactionQuery,
+  QueryTindexArg: checkTindexQuery,
+  QueryTransactionReturn: carriedTransactions('QueryTransactionReturn', 'transactions'),
+  DownloadTransactionReturn: carriedTransactions('DownloadTransactionReturn', 'transactions'),
+  GetTransactionInBlockReturn: carriedTransactions('GetTransactionInBlockReturn', 'transactionInBlocks'),
+
+  DownloadTransactionArg({ tIndexes }, { baseHelper, config }) {
+    const place = config.generation.name === 'dunmore' ? 'index' : 'tIndex';
+    if (!tIndexes.length) fail('Invalid Download transaction query params, no query conditions');
+    for (const run of tIndexes) {
+      ensureField(baseHelper.isPositiveInteger(run.height), 'height', run.height);
+      ensureField(baseHelper.isNaturalNumber(run[place]), place, run[place]);
+      ensureField(baseHelper.isPositiveInteger(run.length), 'length', run.length);
+    }
+  },
+  NewTransactionArg: ({ transaction }, checkers) =>
+    checkTransaction(transaction, 'NewTransactionArg', checkers),
+  NewTransactionReturn({ minFee }, { baseHelper }) {
+    ensureField(baseHelper.isStringNumber(minFee), 'minFee');
+  },
+
+  QueryBlockArg({ query: { height, signature } }, { baseHelper }) {
+    if (height) ensureField(baseHelper.isUint32(height), 'height');
+    if (signature) ensureField(baseHelper.isValidBlockSignature(signature), 'signature');
+    ensure(height || signature, 'INVALID_QUERYBLOCKARG_QUERY_PARAMS');
+  },
+  QueryBlockReturn: ({ someBlock }, { blockHelper }) =>
+    someBlock && blockHelper.verifyBlockSignature(someBlock.block, { taskLabel: 'QueryBlockReturn' }),
+  NewBlockArg(block, { baseHelper }) {
+    const { isUint32, isValidBlockSignature, isFiniteBigInt, isValidPublicKey } = baseHelper;
+    const rules = [
+      ['height', isUint32],
+      ['signature', isValidBlockSignature],
+      ['previousBlockSignature', isValidBlockSignature],
+      ['totalFee', isFiniteBigInt],
+      ['numberOfTransactions', isUint32],
+      ['timestamp', isUint32],
+      ['generatorPublicKey', isValidPublicKey],
+      ['version', isUint32],
+    ] as const;
+    for (const [name, isValid] of rules) ensureField(isValid(block[name]), name, block[name]);
+  },
+
+  OpenBlobArg({ hash }, { config }) {
+    const length = config.generation.name === 'dunmore' ? 32 : 64;
+    if (hash.length !== length) fail('Invalid Open Blob query params, wrong sha256 value');
+  },
+  ReadBlobArg({ start, end }) {
+    if (start >= end) fail('Invalid Read Blob range');
+  },
+
+  QueryTindexReturn({ tIndexes }, { baseHelper }) {
+    for (const place of tIndexes) ensureField(baseHelper.isNaturalNumber(place), 'tIndexes', place);
+  },
+  GetTransactionInBlockArg({ query: { tIndexRanges } }, { baseHelper }) {
+    const detail = { function: 'boxGetTransactionInBlockArg.query.tIndexRanges' };
+    ensureField(baseHelper.isValidTindexRanges(tIndexRanges), 'tIndexRanges', tIndexRanges, detail);
+  },
+};
+
+export function ensureField(
+  isValid: unknown,
+  label: string,
+  value: unknown = undefined,
+  detail?: ExceptionDetail,
+): void {
+  const field = value === undefined ? label : `${label} ${String(value)}`;
+  ensure(isValid, 'INVALID_PARAMS_FIELD', { field, ...detail });
+}
+
+function fail(message: string): never {
+  throw new ArgumentIllegalException(message);
+}
+
+/** None that is too large for the chain gets any further: reading what is nested in it would cost too much. */
+async function checkTransaction(
+  transaction: Transaction,
+  taskLabel: string,
+  { transctionHelper }: Checkers,
+): Promise<void> {
+  transctionHelper.verifyTransactionSize(transaction);
+  await transctionHelper.verifyTransactionSignature(transaction, { taskLabel });
+}
+
+function carriedTransactions<List extends 'transactions' | 'transactionInBlocks'>(
+  taskLabel: string,
+  list: List,
+) {
+  return async (
+    answer: Readonly<Record<List, readonly { readonly transaction: Transaction }[]>>,
+    checkers: Checkers,
+  ): Promise<void> => {
+    for (const { transaction } of answer[list]) await checkTransaction(transaction, taskLabel, checkers);
+  };
+}
+
+type TransactionQuery = ChannelMessage<'QueryTransactionArg'>;
+type Condition = keyof TransactionQuery['query'] & string;
+type Judge = (value: never) => boolean | Promise<boolean>;
+
+/** The conditions in the order in which they are checked. */
+function conditionRules({ baseHelper, config }: Checkers): readonly (readonly [Condition, Judge])[] {
+  const isAddressLong = (address: string) => address.length <= MAX_ADDRESS_LENGTH;
+  const isSignatureLong = (signature: string) => signature.length === MAX_SIGNATURE_LENGTH;
+  const isName = (name: string) => baseHelper.isValidLocationName(name);
+  return [
+    ['type', baseHelper.isValidTransactionType],
+    ['types', baseHelper.isValidTransactionType],
+    ['signature', isSignatureLong],
+    ['senderId', isAddressLong],
+    ['recipientId', isAddressLong],
+    ['address', isAddressLong],
+    ['dappid', baseHelper.isValidDAppId],
+    ['lns', isName],
+    ['storage', () => true],
+    ['blockSignature', isSignatureLong],
+    ['minHeight', baseHelper.isUint32],
+    ['maxHeight', baseHelper.isUint32],
+    ...(config.generation.name === 'dunmore'
+      ? [['numberOfSenderTransactions', baseHelper.isNaturalNumber] as const]
+      : []),
+    ['trusteeId', isAddressLong],
+    ['purchaseDAppid', baseHelper.isValidDAppId],
+    ['range', baseHelper.isString],
+  ];
+}
+
+async function checkConditions(
+  { query, sort }: TransactionQuery,
+  rules: readonly (readonly [Condition, Judge])[],
+  baseHelper: BaseHelper,
+  where?: string,
+): Promise<void> {
+  const at = (part: string) => (where ? { function: `${where}${part}` } : undefined);
+  let isConditioned = false;
+  for (const [name, isValid] of rules) {
+    const value = query[name];
+    const isHeight = name === 'minHeight' || name === 'maxHeight';
+    const isGiven = isHeight ? value !== undefined : Array.isArray(value) ? value.length > 0 : !!value;
+    if (!isGiven) continue;
+    isConditioned = true;
+    if (name === 'storage') {
+      const { key, value } = query.storage!;
+      ensureField(key, 'storage.key', key, at('.query'));
+      ensureField(value, 'storage.value', value, at('.query'));
+    }
+    const label = name === 'types' ? 'types.type' : name;
+    for (const one of Array.isArray(value) ? value : [value]) {
+      ensureField(await isValid(one as never), label, one, at(name === 'type' ? '' : '.query'));
+    }
+  }
+  if (!isConditioned) fail('Invalid QueryTransaction query params, no query conditions');
+  const { offset, limit } = query;
+  ensureField(baseHelper.isUint32(offset), 'offset', offset, at('.query'));
+  if (limit) ensureField(baseHelper.isUint32(limit), 'limit', limit, at('.query'));
+  const { tIndex } = sort;
+  ensureField(tIndex === undefined || Math.abs(tIndex) === 1, 'tIndex', tIndex, at('.sort'));
+}
+
+async function checkTransactionQuery(query: TransactionQuery, checkers: Checkers): Promise<void> {
+  await checkConditions(query, conditionRules(checkers), checkers.baseHelper);
+}
+
+/** For hosts that want to know more exactly what they are asked. */
+async function checkTindexQuery(query: TransactionQuery, checkers: Checkers): Promise<void> {
+  const { baseHelper, accountBaseHelper } = checkers;
+  const isAddress = (address: string) => accountBaseHelper.isAddress(address);
+  const stricter: Partial<Record<Condition, Judge>> = {
+    signature: baseHelper.isValidTransactionSignature,
+    senderId: isAddress,
+    recipientId: isAddress,
+    trusteeId: isAddress,
+    address: isAddress,
+    blockSignature: baseHelper.isValidBlockSignature,
+  };
+  const rules = conditionRules(checkers)
+    .filter(([name]) => name !== 'types')
+    .map(([name, isValid]) => [name, stricter[name] ?? isValid] as const);
+  const last = rules.findIndex(([name]) => name === 'address');
+  rules.push(...rules.splice(last, 1));
+  await checkConditions(query, rules, baseHelper, 'boxQueryTindexArg');
+}
+
+export function isSuccess(answer: object): boolean {
+  return 'status' in answer && answer.status === ChannelResponseStatus.success;
+}

@@ -1,0 +1,148 @@
+import { blockModels } from '#chain-core/model/blocks/block-models';
+import { GENERATIONS, type Generation, type GenerationName } from '#chain-core/model/generation';
+import { ExceptionModel } from '#chain-core/model/peers/exception-model';
+import { OpenBlobReturnModel, peerModels } from '#chain-core/model/peers/peer-models';
+import { transactionModels } from '#chain-core/model/transactions/transaction-models';
+import { bytes, int32, list, message, optional, text, uint32, when } from '#chain-core/model/wire/fields';
+import { defineModel, type ModelClass } from '#chain-core/model/wire/message-model';
+
+/** An empty message has the status 0, which is none of them. */
+export enum ChannelResponseStatus {
+  success = 1,
+  /** The peer gave no data, and may do so later. */
+  busy,
+  error,
+  /** What was asked for contradicts something that the peer has already done. */
+  idempotentError,
+}
+
+/** Every message between two nodes: a request, or the answer to the one with this id. */
+export class ChainChannelMessage extends defineModel('ChainChannelMessage', {
+  version: uint32(1),
+  /** 0 when no answer is waited for. */
+  req_id: uint32(2),
+  cmd: uint32(3),
+  binary: bytes(4),
+  /** Milliseconds. An answer with either of these tells the peer when it may ask for the same again. */
+  lockTimespan: uint32(5),
+  refuseTimespan: uint32(6),
+  messageVersion: uint32(7),
+}) {}
+
+/** What all answers begin with, so that a failure can be read as the answer to any request. */
+const outcome = {
+  status: uint32(1),
+  error: optional(message(2, ExceptionModel)),
+};
+
+export class ChannelErrorReturn extends defineModel('ChannelErrorReturn', outcome) {}
+
+/** 1 or -1: from the first transaction on, or from the last. */
+export class QueryTransactionSortModel extends defineModel('QueryTransactionSortModel', {
+  tIndex: optional(int32(1), 'set'),
+}) {}
+
+class QueryBlockArgModel extends defineModel('QueryBlockArgModel', {
+  height: uint32(1),
+  signature: text(2),
+}) {}
+
+class GetTransactionInBlockArgModel extends defineModel('GetTransactionInBlockArgModel', {
+  /** First and last places of runs, one behind the other. */
+  tIndexRanges: list(uint32(1)),
+}) {}
+
+function makeMessages(generation: Generation) {
+  const { QueryTransactionArgModel, NewBlockModel, PeerInfoModel } = peerModels(generation.name);
+  const { TransactionInBlock, TypedTransactionHolder } = transactionModels(generation.name);
+  const { TypedBlockHolder } = blockModels(generation.name);
+  const isDunmore = generation.name === 'dunmore';
+
+  const QueryTransactionArg = defineModel('QueryTransactionArg', {
+    query: message(1, QueryTransactionArgModel),
+    sort: message(2, QueryTransactionSortModel),
+  });
+  /** Transactions that follow each other in one block. The place is the one that their records name. */
+  const TindexModel = defineModel('TindexModel', {
+    height: uint32(1),
+    ...when(!isDunmore, { tIndex: uint32(2) }),
+    ...when(isDunmore, { index: uint32(2) }),
+    length: uint32(3),
+  });
+  const transactionsReturn = (modelName: string) =>
+    defineModel(modelName, { ...outcome, transactions: list(message(3, TransactionInBlock)) });
+
+  return {
+    QueryTransactionArg,
+    QueryTransactionReturn: transactionsReturn('QueryTransactionReturn'),
+    IndexTransactionArg: QueryTransactionArg,
+    IndexTransactionReturn: defineModel('IndexTransactionReturn', {
+      ...outcome,
+      tIndexes: list(message(3, TindexModel)),
+    }),
+    DownloadTransactionArg: defineModel('DownloadTransactionArg', {
+      tIndexes: list(message(1, TindexModel)),
+    }),
+    DownloadTransactionReturn: transactionsReturn('DownloadTransactionReturn'),
+    NewTransactionArg: defineModel(
+      'NewTransactionArg',
+      { ...TypedTransactionHolder.fields, grabSecret: optional(text(3)) },
+      TypedTransactionHolder,
+    ),
+    NewTransactionReturn: defineModel('NewTransactionReturn', {
+      ...outcome,
+      minFee: text(3),
+      newTrsStatus: uint32(4),
+      refuseReason: text(5),
+      errorCode: text(6),
+    }),
+    QueryBlockArg: defineModel('QueryBlockArg', { query: message(1, QueryBlockArgModel) }),
+    QueryBlockReturn: defineModel('QueryBlockReturn', {
+      ...outcome,
+      someBlock: optional(message(3, TypedBlockHolder)),
+    }),
+    NewBlockArg: NewBlockModel,
+    NewBlockReturn: defineModel('NewBlockReturn', outcome),
+    GetPeerInfoArg: defineModel('GetPeerInfoArg', {}),
+    GetPeerInfoReturn: defineModel('GetPeerInfoReturn', {
+      ...outcome,
+      peerInfo: optional(message(3, PeerInfoModel)),
+    }),
+    OpenBlobArg: defineModel('OpenBlobArg', {
+      algorithm: text(1),
+      // The digest as it is on Dunmore, elsewhere as hex text.
+      hash: (isDunmore ? bytes(2) : text(2)) as ReturnType<typeof text>,
+    }),
+    OpenBlobReturn: (isDunmore
+      ? OpenBlobReturnModel
+      : defineModel('OpenBlobReturn', {
+          ...outcome,
+          descriptor: uint32(3),
+          contentType: text(4),
+        })) as ModelClass<OpenBlobReturnModel>,
+    ReadBlobArg: defineModel('ReadBlobArg', { descriptor: uint32(1), start: uint32(2), end: uint32(3) }),
+    ReadBlobReturn: defineModel('ReadBlobReturn', { ...outcome, chunkBuffer: bytes(3) }),
+    CloseBlobArg: defineModel('CloseBlobArg', { descriptor: uint32(1) }),
+    CloseBlobReturn: defineModel('CloseBlobReturn', outcome),
+    QueryTindexArg: QueryTransactionArg,
+    QueryTindexReturn: defineModel('QueryTindexReturn', { ...outcome, tIndexes: list(uint32(3)) }),
+    GetTransactionInBlockArg: defineModel('GetTransactionInBlockArg', {
+      query: message(1, GetTransactionInBlockArgModel),
+    }),
+    GetTransactionInBlockReturn: defineModel('GetTransactionInBlockReturn', {
+      ...outcome,
+      transactionInBlocks: list(message(3, TransactionInBlock)),
+    }),
+  };
+}
+
+export type ChannelMessages = ReturnType<typeof makeMessages>;
+export type MessageName = keyof ChannelMessages;
+export type ChannelMessage<Name extends MessageName> = InstanceType<ChannelMessages[Name]>;
+
+const registries: Partial<Record<GenerationName, ChannelMessages>> = {};
+
+/** What nodes of one generation ask each other, and answer. Made when first asked for. */
+export function channelMessages(generation: GenerationName): ChannelMessages {
+  return (registries[generation] ??= makeMessages(GENERATIONS[generation]));
+}

@@ -1,0 +1,62 @@
+import type { ChannelCommand } from '#chain-core/model/peers/channel-command';
+import { PromiseOut, sleep } from '#toolkit/deferred';
+import type { Exception } from '#toolkit/exceptions';
+
+export interface PostTask {
+  readonly cmd: ChannelCommand;
+  /** Sends the message. */
+  readonly post: () => unknown;
+  /** Its answer, if one is waited for. */
+  readonly request?: PromiseOut<Uint8Array>;
+}
+
+interface QueuedTask extends PostTask {
+  readonly posted: PromiseOut;
+}
+
+/** Sends requests of one kind one after the other, as the peer wants it. */
+export class PostQueue {
+  readonly taskList: QueuedTask[] = [];
+  private running = false;
+
+  /** @param waitFor tells how long the peer's limit still holds. */
+  constructor(
+    private readonly waitFor: () => number,
+    private readonly whenEmpty: () => void,
+  ) {}
+
+  add(task: PostTask): Promise<void> {
+    const posted = new PromiseOut();
+    this.taskList.push({ ...task, posted });
+    void this.run();
+    return posted.promise;
+  }
+
+  private async run(): Promise<void> {
+    if (this.running) return;
+    this.running = true;
+    for (let task = this.taskList.shift(); task; task = this.taskList.shift()) {
+      for (let wait = this.waitFor(); wait > 0; wait = this.waitFor()) await sleep(wait);
+      try {
+        await task.post();
+        task.posted.resolve();
+      } catch (error) {
+        task.posted.reject(error);
+        continue;
+      }
+      const failure = await task.request?.promise.then(
+        () => undefined,
+        (error: unknown) => error,
+      );
+      if (!isTimeOut(failure)) continue;
+      // The peer is silent: those who wait behind learn it at once, not each after a time of its own.
+      for (const { posted } of this.taskList.splice(0)) posted.reject(failure);
+    }
+    this.running = false;
+    this.whenEmpty();
+  }
+}
+
+function isTimeOut(failure: unknown): boolean {
+  return (failure as Partial<Exception> | undefined)?.type === 'TimeOutException';
+}
