@@ -5,7 +5,6 @@ import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { TimeHelper } from '#chain-core/model/config/time-helper';
 import { ensure } from '#chain-core/model/errors/refusals';
 import type { ErrorKey } from '#chain-core/model/errors/error-codes';
-import { isNothing } from '#chain-core/transactions/types/holdings';
 import { Injectable } from '#toolkit/module-store';
 import {
   FIELD_VERSION,
@@ -184,26 +183,29 @@ export class MigrateCertificateHelper {
     this.checkAssets(body.assetPrealnum);
     await this.verifyMigrateCertificateSignature(certificate);
 
-    for (const [side, Side] of [
-      ['from', 'From'],
-      ['to', 'To'],
-    ] as const) {
-      const field = `${side}AuthSignature` as const;
-      const text = certificate[field];
-      if (options[`forceCheck${Side}ChainInfo`]) {
-        const name = `${side}ChainBaseConfig` as const;
-        const chain = options[name];
-        ensure(chain, 'PROP_IS_REQUIRE', { prop: name, target: 'options' });
-        const info = fields[`${side}ChainId`].decode(body[`${side}ChainId`]);
-        const authority = isSigned(text) ? this.signatureIn(field, certificate) : undefined;
-        await this.checkChainInfo(`${side}Chain`, info, chain, authority);
-      }
-      if (options[`forceCheck${Side}AuthSignature`]) {
-        ensure(text, 'PROP_IS_REQUIRE', { prop: field, target });
-        await this[`verifyMigrateCertificate${Side}AuthSignature`](certificate);
-      }
+    if (options.forceCheckFromChainInfo) {
+      const info = fields.fromChainId.decode(body.fromChainId);
+      const chain = required(options.fromChainBaseConfig, 'fromChainBaseConfig', 'options');
+      await this.checkChainInfo('fromChain', info, chain, this.authorityIn('fromAuthSignature', certificate));
+    }
+    if (options.forceCheckFromAuthSignature) {
+      required(certificate.fromAuthSignature, 'fromAuthSignature', target);
+      await this.verifyMigrateCertificateFromAuthSignature(certificate);
+    }
+    if (options.forceCheckToChainInfo) {
+      const info = fields.toChainId.decode(body.toChainId);
+      const chain = required(options.toChainBaseConfig, 'toChainBaseConfig', 'options');
+      await this.checkChainInfo('toChain', info, chain, this.authorityIn('toAuthSignature', certificate));
+    }
+    if (options.forceCheckToAuthSignature) {
+      required(certificate.toAuthSignature, 'toAuthSignature', target);
+      await this.verifyMigrateCertificateToAuthSignature(certificate);
     }
     return fields;
+  }
+
+  private authorityIn(field: SignatureField, certificate: MigrateCertificate): DocumentSignature | undefined {
+    return isSigned(certificate[field]) ? this.signatureIn(field, certificate) : undefined;
   }
 
   readonly verifyMigrateCertificateSignature = this.verifying('signature');
@@ -227,8 +229,9 @@ export class MigrateCertificateHelper {
   }
 
   private checkAssets(amount: string): void {
-    checkMember(amount, this.baseHelper.isValidAssetNumber, 'assets', target);
-    ensure(!isNothing(amount), 'PROP_SHOULD_GT_FIELD', { prop: 'assets', field: '0', target });
+    const { isValidAssetNumber, isPositiveStringNumber } = this.baseHelper;
+    checkMember(amount, isValidAssetNumber, 'assets', target);
+    ensure(isPositiveStringNumber(amount), 'PROP_SHOULD_GT_FIELD', { prop: 'assets', field: '0', target });
   }
 
   /**
@@ -263,6 +266,11 @@ export class MigrateCertificateHelper {
       be_target: label,
     });
   }
+}
+
+function required<T>(value: T | undefined, prop: string, target: string): T {
+  ensure(value, 'PROP_IS_REQUIRE', { prop, target });
+  return value;
 }
 
 const refusals: Readonly<Record<SignatureField, readonly [ErrorKey, ErrorKey]>> = {

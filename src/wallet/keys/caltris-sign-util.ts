@@ -1,25 +1,11 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import * as accounts from '#chain-core/model/accounts/account-keys';
-import type { Keypair, SealedMessage, SecondKeyForm } from '#chain-core/model/accounts/account-keys';
+import type { Keypair, SealedMessage } from '#chain-core/model/accounts/account-keys';
 import { keypairHelper } from '#chain-core/model/accounts/keypairs';
 
-/** Second key pairs of one form, with their public keys as bytes and as hex texts. */
-function secondKeys(form: SecondKeyForm) {
-  const keypair = async (mainSecret: string, secondSecret: string): Promise<Keypair> =>
-    accounts.createSecondKeypair(form, mainSecret, secondSecret);
-  const publicKey = async (mainSecret: string, secondSecret: string): Promise<Uint8Array> =>
-    (await keypair(mainSecret, secondSecret)).publicKey;
-  const publicKeyText = async (mainSecret: string, secondSecret: string): Promise<string> =>
-    bytesToHex(await publicKey(mainSecret, secondSecret));
-  /** Compares texts: a public key in upper case is not the same. */
-  const check = async (mainSecret: string, secondSecret: string, expected: string): Promise<boolean> =>
-    (await publicKeyText(mainSecret, secondSecret)) === expected;
-  return { keypair, publicKey, publicKeyText, check };
-}
-
-const joined = secondKeys('joined');
-const v2 = secondKeys('v2');
-const digest = secondKeys('digest');
+const joined = accounts.secondKeyOperations('joined');
+const v2 = accounts.secondKeyOperations('v2');
+const digest = accounts.secondKeyOperations('digest');
 
 /** Keys, addresses and signatures of an internal chain, without setting up its chain core. */
 export class CaltrisSignUtil {

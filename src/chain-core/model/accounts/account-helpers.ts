@@ -6,8 +6,8 @@ import {
   addressOf,
   binaryAddress,
   createKeypair,
-  createSecondKeypair,
   isAddress,
+  secondKeyOperations,
   type Keypair,
   type SecondKeyForm,
 } from './account-keys';
@@ -20,13 +20,13 @@ import {
 export class AccountBaseHelper {
   constructor(private readonly config: Pick<ChainConfig, 'initials' | 'generation'>) {}
 
-  private readonly firstPaySecret = paySecretOperations(paySecretForms[this.config.generation.name].first);
+  private readonly firstPaySecret = secondKeyOperations(paySecretForms[this.config.generation.name].first);
   readonly createSecondSecretKeypair = this.firstPaySecret.keypair;
   readonly getPublicKeyFromSecondSecret = this.firstPaySecret.publicKey;
   readonly getPublicKeyStringFromSecondSecret = this.firstPaySecret.publicKeyText;
   readonly checkSecondSecret = this.firstPaySecret.check;
 
-  private readonly presentPaySecret = paySecretOperations(
+  private readonly presentPaySecret = secondKeyOperations(
     paySecretForms[this.config.generation.name].present,
   );
   readonly createSecondSecretKeypairV2 = this.presentPaySecret.keypair;
@@ -84,16 +84,3 @@ const paySecretForms: PerGeneration<Record<'first' | 'present', SecondKeyForm>> 
   homeChain: { first: 'joined', present: 'joined' },
   dunmore: { first: 'digest', present: 'v2' },
 };
-
-function paySecretOperations(form: SecondKeyForm) {
-  const keypair = async (mainSecret: string, paySecret: string) =>
-    createSecondKeypair(form, mainSecret, paySecret);
-  const publicKey = async (mainSecret: string, paySecret: string) =>
-    (await keypair(mainSecret, paySecret)).publicKey;
-  const publicKeyText = async (mainSecret: string, paySecret: string) =>
-    bytesToHex(await publicKey(mainSecret, paySecret));
-  /** Compares texts: a public key in upper case is not the same. */
-  const check = async (mainSecret: string, paySecret: string, expected: string) =>
-    (await publicKeyText(mainSecret, paySecret)) === expected;
-  return { keypair, publicKey, publicKeyText, check };
-}

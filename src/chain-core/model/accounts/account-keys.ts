@@ -22,6 +22,20 @@ export function createSecondKeypair(form: SecondKeyForm, mainSecret: string, sec
   return createKeypair(secondKeySecrets[form](mainSecret, secondSecret));
 }
 
+/** Second key pairs of one form, with their public keys as bytes and as hex texts. */
+export function secondKeyOperations(form: SecondKeyForm) {
+  const keypair = async (mainSecret: string, secondSecret: string) =>
+    createSecondKeypair(form, mainSecret, secondSecret);
+  const publicKey = async (mainSecret: string, secondSecret: string) =>
+    (await keypair(mainSecret, secondSecret)).publicKey;
+  const publicKeyText = async (mainSecret: string, secondSecret: string) =>
+    bytesToHex(await publicKey(mainSecret, secondSecret));
+  /** Compares texts: a public key in upper case is not the same. */
+  const check = async (mainSecret: string, secondSecret: string, expected: string) =>
+    (await publicKeyText(mainSecret, secondSecret)) === expected;
+  return { keypair, publicKey, publicKeyText, check };
+}
+
 const secondKeySecrets: Record<SecondKeyForm, (mainSecret: string, secondSecret: string) => string> = {
   joined: (mainSecret, secondSecret) => `${mainSecret}-${secondSecret}`,
   v2: (mainSecret, secondSecret) => `v2:${mainSecret}-${secondSecret}`,

@@ -1,3 +1,4 @@
+import { deepMerge } from '#toolkit/config-map';
 import { EventEmitter } from '#toolkit/emitters';
 import { GENERATIONS, type Generation, type GenerationName, type PerGeneration } from '../generation';
 import { allKeys, genesisKeys, type GenesisParameters } from '../genesis-fields';
@@ -61,7 +62,7 @@ export class ChainConfig extends GenesisReader {
   private _applyHookGenesisBlock(): void {
     const hooks = [...this._hookBlockMap].sort(([a], [b]) => a - b);
     const layers = hooks.map(([version, block]) => ({ ...block, version }));
-    this.hookedGenesisBlock = mergeLayers([this.genesisBlock, ...layers]) as GenesisBlock;
+    this.hookedGenesisBlock = deepMerge<GenesisBlock>(null, this.genesisBlock, ...layers);
     this.events.emit('hookGenesisBlockApply', this.toJSON());
   }
 
@@ -151,17 +152,4 @@ for (const key of allKeys) {
 
 function isFilled(ratio?: { numerator: unknown; denominator: unknown }): boolean {
   return !!ratio?.numerator && !!ratio.denominator;
-}
-
-/** Records are merged field by field; of anything else the last one counts. */
-function mergeLayers(layers: readonly unknown[]): unknown {
-  const present = layers.filter((layer) => layer !== undefined);
-  const last = present.at(-1);
-  if (present.every((layer) => layer === last) || !present.every(isRecord)) return last;
-  const keys = new Set(present.flatMap((layer) => Object.keys(layer)));
-  return Object.fromEntries([...keys].map((key) => [key, mergeLayers(present.map((layer) => layer[key]))]));
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -7,8 +7,6 @@ import type { Source } from './apply-events';
 import { holdingKinds, isNothing, type HoldingKind, type Item, type Tax } from './holdings';
 import type { Frame, TransactionBody } from './type-rules';
 
-export { ensure };
-
 /** "00" is nothing, too. */
 export function checkNotNothing(amount: string, prop: string, target: string): void {
   ensure(!isNothing(amount), 'PROP_SHOULD_GT_FIELD', { prop, field: '0', target });

@@ -9,12 +9,13 @@ import {
 } from '#chain-core/certificates/migrate-fields';
 import type { RegisterChainCertificate } from '#chain-core/certificates/register-chain-certificate';
 import { checkMember, readDocument, shown } from '#chain-core/certificates/signed-documents';
-import { ensure } from '#chain-core/model/errors/refusals';
+import { ensure, moduleExceptions } from '#chain-core/model/errors/refusals';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
-import { Exception } from '#toolkit/exceptions';
 import { Resolve } from '#toolkit/module-store';
 import type { TransactionTypeBase } from './type-base';
 import type { RecordOf, TransactionBody, TypeTable } from './type-rules';
+
+const { ArgumentIllegalException } = moduleExceptions('TRANSACTION', 'ImmigrateAssetTransactionFactory');
 
 /** Both carry the same certificate: it leaves one chain with the first and comes to the other with the second. */
 const migration = {
@@ -87,7 +88,7 @@ export const migrationTypes = {
     },
     *changes(record, { recipientId }, { signatureBuffer: migrateIdBuffer }) {
       const { certificate, parentAssetType, amount, ...asset } = migrationIn(this, record);
-      if (parentAssetType !== PARENT_ASSET_TYPE.ASSETS) throw new Exception('目前只支持权益');
+      if (parentAssetType !== PARENT_ASSET_TYPE.ASSETS) throw new ArgumentIllegalException('目前只支持权益');
       const assetInfo = this.assetInfo(asset);
       const migrateCertificateId = getMigrateCertificateConverter().getUUID(certificate);
       yield ['asset', { address: recipientId, assetInfo, amount, sourceAmount: amount }];
