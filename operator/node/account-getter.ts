@@ -39,7 +39,7 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
       accountAssets: assetsOf(state.account(address).assets),
     }),
     getAccountAssets: (address) => assetsOf(state.account(address).assets),
-    getAccountTxCountInBlock: (address) => bookings.sent.get(address) ?? 0,
+    getAccountTxCountInBlock: (address) => bookings.notes.sent.get(address) ?? 0,
 
     getAsset(magic, assetType) {
       const asset = state.assets.get(magic, assetType);
@@ -126,7 +126,7 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
     },
 
     getNextRoundGenerators: () => elections.elected(),
-    getAccountsAssetsChange: () => bookings.assetsChange(),
+    getAccountsAssetsChange: () => bookings.notes.assetsChange(),
     getShareEntityHolders: () =>
       Array.from(elections.entitiesOf('share'), ([address, numberOfShareEntities]) => ({
         address,

@@ -199,7 +199,7 @@ export class ChainNode {
     const { height, transactions } = block;
     this.store.atomically(() => {
       this.state.save(height, height - this.config.maxApplyAndConfirmedBlockHeightDiff);
-      this.blocks.save(block, this.bookings.applied);
+      this.blocks.save(block, this.bookings.notes.applied);
     });
     this.state.settle();
     for (const { transaction } of transactions) this.pool.delete(transaction.signature);

@@ -34,12 +34,12 @@ export function transactionGetter(
   /** What the block in the making has in it counts as well. */
   const count = (signatures: readonly string[], range: HeightRange) => {
     const isNow = range.end >= bookings.height;
-    const now = isNow ? signatures.filter((signature) => bookings.applied.has(signature)).length : 0;
+    const now = isNow ? signatures.filter((signature) => bookings.notes.applied.has(signature)).length : 0;
     return blocks.countSignatures(signatures, { start: range.start, end: range.end }) + now;
   };
 
   const hasSent = (sender: string, about: string, range: HeightRange, type?: string) =>
-    bookings.hasSent(sender, about, type) || blocks.hasSent(sender, about, range, type);
+    bookings.notes.hasSent(sender, about, type) || blocks.hasSent(sender, about, range, type);
 
   return {
     getTransactionBySignature: (signature, range) => find(signature, range)?.transaction.toJSON(),

@@ -246,7 +246,7 @@ class DevelopmentBlock {
     if (generation === 'dunmore') block.assign({ ...section, transactions: records });
     else block.transactionInfo.assign({ ...section, offset: records.length, transactionInBlocks: records });
     if (generation === 'homeChain') {
-      const hash = Resolve(BlockHelper, modules).calcAssetChangeHash(bookings.assetsChange());
+      const hash = Resolve(BlockHelper, modules).calcAssetChangeHash(bookings.notes.assetsChange());
       genesis.assetChangeBuffer = hexToBytes(hash!);
     }
     block.blockSize = this.size();
