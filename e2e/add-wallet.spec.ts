@@ -73,8 +73,16 @@ test('a phone that the operator refuses shows the wallets that it was known by, 
   const former = HDNodeWallet.createRandom();
   await page.goto('/');
   await setTroubles(page, { paths: path, refuse: { code: 10201, message: 'can not auth' } });
-  const refused = page.waitForRequest(`**${path}`);
   await createWallet(page);
+
+  // Nobody is asked who they are before the operator is needed, as it is after an import.
+  const refused = page.waitForRequest(`**${path}`);
+  await addWallet(page, 'Pellor Chain', /^Mnemonic/);
+  await fillForm(page, 'New', PASSWORD, PASSWORD);
+  await page.locator('textarea').fill('a new secret');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await button(page, 'Import').click();
+  await expect(page.getByRole('dialog')).toContainText('Identity Verification');
 
   // What the same phone told the operator before the app was installed anew.
   const { deviceId } = (await refused).postDataJSON() as { deviceId: string };

@@ -7,6 +7,7 @@ import {
   type PromptDialogInput,
   type TipDialogInput,
 } from '#shell/framework/dialogs';
+import { NavController } from '#shell/framework/navigation';
 import { RippleButtonDirective } from '#ui-kit/directives/ripple-button';
 import { IconComponent } from '#ui-kit/icons/icons';
 import {
@@ -29,8 +30,11 @@ export class RootDialogs extends NamedDialogs {
     confirm: (options) => this.ask('confirm', options),
     input: (options) => this.ask('input', options),
     checkVersionUpgrade: () => this.injector.get(VersionUpgradeService).offerUpgrade(),
-    identityVerification: async (options) =>
-      this.show((await import('./identity-verification')).IdentityVerificationPage, options),
+    identityVerification: async (options) => {
+      const { IdentityVerificationPage } = await import('./identity-verification');
+      await this.injector.get(NavController).arrival(); // a navigation closes every dialog
+      return this.show(IdentityVerificationPage, options);
+    },
     activityRechargeInvite: async (options) =>
       this.show((await import('./recharge-dialog')).RechargeDialogComponent, options),
   };

@@ -3,6 +3,7 @@ import { Component, inject } from '@angular/core';
 import { FormControl, FormGroup, type AsyncValidatorFn } from '@angular/forms';
 import { ChainService } from '#chains/chain-service';
 import { PrivateKeySizeError } from '#chains/chain-contract';
+import { AuthorizedFetchService } from '#pages/payment/client/authorized-fetch-service';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { showFailure } from '#pages/shared/failures';
 import { SecretFieldComponent } from '#pages/shared/wallet-form/secret-field';
@@ -72,6 +73,7 @@ export class HomeImportWalletPage extends PageBase {
   private readonly chains = inject(ChainService);
   private readonly mnemonics = inject(MnemonicService);
   private readonly wallets = inject(WalletService);
+  private readonly operator = inject(AuthorizedFetchService);
 
   /** Names only what the banner does not say already. Nothing of what was typed reaches an error. */
   private readonly checkSecret: AsyncValidatorFn = async ({ value }) => {
@@ -147,6 +149,8 @@ export class HomeImportWalletPage extends PageBase {
       });
       this.form.reset();
       if (!this.isDestroyed) await this.nav.routeBack(backUrl);
+      // The operator learns of the address, which may make it know this device again.
+      this.operator.getVerifyToken().catch((error: unknown) => this.console.warn(error));
     } catch (error) {
       showFailure(error);
     }

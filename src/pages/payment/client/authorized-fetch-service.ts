@@ -8,6 +8,12 @@ import { IdentityVerificationService } from '#shell/services/identity-verificati
 import { KyvoDataStorageService } from '#wallet/stores/store-services';
 import type { VerifyTokenInfo } from '#wallet/stores/wallet-records';
 
+/**
+ * Whether a request carries the device's token. "quietly" does, but asks nobody who they are: for what a page loads
+ * without being told to.
+ */
+export type Authorisation = boolean | 'quietly';
+
 /** The way to the operator's payment and swap-pool servers. Requests carry the device's token unless told otherwise. */
 @Injectable({ providedIn: 'root' })
 export class AuthorizedFetchService {
@@ -21,11 +27,21 @@ export class AuthorizedFetchService {
     return new ApiUrl(path, (server === 'ketswap' && KETSWAP_SERVER_URL) || SERVER_URL);
   }
 
-  get<Answer>(url: ApiUrl, query: object = {}, authorized = true, timeout?: number): Promise<Answer> {
+  get<Answer>(
+    url: ApiUrl,
+    query: object = {},
+    authorized: Authorisation = true,
+    timeout?: number,
+  ): Promise<Answer> {
     return this.send(authorized, (headers) => this.http.get<Answer>(url, query, headers, timeout));
   }
 
-  post<Answer>(url: ApiUrl, body: object = {}, authorized = true, timeout?: number): Promise<Answer> {
+  post<Answer>(
+    url: ApiUrl,
+    body: object = {},
+    authorized: Authorisation = true,
+    timeout?: number,
+  ): Promise<Answer> {
     return this.send(authorized, (headers) => this.http.post<Answer>(url, body, headers, timeout));
   }
 
@@ -59,12 +75,13 @@ export class AuthorizedFetchService {
   });
 
   private async send<Answer>(
-    authorized: boolean,
+    authorized: Authorisation,
     request: (headers?: RequestHeaders) => Promise<Answer>,
   ): Promise<Answer> {
     if (!authorized) return request();
+    const bearer = () => this.bearer(authorized === true);
     try {
-      return await request(this.bearer);
+      return await request(bearer);
     } catch (error) {
       if (!isRefusal(error, ErrorCode.INVALID_AUTH)) throw error;
       // The operator forgot the token, or the phone's clock is slow. Nothing has happened yet.
@@ -72,15 +89,15 @@ export class AuthorizedFetchService {
       // After a sign-out there is nothing to renew, and nothing may be stored.
       if (!(await this.authorisations.getAuthorized(deviceId))) throw error;
       await this.authorisations.appendAuthorized(deviceId, { deviceId, authInfos: [], dirty: true });
-      return request(this.bearer);
+      return request(bearer);
     }
   }
 
-  private readonly bearer = async (): Promise<Record<string, string>> => {
-    const record = await this.getVerifyToken();
+  private async bearer(asksUser: boolean): Promise<Record<string, string>> {
+    const record = await this.getVerifyToken(asksUser);
     if (!record) throw new FetchError('verify token error');
     return { Authorization: `Bearer ${record.token}` };
-  };
+  }
 }
 
 const isRefusal = (error: unknown, { code }: { readonly code: number }): boolean =>

@@ -119,7 +119,8 @@ export class PaymentService extends OperatorService {
   /** None when the server cannot be asked. */
   async getLiquidityPoolListRemote(): Promise<PoolSnapshot[]> {
     try {
-      return await this.fetch.get(this.fetch.APP_URL('/vorelswap/liquidity/pool/list', 'ketswap'));
+      const url = this.fetch.APP_URL('/vorelswap/liquidity/pool/list', 'ketswap');
+      return await this.fetch.get(url, {}, 'quietly');
     } catch (error) {
       this.console.error('getLiquidityPoolListRemote', error);
       return [];

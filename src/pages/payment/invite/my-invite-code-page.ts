@@ -1,6 +1,7 @@
 import { Component, inject } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { AuthorizedFetchService } from '#pages/payment/client/authorized-fetch-service';
 import { PaymentService } from '#pages/payment/client/payment-service';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { DevicePlugin } from '#shell/device/app';
@@ -50,6 +51,7 @@ export class MyInviteCodePage extends PageBase {
   @PageBase.State() protected myInviteCode = '';
   @PageBase.State() protected addressList: readonly string[] = [];
 
+  private readonly operator = inject(AuthorizedFetchService);
   private readonly payments = inject(PaymentService);
   private readonly chains = inject(ChainService);
 
@@ -68,6 +70,12 @@ export class MyInviteCodePage extends PageBase {
     } catch (error) {
       this.console.warn(error);
     }
+  }
+
+  /** Whoever leaves without having imported a wallet is asked again to prove who they are. */
+  @PageBase.OnDestroy()
+  protected askAgain(): void {
+    this.operator.getVerifyToken().catch((error: unknown) => this.console.warn(error));
   }
 
   protected goToImportWallet(): void {

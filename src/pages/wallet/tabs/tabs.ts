@@ -1,6 +1,5 @@
 import { Component, inject, viewChildren, ViewContainerRef, type Type } from '@angular/core';
 import { loadOnce } from '#chains/load-once';
-import { AuthorizedFetchService } from '#pages/payment/client/authorized-fetch-service';
 import { showFailure } from '#pages/shared/failures';
 import { SplashScreenPlugin } from '#shell/device/bars';
 import { PageBase, type PauseReason } from '#shell/framework/bases';
@@ -93,12 +92,11 @@ export class TabsComponent extends PageBase implements TabShell {
     }
   }
 
-  /** Other pages may have changed what the tabs show, and added addresses that the operator must learn of. */
+  /** Other pages may have changed what the tabs show. */
   @PageBase.OnResume()
   protected async takeUp(): Promise<void> {
     try {
       await this.injectorForceGet(WalletService).initMainWallet();
-      await this.injectorForceGet(AuthorizedFetchService).getVerifyToken();
     } catch (error) {
       this.console.warn(error);
     }
