@@ -7,6 +7,7 @@ import {
 } from '#chains/vocabulary/genesis-identities';
 import { version } from '../package.json';
 import { BitcoinChain } from './chains/bitcoin-chain';
+import { captchaRoutes } from './captcha';
 import type { OperatorChain } from './chains/chain';
 import { evmChain } from './chains/evm-chain';
 import { larkspireChain } from './chains/internal-chain';
@@ -69,6 +70,7 @@ export async function startOperator({
     ...deviceRoutes(store, devices, faucet),
     ...payments.routes,
     ...propertyRoutes(chains),
+    ...captchaRoutes,
     ...deskRoutes(chains, faucet, everyone),
   ];
   const server = operatorServer(routes, () => everyone.switches, siteServer(site));

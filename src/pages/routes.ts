@@ -305,6 +305,31 @@ const pages: Routes = [
     data: { tabIndex: 1 },
     loadComponent: async () => (await import('./payment/history/staking-history-page')).StakingHistoryPage,
   },
+  // The market, and swaps
+  {
+    path: 'swap',
+    loadComponent: async () => (await import('./payment/swap/swap-page')).SwapPage,
+  },
+  {
+    path: 'swap/initiate-swap',
+    title: $localize`:@@swap.limitedTitle:Swap RVLN`,
+    loadComponent: async () => (await import('./payment/swap/swap-form-pages')).InitiateSwapPage,
+  },
+  {
+    path: 'swap/internal-swap',
+    title: $localize`:@@swap.internalTitle:Internal Swap`,
+    loadComponent: async () => (await import('./payment/swap/swap-form-pages')).InternalSwapPage,
+  },
+  {
+    path: 'swap/rvln-swap',
+    title: $localize`:@@swap.marketTitle:RVLN Swap`,
+    loadComponent: async () => (await import('./payment/swap/swap-page')).SwapPage,
+  },
+  {
+    path: 'swap/history',
+    title: $localize`:@@swap.history:Swap History`,
+    loadComponent: async () => (await import('./payment/history/swap-history-page')).SwapHistoryPage,
+  },
   // The referral programme
   {
     path: 'invite/my-invite-code',

@@ -28,6 +28,6 @@ export class ActionButtonComponent {
   readonly waitFor = input<Promise<unknown>>();
 
   protected readonly look = computed(() =>
-    this.disabled() ? 'bg-line text-white' : LOOKS[this.wAction() || 'filled'],
+    this.disabled() ? 'bg-line text-title/75' : LOOKS[this.wAction() || 'filled'],
   );
 }

@@ -8,6 +8,10 @@ const UNANSWERED: Readonly<Record<string, string>> = {
 
 /** Tells the user why a step failed; the page stays as it is for another try. */
 export function showFailure(error: unknown): void {
+  void ToastPlugin.show(failureText(error));
+}
+
+export function failureText(error: unknown): string {
   const message = error instanceof Error ? error.message : String(error);
-  void ToastPlugin.show(UNANSWERED[message] ?? message);
+  return UNANSWERED[message] ?? message;
 }

@@ -42,4 +42,16 @@ const released: ServerSettings = {
   fontCdn: 'https://fonts.ravelin.example',
 };
 
+/** The captcha vendor's script, and the number under which the vendor knows this app. */
+export interface CaptchaSettings {
+  readonly script: string;
+  readonly appId: string;
+}
+
+/** Elsewhere the local operator stands in for the vendor. Set the app's real number here before a release is packed. */
+export const captcha: CaptchaSettings =
+  buildKind === 'production'
+    ? { script: 'https://turing.captcha.qcloud.com/TJCaptcha.js', appId: '' }
+    : { script: `${operator}/captcha.js`, appId: 'stand-in' };
+
 export const servers: ServerSettings = buildKind === 'production' ? released : ownOrigin;

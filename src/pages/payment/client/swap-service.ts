@@ -81,9 +81,6 @@ export interface SwapNormalPrice {
 }
 
 export interface SwapRecordsQuery {
-  /** Both empty for every chain. */
-  readonly fromChain: string;
-  readonly fromAddress: string;
   readonly swapType: SwapType;
   readonly page: number;
   readonly pageSize: number;
@@ -133,13 +130,20 @@ export class SwapService extends OperatorService {
   readonly getSwapLimitedPrice = () =>
     this.get<Partial<Record<SwapPriceKeyType, OperatorFraction>>>('/payment/swap/limitedSwapPrice');
   readonly getSwapNormalPrice = () => this.get<SwapNormalPrice>('/payment/swap/normalSwapPrice');
-  readonly getSwapRecords = (query: SwapRecordsQuery) =>
-    this.get<{ dataList: PaymentOrderRecord[] }>('/payment/swap/records', query);
   readonly getSwapDetail = (query: OrderQuery) =>
     this.get<PaymentOrderRecord>('/payment/swap/recordDetail', query);
   readonly retryFromTxOnChain = (orderId: string) =>
     this.post('/payment/swap/retryFromTxOnChain', { orderId });
   readonly retryToTxOnChain = (orderId: string) => this.post('/payment/swap/retryToTxOnChain', { orderId });
+
+  async getSwapRecords(
+    { chain, address }: { readonly chain: string; readonly address: string },
+    query: SwapRecordsQuery,
+  ): Promise<{ dataList: PaymentOrderRecord[] }> {
+    const fromChain = operatorChain(chain);
+    const fromAddress = await this.operatorAddress(fromChain, address);
+    return this.get('/payment/swap/records', { fromChain, fromAddress, ...query });
+  }
 
   /** Hands the operator the signed payment of a swap. For the same payment there is one order, however often it comes. */
   async initiateSwap(

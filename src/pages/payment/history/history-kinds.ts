@@ -8,10 +8,13 @@ import {
 import {
   RechargeOrderStateID,
   RedemptionOrderStateID,
+  SwapOrderStateID,
+  SwapType,
   type PaymentOrderRecord,
 } from '#chains/vocabulary/payment-types';
 import { RechargeService, RedemptionService, type OrderPage } from '../client/order-services';
 import type { OrderQuery } from '../client/operator-service';
+import { SwapService } from '../client/swap-service';
 import type { OrderDetailKind } from '../details/order-detail-rows';
 import { ZUSK_CHAINS } from '../orders/zusk';
 
@@ -74,4 +77,38 @@ export class RedemptionHistory implements HistoryKind {
     const internalChain = LOCAL_TO_NODE_CHAIN_NAME[chain] as InternalChainName;
     return this.redemptions.getRedemptionRecords({ internalChain, internalAddress, page, pageSize });
   }
+}
+
+/** Of one kind of swap. */
+class SwapHistory implements HistoryKind {
+  readonly pageSize = 10;
+  readonly getDetail = this.swaps.getSwapDetail;
+  readonly retries = {
+    [SwapOrderStateID.FROM_TX_ON_CHAIN_FAIL]: this.swaps.retryFromTxOnChain,
+    [SwapOrderStateID.TO_TX_ON_CHAIN_FAIL]: this.swaps.retryToTxOnChain,
+  };
+
+  constructor(
+    private readonly swaps: SwapService,
+    private readonly swapType: SwapType,
+    readonly title: OrderDetailKind = 'Swap Detail',
+  ) {}
+
+  isPaidOn(chain: string): boolean {
+    return LOCAL_TO_NODE_CHAIN_NAME[chain] !== undefined;
+  }
+
+  getRecords({ chain, address }: HistoryWallet, page: number, pageSize: number) {
+    const { swapType } = this;
+    return this.swaps.getSwapRecords({ chain, address }, { swapType, page, pageSize });
+  }
+}
+
+@Injectable({ providedIn: 'root' })
+export class SwapHistories {
+  private readonly swaps = inject(SwapService);
+
+  readonly limited: HistoryKind = new SwapHistory(this.swaps, SwapType.TIME_LIMITED_SWAP);
+  readonly everyday: HistoryKind = new SwapHistory(this.swaps, SwapType.EVERYDAY_LIMITED_SWAP, 'IWO Detail');
+  readonly internal: HistoryKind = new SwapHistory(this.swaps, SwapType.NORMAL_SWAP);
 }

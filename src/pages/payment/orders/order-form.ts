@@ -4,7 +4,7 @@ import { ChainService } from '#chains/chain-service';
 import { CHAIN_NAME, LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
-import { showFailure } from '#pages/shared/failures';
+import { failureText, showFailure } from '#pages/shared/failures';
 import { amountField } from '#pages/shared/payment/amount-rules';
 import { FeeChooserComponent } from '#pages/shared/payment/fee-chooser';
 import { ORDER_FEES, type FeeSubject, type PaymentFee } from '#pages/shared/payment/payment-fees';
@@ -226,7 +226,7 @@ export class OrderFormComponent extends ComponentBase {
       fee: isSameChain ? former.fee : this.payments.feeOf(wallet.chain, wallet.address, ORDER_FEES),
       holdings: signal(undefined),
       limits: signal(undefined),
-      isUnanswered: signal(false),
+      problem: signal(undefined),
       isInactive: signal(false),
     };
     void this.settle(this.payer);
@@ -242,7 +242,7 @@ export class OrderFormComponent extends ComponentBase {
         take(await answer);
       } catch (error) {
         this.console.warn(error);
-        payer.isUnanswered.set(true);
+        payer.problem.set(failureText(error));
       }
     };
     const { assetType, contractAddress } = asset;
@@ -312,7 +312,7 @@ export class OrderFormComponent extends ComponentBase {
   protected get canSubmit(): boolean {
     const { holdings, limits } = this.payer!;
     const units = this.receivedUnits ?? 0n;
-    return !!holdings() && !!limits() && units > toBigInt(this.payoutFee ?? 0n);
+    return !!holdings() && !!limits() && !this.terms!.closed?.() && units > toBigInt(this.payoutFee ?? 0n);
   }
 
   // The order
@@ -330,14 +330,20 @@ export class OrderFormComponent extends ComponentBase {
     };
   }
 
-  /** All that the user relies on when he confirms. */
-  private get promise(): string {
+  /** All that the user relies on when he orders. */
+  private get offer() {
     const { contractAddress, depositAddress } = this.payer!.asset;
-    return JSON.stringify([this.canSubmit, contractAddress, depositAddress, this.received, this.payoutFee]);
+    return {
+      canSubmit: this.canSubmit,
+      receivedUnits: this.receivedUnits ?? 0n,
+      payoutFee: toBigInt(this.payoutFee ?? 0n),
+      // Compared as one text.
+      rest: JSON.stringify([contractAddress, depositAddress, this.gift]),
+    };
   }
 
-  /** Asks the operator whether the promise still holds, and tells the user when it does not. */
-  private async isStillOffered(promise: string): Promise<boolean> {
+  /** Asks the operator whether that still holds, or has become better, and tells the user when it has not. */
+  private async isStillOffered({ receivedUnits, payoutFee, rest }: typeof this.offer): Promise<boolean> {
     const { payer, receiver } = this;
     const terms = await this.kind().loadTerms();
     const pay = terms.payable.find((asset) => isSameAsset(asset, payer!.asset));
@@ -348,7 +354,9 @@ export class OrderFormComponent extends ComponentBase {
       this.payer = { ...payer!, asset: pay };
       this.receiver = { wallet: receiver!.wallet, asset: receive };
       this.form.controls.amount.updateValueAndValidity();
-      if (this.promise === promise) return true;
+      const { offer } = this;
+      const isBetter = offer.receivedUnits >= receivedUnits && offer.payoutFee <= payoutFee;
+      if (offer.canSubmit && isBetter && offer.rest === rest) return true;
     } else void this.updatePageInfo();
     void ToastPlugin.show(outdatedText);
     return false;
@@ -363,9 +371,8 @@ export class OrderFormComponent extends ComponentBase {
   });
 
   private async order(): Promise<void> {
-    const { promise } = this;
-    if (!(await this.isStillOffered(promise))) return;
-    const { kind, payer, receiver, received } = this;
+    if (!(await this.isStillOffered(this.offer))) return;
+    const { kind, payer, receiver, received, offer } = this;
     const { wallet, asset, fee } = payer!;
     const { chain, addressKey } = wallet;
     const { assetType, contractAddress, depositAddress: receiveAddress, logoUrl } = asset;
@@ -385,20 +392,22 @@ export class OrderFormComponent extends ComponentBase {
       order: { contractAddress, decimals: payer!.holdings()!.decimals },
     });
     if (this.isDestroyed) return;
-    const passwords = await confirmOrder(this.overlays, {
+    const confirmation = await confirmOrder(this.overlays, {
       ...payment.detail,
       status: kind().status,
+      verifyBot: kind().verifyBot,
       logoUrl,
       received,
       receiver: receiver!.wallet.address,
       payoutFee: this.payoutFee,
     });
-    // A price may move while a password is being typed.
-    if (!passwords || !(await this.isStillOffered(promise))) return;
-    const signed = await this.payments.sign(payment, passwords[0]);
+    if (!confirmation) return;
+    // Terms may change while a password is being typed.
+    if (!kind().keepsPrices && !(await this.isStillOffered(offer))) return;
+    const signed = await this.payments.sign(payment, confirmation.passwords[0]);
     if (!signed) return;
     const isAccepted = await this.payments.deliver(signed, async (sent) => {
-      await kind().place(sent, { wallet: receiver!.wallet, asset: receiver!.asset! });
+      await kind().place(sent, { wallet: receiver!.wallet, asset: receiver!.asset! }, confirmation.captcha);
       return true;
     });
     const query = this.detailQuery(signed);

@@ -1,6 +1,7 @@
-import type { Type } from '@angular/core';
+import type { Signal, Type } from '@angular/core';
 import type { FROM_TYPE } from '#chains/chain-contract';
 import type { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import type { CaptchaAnswer } from '#pages/shared/payment/captcha';
 import type { PAYMENT_DETAILS_PAGE_STATUS, ReceivedAsset } from '#pages/shared/payment/payment-records';
 import type { SignedTransaction } from '#pages/shared/payment/payment-flow';
 import type { SelectWalletItem } from '#pages/shared/wallet-directory';
@@ -38,6 +39,8 @@ export interface OrderTerms {
   fits?(pay: SupportAsset, receive: SupportAsset): boolean;
   /** What comes with every order, beside what was ordered. */
   gift?(receive: SupportAsset): ReceivedAsset;
+  /** Why nothing can be ordered at present, in a few words; nothing while it can. */
+  readonly closed?: Signal<string | undefined>;
   /** What the operator keeps of the payout, with 8 decimals. */
   payoutFee?(receive: SupportAsset): string;
 }
@@ -46,12 +49,16 @@ export interface OrderTerms {
 export interface OrderKind {
   readonly fromType: FROM_TYPE;
   readonly status: PAYMENT_DETAILS_PAGE_STATUS;
+  /** The user has to solve a captcha. */
+  readonly verifyBot?: boolean;
+  /** The operator carries an order out at the prices that it told last, or refuses it: to ask again would change them. */
+  readonly keepsPrices?: boolean;
   /** Whose main wallets are chosen where the active wallet does not fit. */
   readonly defaultChains: { readonly pay: CHAIN_NAME; readonly receive: CHAIN_NAME };
   /** Asks the operator anew. */
   loadTerms(): Promise<OrderTerms>;
   /** Hands the operator the signed payment. The same payment may be handed over again. */
-  place(payment: SignedTransaction, receiver: OrderReceiver): Promise<void>;
+  place(payment: SignedTransaction, receiver: OrderReceiver, captcha?: CaptchaAnswer): Promise<void>;
   /** Opens the orders that a wallet has paid. */
   readonly history: {
     readonly path: string;

@@ -26,8 +26,8 @@ export interface OrderPayer {
   readonly fee: PaymentFee;
   readonly holdings: WritableSignal<Holdings | undefined>;
   readonly limits: WritableSignal<OrderLimits | undefined>;
-  /** One of them could not be read. */
-  readonly isUnanswered: WritableSignal<boolean>;
+  /** Why one of them could not be read. */
+  readonly problem: WritableSignal<string | undefined>;
   /** Tron: nobody has sent anything to the address yet. */
   readonly isInactive: WritableSignal<boolean>;
 }

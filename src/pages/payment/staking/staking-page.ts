@@ -4,6 +4,7 @@ import { PageBase } from '#shell/framework/bases';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { RechargeService } from '../client/order-services';
+import { HistoryButtonComponent } from '../history/history-button';
 import type { OrderPage } from '../orders/order-page';
 import { TabHostComponent, type TabPanel } from '../tab-nav/tab-host';
 import { MintPage } from './mint-page';
@@ -15,7 +16,7 @@ const TIP_SETTING = 'isFirstToMint';
 /** The Mint tab: the forms for minting ZUSK and for redeeming it. */
 @Component({
   selector: 'ky-staking-page',
-  imports: [IconComponent, PAGE_KIT, TabHostComponent],
+  imports: [HistoryButtonComponent, IconComponent, PAGE_KIT, TabHostComponent],
   template: `
     <common-page
       noScroll
@@ -26,17 +27,7 @@ const TIP_SETTING = 'isFirstToMint';
       [backButtonDisable]="true"
       [contentHeaderArea]="false"
     >
-      <button
-        endMenu
-        voRippleButton
-        mode="icon"
-        class="-mr-2.5 size-11 text-2xl"
-        aria-label="History"
-        i18n-aria-label="@@orders.history"
-        (click)="gotoHistory()"
-      >
-        <ky-icon class="[--color-1:var(--color-title)]" name="trade-time" />
-      </button>
+      <w-history-button endMenu (click)="gotoHistory()" />
       <w-tab-host [panels]="panels" [(index)]="tabIndex" />
     </common-page>
     <common-template-dialog-opener [isOpen]="isFirst && isShown" (closed$)="gotoMint()">

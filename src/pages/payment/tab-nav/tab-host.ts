@@ -1,9 +1,18 @@
 import { NgComponentOutlet } from '@angular/common';
-import { Component, input, linkedSignal, model, signal, viewChildren, type Type } from '@angular/core';
+import {
+  Component,
+  computed,
+  input,
+  linkedSignal,
+  model,
+  signal,
+  viewChildren,
+  type Type,
+} from '@angular/core';
 import { ComponentBase } from '#shell/framework/bases';
 import { whenIdle } from '#shell/framework/pacing';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
-import { TabNavComponent, TAB_TYPE } from './tab-nav';
+import { TabBarComponent } from './tab-bar';
 
 export interface TabPanel {
   readonly label_text: string;
@@ -14,29 +23,10 @@ export interface TabPanel {
 /** Tabs over panels that are swiped. Each panel is built when it is first shown, or in an idle moment, and kept. */
 @Component({
   selector: 'w-tab-host',
-  imports: [NgComponentOutlet, PAGE_KIT, TabNavComponent],
+  imports: [NgComponentOutlet, PAGE_KIT, TabBarComponent],
   template: `
     @if (panels().length > 1) {
-      <ky-tab-nav
-        class="mx-4 mb-2 shrink-0"
-        tabBackgroundClass="!bg-[#c1c1c1]/25"
-        [type]="TAB_TYPE.CIRCULAR"
-        [currentIndex]="index()"
-        [tabNavAmount]="panels().length"
-      >
-        @for (panel of panels(); track panel.label_text) {
-          <button
-            voRippleButton
-            role="tab"
-            class="relative h-full flex-1 rounded-full text-sm"
-            [class]="$index === index() ? 'text-title font-semibold' : 'text-title/75'"
-            [attr.aria-selected]="$index === index()"
-            (click)="index.set($index)"
-          >
-            {{ panel.label_text }}
-          </button>
-        }
-      </ky-tab-nav>
+      <w-tab-bar [labels]="labels()" [(index)]="index" />
     }
     <div
       class="flex min-h-0 flex-1 snap-x snap-mandatory overflow-x-auto overflow-y-hidden [scrollbar-width:none]"
@@ -60,7 +50,7 @@ export class TabHostComponent extends ComponentBase {
   readonly panels = input.required<readonly TabPanel[]>();
   readonly index = model(0);
 
-  protected readonly TAB_TYPE = TAB_TYPE;
+  protected readonly labels = computed(() => this.panels().map(({ label_text }) => label_text));
   private readonly seen = linkedSignal<number, readonly number[]>({
     source: this.index,
     computation: (index, earlier) => [...(earlier?.value ?? []), index],

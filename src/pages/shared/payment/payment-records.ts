@@ -1,4 +1,5 @@
 import type { PAYSECRET_CHECK_RESULT } from '#chains/chain-contract';
+import type { CaptchaAnswer } from './captcha';
 
 /** What is confirmed, and where the sheet begins. */
 export enum PAYMENT_DETAILS_PAGE_STATUS {
@@ -39,6 +40,9 @@ export interface PaymentDetailInput {
   /** What the operator keeps of a redemption's payout, in the received asset with 8 decimals. */
   readonly payoutFee?: string;
 
+  /** The user has to solve a captcha, too. */
+  readonly verifyBot?: boolean;
+
   /** The sender's main secret. */
   readonly mnemonic?: string;
   /** The public key of the sender's pay password, empty when there is none; or those of several payers. */
@@ -68,5 +72,10 @@ export interface PayPasswordCheckEntry extends PayPasswordKey {
   readonly paysecret?: string;
 }
 
+export interface Confirmation {
+  readonly passwords: readonly PayPasswordCheckEntry[];
+  readonly captcha?: CaptchaAnswer;
+}
+
 /** False when the user gave up. */
-export type PaymentDetailOutput = readonly PayPasswordCheckEntry[] | false;
+export type PaymentDetailOutput = Confirmation | false;

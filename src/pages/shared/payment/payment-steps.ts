@@ -15,6 +15,7 @@ import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AddressHiddenPipe } from '#ui-kit/pipes/pipes';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
+import { CaptchaComponent, type CaptchaAnswer } from './captcha';
 import {
   PAYMENT_DETAILS_PAGE_STATUS,
   type PayPasswordCheckEntry,
@@ -31,6 +32,7 @@ import {
   imports: [
     ActionButtonComponent,
     AddressHiddenPipe,
+    CaptchaComponent,
     FormFieldComponent,
     IconComponent,
     PAGE_KIT,
@@ -43,8 +45,8 @@ export class PaymentStepsComponent extends PageBase {
   readonly detailsTitle = input.required<string>();
   @Output() readonly returnValue$ = new ReturnValueSubject<PaymentDetailOutput>();
 
-  @PageBase.State() protected pageType: 'paymentDetails' | 'larkspirePassword' | 'walletPassword' =
-    'paymentDetails';
+  @PageBase.State() protected pageType:
+    'paymentDetails' | 'larkspirePassword' | 'walletPassword' | 'captcha' = 'paymentDetails';
   /** Those that were asked for have their answer. */
   protected larkspirePasswordPublicKeyList: PayPasswordCheckEntry[] = [];
   /** The entry that is being asked for. */
@@ -75,6 +77,7 @@ export class PaymentStepsComponent extends PageBase {
   protected get pageTitle(): string {
     if (this.pageType === 'paymentDetails') return this.detailsTitle();
     if (this.pageType === 'walletPassword') return $localize`:@@payment.password:Password`;
+    if (this.pageType === 'captcha') return $localize`:@@payment.captcha:Verification`;
     return $localize`:@@payment.payPassword:${this.payer.chain}:chain: Trading Password`;
   }
 
@@ -140,9 +143,15 @@ export class PaymentStepsComponent extends PageBase {
     const wallet = await this.getWallet();
     const isRight = await this.wallets.verifyWalletPassword(wallet, this.password.value);
     if (this.pageType !== 'walletPassword') return;
-    if (isRight) {
-      this.returnValue$.return(this.larkspirePasswordPublicKeyList);
-    } else this.password.setErrors({ pwdErr: wrongPassword });
+    if (!isRight) this.password.setErrors({ pwdErr: wrongPassword });
+    else if (this.dataInfo().verifyBot && !this.environment.development) this.pageType = 'captcha';
+    else this.returnValue$.return({ passwords: this.larkspirePasswordPublicKeyList });
+  }
+
+  /** Who has not solved it may try again: with the passwords that are entered already. */
+  protected takeCaptcha(captcha?: CaptchaAnswer): void {
+    if (captcha) this.returnValue$.return({ passwords: this.larkspirePasswordPublicKeyList, captcha });
+    else this.pageType = 'walletPassword';
   }
 
   private getWallet() {

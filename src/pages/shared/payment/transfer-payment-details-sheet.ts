@@ -6,6 +6,7 @@ import { amountFixed } from '#ui-kit/pipes/display-texts';
 import { PaymentStepsComponent } from './payment-steps';
 import {
   PAYMENT_DETAILS_PAGE_STATUS,
+  type Confirmation,
   type PaymentDetailInput,
   type PaymentDetailOutput,
 } from './payment-records';
@@ -56,11 +57,12 @@ export class TransferPaymentDetailsSheet {
   }
 }
 
-/** Also a dismissed sheet answers: with false. */
+/** Answers the passwords that were asked for; a dismissed sheet answers false. */
 export async function confirmPayment(
   overlays: Overlays,
   input: PaymentDetailInput,
-): Promise<PaymentDetailOutput> {
+): Promise<Confirmation['passwords'] | false> {
   const sheet = overlays.open('bottom-sheet', TransferPaymentDetailsSheet, { input });
-  return ((await sheet.answer) as PaymentDetailOutput | undefined) ?? false;
+  const answer = (await sheet.answer) as PaymentDetailOutput | undefined;
+  return answer ? answer.passwords : false;
 }

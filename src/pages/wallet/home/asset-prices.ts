@@ -37,6 +37,11 @@ export class AssetPrices {
     this.pools.set(new Map(pools.map((pool) => [pool.anchorCoinsName.toUpperCase(), pool])));
   }
 
+  /** The pool that trades a coin for ZUSK, if there is one. */
+  poolOf(coin: string): PoolSnapshot | undefined {
+    return this.pools().get(coin.toUpperCase());
+  }
+
   /** When nobody answers, the last prices stay. */
   readonly refreshMarket = singleFlight(async (): Promise<void> => {
     try {
@@ -48,7 +53,7 @@ export class AssetPrices {
 
   /** "$1,234.50", or nothing for an asset without an amount or without a pool. */
   valueOf({ assetType, amount, decimals }: ChainAddressAsset): string | undefined {
-    const pool = this.pools().get(assetType.toUpperCase());
+    const pool = this.poolOf(assetType);
     if (!pool || amount === undefined) return undefined;
     const ofPool = { numerator: pool.anchorCoinsAmount, denominator: pool.quoteCoinsAmount };
     const unitsPerDollar = fractionOf(this.market()[assetType] ?? ofPool);

@@ -25,22 +25,6 @@ export class StayTunedComponent {}
 export class TradePage extends PageBase {}
 
 @Component({
-  selector: 'ky-swap-page',
-  imports: [PAGE_KIT, StayTunedComponent],
-  template: `
-    <common-page
-      headerTitle="Swap"
-      i18n-headerTitle="@@tabs.swap"
-      contentBackground="env"
-      [backButtonDisable]="true"
-    >
-      <w-stay-tuned />
-    </common-page>
-  `,
-})
-export class SwapPage extends PageBase {}
-
-@Component({
   selector: 'w-settings-page',
   imports: [PAGE_KIT],
   template: `<common-page contentSafeArea><p>settings works!</p></common-page>`,

@@ -40,7 +40,7 @@ export class TabsComponent extends PageBase implements TabShell {
       href: 'swap',
       icon: 'btn-swap',
       label_text: $localize`:@@tabs.swap:Swap`,
-      load: async () => (await import('./placeholder-pages')).SwapPage,
+      load: async () => (await import('#pages/payment/swap/swap-page')).SwapPage,
     },
     {
       href: 'mint',

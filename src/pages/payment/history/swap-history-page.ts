@@ -1,0 +1,57 @@
+import { Component, inject } from '@angular/core';
+import { LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import type { SelectWalletItem } from '#pages/shared/wallet-directory';
+import { PageBase } from '#shell/framework/bases';
+import { ReturnValueSubject } from '#shell/framework/page-results';
+import type { HistoryAnswer } from '../orders/order-kind';
+import { TabBarComponent } from '../tab-nav/tab-bar';
+import { HistoryFrameComponent } from './history-frame';
+import { SwapHistories, type HistoryWallet } from './history-kinds';
+import { OrderHistoryComponent } from './order-history';
+
+/** What a wallet has swapped. Internal swaps have no tab of their own: their form opens the page with them. */
+@Component({
+  selector: 'ky-swap-history-page',
+  imports: [HistoryFrameComponent, OrderHistoryComponent, TabBarComponent],
+  template: `
+    <w-history-frame
+      headerTitle="Swap History"
+      i18n-headerTitle="@@swap.history"
+      [(wallet)]="wallet"
+      (picked)="answer($event)"
+    >
+      <div class="flex h-full flex-col">
+        <w-tab-bar [labels]="firstNavLinks" [(index)]="tabIndex" />
+        <w-order-history class="min-h-0 flex-1" [kind]="kinds[tabIndex]!" [wallet]="wallet" />
+      </div>
+    </w-history-frame>
+  `,
+})
+export class SwapHistoryPage extends PageBase {
+  readonly returnValue$ = new ReturnValueSubject<HistoryAnswer>();
+
+  @PageBase.QueryParams() private readonly query: Partial<
+    HistoryWallet & { fromType: string; tabIndex: string; supportList: string }
+  > = {};
+  @PageBase.State() protected wallet?: HistoryWallet;
+  @PageBase.State() protected tabIndex = 0;
+
+  protected readonly firstNavLinks = [$localize`:@@swap.limitedTime:LimitedTime`, $localize`:@@swap.iwo:IWO`];
+  private readonly histories = inject(SwapHistories);
+  protected readonly kinds = [this.histories.limited, this.histories.everyday, this.histories.internal];
+
+  @PageBase.OnInit()
+  protected readQuery(): void {
+    const { chain, address, tabIndex } = this.query;
+    if (chain && address) this.wallet = { chain, address };
+    if (this.kinds[Number(tabIndex)]) this.tabIndex = Number(tabIndex);
+  }
+
+  /** The form that had opened the page pays from the picked wallet, if it can. */
+  protected answer(wallet: SelectWalletItem): void {
+    const { fromType = '', supportList = '[]' } = this.query;
+    const payable = JSON.parse(supportList) as unknown[];
+    if (payable.includes(LOCAL_TO_NODE_CHAIN_NAME[wallet.chain]))
+      this.returnValue$.next({ wallet, fromType });
+  }
+}

@@ -1,0 +1,108 @@
+import { inject, Injectable, signal } from '@angular/core';
+import { FROM_TYPE } from '#chains/chain-contract';
+import { CHAIN_NAME, NODE_CHAIN_NAME_TRANSFER } from '#chains/vocabulary/chain-names';
+import { SwapPriceKeyType, SwapType } from '#chains/vocabulary/payment-types';
+import type { CaptchaAnswer } from '#pages/shared/payment/captcha';
+import type { SignedTransaction } from '#pages/shared/payment/payment-flow';
+import { PAYMENT_DETAILS_PAGE_STATUS } from '#pages/shared/payment/payment-records';
+import type { SelectWalletItem } from '#pages/shared/wallet-directory';
+import { divideFractions, parseDecimal } from '#toolkit/exact-numbers';
+import { InviteCodes } from '../client/invite-codes';
+import { fractionOf, SwapService, type SwapMarket } from '../client/swap-service';
+import { SwapHistoryPage } from '../history/swap-history-page';
+import { StageCountdown } from '../swap/stage-countdown';
+import type { OrderKind, OrderLimits, OrderReceiver, OrderTerms, SupportAsset } from './order-kind';
+import { OutsideTokens } from './outside-tokens';
+
+interface LimitedAsset extends SupportAsset {
+  readonly holdingRate: string;
+}
+
+/** The home chain's RVLN for an asset of another chain: at certain hours, and not more than the operator sells to each. */
+@Injectable()
+export class LimitedSwapOrder implements OrderKind {
+  readonly fromType = FROM_TYPE.INITIATESWAP;
+  readonly status = PAYMENT_DETAILS_PAGE_STATUS.SwapDetails;
+  readonly detailTitle = 'Swap Detail';
+  readonly keepsPrices = true;
+  readonly verifyBot = true;
+  readonly defaultChains = { pay: CHAIN_NAME.Binance, receive: CHAIN_NAME.Ravelin };
+  readonly history = {
+    path: '/swap/history',
+    query: { tabIndex: 0, swapType: SwapType.TIME_LIMITED_SWAP },
+    page: SwapHistoryPage,
+  };
+
+  /** For the rules. */
+  readonly stages = signal<SwapMarket['swapTimeInfos']>([]);
+
+  private readonly swaps = inject(SwapService);
+  private readonly codes = inject(InviteCodes);
+  private readonly tokens = inject(OutsideTokens);
+  private readonly countdown = inject(StageCountdown);
+
+  async loadTerms(): Promise<OrderTerms> {
+    const [{ swapSupport }, prices, market] = await Promise.all([
+      this.swaps.getSwapLimitedAssetTypeList(),
+      this.swaps.getSwapLimitedPriceList({ type: SwapPriceKeyType.RVLN }),
+      this.swaps.getSwapMarket({ type: SwapPriceKeyType.RVLN }),
+    ]);
+    this.stages.set(market.swapTimeInfos);
+    this.countdown.follow(market, () => void this.refreshStage());
+
+    const offered = Object.entries(swapSupport).flatMap(([tag, assets]) => {
+      const chain = NODE_CHAIN_NAME_TRANSFER[tag];
+      const enabled = Object.entries(assets).filter(([, { enable }]) => enable);
+      return chain ? enabled.map(([assetType, entry]) => ({ chain, assetType, entry })) : [];
+    });
+    const payable = offered.map(async ({ chain, assetType, entry }): Promise<LimitedAsset> => ({
+      chain,
+      assetType,
+      logoUrl: entry.icon,
+      // The main asset has none: with one, the payment would become an empty call of that address.
+      contractAddress: (await this.tokens.shown(chain, entry.contract)) || undefined,
+      depositAddress: await this.tokens.shown(chain, entry.depositAddress[0]),
+      holdingRate: entry.limitSwapAssetRate,
+    }));
+    return {
+      payable: await Promise.all(payable),
+      receivable: offered.length > 0 ? [{ chain: CHAIN_NAME.Ravelin, assetType: 'RVLN' }] : [],
+      closed: this.countdown.closed,
+      // Prices are units for one dollar.
+      ratio: ({ assetType }) => {
+        const { zuskScale, originScale } = prices[assetType.toUpperCase()] ?? {};
+        const [bought, paid] = [fractionOf(zuskScale), fractionOf(originScale)];
+        return bought.numerator && paid.numerator ? divideFractions(bought, paid) : undefined;
+      },
+      limits: (asset, payer) => this.limitsOf(asset as LimitedAsset, payer),
+    };
+  }
+
+  private async refreshStage(): Promise<void> {
+    const market = await this.swaps.getSwapMarket({ type: SwapPriceKeyType.RVLN }).catch(() => undefined);
+    if (market) this.countdown.follow(market, () => void this.refreshStage());
+  }
+
+  /** Each address buys under its invite code, which has a limit for the day. */
+  private async limitsOf(
+    { chain, assetType, holdingRate }: LimitedAsset,
+    payer: SelectWalletItem,
+  ): Promise<OrderLimits> {
+    const code = await this.codes.of(chain, payer.address);
+    const { max, limitMin } = await this.swaps.getSwapPayRange(code, chain, assetType);
+    const rate = Number(holdingRate) > 0 ? parseDecimal(holdingRate) : undefined;
+    return { min: BigInt(Math.ceil(limitMin)), max: BigInt(Math.floor(max)), holdingRate: rate };
+  }
+
+  async place(
+    { chain, created }: SignedTransaction,
+    { wallet, asset }: OrderReceiver,
+    captcha?: CaptchaAnswer,
+  ): Promise<void> {
+    const to = { chain: wallet.chain, address: wallet.address, assetType: asset.assetType };
+    await this.swaps.initiateSwap(created.transaction, chain, to, SwapType.TIME_LIMITED_SWAP, {
+      Ticket: captcha?.ticket,
+      Randstr: captcha?.randstr,
+    });
+  }
+}

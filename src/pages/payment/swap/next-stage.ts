@@ -1,0 +1,15 @@
+import type { SwapMarket } from '../client/swap-service';
+
+const DAY = 86_400_000;
+/** The stages are times of day there, whatever the phone's own zone. */
+const EAST = 8 * 3_600_000;
+
+/** When the next of the daily stages starts, in milliseconds since 1970. One that starts right now has started. */
+export function nextStage(serverTime: number, stages: SwapMarket['swapTimeInfos']): number | undefined {
+  const midnight = Math.floor((serverTime + EAST) / DAY) * DAY - EAST;
+  const starts = stages.map(({ startTime: { hours, minutes } }) => {
+    const today = midnight + (hours * 60 + minutes) * 60_000;
+    return today > serverTime ? today : today + DAY;
+  });
+  return starts.length > 0 ? Math.min(...starts) : undefined;
+}

@@ -1,0 +1,62 @@
+import { computed, DestroyRef, inject, Injectable, signal } from '@angular/core';
+import { SwapStatus } from '#chains/vocabulary/payment-types';
+import type { SwapMarket } from '../client/swap-service';
+import { nextStage } from './next-stage';
+
+/** A price list or a balance may still change with the stage; the operator is asked again, but not by everybody at once. */
+const SETTLED_MS = 3_000;
+
+/**
+ * Counts down to the next stage of the limited-time swap, for one page. The operator's clock says when it starts; the
+ * phone's only measures what has passed since.
+ */
+@Injectable()
+export class StageCountdown {
+  private readonly status = signal(SwapStatus.SWAPPING_IN_PROGRESS);
+  /** Milliseconds. */
+  private readonly left = signal(0);
+  private timer?: ReturnType<typeof setTimeout>;
+
+  /** Why nobody can swap at present; nothing while a stage is open. */
+  readonly closed = computed(() => {
+    if (this.status() === SwapStatus.FULLY_CLAIMED) return $localize`:@@swap.snappedUp:Snapped up`;
+    if (this.status() !== SwapStatus.NOT_BEGIN) return undefined;
+    const left = this.left();
+    return left > 0
+      ? $localize`:@@swap.nextStage:Upcoming(Next Starts in ${clockText(left)}:time:)`
+      : $localize`:@@swap.upcoming:Upcoming`;
+  });
+
+  constructor() {
+    inject(DestroyRef).onDestroy(() => clearTimeout(this.timer));
+  }
+
+  /** @param onBegin asks the operator anew, once the stage has begun */
+  follow({ swapStatus, serverTime, swapTimeInfos }: SwapMarket, onBegin: () => void): void {
+    clearTimeout(this.timer);
+    this.status.set(swapStatus);
+    const now = new Date(serverTime).getTime();
+    const start = nextStage(now, swapTimeInfos);
+    if (swapStatus !== SwapStatus.NOT_BEGIN || start === undefined) return this.left.set(0);
+    const begin = performance.now() + start - now;
+    const tick = () => {
+      const left = begin - performance.now();
+      this.left.set(left);
+      if (left > 0) {
+        this.timer = setTimeout(tick, Math.min(left, 1000));
+        return;
+      }
+      this.status.set(SwapStatus.SWAPPING_IN_PROGRESS);
+      this.timer = setTimeout(onBegin, SETTLED_MS);
+    };
+    tick();
+  }
+}
+
+/** "01:02:05" */
+function clockText(ms: number): string {
+  const seconds = Math.ceil(ms / 1000);
+  return [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60]
+    .map((part) => String(part).padStart(2, '0'))
+    .join(':');
+}

@@ -1,0 +1,83 @@
+import { Component, computed, inject } from '@angular/core';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { HistoryButtonComponent } from '../history/history-button';
+import { InternalSwapOrder } from '../orders/internal-swap-order';
+import { LimitedSwapOrder } from '../orders/limited-swap-order';
+import { OrderFormComponent } from '../orders/order-form';
+import { OrderPage } from '../orders/order-page';
+import { PanelFrameComponent } from '../tab-nav/panel-frame';
+import { StageCountdown } from './stage-countdown';
+
+/** "true" once the user has read how the swap works. */
+const RULES_SETTING = 'rvln_swap_rate';
+
+/** The limited-time swap: RVLN for an asset of another chain. */
+@Component({
+  selector: 'ky-initiate-swap-page',
+  imports: [HistoryButtonComponent, OrderFormComponent, PAGE_KIT, PanelFrameComponent],
+  providers: [LimitedSwapOrder, StageCountdown],
+  template: `
+    <w-panel-frame>
+      <w-history-button endMenu (click)="gotoHistory()" />
+      <w-order-form submitText="Swap" i18n-submitText="@@orders.swap" [kind]="kind">
+        <button
+          voRippleButton
+          class="text-title min-h-11 justify-self-start px-1 text-sm underline underline-offset-2"
+          i18n="@@swap.rules"
+          (click)="isRulesOpen = true"
+        >
+          How the limited-time swap works
+        </button>
+      </w-order-form>
+    </w-panel-frame>
+    <common-template-dialog-opener [isOpen]="isRulesOpen && startTimes() !== ''" (closed$)="closeRules()">
+      <ng-template>
+        <common-card headerTitle="How the limited-time swap works" i18n-headerTitle="@@swap.rules">
+          <ul class="grid gap-3 text-sm">
+            <li i18n="@@swap.ruleTimes">Swaps open every day at {{ startTimes() }} (UTC+8).</li>
+            <li i18n="@@swap.ruleHolding">
+              Your address has to hold more than it pays: the form says how much you can swap.
+            </li>
+            <li i18n="@@swap.ruleLimit">
+              Each invite code has a limit for the day, and so have all together.
+            </li>
+          </ul>
+          <common-card-tip-footer footer />
+        </common-card>
+      </ng-template>
+    </common-template-dialog-opener>
+  `,
+})
+export class InitiateSwapPage extends OrderPage {
+  protected readonly kind = inject(LimitedSwapOrder);
+  /** They open by themselves, once. */
+  @OrderPage.State() protected isRulesOpen = localStorage.getItem(RULES_SETTING) !== 'true';
+
+  /** "9:05、21:30", and nothing until the operator has answered. */
+  protected readonly startTimes = computed(() =>
+    this.kind
+      .stages()
+      .map(({ startTime: { hours, minutes } }) => `${hours}:${String(minutes).padStart(2, '0')}`)
+      .join('、'),
+  );
+
+  protected closeRules(): void {
+    this.isRulesOpen = false;
+    localStorage.setItem(RULES_SETTING, 'true');
+  }
+}
+
+/** Assets of the internal chains for one another. */
+@Component({
+  selector: 'ky-internal-swap-page',
+  imports: [HistoryButtonComponent, OrderFormComponent, PAGE_KIT, PanelFrameComponent],
+  template: `
+    <w-panel-frame>
+      <w-history-button endMenu (click)="gotoHistory()" />
+      <w-order-form submitText="Swap" i18n-submitText="@@orders.swap" [kind]="kind" />
+    </w-panel-frame>
+  `,
+})
+export class InternalSwapPage extends OrderPage {
+  protected readonly kind = inject(InternalSwapOrder);
+}

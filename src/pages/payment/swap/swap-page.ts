@@ -1,0 +1,115 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { SwapPriceKeyType } from '#chains/vocabulary/payment-types';
+import { AssetPictureComponent } from '#pages/shared/asset-picture';
+import { AssetPrices } from '#pages/wallet/home/asset-prices';
+import { TabShell } from '#pages/wallet/tabs/tab-shell';
+import { PageBase } from '#shell/framework/bases';
+import { singleFlight } from '#shell/framework/pacing';
+import { SpinnerComponent } from '#ui-kit/components/spinner';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PullToRefreshDirective, PullToRefreshSpinnerComponent } from '#ui-kit/lists/pull-to-refresh';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { amountFixed, formatNumber, toZUSK } from '#ui-kit/pipes/display-texts';
+import { PaymentService } from '../client/payment-service';
+import { SwapService, type SwapMarket } from '../client/swap-service';
+import { HistoryButtonComponent } from '../history/history-button';
+import { CHART_PERIODS, lastChange, pointsOf, type ChartPeriod } from './chart-periods';
+import { PriceChartComponent, type PricePoint } from './price-chart';
+import { StageCountdown } from './stage-countdown';
+
+const YEAR_MS = 365 * 86_400_000;
+
+/** The Swap tab: what RVLN costs and has cost, and the ways to swap. */
+@Component({
+  selector: 'ky-swap-page',
+  imports: [
+    AssetPictureComponent,
+    HistoryButtonComponent,
+    IconComponent,
+    PAGE_KIT,
+    PriceChartComponent,
+    PullToRefreshDirective,
+    PullToRefreshSpinnerComponent,
+    SpinnerComponent,
+  ],
+  providers: [StageCountdown],
+  templateUrl: './swap-page.html',
+})
+export class SwapPage extends PageBase {
+  private readonly prices = inject(AssetPrices);
+  private readonly payments = inject(PaymentService);
+  private readonly swaps = inject(SwapService);
+  protected readonly countdown = inject(StageCountdown);
+  protected readonly isTab = inject(TabShell, { optional: true }) !== null;
+
+  protected readonly CHART_PERIODS = CHART_PERIODS;
+  protected readonly market = signal<SwapMarket | undefined>(undefined);
+  /** A year of days; nothing until they have come. */
+  protected readonly history = signal<readonly PricePoint[] | undefined>(undefined);
+  protected readonly period = signal<ChartPeriod>(CHART_PERIODS[0]!);
+  protected readonly shownPoints = computed(() => pointsOf(this.period(), this.history() ?? []));
+
+  private readonly pool = computed(() => this.prices.poolOf(SwapPriceKeyType.RVLN));
+  protected readonly currentPrice = computed(() => {
+    const poolInfo = this.pool();
+    return poolInfo ? toZUSK('100000000', { poolInfo, prefix: '' }) : undefined;
+  });
+  protected readonly change = computed(() => lastChange(this.shownPoints()));
+
+  protected readonly figures = computed(() => {
+    const { issuedAssetPrealnum: issued, remainAssetPrealnum: circulating } = this.market() ?? {};
+    const poolInfo = this.pool();
+    const count = (amount?: string) => (amount ? formatNumber(amountFixed(amount, 8)) : '------');
+    return [
+      {
+        label: $localize`:@@swap.marketCap:Market Cap`,
+        value: issued && poolInfo ? toZUSK(issued, { poolInfo, useGrouping: true }) : '------',
+      },
+      { label: $localize`:@@swap.totalSupply:Total Supply`, value: count(issued) },
+      { label: $localize`:@@swap.circulating:Circulating Supply`, value: count(circulating) },
+    ];
+  });
+
+  protected readonly swapOpensText = computed(() => {
+    const stages = this.market()?.swapTimeInfos ?? [];
+    const times = stages.map(({ startTime }) =>
+      [startTime.hours, startTime.minutes].map((part) => String(part).padStart(2, '0')).join(':'),
+    );
+    return $localize`:@@swap.opens:There are ${stages.length}:count: swap every day,swap opens daily at ${`${times.join(',')}(UTC+8)`}:times:`;
+  });
+
+  /** By the finger, when the tab is opened, and when a stage begins. */
+  @PageBase.OnInit()
+  readonly updatePageInfo = singleFlight(async (): Promise<void> => {
+    await Promise.all([this.readPrices(), this.readMarket()]);
+  });
+
+  private async readPrices(): Promise<void> {
+    await this.prices.refreshPools();
+    const id = this.pool()?.poolId;
+    if (!id) return;
+    const end = Date.now();
+    const query = { id, start: end - YEAR_MS, end, page: 1, pageSize: 999 };
+    const points = await this.payments.getChartsDataRemote(query);
+    this.history.set(
+      points.map(({ time, price }) => ({ time: new Date(time).getTime(), price: Number(price) })),
+    );
+  }
+
+  private async readMarket(): Promise<void> {
+    try {
+      const market = await this.swaps.getSwapMarket({ type: SwapPriceKeyType.RVLN });
+      this.market.set(market);
+      this.countdown.follow(market, () => void this.updatePageInfo());
+    } catch (error) {
+      this.console.warn(error);
+    }
+  }
+
+  gotoHistory(): void {
+    void this.nav.routeTo('/swap/history', { tabIndex: 0 });
+  }
+
+  protected readonly home = { chain: CHAIN_NAME.Ravelin, assetType: 'RVLN' };
+}
