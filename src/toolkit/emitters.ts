@@ -232,7 +232,7 @@ export class WildcardEventEmitter<
     return this.wait('before', event) as Promise<Events[E]>;
   }
 
-  /** The same once the handlers ran. */
+  /** The argument list of the event's next emission, after its handlers ran. */
   after<E extends keyof Events & string>(event: E): Promise<Events[E]> {
     return this.wait('after', event) as Promise<Events[E]>;
   }

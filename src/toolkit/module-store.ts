@@ -261,7 +261,7 @@ function build<T>(target: Class<T>, store: ModuleStroge): T {
     instance.ovOnInit?.();
     readProperties(instance, 'propertiesOnInit');
   } catch (error) {
-    // Or the next call would be given a module that never got ready.
+    // Otherwise the next call would get a module whose start has failed.
     if (singleton) singleton.instance = undefined;
     store.delete(target);
     for (const group of groups) store.groupDelete(group, instance);

@@ -219,7 +219,7 @@ export function mapOrderedResultList<S, T>(
   async function pump(): Promise<void> {
     if (!unlimited) await request.promise;
     for await (const item of source) {
-      // Caught in here: leaving the loop would end the source as if all were well.
+      // Not thrown: an exception would leave the loop, and that ends the source as if all were well.
       await pass(item).catch(fail);
       if (target.is_done) return;
     }

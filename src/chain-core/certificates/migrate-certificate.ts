@@ -93,7 +93,7 @@ export class MigrateCertificateHelper {
     return senderSecret ? this.sign('signature', certificate, senderSecret, senderSecondSecret) : certificate;
   }
 
-  /** What the sender signs first, for signing elsewhere. */
+  /** The unsigned certificate, for a sender who signs it elsewhere. */
   combineMigrateCertificateBody(
     {
       senderId,
@@ -279,7 +279,10 @@ const refusals: Readonly<Record<SignatureField, readonly [ErrorKey, ErrorKey]>> 
   toAuthSignature: ['INVALID_TOAUTHSIGNATURE', 'INVALID_TOAUTHSIGNSIGNATURE'],
 };
 
-/** The body and all signatures so far. Of the one that is being made there is the version, then the first pair. */
+/**
+ * A signature covers the body and the signatures before it. Its own field is in the document, too: with the version
+ * alone for the main key, and with the main key's signature for the key of the pay secret.
+ */
 function partSignedIn(field: SignatureField, { body, ...signatures }: MigrateCertificate): SignedPart {
   const earlier = signatureFields.slice(0, signatureFields.indexOf(field));
   return ({ publicKey, signature }) => ({

@@ -51,7 +51,7 @@ export interface MigrateCertificateFieldConverter<T> {
 
 type Converter<T> = (field: string) => MigrateCertificateFieldConverter<T>;
 
-/** The only one so far. */
+/** The version of all fields' texts; there is no other one so far. */
 export const FIELD_VERSION = '1';
 
 const chainId: Converter<MigrateChainInfo> = (field) => ({
@@ -179,7 +179,7 @@ function textsIn(values: Readonly<Record<string, string | undefined>>): string[]
   });
 }
 
-/** What stands behind the version, if it is complete. */
+/** The parts of a field's text behind its version, if none is missing. */
 function partsOf(text: unknown, field: string, isComplete: (parts: string[]) => boolean): string[] {
   const detail = { prop: `${field} ${shown(text)}`, target: 'decodeArgs' };
   ensure(text, 'PROP_IS_REQUIRE', detail);

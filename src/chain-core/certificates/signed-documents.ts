@@ -43,7 +43,7 @@ function sign(document: object, { secretKey }: Keypair): string {
   return bytesToHex(detachedSign(bytesOf(document), secretKey));
 }
 
-/** What cannot be read, or written again, is not signed. */
+/** A document that cannot be written as JSON, or a key that cannot be read, counts as not signed. */
 function isSigned(document: object, signature = '', publicKey = ''): boolean {
   try {
     return detachedVerify(bytesOf(document), hexToBytes(signature), hexToBytes(publicKey));

@@ -23,7 +23,7 @@ export class RewardPercentModel extends defineModel('RewardPercentModel', {
 
 export class PortsModel extends defineModel('PortsModel', {
   port: uint32(1),
-  /** The home chain has none. */
+  /** Not on the home chain. */
   scan_peer_port: optional(uint32(2)),
 }) {}
 

@@ -29,7 +29,7 @@ export interface ExchangeTransactionArgs extends Pick<
 > {
   /** The only one who may grab a gift; offers have none. */
   readonly recipientId?: string;
-  /** Of the offer, when several items are accepted. */
+  /** The signature of the offer that an acceptance of several items answers. */
   readonly transactionSignature?: string;
 }
 
@@ -112,12 +112,12 @@ export class ExchangeTransactionCtrl extends TransactionCreatorBase {
 interface Operation<Records extends readonly object[]> {
   readonly key: TransactionTypeKey;
   readonly recipient: 'none' | 'one' | 'range';
-  /** What it pays while its least fee is found out. */
+  /** The fee of the transaction that is built to find out the least fee. */
   readonly measuredFee?: 'AUTO';
   asset(records: Records, context: { chain: Source; transactionSignature?: string }): object;
 }
 
-/** What is offered or given here is open to all who know of it. */
+/** Offers and gifts made here can be answered by anybody who knows of them. */
 const open = { cipherPublicKeys: [] };
 
 const issueEntityFactory: Operation<[issueEntityFactory: EntityFactory]> = {

@@ -54,7 +54,7 @@ const typeRules: Required<TypeTable> = {
 /** A new transaction without its type, which goes by its key. */
 export type NewTransactionBody = Omit<TransactionBody, 'type'>;
 
-/** Whoever makes a new transaction out of an old one hands over its signatures and its nonce, too. */
+/** Leaves out what belongs to an older transaction: a body made from its JSON also has its signatures and nonce. */
 function knownFields(body: NewTransactionBody): NewTransactionBody {
   return {
     version: body.version,
@@ -118,7 +118,7 @@ export class TransactionCore {
       : this.getTransactionFactory(key);
   }
 
-  /** Whoever makes blocks takes no other types either. */
+  /** Whoever makes blocks asks this, too: types that may not be created are not put into a block either. */
   canCreateTransaction(type: string): boolean {
     return this.transactionHelper.isTransactionInFilter(type);
   }
@@ -164,7 +164,7 @@ export class TransactionCore {
     return searchNonce(await this.transactionHelper.getTpowHelper(), ...work);
   }
 
-  /** Nobody waits for it, so a failure that no listener hears of must show elsewhere. */
+  /** Nobody waits for the search, so its failure must show in the console. */
   private async startWork(...work: Parameters<PowCalculator>): Promise<void> {
     const [, { calculator }] = work;
     try {
@@ -207,7 +207,7 @@ export class TransactionCore {
 
   // Rebuilding
 
-  /** Whoever takes a transaction from outside has it verified. */
+  /** The typed transaction of a JSON form. One that comes from outside must be verified. */
   async recombineTransaction(json: TransactionJson, options?: { verify: boolean }): Promise<Transaction> {
     return this.getTransactionFactoryFromType(json.type).fromJSON(json, options);
   }

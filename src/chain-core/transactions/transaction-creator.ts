@@ -34,7 +34,7 @@ export interface TransactionBodyOptions {
   readonly timestamp?: number;
 }
 
-/** Makes complete, signed transactions out of secrets, an asset and whatever the caller wants to have his way. */
+/** Makes complete, signed transactions out of secrets, an asset and the options that the caller sets. */
 export class TransactionCreatorBase {
   /** Blocks in which a new transaction may be applied, unless the caller says otherwise. */
   protected readonly defaultDiffHeight = 20;
@@ -56,9 +56,9 @@ export class TransactionCreatorBase {
   }
 
   /**
-   * The least fee of such a transaction from an account with a pay secret. It is made with secrets of nobody: a question
-   * about a fee needs none of the account's. What the chain takes for nothing is still priced by its size.
-   * @param fee of the transaction that is measured: its digits count, and a gift must pay in advance even then.
+   * The least fee of such a transaction from an account with a pay secret. It is measured on a transaction of a made-up
+   * account, so that nobody needs secrets to ask for a fee.
+   * @param fee of that transaction: its digits count, and gifts are refused with too small a one.
    */
   protected async calcLeastFee(
     key: TransactionTypeKey,

@@ -25,7 +25,7 @@ const { ArgumentIllegalException } = moduleExceptions('TRANSACTION', 'Transactio
 /** The chain's full types by key: `TRANSFER_ASSET` is "RVLN-RAVELIN-AST-02". Empty for what the chain does not have. */
 const TypeStrings = class {} as unknown as new () => Readonly<Record<TransactionKey, string>>;
 
-/** These came after the list and never entered it. They may be created all the same. */
+/** Newer types that `ALL_TRANSACTION_TYPES` does not name. They may be created all the same. */
 const unlisted: readonly string[] = [
   'ISSUE_ENTITY_FACTORY_V1',
   'STAKE_ASSET',
@@ -61,7 +61,7 @@ export class TransactionHelper extends TypeStrings {
 
   // Types
 
-  /** The code alone decides: a wrong name before it must not change what a transaction is taken for. */
+  /** Only the code at the end counts: a wrong chain name before it must not change the kind of the transaction. */
   keyOf(type: string): TransactionTypeKey | undefined {
     return this.keys.get(baseTypeOf(type));
   }
@@ -95,7 +95,7 @@ export class TransactionHelper extends TypeStrings {
     this.verifyLimit('size', transaction.getBytes().length, this.config.maxTransactionSize);
   }
 
-  /** Dunmore limits no blobs. Those of a transaction inside this one count when that is checked. */
+  /** Dunmore limits no blobs. The blobs of an inner transaction count when the inner one is checked. */
   verifyTransactionBlobSize(transaction: Transaction): void {
     const { generation, maxBlobSizePerTransaction, maxTransactionBlobSize } = this.config;
     if (generation.name === 'dunmore') return;
@@ -155,7 +155,7 @@ export class TransactionHelper extends TypeStrings {
     return feeOfBytes(byteLength, feePerByte);
   }
 
-  /** As many transactions of the largest size. */
+  /** The fee of that many transactions of the largest size. */
   calcTransactionMinFeeByMaxBytes(count: number, feePerByte?: FractionLike): bigint {
     return this.calcTransactionMinFeeByBytes(count * this.config.maxTransactionSize, feePerByte);
   }
@@ -246,25 +246,25 @@ export class TransactionHelper extends TypeStrings {
 
   // Heights
 
-  /** From when on something that the transaction froze can be released. */
+  /** The first height at which what the transaction froze can be released. */
   getTransactionMinEffectiveHeight(transaction: Transaction): number {
     const { beginUnfrozenBlockHeight, beginUnstakeHeight } = (transaction.record ?? {}) as Beginning;
     return beginUnfrozenBlockHeight || beginUnstakeHeight || transaction.applyBlockHeight;
   }
 
-  /** Until when. A stake, and what was laid down for an entity, would be lost if that ever ended. */
+  /** Until when it can be released. Stakes and deposits for entities never expire: they would be lost. */
   getTransactionMaxEffectiveHeight(transaction: Transaction): number {
     const key = this.keyOf(transaction.type);
     const isForEver = key === 'STAKE_ASSET' || key === 'ISSUE_ENTITY' || key === 'ISSUE_ENTITY_MULTI';
     return isForEver ? this.baseHelper.MAX_UINT_32_INTEGER - 1 : transaction.effectiveBlockHeight;
   }
 
-  /** Where to look for what a transaction answers: entities, promises and macros are answered at any age. */
+  /** The heights at which the transaction that another one answers may stand: it can be of any age. */
   calcTransactionQueryRange(height: number): HeightRange {
     return { start: 1, end: height };
   }
 
-  /** Where a repeated transaction would be: none is applied before its height. */
+  /** The heights at which a transaction may have been applied already: never before its `applyBlockHeight`. */
   calcTransactionQueryRangeByApplyBlockHeight(applyBlockHeight: number, height: number): HeightRange {
     return { start: applyBlockHeight, end: height };
   }

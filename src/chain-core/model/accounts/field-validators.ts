@@ -97,7 +97,7 @@ export class BaseHelper {
   readonly isValidChainName = matches(/^[a-z0-9]{1,128}$/);
   /** No parity check: some public chains have a magic whose last character is not its parity. */
   readonly isValidChainMagic = matches(/^[A-Z0-9]{5}$/);
-  /** As free as the registration of a DApp, or an id could be registered and then never be used. */
+  /** As loose as the check at registration: with a stricter one, a registered id could never be used. */
   readonly isValidDAppId = matches(/^[A-Z0-9]{8}$/);
   readonly isValidAssetType = matches(/^[A-Z]{3,10}$/);
   /** Main asset, chain name and type code: "CLQ-CALTRIS-AST-01". */

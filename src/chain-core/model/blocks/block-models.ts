@@ -29,7 +29,7 @@ export enum BlockType {
   ROUNDEND = 3,
 }
 
-/** What the statistics of a block say in one figure each. */
+/** The totals of a block's statistics. */
 class Totals extends MessageModel {
   declare readonly statisticInfo?: { readonly totalAsset: string; readonly totalFee: string };
 
@@ -147,7 +147,7 @@ function blockModel(generation: Generation) {
       const json = super.toJSON();
       const genesis = json.asset.genesisAsset;
       if (isDunmore && this.height === 1 && genesis) {
-        // These parameters came with later versions of the block.
+        // Blocks before version 2 do not have these parameters.
         if (this.version < 2) delete genesis.maxMultipleOfAssetAndMainAsset;
         if (this.version < 4) delete genesis.issueEntityFactoryMinChainAsset;
         if (this.version < 4) delete genesis.maxMultipleOfEntityAndMainAsset;
@@ -167,7 +167,7 @@ function blockModel(generation: Generation) {
   return BlockModel;
 }
 
-/** What a block shows of its transaction section. */
+/** Properties of the transaction section that can be read from the block itself. */
 const sectionViews = {
   startTindex: 'startTindex',
   offset: 'offset',

@@ -24,7 +24,7 @@ const perType = {
   total: message(TYPE_STATISTIC.total, StatisticCountersModel),
 };
 
-/** One asset, by the codes of the transaction types. */
+/** The counts of one asset, by the codes of the transaction types. */
 export class TypeStatisticModel extends defineModel('TypeStatisticModel', perType) {
   @cacheGetter
   get typeStatisticMap() {
@@ -41,7 +41,7 @@ export class TypeStatisticModel extends defineModel('TypeStatisticModel', perTyp
   }
 }
 
-/** One chain, by asset type. */
+/** The counts of one chain's assets, by asset type. */
 export class AssetTypeTypeStatisticModel extends defineModel('AssetTypeTypeStatisticModel', {
   assetTypeTypeStatisticHashMap: map(message(1, TypeStatisticModel)),
 }) {

@@ -2,7 +2,7 @@
 export interface ChainAssetInfo {
   readonly magic: string;
   readonly assetType: string;
-  /** Where the asset was asked for with the name of its chain, as the home-chain generation does. */
+  /** Only the home-chain generation asks for assets with the name of their chain. */
   readonly chainName?: string;
 }
 

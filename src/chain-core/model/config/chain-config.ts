@@ -104,7 +104,7 @@ export class ChainConfig extends GenesisReader {
     return { numerator: BigInt(this.genesisAmount), denominator: 3_145_600_000_000_000n };
   }
 
-  /** All that will ever exist: what the last reward pays after the last milestone counts for nothing. */
+  /** All of the main asset that will ever exist. Rewards after the last milestone are not counted. */
   get totalMainAssets(): bigint {
     const { heights, rewards } = this.milestones;
     return heights.reduce(
@@ -125,7 +125,7 @@ type Reading = {
 
 const voteMinChainAsset = (genesis: GenesisParameters) => genesis.voteMinChainAsset || '0';
 
-/** Where the parameter is not just the genesis field of its name. */
+/** Parameters that are not simply the genesis field of the same name. */
 const readings: PerGeneration<Reading> = {
   general: { voteMinChainAsset },
   homeChain: {},

@@ -30,7 +30,7 @@ const [homeChain, dunmore] = (['homeChain', 'dunmore'] as const).map((generation
   ]),
 );
 
-/** The entries of all generations, for whoever raises one. */
+/** The entries of all generations, for code that raises them. */
 export const ErrorCodeTable = Object.fromEntries([...general, ...homeChain, ...dunmore]) as Readonly<
   Record<ErrorKey, ExceptionCode>
 >;
@@ -49,7 +49,7 @@ const absentFromHomeChain: readonly string[] = [
   'ACCOUNT_ALREADY_HAVE_USERNAME',
 ] satisfies ErrorKey[];
 
-/** What each generation says: there, a code stands for one entry only. */
+/** The table of each generation, in which every code stands once. */
 export const errorCodeLists: PerGeneration<ErrorCodeList> = {
   general: Object.fromEntries(general),
   homeChain: replaceByCode(

@@ -6,7 +6,7 @@ export const moduleExceptions = createExceptionGenerator({ channel: 'ORVANE', bu
 
 const refusalOf = (module: string) => moduleExceptions(module).ArgumentIllegalException;
 
-/** By the group of the error's code. Peers pass refusals on, and their module tells what was refused. */
+/** By the group of the error's code. An exception tells its module, also to peers that it is passed on to. */
 const refusals: Readonly<Record<string, typeof Exception>> = {
   '00': refusalOf('MODEL'),
   '11': refusalOf('TRANSACTION'),

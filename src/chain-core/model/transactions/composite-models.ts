@@ -12,7 +12,7 @@ import type { TransactionModelRegistry } from './transaction-models';
 
 type Json = Readonly<Record<string, unknown>>;
 
-/** Any JSON that the host of a chain makes of it. Only the host reads it. */
+/** Holds any JSON. Only the host, which defines the transaction, reads it. */
 export class CustomModel extends defineModel('CustomModel', { content: text(CUSTOM.content) }) {
   override assign(record: Json): void {
     this.content = JSON.stringify(record);
@@ -94,7 +94,7 @@ export function macroCallModel(models: TransactionModelRegistry, { name }: Gener
   return MacroCallModel;
 }
 
-/** Whole, with both signatures. A record without a type is none. */
+/** A transaction inside another one, with its signatures. A record without a type counts as none. */
 function transaction<N extends string>(number: number, name: N, models: TransactionModelRegistry) {
   return seenAs<Uint8Array, N, Transaction, TransactionJson>(bytes(number), {
     name,
@@ -123,7 +123,7 @@ export enum MacroInputFormat {
 
 export class MacroInputModel extends defineModel('MacroInputModel', {
   type: uint32(MACRO_INPUT.type),
-  /** Of its value in a call. */
+  /** Under this name a call gives the value. */
   name: text(MACRO_INPUT.name),
   /** Where the value goes in the template's JSON: "asset.transferAsset.amount". */
   keyPath: text(MACRO_INPUT.keyPath),

@@ -112,7 +112,7 @@ export class BeExchangeSpecialAssetModel extends defineModel('BeExchangeSpecialA
   ...ciphertextSignature(2),
 }) {}
 
-/** Of anything for anything. */
+/** Exchanges of anything for anything. */
 
 export class AssetExchangeWeightRatioModel extends defineModel('AssetExchangeWeightRatioModel', {
   toExchangeAssetWeight: text(1),

@@ -80,7 +80,7 @@ export class IssueEntityMultiV1Model extends defineModel('IssueEntityMultiV1Mode
 }) {}
 
 export class DestroyEntityModel extends defineModel('DestroyEntityModel', {
-  /** Of the transaction that issued the entity. */
+  /** The signature of the transaction that issued the entity. */
   transactionSignatureBuffer: hex(1, 'transactionSignature'),
   sourceChainName: text(2),
   sourceChainMagic: text(3),

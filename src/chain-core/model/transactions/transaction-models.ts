@@ -36,7 +36,7 @@ export class TransactionModelRegistry {
   /** Code to class and back. */
   readonly VM = new Map<string, TransactionClass>();
   readonly MV = new Map<TransactionClass, string>();
-  /** Reads of any transaction what all have in common. */
+  /** Reads the common fields of a transaction of any type. */
   readonly Transaction: ModelClass<Transaction>;
   readonly TypedTransactionHolder: HolderModels['TypedTransactionHolder'];
   readonly TransactionInBlock: HolderModels['TransactionInBlock'];
@@ -98,7 +98,7 @@ function assetModel(
     const field = message(1, record);
     const name = spelledKey(key, generation.name);
     if (name === key) return [key, field];
-    // The property has the same name everywhere, JSON the generation's own.
+    // The property has the same name in all generations; only the JSON key is spelt differently.
     const same = (value: MessageModel) => value;
     const parse = (json: unknown) => record.fromObject(json as object);
     return [key, seenAs(field, { name, read: same, write: same, parse })];

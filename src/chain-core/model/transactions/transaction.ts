@@ -22,7 +22,7 @@ import { TransactionBaseStorageModel } from './shared-models';
 
 /** The fields of every transaction, around the asset of its type. */
 export function transactionFields<Asset extends Field>({ delegates }: Generation, asset: Asset) {
-  // Without a nonce, the home chain numbers what follows it one lower.
+  // The home chain has no nonce, so the fields after it have lower numbers there.
   const next = delegates ? 19 : 18;
   return {
     version: uint32(1),
@@ -94,7 +94,7 @@ export class Transaction extends defineModel(
     return this.getBlobSize();
   }
 
-  /** Those of the transactions that take effect with this one count, too, unless it is asked for its own only. */
+  /** The size of this transaction's blobs and, unless `ownOnly`, of those of the transactions carried in it. */
   getBlobSize(ownOnly = false): number {
     let total = 0;
     for (const [, , , size] of this.blobMap.values()) total += size;
@@ -126,7 +126,7 @@ export class Transaction extends defineModel(
     return (this.record as TransactionHolder | undefined)?.carried ?? [];
   }
 
-  /** One that waits in it: what is promised, or the template of a macro. */
+  /** A transaction in this one that does not take effect yet: what is promised, or the template of a macro. */
   get kept(): Transaction | undefined {
     return (this.record as TransactionHolder | undefined)?.kept;
   }

@@ -15,7 +15,7 @@ export interface Field<T extends FieldTypes = FieldTypes> {
    */
   readonly rule: 'plain' | 'optional' | 'list' | 'map' | 'computed';
   readonly view?: View;
-  /** Of a message, or of bytes that hold one. */
+  /** The model of a message field, or of bytes that hold a message. */
   readonly model?: ModelClass;
   /** When JSON has the key: always, when the value is neither empty nor 0, when it is set, or never. */
   readonly shown: 'always' | 'filled' | 'set' | 'never';
@@ -27,7 +27,7 @@ export type Fields = Readonly<Record<string, Field>>;
 
 /** How one value is written, read, and made from JSON. */
 export interface Kind<V = unknown> {
-  /** What nearly all of a transaction consists of is read and written without a detour through this record. */
+  /** The most frequent kinds, which are read and written inline rather than through these functions. */
   readonly common?: 'text' | 'bytes' | 'uint32';
   readonly wireType: 0 | 2 | 5;
   readonly fallback?: V;
@@ -226,7 +226,7 @@ export function optional<T extends FieldTypes>(field: Field<T>, shown: 'filled' 
 }
 
 interface List<T extends FieldTypes> extends FieldTypes {
-  /** With a view, a change means another list: what the view shows of one is remembered. */
+  /** A list with a view is read-only: what the view shows is remembered for this very list. */
   stored: [T['view']] extends [string] ? readonly T['stored'][] : T['stored'][];
   json: readonly T['json'][];
   view: T['view'];
@@ -274,7 +274,7 @@ interface Computed<J> extends FieldTypes {
   conditional: false;
 }
 
-/** Does not travel: JSON has the value of the class's own property of this name. */
+/** Is not in the bytes. JSON has the value of the class's own property of this name. */
 export function computed<J>() {
   return { ...text(0), rule: 'computed' } as unknown as Field<Computed<J>>;
 }
@@ -287,7 +287,7 @@ interface Hidden<T extends FieldTypes> extends FieldTypes {
   conditional: true;
 }
 
-/** Travels, but has no JSON key. */
+/** Is in the bytes, but not in JSON. */
 export function hidden<T extends FieldTypes>(field: Field<T>) {
   return { ...field, shown: 'never' } as Field<Hidden<T>>;
 }

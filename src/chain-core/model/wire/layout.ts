@@ -13,7 +13,7 @@ export interface Slot extends Field {
   /** What the field begins with on the wire: its number and how its value is written. */
   readonly tag: number;
   readonly form: 'text' | 'uint32' | 'bytes' | 'list' | 'map' | 'other';
-  /** What is there while the field is not set, and is therefore not written. */
+  /** The value of a field that is not set. It is not written. */
   readonly fallback: unknown;
 }
 
@@ -80,7 +80,7 @@ export function mapRecord(record: PlainRecord, change: (value: unknown) => unkno
   return changed;
 }
 
-/** Numbers stand packed in one part, everything else each in a field of its own. */
+/** A list of numbers is packed into one field; other elements have a field each. */
 export function writeList(writer: WireWriter, { tag, kind }: Slot, elements: readonly unknown[]): void {
   if (kind.wireType === 2) {
     for (const element of elements) {

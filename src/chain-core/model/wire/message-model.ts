@@ -82,7 +82,7 @@ export class MessageModel {
     return model;
   }
 
-  /** What a signature covers is the message without the signatures that do not exist yet. */
+  /** Each signature covers the message without the signatures that are made after it. */
   getBytes(skipSignature = false, skipSignSignature = false): Uint8Array {
     if (skipSignature || skipSignSignature) {
       const absent: PlainRecord = {};
@@ -205,7 +205,7 @@ export function defineModel<F extends Fields, B extends MessageModel = MessageMo
   const layout = layoutOf(modelName, fields);
   Object.defineProperty(prototype, 'layout', { value: layout });
   for (const { name, key } of inherited) {
-    // What only the base has would reach into another field's value here.
+    // An accessor that only the base has would read another field's value here.
     if (name in fields) continue;
     for (const lost of new Set([name, key])) Object.defineProperty(prototype, lost, { value: undefined });
   }

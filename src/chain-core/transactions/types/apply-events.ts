@@ -49,7 +49,7 @@ export type ApplyEvents = AssetEvents & AccountEvents & HoldingEvents & ChainEve
 
 interface AssetEvents {
   fee: AmountChange;
-  /** On the home chain, for the block's statistics. */
+  /** Counts the transaction in the block's statistics, on the home chain alone. */
   count: undefined;
   asset: AmountChange;
   frozenAsset: AmountChange & Frozen & Reason & { totalUnfrozenTimes?: number };
@@ -183,7 +183,7 @@ export interface Frozen {
   readonly maxEffectiveHeight: number;
 }
 
-/** Of frozen amounts, on the home chain. */
+/** What an amount is frozen for. Only the home chain tells it. */
 export type FrozenReason = 'EXCHANGE' | 'GIFT' | 'TRUST' | 'STAKE' | 'ENTITY';
 
 interface Reason {

@@ -59,7 +59,7 @@ export class BodyChecks {
     this.checkField(value, this.baseHelper.isValidAssetType, name, target);
   }
 
-  /** One of another chain cannot be checked here. */
+  /** Checks an asset of this chain; those of other chains are not known here. */
   checkLocalAsset(
     { sourceChainName, sourceChainMagic, assetType }: Source & { readonly assetType: string },
     target: string,
@@ -81,7 +81,7 @@ export class BodyChecks {
     this.checkLocalMagic(magic, 'sourceChainMagic');
   }
 
-  /** The same, whatever the form. Messages about what is destroyed leave the values out. */
+  /** As `checkLocalSource`, without checks of the form. Messages about what is destroyed leave the values out. */
   checkOwnSource(source: Source, isShown = false): void {
     const { chainName, magic } = this.configHelper;
     const checks = [
@@ -102,7 +102,7 @@ export class BodyChecks {
     checkNotNothing(value, `${name} ${value}`, target);
   }
 
-  /** Of gifts and offers: whoever has the secret of one of them may answer. Without any, everybody may. */
+  /** A gift or offer with keys can only be answered by those who have the secret of one. */
   checkCipherPublicKeys(
     keys: readonly string[],
     target: string,
@@ -116,7 +116,7 @@ export class BodyChecks {
 
   // Items of any kind
 
-  /** One that this generation can move: Dunmore has no certificates. */
+  /** A kind of item that this generation can move: Dunmore has no certificates. */
   checkParentAssetType(parent: PARENT_ASSET_TYPE, name: string, target: string): void {
     ensure(parent, 'PROP_IS_REQUIRE', { prop: name, target });
     if (parent !== PARENT_ASSET_TYPE.ASSETS) this.holdingKind(parent, name, target);
@@ -129,7 +129,7 @@ export class BodyChecks {
     return kind;
   }
 
-  /** What is named on another chain cannot be checked here. */
+  /** Checks an item of this chain; those of other chains are not known here. */
   checkLocalItem(
     item: Item,
     target: string,

@@ -20,7 +20,7 @@ export const compositeTypes = {
         await verifyHeld(this, transaction);
       }
     },
-    /** Whoever applies blocks of the home chain applies the transactions by themselves. */
+    /** On the home chain, whoever applies a block applies each inner transaction like one of the block's own. */
     *changes({ transactions }) {
       if (this.generation !== 'homeChain') yield* transactions;
     },
@@ -58,7 +58,7 @@ export const compositeTypes = {
 /** More transactions inside each other than anybody needs would only keep those busy who check them. */
 export const MAX_DEPTH = 8;
 
-/** The transaction as one of its type. */
+/** The inner transaction, read with the model of its own type. */
 export function takeOut(checks: TransactionTypeBase, held: Transaction | TransactionJson): Transaction {
   const type = checks.transactionCore.getTransactionFactoryFromType(held.type);
   const transaction = held instanceof Transaction ? held : type.init(held, held.asset);
@@ -71,7 +71,7 @@ function checkDepth(transaction: Transaction, left = MAX_DEPTH): void {
   for (const inner of [...transaction.carried, transaction.kept]) if (inner) checkDepth(inner, left - 1);
 }
 
-/** As it would be by itself. */
+/** Verifies an inner transaction like any other of its type. */
 export async function verifyHeld(
   { transactionCore: core }: TransactionTypeBase,
   transaction: Transaction,
@@ -79,7 +79,10 @@ export async function verifyHeld(
   await core.getTransactionFactoryFromType(transaction.type).verify(transaction as never);
 }
 
-/** Nothing takes effect twice, wherever it stands. The home chain refuses two answers of one account to one thing, too. */
+/**
+ * No transaction takes effect twice, however deep it stands. The home chain also refuses two answers of one account to
+ * the same gift or trust.
+ */
 function checkOnce(checks: TransactionTypeBase, transaction: Transaction, seen: Set<string>): void {
   const remember = (text: string, kind = '') => {
     ensure(!seen.has(kind + text), 'SHOULD_NOT_DUPLICATE', {

@@ -11,7 +11,7 @@ export interface CustomTransactionCenter {
     body: TransactionBody,
     asset: { readonly custom: object },
   ): Promise<{ ret: boolean; message: string }>;
-  /** Whether the state of the chain can bear it. */
+  /** Whether the transaction is valid against the present state of the chain. */
   logicVerify?(transaction: Transaction): Promise<{ readonly ret: boolean }>;
   /** What the transaction changes, as the events that other types emit. */
   apply(transaction: Transaction): Promise<readonly ApplyStep[]>;

@@ -31,7 +31,7 @@ export const entityTypes = {
     },
   },
 
-  /** The sender destroys an amount of the main asset for it. */
+  /** The sender destroys an amount of the main asset for the factory. */
   ISSUE_ENTITY_FACTORY_V1: {
     recipient: 'required',
     storageKey: 'factoryId',
@@ -102,7 +102,7 @@ export const entityTypes = {
     moved: movedByIssue,
   },
 
-  /** The recipient is who issued the entity, and had the deposit frozen. It goes to the sender. */
+  /** The recipient is who issued the entity and had a deposit frozen for it. The deposit goes to the sender. */
   DESTROY_ENTITY: {
     recipient: 'required',
     storageKey: 'entityId',
@@ -111,7 +111,7 @@ export const entityTypes = {
       const { entityId, entityFactory, transactionSignature } = record;
       const { isValidEntityId, isValidTransactionSignature } = this.baseHelper;
       const target = this.recordName;
-      // Nodes of Dunmore name the record of another type.
+      // Dunmore's nodes name the wrong record in these two messages, and others compare the texts.
       const ids = this.generation === 'dunmore' ? 'destoryAssetAsset' : target;
       this.checkOwnSource(record);
       this.checkField(entityId, isValidEntityId, 'entityId', ids);
@@ -220,7 +220,7 @@ function* issue(
   const { count, deposit, price } = costsOf(record);
   if (deposit) {
     const frozen = this.frozenBy(transaction);
-    // It never ends, which the ledgers of the home chain write in another way.
+    // The deposit never expires. The home chain's ledgers and the others have different numbers for "never".
     const maxEffectiveHeight =
       this.generation === 'homeChain' ? frozen.maxEffectiveHeight : Number.MAX_SAFE_INTEGER;
     const deposited = { ...frozen, maxEffectiveHeight, totalUnfrozenTimes: count };

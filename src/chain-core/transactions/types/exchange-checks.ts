@@ -173,11 +173,11 @@ export function verifyAnyOffer(
 
 // Lists of items, in offers and in acceptances
 
-/** Where offers of several things for one, and their acceptances, are not checked alike. */
+/** What differs between the checks of an offer of several things for one and those of its acceptance. */
 interface MultiRules {
   /** Holdings are given as a whole. An acceptance may take none of one. */
   readonly isWhole: boolean;
-  /** Not even an asset is exchanged for itself. Otherwise, only holdings are not. */
+  /** Set: nothing may be exchanged for itself. Not set: an asset may be, a holding may not. */
   readonly mustDiffer: boolean;
   /** The tax of what is wanted is checked here, not by the type itself. */
   readonly isWantedTaxed: boolean;

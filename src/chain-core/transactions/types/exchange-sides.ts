@@ -102,7 +102,7 @@ export function sidesOfAssetAcceptance(acceptance: JsonOf<BeExchangeAssetModel>)
   return sidesOfAssetOffer(exchangeAsset, toExchangeNumber, beExchangeNumber);
 }
 
-/** By `exchangeAssetType`. */
+/** The kinds of special items, in the order of the numbers in `exchangeAssetType`. */
 export const specialItems = [
   PARENT_ASSET_TYPE.DAPP,
   PARENT_ASSET_TYPE.LOCATION_NAME,

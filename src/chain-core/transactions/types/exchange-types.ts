@@ -45,7 +45,7 @@ export const exchangeTypes = {
     },
   },
 
-  /** Holds a copy of the offer, of which it takes all or a part. */
+  /** Accepts all or a part of an offer, of which it holds a copy. */
   BE_EXCHANGE_ASSET: {
     ...accepting(sidesOfAssetAcceptance),
     async verify(acceptance, body) {
@@ -77,7 +77,7 @@ export const exchangeTypes = {
     moved: (offer) => sidesOfSpecialOffer(offer).offered.filter(isAsset),
   },
 
-  /** Takes the offer as a whole. */
+  /** Accepts the offer as a whole. */
   BE_EXCHANGE_SPECIAL_ASSET: {
     ...accepting(sidesOfSpecialAcceptance),
     async verify(acceptance, body) {
@@ -113,7 +113,7 @@ export const exchangeTypes = {
     },
   },
 
-  /** Holds a copy of the offer. */
+  /** Accepts an offer, of which it holds a copy. */
   BE_EXCHANGE_ANY: {
     ...accepting(sidesOfAcceptance),
     async verify(acceptance, body) {
@@ -158,7 +158,7 @@ export const exchangeTypes = {
     },
   },
 
-  /** Lists what it takes, and names the price of one item. */
+  /** Accepts an offer: it lists the items that are taken, and names the price of one. */
   BE_EXCHANGE_ANY_MULTI: {
     ...accepting(sidesOfMulti, TAXES, priceOfAll),
     async verify(acceptance, body) {
@@ -191,7 +191,7 @@ export const exchangeTypes = {
     },
   },
 
-  /** Repeats both lists. */
+  /** Accepts an offer, of which it repeats both lists. */
   BE_EXCHANGE_ANY_MULTI_ALL: {
     ...accepting(sidesOfMultiAll, TAXES),
     async verify(acceptance, body) {

@@ -81,7 +81,7 @@ function giving<G extends Gift>(itemIn: ItemIn<G>) {
   } as const;
 }
 
-/** The recipient is who gave. The ledger compares the copy of the gift, and works out the share once more. */
+/** The recipient is the giver. The ledger compares the copy of the gift, and works out the share once more. */
 function grabbing<Name extends string, G extends Gift>(giftName: Name, itemIn: ItemIn<G>) {
   type Grab = Omit<RecordOf<'GRAB_ASSET'>, 'giftAsset'> & Readonly<Record<Name, G>>;
   const shareIn = (grab: Grab) => itemIn(grab[giftName], grab.amount);

@@ -32,7 +32,7 @@ export const macroTypes = {
     },
   },
 
-  /** Names the macro by its signature. */
+  /** Calls the macro with this signature. */
   MACRO_CALL: {
     recipient: 'none',
     storageKey: 'macroId',
@@ -42,7 +42,7 @@ export const macroTypes = {
       this.checkField(macroId, this.baseHelper.isValidSignature, 'macroId', target, 'transaction signature');
       ensure(inputs, 'PROP_IS_REQUIRE', { prop: 'inputs', target });
       this.verifyStorageValue(body, record, target);
-      // The ledger compares it with the macro. Its signatures are still those of the template.
+      // Only its form is checked: the signatures are those of the template, and the ledger compares it with the macro.
       if (transaction) takeOut(this, transaction);
     },
     *changes({ macroId, inputs }) {
@@ -105,7 +105,7 @@ function verifyNumberInput(checks: TransactionTypeBase, input: Input, target: st
   ensure(type !== INPUT.CALC || calc, 'PROP_IS_REQUIRE', { prop: 'calc', target });
 }
 
-/** Takes about a quarter of a second. */
+/** Pattern and formula characters times value characters: about a quarter of a second of a node's time. */
 const MOST_EFFORT = 10_000_000;
 
 /** Strangers write patterns, formulas and values, and every node works them out. */

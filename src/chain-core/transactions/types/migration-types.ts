@@ -81,7 +81,7 @@ export const migrationTypes = {
         to_target: 'storage',
         be_target: 'migrateCertificate',
       });
-      // Under these names the ledger books what arrives.
+      // The ledger books the amount under these names.
       this.checkChainName(fromChain.chainName, 'fromChainId', target);
       if (asset.parentAssetType === PARENT_ASSET_TYPE.ASSETS)
         this.checkAsset(asset.assetType, 'assetId', target);

@@ -28,7 +28,7 @@ export const trustTypes = {
     moved: (trust) => [trust],
   },
 
-  /** The recipient is that of the trust. The ledger compares the copy of the trust. */
+  /** Has the recipient of the trust, and a copy of it, which the ledger compares with the trust itself. */
   SIGN_FOR_ASSET: {
     recipient: 'required',
     storageKey: 'transactionSignature',

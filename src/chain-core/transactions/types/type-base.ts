@@ -45,7 +45,7 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     try {
       return this.Model.fromObject({ ...body, asset }) as TransactionOf<Key>;
     } catch (error) {
-      // A field that no check has looked at is not of its kind.
+      // Checks look at what matters. Any other field may still hold a value of the wrong kind.
       throw asRefusal(error);
     }
   }

@@ -14,7 +14,7 @@ import type { TransactionTypeBase } from './type-base';
  * `this` has the chain's configuration and the checks.
  */
 export interface TypeRules<Key extends TransactionTypeKey> extends Frame {
-  /** Where the member named by `storageKey` stands, when it is not one of the record itself. */
+  /** Finds the value for `storageKey`, when it is not a member of the record itself. */
   storageValue?(record: RecordOf<Key>): string;
   /** What messages call the record, where not by its own name. */
   readonly recordLabel?: string;
@@ -39,13 +39,13 @@ export interface Parties {
 
 /** What the checks of every type ask first. */
 export interface Frame {
-  /** Up to the host is everything here, for the type that each host makes its own. */
+  /** 'up to the host' switches off all checks of this frame, for the type that each host defines for itself. */
   readonly recipient: 'none' | 'required' | 'other than the sender' | 'up to the host';
   /** The transaction can name who may answer it: gifts and offers. All others have an empty range. */
   readonly range?: 'any';
   /** The transaction itself must name a DApp. */
   readonly namesDApp?: boolean;
-  /** Which magic is that of another chain, when something comes from one or goes to one. */
+  /** Migrations come from another chain, or go to one: this magic of the body is that chain's. */
   readonly otherMagic?: 'fromMagic' | 'toMagic';
   /** The member of the record under which the transaction can be looked up; without it, there is no such entry. */
   readonly storageKey?: string;
@@ -65,7 +65,7 @@ type AssetOf<Key extends TransactionTypeKey> = (typeof transactionTypes)[Key]['a
 export type ModelOf<Key extends TransactionTypeKey> =
   AssetOf<Key>[keyof AssetOf<Key>] extends RecordModel<infer M> ? M : never;
 
-/** The same, as far as it is alike in the plain asset of a new transaction and in the model of a finished one. */
+/** The record as checks see it: the plain one of a new transaction, or the model of a finished one. */
 export type RecordOf<Key extends TransactionTypeKey> = JsonOf<ModelOf<Key>>;
 
 /** What all transactions have in common: the plain record of a new one, or the finished transaction itself. */
