@@ -1,5 +1,5 @@
 import { Component, effect, inject, input, signal, untracked } from '@angular/core';
-import { FormControl, ReactiveFormsModule } from '@angular/forms';
+import { FormControl } from '@angular/forms';
 import type { InternalChain } from '#chains/vocabulary/chain-names';
 import {
   DpType,
@@ -10,6 +10,7 @@ import {
 import { EmptyListComponent } from '#pages/shared/empty-list';
 import { LoadFailureComponent } from '#pages/shared/load-failure';
 import { PagedList, type ListPage } from '#pages/shared/paged-list';
+import { SearchFormComponent } from '#pages/shared/search-form';
 import { NavController } from '#shell/framework/navigation';
 import { SpinnerComponent } from '#ui-kit/components/spinner';
 import { IconComponent } from '#ui-kit/icons/icons';
@@ -35,7 +36,7 @@ const ENTITIES_A_PAGE = 10;
     InfiniteScrollSpinnerComponent,
     LoadFailureComponent,
     PAGE_KIT,
-    ReactiveFormsModule,
+    SearchFormComponent,
     SpinnerComponent,
   ],
   templateUrl: './entity-list.html',
@@ -152,11 +153,6 @@ export class EntityListComponent {
   protected searchEntity(): void {
     const keyword = this.inputKeyword.value.trim();
     if (this.collections.isReady() && keyword !== this.keyword()) this.begin(keyword);
-  }
-
-  protected cleanSearchContent(): void {
-    this.inputKeyword.reset();
-    this.searchEntity();
   }
 
   protected goToDpDetails({ entityId, type, pic, quantity, name: dpName }: DpEntity): void {

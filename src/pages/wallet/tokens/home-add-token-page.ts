@@ -1,11 +1,12 @@
 import { Component, inject } from '@angular/core';
-import { FormControl, ReactiveFormsModule } from '@angular/forms';
+import { FormControl } from '@angular/forms';
 import { ChainService } from '#chains/chain-service';
 import type { TokenEntry } from '#chains/chain-contract';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { showFailure } from '#pages/shared/failures';
 import { PagedList, type ListPage } from '#pages/shared/paged-list';
 import { PagedListComponent } from '#pages/shared/paged-list-view';
+import { SearchFormComponent } from '#pages/shared/search-form';
 import { PageBase } from '#shell/framework/bases';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
@@ -26,7 +27,7 @@ const PAGE_SIZE = 200;
     IconComponent,
     PAGE_KIT,
     PagedListComponent,
-    ReactiveFormsModule,
+    SearchFormComponent,
   ],
   templateUrl: './home-add-token-page.html',
 })
@@ -95,11 +96,6 @@ export class HomeAddTokenPage extends PageBase {
     if (keywords === this.searchKeywords) return;
     this.searchKeywords = keywords;
     this.tokenListInfo.restart();
-  }
-
-  protected cleanQuery(): void {
-    this.inputKeywords.reset();
-    this.search();
   }
 
   protected gotoTokenDetail({ applyAddress, assetType, decimals }: TokenEntry): void {
