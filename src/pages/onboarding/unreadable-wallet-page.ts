@@ -3,6 +3,7 @@ import { ActionButtonComponent } from '#pages/shared/action-button';
 import { showFailure } from '#pages/shared/failures';
 import { SecretWarningComponent } from '#pages/shared/secret-views';
 import { SplashScreenPlugin } from '#shell/device/bars';
+import { ToastPlugin } from '#shell/device/feedback';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
@@ -81,7 +82,9 @@ export class UnreadableWalletPage extends PageBase {
     } catch (error) {
       this.failures++;
       this.isLost = error instanceof SecretsLostError;
-      if (!this.isLost) showFailure(error);
+      // The page itself tells of the first failure.
+      if (!this.isLost && this.failures > 1)
+        void ToastPlugin.show($localize`:@@unreadable.title:The wallet cannot be read right now`);
     }
   });
 
