@@ -27,11 +27,11 @@ const history = (page: Page) => page.locator('w-home-token-details-page');
 const entry = (page: Page, text: string) => history(page).getByRole('listitem').filter({ hasText: text });
 const toast = (page: Page) => page.locator('output.toast');
 
-async function scanPicture(page: Page, text: string): Promise<void> {
+async function scanPicture(page: Page, text: string, scale = 6): Promise<void> {
   await transfer(page).locator('header button').last().click();
   const chooser = page.waitForEvent('filechooser');
   await page.locator('w-scanner-page header button').last().click();
-  const buffer = Buffer.from(encodeQR(text, 'gif', { scale: 6 }));
+  const buffer = Buffer.from(encodeQR(text, 'gif', { scale }));
   await (await chooser).setFiles({ name: 'code.gif', mimeType: 'image/gif', buffer });
 }
 
@@ -217,7 +217,7 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await scanPicture(page, JSON.stringify({ protocal: 'inviteCode', inviteCode: 'abc' }));
   await expect(toast(page)).toHaveText('Scan results do not match address rules');
   const code = { protocal: 'address', address: friend, amount: '5' };
-  await scanPicture(page, JSON.stringify({ ...code, assetType: 'GOLD' }));
+  await scanPicture(page, JSON.stringify({ ...code, assetType: 'GOLD' }), 90); // larger than a camera's photo
   await expect(page.getByRole('dialog')).toContainText('does not have GOLD assets');
   await page.getByRole('dialog').getByRole('button').click();
   await scanPicture(page, JSON.stringify({ ...code, chainName: 'Ravelin', assetType: 'RVLN' }));

@@ -4,7 +4,9 @@ import { setupDevRegistry } from './framework/dev-registry';
 import { environment } from './framework/environment';
 import { ServiceWorkerChannel } from './request-router/service-worker-channel';
 
-setupDevRegistry(environment);
+setupDevRegistry();
 Object.assign(globalThis, { swc: new ServiceWorkerChannel() });
 
-bootstrapWalletApp({ environment, AppComponent, appRoutes }).catch((error: unknown) => console.error(error));
+bootstrapWalletApp({ environment, AppComponent, appRoutes, defaultStatusBarStyle: 'Light' }).catch(
+  (error: unknown) => console.error(error),
+);

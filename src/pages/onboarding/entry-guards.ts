@@ -112,12 +112,10 @@ const [WEEK, TEN_MINUTES] = [604_800_000, 600_000];
 
 export const tabsRouteResolve: ResolveData = {
   installedFor7Day: () => {
-    const { production, test } = inject(Environment);
+    const { production } = inject(Environment);
     const installedAt = localStorage.getItem(INSTALLED_AT);
     if (installedAt === null) localStorage.setItem(INSTALLED_AT, String(Date.now()));
-    return (
-      installedAt !== null && Date.now() > Number(installedAt) + (production && !test ? WEEK : TEN_MINUTES)
-    );
+    return installedAt !== null && Date.now() > Number(installedAt) + (production ? WEEK : TEN_MINUTES);
   },
 };
 

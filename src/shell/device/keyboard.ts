@@ -1,5 +1,6 @@
 import { BehaviorSubject } from 'rxjs';
 import { registerDevHandle } from '#shell/framework/dev-registry';
+import { DevicePlugin } from './app';
 import { once, onPhone } from './phone';
 
 export enum KeyboardStatus {
@@ -13,12 +14,20 @@ export interface KeyboardInfo {
   readonly status: KeyboardStatus;
   /** In px; 0 while the keyboard hides. */
   readonly height: number;
+  /** How much of the page lies under it, in px. Android makes the page smaller instead. */
+  readonly covered: number;
 }
 
 export const KeyboardPlugin = {
   getKeyboardInfo$: once((): BehaviorSubject<KeyboardInfo> => {
-    const info$ = new BehaviorSubject<KeyboardInfo>({ status: KeyboardStatus.DID_HIDE, height: 0 });
-    const report = (status: KeyboardStatus, height = 0) => info$.next({ status, height });
+    const info$ = new BehaviorSubject<KeyboardInfo>({
+      status: KeyboardStatus.DID_HIDE,
+      height: 0,
+      covered: 0,
+    });
+    const shrinksPage = onPhone && DevicePlugin.platform() === 'android';
+    const report = (status: KeyboardStatus, height = 0) =>
+      info$.next({ status, height, covered: shrinksPage ? 0 : height });
     if (onPhone) void followPlugin(report);
     else followViewport(report);
     return info$;

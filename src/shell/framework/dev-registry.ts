@@ -1,11 +1,11 @@
-import type { AppEnvironment } from './environment';
+import { environment } from './environment';
 
 /** Named objects that a developer can inspect from the console. Empty in release builds. */
 export const DevRegistry: Record<string, unknown> = Object.create(null);
-let enabled = false;
+const enabled = environment.development || environment.storybook;
 
-export function setupDevRegistry(environment: AppEnvironment): void {
-  enabled = environment.development || environment.storybook;
+/** Makes the registry reachable: `d.nav.routeTo('wallet/tabs')`. */
+export function setupDevRegistry(): void {
   if (enabled) {
     const globals = { d: DevRegistry, dd: DevRegistry };
     Object.assign(globalThis, globals);

@@ -22,7 +22,7 @@ export class AppEnvironment {
   constructor(kind: BuildKind = buildKind) {
     this.development = kind === 'development';
     this.test = kind === 'test';
-    this.production = !this.development;
+    this.production = kind === 'production';
   }
 
   get APP_VERSION(): string {
@@ -41,7 +41,7 @@ export class AppEnvironment {
   /** In the chain's smallest unit. */
   @cacheGetter
   get binanceGasPrice(): number {
-    return this.production ? 5_000_000_000 : 10_000_000_000;
+    return this.development ? 10_000_000_000 : 5_000_000_000;
   }
 
   /** A changed setting takes effect at the next start. */

@@ -12,6 +12,9 @@ class Owner {
   @States() deep: unknown;
   @States(1) shallow: unknown;
   private inner = 1;
+  @State() greet(): string {
+    return `hello ${this.inner}`;
+  }
   @State() get doubled(): number {
     return this.inner * 2;
   }
@@ -42,6 +45,8 @@ function watch(
     return draws - before;
   };
 }
+
+test('a method stays callable', () => expect(new Owner().greet()).toBe('hello 1'));
 
 test('a write redraws who shows the member, and nobody else', () => {
   const [owner, other] = [new Owner(), new Owner()];

@@ -17,7 +17,7 @@ export function State({ depth = 0 }: StateOptions = {}): MemberDecorator {
     const slots = new WeakMap<StateOwner, StateSlot>();
     const slotOf = (owner: StateOwner): StateSlot => {
       let slot = slots.get(owner);
-      if (!slot) slots.set(owner, (slot = new StateSlot(owner, depth)));
+      if (!slot) slots.set(owner, (slot = new StateSlot(owner, depth, declared?.value)));
       return slot;
     };
     return {
@@ -50,7 +50,6 @@ interface StateOwner {
 }
 
 class StateSlot {
-  source: unknown;
   private readonly changes = signal(0);
   private readonly followed = new Map<object, Subscription>();
   private endsWithOwner?: () => void;
@@ -59,6 +58,8 @@ class StateSlot {
   constructor(
     private readonly owner: StateOwner,
     private readonly depth: number,
+    /** What the member holds; a method starts with itself. */
+    public source: unknown,
   ) {}
 
   read(source: unknown): unknown {

@@ -7,6 +7,9 @@ transferHandlers.set('ImageData', {
   serialize: ({ data, width, height }: ImageData) => [{ data, width, height }, [data.buffer]],
 });
 
+/** In pixels: the reader takes no picture with a longer side. */
+export const LONGEST_SIDE = 4096;
+
 /** Reads QR codes from pictures, beside the thread that draws. The worker starts with the service and stays. */
 @Injectable({ providedIn: 'root' })
 export class QRCodeDecoderService {

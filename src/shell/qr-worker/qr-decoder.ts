@@ -16,7 +16,11 @@ export class QRCodeDecoderWorker {
   decode(image: Image): QRCodeDecodeResult {
     try {
       let points: FinderPoints | undefined;
-      const text = decodeQR(image, { timeLimit: TIME_LIMIT_MS, pointsOnDetect: (found) => (points = found) });
+      const text = decodeQR(image, {
+        effort: Infinity,
+        timeLimit: TIME_LIMIT_MS,
+        pointsOnDetect: (found) => (points = found),
+      });
       return { text, format: 'qr_code', resultPoints: points ? toResultPoints(points) : [] };
     } catch (error) {
       console.warn('QRCodeDecoderWorker decode fail:', error);

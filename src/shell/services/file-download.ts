@@ -37,9 +37,10 @@ async function fetchFile(url: string, onProgress: (part: number) => void): Promi
 
   const reply = await fetch(url);
   if (!reply.ok || !reply.body) throw new Error(`${url} answered ${reply.status}`);
+  /** 0 when the server does not say: then nobody knows whether what lies here is whole. */
   const total = Number(reply.headers.get('content-length'));
   const existing = await FilesystemPlugin.stat(file).catch(() => undefined);
-  if (existing && existing.size === total) {
+  if (total > 0 && existing?.size === total) {
     await reply.body.cancel();
     return existing.uri;
   }

@@ -18,8 +18,8 @@ export class EnvKeyboardDirective extends DirectiveBase {
     this.hostElement.style.removeProperty(COVER_HEIGHT);
   }
 
-  private makeRoom({ status, height }: KeyboardInfo): void {
-    const setHeight = () => this.hostElement.style.setProperty(COVER_HEIGHT, `${height}px`);
+  private makeRoom({ status, covered }: KeyboardInfo): void {
+    const setHeight = () => this.hostElement.style.setProperty(COVER_HEIGHT, `${covered}px`);
     if (status === KeyboardStatus.WILL_HIDE) setHeight();
     const field = document.activeElement;
     if (status !== KeyboardStatus.WILL_SHOW || !field || !this.hostElement.contains(field)) return;

@@ -67,12 +67,12 @@ export class InfiniteScrollDirective extends DirectiveBase {
     this.checks$.next(await nextFrame());
   }
 
-  /** A list that nobody sees has no height, and would be near its end for ever. */
+  /** A list in a hidden tab has neither place nor height, and would be near its end for ever. */
   private get isNearEnd(): boolean {
     const element = this.infiniteScrollElement() ?? this.hostElement;
     const { scrollTop, scrollHeight, clientHeight } = element;
     const distance = scrollHeight - clientHeight - scrollTop;
-    return element.checkVisibility() && distance <= toPixels(this.threshold(), clientHeight);
+    return element.getClientRects().length > 0 && distance <= toPixels(this.threshold(), clientHeight);
   }
 }
 

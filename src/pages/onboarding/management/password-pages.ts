@@ -190,8 +190,8 @@ export class ResetPasswordPage extends NewPasswordPage {
   protected readonly onSubmit = singleFlight(async () => {
     const { importValue, ...password } = this.form.getRawValue();
     try {
-      const wallet = await this.readWallet();
-      if ('importPhrase' in wallet && !isSameText(importValue, wallet.importPhrase)) {
+      // The wallet may have changed since the field was checked.
+      if (!(await this.isProof(importValue.trim()))) {
         const phrase = $localize`:@@manage.illegalMnemonic:This is an illegal mnemonic, please check it`;
         return this.form.controls.importValue.setErrors({ phrase });
       }

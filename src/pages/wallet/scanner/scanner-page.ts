@@ -5,7 +5,7 @@ import { ToastPlugin } from '#shell/device/feedback';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
 import { ReturnValueSubject } from '#shell/framework/page-results';
-import { QRCodeDecoderService } from '#shell/qr-worker/qr-decoder-service';
+import { LONGEST_SIDE, QRCodeDecoderService } from '#shell/qr-worker/qr-decoder-service';
 import { sleep } from '#toolkit/deferred';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 
@@ -113,10 +113,11 @@ export class ScannerPage extends PageBase {
     const image = new Image();
     image.src = address;
     await image.decode();
-    const canvas = this.canvas().nativeElement;
-    const { width, height } = Object.assign(canvas, { width: image.width, height: image.height });
+    const scale = Math.min(1, LONGEST_SIDE / Math.max(image.width, image.height));
+    const [width, height] = [image.width, image.height].map((side) => Math.max(1, Math.floor(side * scale)));
+    const canvas = Object.assign(this.canvas().nativeElement, { width, height });
     const context = canvas.getContext('2d')!;
-    context.drawImage(image, 0, 0);
+    context.drawImage(image, 0, 0, width, height);
     return context.getImageData(0, 0, width, height);
   }
 
