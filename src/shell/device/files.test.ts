@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 
 /** A phone whose plugins write down what they are asked for. */
 const asked: unknown[] = [];
-const phone = { permission: 'granted', shareEnds: async (): Promise<object> => ({}) };
+const phone = { platform: 'android', permission: 'granted', shareEnds: async (): Promise<object> => ({}) };
 const ask =
   <Answer>(name: string, answer: (options: never) => Answer) =>
   async (options?: object) => {
@@ -10,7 +10,9 @@ const ask =
     return answer(options as never);
   };
 
-vi.mock('@capacitor/core', () => ({ Capacitor: { isNativePlatform: () => true } }));
+vi.mock('@capacitor/core', () => ({
+  Capacitor: { isNativePlatform: () => true, getPlatform: () => phone.platform },
+}));
 vi.mock('@capacitor/filesystem', () => ({
   Filesystem: {
     checkPermissions: async () => ({ publicStorage: phone.permission }),
@@ -64,6 +66,24 @@ test('a picture is shared as a file of its own kind, which is gone afterwards', 
     ['delete', { path: url }],
     ['toast', { text: 'shared', duration: 'short', position: 'bottom' }],
   ]);
+});
+
+test('a picture is saved where the user finds it: on an iPhone by the user alone', async () => {
+  const picture = 'data:image/png;base64,aGk=';
+  expect(await FilesystemPlugin.savePicture(picture)).toBe(true);
+  expect(asked).toMatchObject([['write', { directory: 'EXTERNAL_STORAGE' }]]);
+
+  phone.platform = 'ios';
+  for (const [end, isSaved] of [
+    [async () => ({ activityType: 'com.apple.UIKit.activity.SaveToCameraRoll' }), true],
+    [async () => ({ activityType: 'com.apple.UIKit.activity.Mail' }), false],
+    [async () => Promise.reject(new Error('Share canceled')), false],
+  ] as const) {
+    asked.length = 0;
+    phone.shareEnds = end;
+    expect(await FilesystemPlugin.savePicture(picture)).toBe(isSaved);
+    expect(asked.map((entry) => (entry as [string])[0])).toEqual(['write', 'share', 'delete']);
+  }
 });
 
 test('a cancelled share is no failure, any other end is', async () => {

@@ -8,6 +8,7 @@ import type {
   WriteFileOptions,
   WriteFileResult,
 } from '@capacitor/filesystem';
+import { Capacitor } from '@capacitor/core';
 import type { ShareOptions, ShareResult } from '@capacitor/share';
 import { ToastPlugin } from './feedback';
 import { onPhone, openAppSettings, type RefusalQuestion } from './phone';
@@ -60,6 +61,28 @@ export const FilesystemPlugin = {
       checkPermission,
       refusalQuestion,
     );
+  },
+
+  /**
+   * Puts a picture among the user's own. On an iPhone only the user can do that, in the share sheet: false when they did
+   * something else there.
+   */
+  async savePicture(imageData: string): Promise<boolean> {
+    if (Capacitor.getPlatform() !== 'ios') {
+      await FilesystemPlugin.writePhotoFile(imageData, undefined, undefined, false);
+      return true;
+    }
+    const { Share } = await import('@capacitor/share');
+    const url = await writeSharedPicture(imageData, String(Date.now()));
+    try {
+      const { activityType } = await Share.share({ url });
+      return activityType?.endsWith('SaveToCameraRoll') === true;
+    } catch (error) {
+      if (isCancel(error)) return false;
+      throw error;
+    } finally {
+      await FilesystemPlugin.deleteFile({ path: url }).catch(() => {});
+    }
   },
 
   async writeDocumentFile(

@@ -53,9 +53,9 @@ export class HomeReceivePage extends PageBase {
 
   protected readonly saveQrcode = singleFlight(() =>
     this.handOver($localize`:@@receive.saveFailed:Save Failed`, async (imageData) => {
-      await FilesystemPlugin.writePhotoFile(imageData, undefined, undefined, false);
+      const isSaved = await FilesystemPlugin.savePicture(imageData);
       // A developer's browser shows the download.
-      if (this.environment.development) return;
+      if (!isSaved || this.environment.development) return;
       void ToastPlugin.show($localize`:@@receive.saved:Saved Successfully`);
     }),
   );
