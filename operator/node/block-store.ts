@@ -30,10 +30,15 @@ export function subjectOf({ storage }: Transaction): string | undefined {
   return storage?.key === 'assetType' ? undefined : storage?.value;
 }
 
+const RECENT_BLOCKS = 8;
+
 /** The blocks of a chain and their transactions, each apart, so that one is found without reading the others. */
 export class BlockStore {
   private readonly models = blockModels(this.config.generation.name);
   private readonly TransactionInBlock = transactionModels(this.config.generation.name).TransactionInBlock;
+
+  /** The last ones are asked for again and again, and with all their transactions they can be large. */
+  private readonly recent = new Map<number, BlockModel>();
 
   constructor(
     private readonly store: Store,
@@ -86,6 +91,7 @@ export class BlockStore {
   }
 
   remove(height: number): void {
+    this.recent.delete(height);
     for (const table of ['block', 'transaction', 'applied']) {
       this.store.run(`DELETE FROM node_${table} WHERE chain = ? AND height = ?`, this.config.magic, height);
     }
@@ -99,6 +105,16 @@ export class BlockStore {
   }
 
   byHeight(height: number): BlockModel | undefined {
+    const known = this.recent.get(height);
+    if (known) return known;
+    const block = this.read(height);
+    if (!block) return undefined;
+    this.recent.set(height, block);
+    if (this.recent.size > RECENT_BLOCKS) this.recent.delete(this.recent.keys().next().value!);
+    return block;
+  }
+
+  private read(height: number): BlockModel | undefined {
     const bytes = this.column<Uint8Array>('bytes', height);
     if (!bytes) return undefined;
     const block = this.models.KM.get(this.kindOf(height))!.decode(bytes) as BlockModel;

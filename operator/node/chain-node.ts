@@ -172,14 +172,17 @@ export class ChainNode {
       if (height <= 1) throw new RangeError('The first block stays');
       const { transactions } = this.blocks.byHeight(height)!;
       state.discard();
-      this.store.atomically(() => {
-        state.restore(height);
-        this.blocks.remove(height);
-      });
-      state.forgetStored();
-      this.cache.clear();
+      try {
+        this.store.atomically(() => {
+          state.restore(height);
+          this.blocks.remove(height);
+        });
+      } finally {
+        state.forgetStored();
+        this.cache.clear();
+        this.bookings.begin(this.height + 1);
+      }
       for (const { transaction } of transactions) this.pool.set(transaction.signature, transaction);
-      this.bookings.begin(height);
       await this.followRules();
     });
   }

@@ -282,8 +282,10 @@ export class ChainState {
     this.journal.length = 0;
   }
 
-  /** Takes the last block back. */
+  /** Takes the last block back, unless it is so old that nothing is known any more of the time before it. */
   restore(height: number): void {
+    // There is no block that leaves all accounts as they were: it pays its forger.
+    if (!this.accounts.hasChanged(height)) throw new RangeError(`Block ${height} is final`);
     for (const table of this.tables) table.restore(height);
   }
 

@@ -6,7 +6,9 @@ import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { expect, it } from 'vitest';
 import { Store } from '../store';
+import { startNode } from './chain-node';
 import { BusyChain } from './testing/busy-chain';
+import { firstBlockOf, FundedChain } from './testing/funded-chain';
 
 const BLOCKS = 60;
 const KILLS = 3;
@@ -28,6 +30,17 @@ it.each(['general', 'homeChain', 'dunmore'] as const)(
     }
   },
 );
+
+it('takes back no block that is final', async () => {
+  const genesis = structuredClone(await firstBlockOf('homeChain'));
+  Object.assign(genesis.asset.genesisAsset, { maxApplyAndConfirmedBlockHeightDiff: 3 });
+  const chain = new FundedChain(await startNode(genesis, 'homeChain'), []);
+  while (chain.node.height < 9) await chain.forge();
+  for (let block = 0; block < 3; block++) await chain.node.rollBack();
+  const hash = chain.node.stateHash();
+  await expect(chain.node.rollBack()).rejects.toThrow('Block 6 is final');
+  expect([chain.node.height, chain.node.stateHash()]).toEqual([6, hash]);
+});
 
 it('goes on from the last whole block, whenever it is killed', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'node-'));

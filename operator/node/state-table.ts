@@ -132,6 +132,11 @@ export class StateTable<Row extends object> {
     this.changes = new Map();
   }
 
+  /** Whether it is known how the rows were before the block. */
+  hasChanged(height: number): boolean {
+    return !!this.sql.changed.get(this.chain, height);
+  }
+
   /** Takes the last block back. */
   restore(height: number): void {
     for (const statement of this.sql.restore) statement.run(this.chain, height);
@@ -219,6 +224,7 @@ function statements(store: Store, { name, columns, key }: TableShape<object>) {
     before: prepare(
       `SELECT * FROM ${before} WHERE chain = ? ${isKey} AND height > ? ORDER BY height LIMIT 1`,
     ),
+    changed: prepare(`SELECT 1 FROM ${before} WHERE chain = ? AND height = ? LIMIT 1`),
     forget: prepare(`DELETE FROM ${before} WHERE chain = ? AND height = ?`),
     restore: [
       prepare(`DELETE FROM ${state} WHERE (chain, ${key}) IN
