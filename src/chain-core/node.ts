@@ -31,6 +31,7 @@ export { BlockPlot } from './blocks/fork-checker';
 export type { ApplyEventName, ApplyEvents, ApplyTransactionEvent } from './transactions/types/apply-events';
 export type { CustomTransactionCenter } from './transactions/types/custom-type';
 export { ChainChannel } from './network/chain-channel';
+export { ChainChannelGroup } from './network/chain-channel-group';
 export type { ChainChannelEndpoint } from './network/channel-engine';
 export { generateTransaction } from './transactions/types/macro-types';
 export type { TransactionPowOptions } from './transactions/proof-of-work-search';

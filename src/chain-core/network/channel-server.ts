@@ -52,7 +52,10 @@ export abstract class ChannelServer extends ChannelEngine {
       if (binaryEvent && has(binaryEvent)) {
         return (await this.emit(binaryEvent as never, (await read()) as never)) as Uint8Array | undefined;
       }
-      if (has(event)) result = await this.emit(event as never, (request ?? (await read())) as never);
+      // Who listens to everything hears of a new block also when nobody answers.
+      if (request ?? has(event)) {
+        result = await this.emit(event as never, (request ?? (await read())) as never);
+      }
     }
     if (!result || (gives.length && (result as Result)[gives[0]] === undefined)) {
       return this.message(answer, { status: ChannelResponseStatus.busy });

@@ -1,0 +1,94 @@
+import { moduleExceptions } from '#chain-core/model/errors/refusals';
+import type { ExceptionModel } from '#chain-core/model/peers/exception-model';
+import type { Exception } from '#toolkit/exceptions';
+import type { ChainChannel } from './chain-channel';
+import type { TaskHelpers } from './channel-members';
+import { ChannelResponseStatus } from './messages';
+import type { ChannelFilter } from './parallel-task';
+import { reportedFailure } from './reported-failure';
+
+const { AbortException, NoFoundException } = moduleExceptions('CHANNEL', 'AskAround');
+
+/** What the user of a group can watch while it works. */
+export interface Progress {
+  readonly type: 'success' | 'info' | 'warn';
+  readonly value: string;
+}
+
+export interface Question<Answer, Result> {
+  readonly helpers: TaskHelpers;
+  readonly filter?: ChannelFilter;
+  readonly ask: (channel: ChainChannel) => Promise<Answer>;
+  /** Gives nothing when the answer is not what was hoped for, so that the next peer is asked. */
+  readonly take: (answer: Answer, channel: ChainChannel) => Result | undefined;
+  /** How many peers may fail. */
+  readonly patience: number;
+  /** Says that nobody wants to know any more. */
+  readonly isOver?: () => boolean;
+  readonly tell?: (progress: Progress) => void;
+  readonly onFailure?: (failure: unknown, count: number) => void;
+}
+
+/** What all answers tell. */
+export interface Outcome {
+  readonly status: number;
+  readonly error?: ExceptionModel;
+}
+
+/** Asks one peer after the other until an answer is good. Who has failed is busy for a while, so that others come first. */
+export async function askAround<Answer extends Outcome, Result>(
+  question: Question<Answer, Result>,
+): Promise<Result> {
+  const { helpers, filter, ask, take, patience, isOver, tell, onFailure } = question;
+  for (let count = 0; ; count++) {
+    if (isOver?.()) throw stopped();
+    let failure: unknown;
+    const result = await helpers.requestChainChannel(
+      { autoFreeChainChannel: false, filter },
+      async (granted) => {
+        const { chainChannel } = granted;
+        const say = (type: Progress['type'], value: string) => tell?.({ type, value });
+        say('success', `申请到可用节点(${chainChannel.address})用于请求`);
+        const start = Date.now();
+        try {
+          const answer = await ask(chainChannel);
+          say(...describe(answer, chainChannel.address, Date.now() - start));
+          if (answer.status !== ChannelResponseStatus.success) throw reportedFailure(answer);
+          const taken = take(answer, chainChannel);
+          if (taken === undefined) throw new NoFoundException('The peer lacks what was asked for');
+          granted.autoFreeChainChannel = true;
+          return { taken };
+        } catch (error) {
+          failure = error;
+          return undefined;
+        }
+      },
+    );
+    if (result) return result.taken;
+    if (AbortException.is(failure) || isOver?.()) {
+      tell?.({ type: 'info', value: '任务停止' });
+      throw failure;
+    }
+    onFailure?.(failure, count);
+    tell?.({ type: 'info', value: `已重试${count}次` });
+    if (count + 1 >= patience) throw failure;
+  }
+}
+
+export function stopped(): Exception {
+  return new AbortException('The task has ended');
+}
+
+function describe({ status, error }: Outcome, address: string, elapsed: number): [Progress['type'], string] {
+  const time = `+${elapsed}ms`;
+  switch (status) {
+    case ChannelResponseStatus.success:
+      return ['success', `节点(${address})返回成功响应 ${time}`];
+    case ChannelResponseStatus.error:
+      return ['warn', `节点(${address})报告异常: ${error?.message} ${time}`];
+    case ChannelResponseStatus.idempotentError:
+      return ['warn', `节点(${address})报告幂等性异常: ${error?.message} ${time}`];
+    default:
+      return ['info', `节点(${address})繁忙 ${time}`];
+  }
+}
