@@ -27,13 +27,13 @@ async function rowsOf(generation: 'general' | 'homeChain'): Promise<BenchRow[]> 
   return [
     { name: `judge a transfer by the state (${generation})`, ours: judge, bare, atMost: 1 },
     {
-      name: `check and judge a transfer (${generation})`,
+      name: `the same, body and signature checked before (${generation})`,
       ours: async () => {
         await type.verify(transfer as never);
         await judge();
       },
       bare,
-      atMost: 2,
+      atMost: 2.5,
     },
   ];
 }

@@ -143,3 +143,47 @@ it('leaves early blocks of Dunmore as they are: their answers match nothing', as
   expect(await judge(509_001)).toContain('not match');
   expect(await judge(509_000)).not.toContain('not match');
 });
+
+it.each([
+  [100, 'accepted', 'should be 100'],
+  [120, 'accepted', 'accepted'],
+  [121, 'greater than or equals to 121', 'should be 121'],
+])('knows from when a certificate is, also inside others: at %i', async (height, isSince, isFrom) => {
+  const { chain, create } = await Story.begin('general');
+  const certificate = { ...chain.source, certificateId: '120:diploma', type: 2 };
+  const issue = await create({ key: 'ISSUE_CERTIFICATE', by: 'alice', to: 'bob', record: certificate });
+  const both = await create({ key: 'MULTIPLE', by: 'carol', record: { transactions: [issue] } });
+  const { transactionLogicVerifier: verifiers } = chain.node.core;
+  for (const transaction of [issue, both]) {
+    const verifier = verifiers.getTransactionLogicVerifierFromType(transaction.type);
+    const since = async () => verifier.checkCertificateOnChainHeight(transaction, height);
+    const from = async () => verifier.isCertificateOnChainHeight(transaction, height);
+    expect(await outcome(since())).toContain(isSince);
+    expect(await outcome(from())).toContain(isFrom);
+  }
+});
+
+it.each(['general', 'dunmore'] as const)(
+  'asks the host about its own transactions on a %s chain',
+  async (generation) => {
+    const { chain, create, verdict, address } = await Story.begin(generation);
+    const { core } = chain.node;
+    const own: Step = { key: 'CUSTOM', by: 'alice', record: { type: 'mine' } };
+    let [isGood, amount] = [false, '-5'];
+    core.moduleMap.set('customTransactionCenter', {
+      verify: async () => ({ ret: true, message: '' }),
+      logicVerify: async () => ({ ret: isGood }),
+      apply: async () => [
+        [
+          'asset',
+          { address: address('alice'), assetInfo: core.config, amount, sourceAmount: amount.slice(1) },
+        ],
+      ],
+    });
+    expect(await verdict(await create(own))).toContain('invalid');
+    isGood = true;
+    expect(await verdict(await create(own))).toBe('accepted');
+    amount = `-${'9'.repeat(20)}`;
+    expect(await verdict(await create(own))).toContain('not enough');
+  },
+);

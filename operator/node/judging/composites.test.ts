@@ -10,6 +10,22 @@ function composites({ address, chain, create, generation }: Story): readonly Ste
     const record = { ...source, assetType: 'GOLD', amount };
     return create({ key: 'TRANSFER_ASSET', by, to, record, changes: { timestamp } });
   };
+  const gift = {
+    ...source,
+    cipherPublicKeys: [],
+    assetType: 'GOLD',
+    amount: '30',
+    totalGrabableTimes: 3,
+    giftDistributionRule: 0,
+  };
+  const grab = (by: Name, timestamp = 10) =>
+    create({
+      key: 'GRAB_ASSET',
+      by,
+      to: 'alice',
+      record: async ({ signatures }) => ({ ...(await signatures('gift')), amount: '10', giftAsset: gift }),
+      changes: { timestamp },
+    });
   const multiple = async (...transactions: Promise<Transaction>[]) => ({
     transactions: await Promise.all(transactions),
   });
@@ -41,6 +57,16 @@ function composites({ address, chain, create, generation }: Story): readonly Ste
         [() => multiple(pay('alice', 'bob', '600'), pay('alice', 'carol', '600')), 'spendAsset: -600'],
         [() => multiple(pay('bob', 'carol', '500'), pay('alice', 'bob', '600')), 'spendAsset: -500'],
         [() => multiple(pay('alice', 'bob', '1', 4e9)), 'in future'],
+      ],
+    },
+    { key: 'GIFT_ASSET', by: 'alice', as: 'gift', record: gift },
+    {
+      key: 'MULTIPLE',
+      by: 'erin',
+      as: 'grabs',
+      record: () => multiple(grab('bob'), grab('carol')),
+      wrong: [
+        [() => multiple(grab('bob'), grab('bob', 11)), 'Can not secondary grab asset', {}, ['general']],
       ],
     },
     {
@@ -90,6 +116,6 @@ it.each(['general', 'homeChain'] as const)(
   async (generation) => {
     const story = await Story.begin(generation);
     await story.tell(composites(story));
-    expect(await story.balances('GOLD')).toEqual({ alice: '230', bob: '170', carol: '600' });
+    expect(await story.balances('GOLD')).toEqual({ alice: '200', bob: '180', carol: '610' });
   },
 );

@@ -15,6 +15,13 @@ function beginning({ chain: { source } }: Story): readonly Step[] {
       record: { ...source, assetType: 'GOLD', expectedIssuedAssets: '1000' },
     },
     { key: 'DAPP', by: 'bob', to: 'alice', record: { ...source, dappid: 'ABCDEFG8', type: 1 } },
+    {
+      key: 'ISSUE_CERTIFICATE',
+      by: 'bob',
+      to: 'alice',
+      only: withCertificates,
+      record: { ...source, certificateId: 'diploma', type: 2 },
+    },
     ...['shop', 'inn'].map((name): Step => ({
       key: 'LOCATION_NAME',
       by: 'bob',
@@ -26,7 +33,7 @@ function beginning({ chain: { source } }: Story): readonly Step[] {
 }
 
 /** Whoever accepts pays at least what the offer asks, rounded, and only what the offer has. */
-function exchanges({ address, chain }: Story): readonly Step[] {
+function exchanges({ address, chain, generation }: Story): readonly Step[] {
   const { sourceChainName: chainName, sourceChainMagic: magic } = chain.source;
   const { assetType: coin } = chain.node.config;
   const to = { toExchangeSource: magic, toExchangeChainName: chainName };
@@ -38,6 +45,11 @@ function exchanges({ address, chain }: Story): readonly Step[] {
   const dapp = {
     toExchangeParentAssetType: 1,
     toExchangeAssetType: 'ABCDEFG8',
+    toExchangeAssetPrealnum: '1',
+  };
+  const diploma = {
+    toExchangeParentAssetType: 6,
+    toExchangeAssetType: 'diploma',
     toExchangeAssetPrealnum: '1',
   };
   const name = (id: string) => ({
@@ -187,6 +199,7 @@ function exchanges({ address, chain }: Story): readonly Step[] {
         toExchangeAssets: [
           { ...to, ...gold, ...ratio },
           { ...to, ...name('shop') },
+          ...(generation === 'dunmore' ? [] : [{ ...to, ...diploma }]),
         ],
         beExchangeAsset: { ...be, ...coins, beExchangeAssetPrealnum: '70' },
       },
@@ -204,6 +217,8 @@ function exchanges({ address, chain }: Story): readonly Step[] {
       wrong: [
         [{ beExchangeAsset: { beExchangeAssetPrealnum: '69' } }, 'should greater than or equals to 70'],
         [{ toExchangeAssets: [{ ...to, ...name('inn') }] }, 'should not inclue'],
+        // It would not be paid for.
+        [{ toExchangeAssets: [{ ...to, ...diploma }] }, 'should greater than 0', {}, withCertificates],
         [{ beExchangeAsset: { beExchangeAssetType: 'GOLD' } }, 'not match'],
       ],
       again: 'not frozen',
@@ -255,3 +270,53 @@ it.each([
   await story.tell(exchanges(story));
   expect(await story.balances('GOLD')).toEqual(balances);
 });
+
+it.each([
+  ['2', '3', '5', '8'],
+  ['2', '3', '1', '2'],
+  ['3', '1', '4', '1'],
+  ['3', '1', '1', '0'],
+  ['1000', '1', '400', '1'],
+  ['1000', '1', '1400', '2'],
+])(
+  'at %s for %s, %s cost at least %s',
+  async (toExchangeAssetWeight, beExchangeAssetWeight, taken, price) => {
+    const story = await Story.begin('general');
+    const { chain, create, verdict } = story;
+    const { sourceChainName: chainName, sourceChainMagic: magic } = chain.source;
+    const offer: Step = {
+      key: 'TO_EXCHANGE_ANY',
+      by: 'carol',
+      record: {
+        cipherPublicKeys: [],
+        toExchangeSource: magic,
+        toExchangeChainName: chainName,
+        toExchangeParentAssetType: 5,
+        toExchangeAssetType: chain.node.config.assetType,
+        toExchangeAssetPrealnum: '5000',
+        beExchangeSource: magic,
+        beExchangeChainName: chainName,
+        beExchangeParentAssetType: 5,
+        beExchangeAssetType: 'GOLD',
+        assetExchangeWeightRatio: { toExchangeAssetWeight, beExchangeAssetWeight },
+      },
+    };
+    await story.tell([...beginning(story), offer]);
+    const pay = async (beExchangeAssetPrealnum: bigint) =>
+      verdict(
+        await create({
+          key: 'BE_EXCHANGE_ANY',
+          by: 'alice',
+          to: 'carol',
+          record: ({ copy, signature }) => ({
+            transactionSignature: signature('TO_EXCHANGE_ANY'),
+            toExchangeAssetPrealnum: taken,
+            beExchangeAssetPrealnum: String(beExchangeAssetPrealnum),
+            exchangeAny: copy('TO_EXCHANGE_ANY'),
+          }),
+        }),
+      );
+    expect(await pay(BigInt(price))).toBe('accepted');
+    if (price !== '0') expect(await pay(BigInt(price) - 1n)).toContain(`greater than or equals to ${price}`);
+  },
+);

@@ -90,13 +90,13 @@ export class Story {
   }
 
   /** The refusal, or "accepted". */
-  async verdict(transaction: Transaction): Promise<string> {
+  readonly verdict = async (transaction: Transaction): Promise<string> => {
     const { core, height } = this.chain.node;
     return core.transactionLogicVerifier.judge(transaction, height + 1).then(
       () => 'accepted',
       (error: Error) => error.message,
     );
-  }
+  };
 
   readonly create = async (
     step: Step,

@@ -9,8 +9,8 @@ import { Injectable } from '#toolkit/module-store';
 
 /** What a check for repetitions looks for: the transaction and all that it carries, those inside first. */
 export interface RepeatInfo {
-  minHeight: number;
-  count: number;
+  readonly minHeight: number;
+  readonly count: number;
   readonly ids: string[];
 }
 
@@ -55,18 +55,22 @@ export class ComplexTransactionLogicHelper {
 
   /** @param skipsPromised what waits in a promise may well be there already when the promise is looked at again. */
   async getCheckRepeatInfo(transaction: Transaction, skipsPromised = false): Promise<RepeatInfo> {
-    const info: RepeatInfo = { minHeight: transaction.applyBlockHeight, count: 0, ids: [] };
-    await this.visit(transaction, skipsPromised, info, MAX_DEPTH);
-    return info;
+    const all = await this.allIn(transaction, skipsPromised);
+    return {
+      minHeight: Math.min(...all.map(({ applyBlockHeight }) => applyBlockHeight)),
+      count: all.length,
+      ids: all.map(({ signature }) => signature),
+    };
   }
 
-  private async visit(transaction: Transaction, skipsPromised: boolean, info: RepeatInfo, left: number) {
+  /** The transaction and all that take effect with it, those inside first. */
+  async allIn(transaction: Transaction, skipsPromised = false, left = MAX_DEPTH): Promise<Transaction[]> {
     ensure(left > 0, 'PROP_SHOULD_LTE_FIELD', { prop: 'depth', field: MAX_DEPTH, target: 'transactions' });
+    const all: Transaction[] = [];
     for (const inner of await this.reachedBy(transaction, skipsPromised))
-      await this.visit(inner, skipsPromised, info, left - 1);
-    info.minHeight = Math.min(info.minHeight, transaction.applyBlockHeight);
-    info.count++;
-    info.ids.push(transaction.signature);
+      all.push(...(await this.allIn(inner, skipsPromised, left - 1)));
+    all.push(transaction);
+    return all;
   }
 
   /** The host's transactions, not the copies that resolves and calls carry. */

@@ -41,6 +41,7 @@ export class Judgment<Key extends TransactionTypeKey = TransactionTypeKey> {
     const { verifiers, host } = this;
     const verifier = verifiers.getTransactionLogicVerifierFromType(carried.type);
     const book = this.book.open();
+    await verifier.checkSecondaryTransaction(carried, this.height, host.transactions);
     await verifier.judge(new Judgment(verifiers, host, carried, book));
     if (takesEffect) book.close();
   }

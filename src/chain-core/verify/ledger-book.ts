@@ -55,7 +55,7 @@ export interface AssetId {
 }
 
 interface Change {
-  readonly kind: Lookup | 'account' | 'balance';
+  readonly kind: Lookup | 'account' | 'balance' | 'answer';
   readonly ids: readonly string[];
   readonly entry: unknown;
 }
@@ -181,6 +181,14 @@ export class LedgerBook extends ChainAnswers {
 
   private async readAccount(address: string): Promise<AccountInfoAndAssets | undefined> {
     return this.read('readAccount', [address], () => this.source.readAccount(address, this.height));
+  }
+
+  /** Whether the account has answered that transaction here before. Now it has. */
+  noteAnswer(address: string, signature: string): boolean {
+    const ids = [address, signature];
+    const isKnown = this.findChange(keyOf('answer', ids));
+    this.change('answer', ids, true);
+    return !!isKnown;
   }
 
   // Pages

@@ -8,6 +8,7 @@ import type { TransactionTypeKey } from '#chain-core/model/transactions/transact
 import type { ApplyTransactionEvent } from '#chain-core/transactions/types/apply-events';
 import type { ModelOf } from '#chain-core/transactions/types/type-rules';
 import type { FractionLike, IntegerLike } from '#toolkit/exact-numbers';
+import { certificatesIn, issueOf } from './certificate-heights';
 import { effectsOf } from './effects/effects';
 import { checkFrame } from './frame';
 import type { Host } from './host';
@@ -60,6 +61,9 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     if (!isHomeChain) await existence?.(record, judgment);
     await this.judgeEffects(shared);
     await last?.(record, judgment);
+    if (!this.rules.answersOnce) return;
+    const { senderId, storageValue = '' } = transaction;
+    this.checkAnswersOnce(transaction, judgment.book.noteAnswer(senderId, storageValue));
   }
 
   /** One after the other, so that each sees what those before it have changed. */
@@ -90,7 +94,8 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     if (!isFeeEnough) refuseFee(this.verifiers, minFee);
     this.checkTransactionBlobSize(transaction);
     await this.checkSecondaryTransaction(transaction, height);
-    if (this.key === 'DELEGATE') await this.checkRegisterDelegateQuota(height);
+    const delegates = await this.countDelegatesIn(transaction);
+    if (delegates) await this.checkRegisterDelegateQuota(height, undefined, delegates);
     await this.judgeBy(this.verifiers.host, transaction, height);
   }
 
@@ -186,24 +191,23 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     height: number,
     transactions: TransactionGetterHelper = this.verifiers.host.transactions,
   ): Promise<void> {
-    const { answersOnce } = this.rules;
-    if (answersOnce) {
+    if (this.rules.answersOnce) {
       const { senderId, storageValue = '' } = transaction;
       const heightRange = this.verifiers.transactionCore.transactionHelper.calcTransactionQueryRange(height);
-      const isAnswered = await transactions.checkSecondaryTransaction({
-        senderId,
-        storageValue,
-        heightRange,
-      });
-      const { action, answered } = answersOnce;
-      ensure(!isAnswered, 'CAN_NOT_SECONDARY_TRANSACTION', {
-        reason: `Can not secondary ${action}, sender ${senderId} ${answered} transaction signature ${storageValue}`,
-      });
+      const answer = { senderId, storageValue, heightRange };
+      this.checkAnswersOnce(transaction, !!(await transactions.checkSecondaryTransaction(answer)));
     }
     for (const inner of transaction.carried) {
       const verifier = this.verifiers.getTransactionLogicVerifierFromType(inner.type);
       await verifier.checkSecondaryTransaction(inner, height, transactions);
     }
+  }
+
+  private checkAnswersOnce({ senderId, storageValue = '' }: Transaction, isAnswered: boolean): void {
+    const { action, answered } = this.rules.answersOnce!;
+    ensure(!isAnswered, 'CAN_NOT_SECONDARY_TRANSACTION', {
+      reason: `Can not secondary ${action}, sender ${senderId} ${answered} transaction signature ${storageValue}`,
+    });
   }
 
   // More that hosts ask
@@ -229,16 +233,45 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     });
   }
 
-  /** A round takes so many new delegates. The first round takes those of the first block as well. */
+  /**
+   * A round takes so many new delegates. The first round takes those of the first block as well.
+   * @param added how many the transaction brings, with those inside it.
+   */
   async checkRegisterDelegateQuota(
     height: number,
     accounts: AccountGetterHelper = this.verifiers.host.accounts,
+    added = 1,
   ): Promise<void> {
     const { maxDelegateTxsPerRound, blockPerRound, delegates } = this.config;
     const quota = maxDelegateTxsPerRound + (height < blockPerRound ? delegates : 0);
     const count = await accounts.getNumberOfNewDelegate();
     const round = this.verifiers.blockHelper.calcRoundByHeight(height);
-    ensure(count < quota, 'REGISTER_DELEGTE_QUOTA_FULL', { round });
+    ensure(count + added <= quota, 'REGISTER_DELEGTE_QUOTA_FULL', { round });
+  }
+
+  private async countDelegatesIn(transaction: Transaction): Promise<number> {
+    const { complexTransactionLogicHelper, transactionCore } = this.verifiers;
+    const all = await complexTransactionLogicHelper.allIn(transaction, true);
+    return all.filter(({ type }) => transactionCore.transactionHelper.keyOf(type) === 'DELEGATE').length;
+  }
+
+  /** Ids of certificates can begin with the height of their issue: "120:diploma". Here, with that height or a later one. */
+  checkCertificateOnChainHeight(transaction: Transaction, height: number): void {
+    for (const id of certificatesIn(transaction)) this.checkOnChainHeight(id, height);
+  }
+  checkOnChainHeight(certificateId: string, height: number): void {
+    const { prop, target, issuedAt } = issueOf(certificateId);
+    ensure(issuedAt >= height, 'PROP_SHOULD_GTE_FIELD', { prop, target, field: height });
+  }
+
+  /** With that very height. */
+  isCertificateOnChainHeight(transaction: Transaction, height: number): void {
+    for (const id of certificatesIn(transaction)) this.isOnChainHeight(id, height);
+  }
+  isOnChainHeight(certificateId: string, height: number): void {
+    const { prop, target, issuedAt } = issueOf(certificateId);
+    const detail = { to_compare_prop: prop, to_target: target, be_compare_prop: height };
+    ensure(issuedAt === height, 'SHOULD_BE', detail);
   }
 
   /** What the transaction claims for itself alone. Hosts keep those apart that share a key. */

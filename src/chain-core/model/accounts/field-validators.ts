@@ -105,7 +105,8 @@ export class BaseHelper {
   readonly isValidEntityFactoryId = matches(/^[a-z0-9]{3,15}$/);
   /** Those that are issued several at a time have an "m_" in front. */
   readonly isValidEntityId = matches(/^(m_)?[a-z0-9]{3,15}_[a-z0-9]{3,30}$/);
-  readonly isValidCertificateId = matches(/^[A-Za-z0-9_-]{1,128}$/);
+  /** Hosts can put the height of the issue in front: "120:diploma". */
+  readonly isValidCertificateId = matches(/^[A-Za-z0-9_:-]{1,128}$/);
   readonly isValidStakeId = matches(/^[A-Za-z0-9_-]{1,128}$/);
   /** The first and the last position of each range in turn: [0, 9, 20, 20]. */
   readonly isValidTindexRanges: Check = (value) =>

@@ -1,4 +1,5 @@
 import { ensure, refusal } from '#chain-core/model/errors/refusals';
+import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import type { ModelOf } from '#chain-core/transactions/types/type-rules';
 import { isAsset, sidesOfMulti, sidesOfMultiAll } from '#chain-core/transactions/types/exchange-sides';
 import type { Item } from '#chain-core/transactions/types/holdings';
@@ -89,6 +90,9 @@ function checkPriceOfSome(
   }
   if (!isAsset({ parentAssetType } as Item))
     return ensure(paid === '1', 'PROP_SHOULD_EQ_FIELD', { prop, field: '1', target });
+  // Certificates are not counted when the price is paid: alone, they would cost nothing.
+  const isCounted = taken.some((item) => item.parentAssetType !== PARENT_ASSET_TYPE.CERTIFICATE);
+  ensure(isCounted, 'PROP_SHOULD_GT_FIELD', { prop, field: '0', target });
   for (const { toExchangeAssetPrealnum: amount, assetExchangeWeightRatio: ratio } of entries) {
     if (ratio) checkPaid(prop, paid, leastByRatio(amount, ratio), target);
     ensure(amount !== '0' || paid !== '0', 'PROP_SHOULD_GT_FIELD', { prop, field: '0', target });

@@ -134,9 +134,14 @@ export function leastByRatio(taken: string, ratio: Ratio): bigint {
   return leastPayment(taken, ratio.beExchangeAssetWeight, ratio.toExchangeAssetWeight);
 }
 
-/** Half a unit counts as one. */
+/**
+ * Half a unit counts as one, and less than that as nothing. What comes free by this is one unit of what is taken at most:
+ * for a share that costs a thousand coins, four hundred of them are no remainder.
+ */
 function leastPayment(taken: string, wanted?: IntegerLike, offered?: IntegerLike): bigint {
   const isRate = wanted !== undefined && offered !== undefined && BigInt(offered) > 0n;
   ensure(isRate, 'PROP_IS_INVALID', { prop: `exchange rate ${wanted}/${offered}`, target: 'transaction' });
-  return multiplyByFraction(taken, { numerator: wanted, denominator: offered }, 'round');
+  const payment = multiplyByFraction(taken, { numerator: wanted, denominator: offered }, 'round');
+  const isPaid = (BigInt(taken) - 1n) * BigInt(wanted) <= payment * BigInt(offered);
+  return isPaid ? payment : payment + 1n;
 }
