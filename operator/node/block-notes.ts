@@ -1,3 +1,4 @@
+import { idOf } from '#chain-core/blocks/block-utils';
 import type { AssetsChange } from '#chain-core/host/chain-state';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { subjectOf } from './block-store';
@@ -7,9 +8,6 @@ import type { ChainState } from './chain-state';
 export class BlockNotes {
   /** All transactions that took effect, those inside others included, by their ids. */
   readonly applied = new Map<string, Transaction>();
-  /** Ids of transactions that do not go by their signatures. */
-  private readonly ids = new Map<string, string>();
-  private lastId = '';
   /** How many transactions each account has sent. */
   readonly sent = new Map<string, number>();
   /** Who has sent something about what, as `aboutKey` puts it: of any type, and of each. */
@@ -20,7 +18,7 @@ export class BlockNotes {
   constructor(private readonly state: ChainState) {}
 
   begin(): void {
-    for (const notes of [this.applied, this.ids, this.sent, this.about, this.changes]) notes.clear();
+    for (const notes of [this.applied, this.sent, this.about, this.changes]) notes.clear();
   }
 
   /** Sets a note, or takes it out. With a refused transaction all is as before. */
@@ -34,32 +32,13 @@ export class BlockNotes {
   // Transactions
 
   noteTransaction(transaction: Transaction): void {
-    const { signature, senderId, type } = transaction;
-    const call = this.ids.get(MACRO_CALL);
-    if (call) this.nameResult(call, transaction);
-    this.lastId = this.ids.get(signature) ?? signature;
-    if (this.lastId !== signature) this.note(this.ids, signature, undefined);
-    this.note(this.applied, this.lastId, transaction);
+    const { senderId, type } = transaction;
+    this.note(this.applied, idOf(transaction), transaction);
     this.note(this.sent, senderId, (this.sent.get(senderId) ?? 0) + 1);
     const about = subjectOf(transaction);
     if (!about) return;
     this.note(this.about, aboutKey(senderId, about), true);
     this.note(this.about, aboutKey(senderId, about, type), true);
-  }
-
-  /** The last transaction has a macro called, and the next one is the result. */
-  noteMacroCall(): void {
-    this.note(this.ids, MACRO_CALL, this.lastId);
-  }
-
-  /** What a macro yields has the signatures of its template. By these, the next call would be a repetition. */
-  private nameResult(call: string, result: Transaction): void {
-    this.note(this.ids, MACRO_CALL, undefined);
-    const whole = [result];
-    for (const { carried } of whole) whole.push(...carried);
-    for (const [place, { signature }] of whole.entries()) {
-      this.note(this.ids, signature, call + place.toString(16).padStart(4, '0'));
-    }
   }
 
   hasSent(sender: string, about: string, type?: string): boolean {
@@ -87,9 +66,6 @@ export class BlockNotes {
     return Object.fromEntries([...this.changes].map(assets));
   }
 }
-
-/** The key of the last macro call, until its result is there. */
-const MACRO_CALL = '';
 
 function aboutKey(sender: string, about: string, type = ''): string {
   return `${sender} ${type} ${about}`;

@@ -187,7 +187,7 @@ const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEvent>> = {
     });
   },
   promiseResolve: nothing,
-  macroCall: (_, books) => books.notes.noteMacroCall(),
+  macroCall: nothing,
 };
 
 /** Whom the last possessor of a name had manage it, the next one does not know. */

@@ -1,7 +1,10 @@
 import { expect, it } from 'vitest';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
+import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import { generateTransaction } from '#chain-core/node';
 import { Story, type Name, type Step } from './story';
+
+type MacroRecord = TransactionOf<'MACRO'>['asset']['macro'] & { readonly template: Transaction };
 
 /** Each transaction inside another is judged by itself, and by what those before it have changed. */
 function composites({ address, chain, create, generation }: Story): readonly Step[] {
@@ -29,19 +32,26 @@ function composites({ address, chain, create, generation }: Story): readonly Ste
   const multiple = async (...transactions: Promise<Transaction>[]) => ({
     transactions: await Promise.all(transactions),
   });
+  const around = async (transaction: Promise<Transaction>) =>
+    create({ key: 'MULTIPLE', by: 'dave', record: await multiple(transaction) });
   const inputs = [{ name: 'sum', keyPath: 'asset.transferAsset.amount', type: 1, format: 2 }];
-  const macro = async (template: Promise<Transaction>) => ({ inputs, template: await template });
+  const macro = async (template: Promise<Transaction>, own = inputs) => ({
+    inputs: own,
+    template: await template,
+  });
   const call =
-    (name: string, sum: string) =>
+    (name: string, sum?: string) =>
     async ({ transaction, signature }: Story) => {
-      const { template } = transaction(name).asset.values[0] as unknown as { template: Transaction };
-      const filled = await generateTransaction(node.core.transaction, template, inputs as never, { sum });
+      const { template, inputs } = transaction(name).record as MacroRecord;
+      const values: Record<string, string> = sum ? { sum } : {};
+      const filled = await generateTransaction(node.core.transaction, template, inputs, values);
       return {
         macroId: signature(name),
-        inputs: { sum },
+        inputs: values,
         ...(generation === 'homeChain' && { transaction: filled }),
       };
     };
+  let signedOnce: Promise<Transaction> | undefined;
   return [
     {
       key: 'ISSUE_ASSET',
@@ -102,12 +112,26 @@ function composites({ address, chain, create, generation }: Story): readonly Ste
       wrong: [
         [{ inputs: { fee: '1' } }, 'should not exist'],
         [call('MACRO', '5000'), 'spendAsset: -5000'],
-        // Bob has signed another amount.
-        [call('theft', '100'), 'Invalid Macro call transaction signature'],
+        // Bob has signed one payment, not a macro.
+        [call('theft', '1'), 'Permission denied'],
       ],
     },
     // A macro is there to be called more than once.
     { key: 'MACRO_CALL', by: 'erin', as: 'another call', record: call('MACRO', '20') },
+    // What others have signed for once happens once, whatever is called around it.
+    { key: 'MACRO', by: 'dave', as: 'round', record: () => macro(around(pay('bob', 'dave', '3')), []) },
+    { key: 'MACRO_CALL', by: 'dave', as: 'once', record: call('round'), again: 'already exist' },
+    {
+      key: 'MULTIPLE',
+      by: 'dave',
+      as: 'beside',
+      record: () =>
+        multiple(
+          create({ key: 'MACRO_CALL', by: 'dave', record: call('MACRO', '1') }),
+          (signedOnce ??= pay('bob', 'dave', '4')),
+        ),
+      again: 'already exist',
+    },
   ];
 }
 
@@ -116,6 +140,6 @@ it.each(['general', 'homeChain'] as const)(
   async (generation) => {
     const story = await Story.begin(generation);
     await story.tell(composites(story));
-    expect(await story.balances('GOLD')).toEqual({ alice: '200', bob: '180', carol: '610' });
+    expect(await story.balances('GOLD')).toEqual({ alice: '199', bob: '174', carol: '610', dave: '7' });
   },
 );

@@ -9,6 +9,17 @@ import { MAX_DEPTH } from '#chain-core/transactions/types/composite-types';
 import { Injectable } from '#toolkit/module-store';
 import { HostHelpers } from './host-helpers';
 
+const callOf = new WeakMap<Transaction, Transaction>();
+
+/**
+ * By what hosts keep a transaction that took effect: its signature. What a macro yields still has that of the template,
+ * by which the next call would be a repetition, so it goes by its call.
+ */
+export function idOf(transaction: Transaction): string {
+  const call = callOf.get(transaction);
+  return call ? `${idOf(call)}ff` : transaction.signature;
+}
+
 /** Applies a transaction together with those that take effect with it. */
 @Injectable('blockUtils', { dependencies: ['config', TransactionCore, HostHelpers] })
 export class BlockUtils {
@@ -46,9 +57,14 @@ export class BlockUtils {
         }
         break;
       case 'PROMISE_RESOLVE':
-      case 'MACRO_CALL':
         await this.applyTransaction(emitter, getter, await this.findReleased(transaction, getter), depth);
         break;
+      case 'MACRO_CALL': {
+        const result = await this.findReleased(transaction, getter);
+        callOf.set(result, transaction);
+        await this.applyTransaction(emitter, getter, result, depth);
+        break;
+      }
     }
   }
 

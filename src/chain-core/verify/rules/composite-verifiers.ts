@@ -63,7 +63,7 @@ export const compositeVerifiers = {
         ensure(names.includes(name), 'SHOULD_NOT_EXIST', { prop: `input ${name}`, target: 'inputs' });
       const filled = await filledIn(judgment);
       if (copy) checkSame(copy, filled, `transaction with macroId ${macroId}`, 'MacroCallTransaction');
-      await checkConsent(judgment, filled, macro);
+      checkConsent(judgment, filled, macro);
     },
     async last(_, judgment) {
       await judgment.judgeCarried(await filledIn(judgment));
@@ -77,18 +77,16 @@ function filledIn({ transaction, verifiers, host }: Judgment<'MACRO_CALL'>): Pro
 }
 
 /**
- * The signature in a template is not one over what callers fill in: anybody's old transaction could be made one that
- * pays the caller. So a filled one moves what belongs to the caller, or to who published the macro and so agreed to its
- * inputs, or it is signed as it stands.
+ * The signature in a template is not one over what callers fill in, and a macro can be called again and again. So it
+ * moves what belongs to the caller, or to who published the macro and so agreed to it.
  */
-async function checkConsent(
-  { transaction, verifiers }: Judgment<'MACRO_CALL'>,
-  filled: Transaction,
+function checkConsent(
+  { transaction }: Judgment<'MACRO_CALL'>,
+  { senderId }: Transaction,
   macro: Transaction,
-): Promise<void> {
-  if (filled.senderId === transaction.senderId || filled.senderId === macro.senderId) return;
-  const taskLabel = 'Macro call transaction';
-  await verifiers.transactionCore.transactionHelper.verifyTransactionSignature(filled, { taskLabel });
+): void {
+  const isAgreed = senderId === transaction.senderId || senderId === macro.senderId;
+  ensure(isAgreed, 'PERMISSION_DENIED', { operationName: `Macro call for ${senderId}` });
 }
 
 function checkParties(resolve: Transaction, promise: TransactionOf<'PROMISE'>): void {
