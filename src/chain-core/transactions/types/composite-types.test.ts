@@ -189,12 +189,12 @@ it('lets the host of a chain check and apply transactions of its own', async () 
   const taxed = { ...source, parentAssetType: 3, assetType: 'forge_one', taxInformation: tax };
   expect(await events(taxed, 'payTax')).toEqual(['fee sender -7 CLQ', 'acceptVote sender', 'payTax']);
   for (const [event, result, prop] of [
-    ['asset', { ...change, sourceAmount: '-5' }, 'sourceAmount'],
+    ['asset', { ...change, sourceAmount: '-5' }, 'amount'],
     ['asset', { ...change, amount: '500' }, 'amount'],
     ['frozenAsset', change, 'amount'],
     ['asset', { ...change, assetInfo: { ...assetInfo, assetType: 'forge_one' } }, 'assetType'],
-    ['asset', { ...change, publicKeyBuffer: 'ab' }, 'publicKeyBuffer'],
-    ['cancelLocationName', { ...place, name: 'a.other' }, 'name'],
+    ['asset', { ...change, publicKeyBuffer: 'ab' }, 'publicKey'],
+    ['cancelLocationName', { ...place, name: 'a.other' }, 'locationName'],
     ['payTax', { ...taxed, assetType: 'COIN' }, 'assetType COIN'],
   ] as const) {
     await expect(events(result, event)).rejects.toThrow(`${prop} in applyResult is invalid`);
