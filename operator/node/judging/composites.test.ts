@@ -118,6 +118,25 @@ function composites({ address, chain, create, generation }: Story): readonly Ste
     },
     // A macro is there to be called more than once.
     { key: 'MACRO_CALL', by: 'erin', as: 'another call', record: call('MACRO', '20') },
+    // The call inside has one signature, whatever its values.
+    {
+      key: 'MACRO',
+      by: 'alice',
+      as: 'nested',
+      only: ['general'],
+      record: () =>
+        macro(create({ key: 'MACRO_CALL', by: 'alice', record: call('MACRO', '1') }), [
+          { ...inputs[0], keyPath: 'asset.call.inputs.sum' },
+        ]),
+    },
+    {
+      key: 'MACRO_CALL',
+      by: 'erin',
+      as: 'nested call',
+      only: ['general'],
+      record: call('nested', '2'),
+      wrong: [[call('nested', '5000'), 'spendAsset: -5000']],
+    },
     // What others have signed for once happens once, whatever is called around it.
     { key: 'MACRO', by: 'dave', as: 'round', record: () => macro(around(pay('bob', 'dave', '3')), []) },
     { key: 'MACRO_CALL', by: 'dave', as: 'once', record: call('round'), again: 'already exist' },
@@ -135,11 +154,11 @@ function composites({ address, chain, create, generation }: Story): readonly Ste
   ];
 }
 
-it.each(['general', 'homeChain'] as const)(
-  'judges transactions with others inside on a %s chain',
-  async (generation) => {
-    const story = await Story.begin(generation);
-    await story.tell(composites(story));
-    expect(await story.balances('GOLD')).toEqual({ alice: '199', bob: '174', carol: '610', dave: '7' });
-  },
-);
+it.each([
+  ['general', { alice: '197', bob: '176', carol: '610', dave: '7' }],
+  ['homeChain', { alice: '199', bob: '174', carol: '610', dave: '7' }],
+] as const)('judges transactions with others inside on a %s chain', async (generation, balances) => {
+  const story = await Story.begin(generation);
+  await story.tell(composites(story));
+  expect(await story.balances('GOLD')).toEqual(balances);
+});

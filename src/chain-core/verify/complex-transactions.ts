@@ -17,6 +17,9 @@ export interface RepeatInfo {
 /** Finds the transactions that promises and macros stand for. The host remembers them in its cache, if it has one. */
 @Injectable('complexTransactionLogicHelper', { dependencies: [TransactionCore, HostHelpers] })
 export class ComplexTransactionLogicHelper {
+  /** From which values results came. A call inside a template has one signature, whatever is filled in. */
+  private readonly valuesOf = new WeakMap<object, string>();
+
   constructor(
     private readonly transactionCore: TransactionCore,
     private readonly hosts: HostHelpers,
@@ -29,9 +32,8 @@ export class ComplexTransactionLogicHelper {
   ): Promise<Transaction> {
     const { macroId, inputs } = call;
     const prop = `Macro call transaction with macroId ${macroId}`;
-    return this.find(`${macroId}_${signature}`, prop, () =>
-      transactions.getMacroCallTransaction(macroId, inputs),
-    );
+    const ask = () => transactions.getMacroCallTransaction(macroId, inputs);
+    return this.find(`${macroId}_${signature}`, prop, ask, JSON.stringify(inputs));
   }
 
   getPromiseTransaction(
@@ -42,13 +44,19 @@ export class ComplexTransactionLogicHelper {
     return this.find(promiseId, prop, () => transactions.getPromiseTransaction(promiseId));
   }
 
-  private async find(key: string, prop: string, ask: () => Found<TransactionJson>): Promise<Transaction> {
+  private async find(
+    key: string,
+    prop: string,
+    ask: () => Found<TransactionJson>,
+    values = '',
+  ): Promise<Transaction> {
     const cache = this.hosts.find('memoryCache');
-    const known = await cache?.getCache(key);
-    if (known !== undefined) return known as Transaction;
+    const known = (await cache?.getCache(key)) as Transaction | undefined;
+    if (known && (this.valuesOf.get(known) ?? values) === values) return known;
     const found = await ask();
     ensure(found, 'NOT_EXIST', { prop, target: 'blockChain' });
     const transaction = await this.transactionCore.recombineTransaction(found);
+    this.valuesOf.set(transaction, values);
     await cache?.setCache(key, transaction);
     return transaction;
   }
