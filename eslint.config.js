@@ -3,7 +3,7 @@ import tseslint from 'typescript-eslint';
 import floors from './tools/lint/floors.js';
 
 export default tseslint.config(
-  { ignores: ['dist/', '.angular/', 'node_modules/', 'test-results/', 'src/assets/'] },
+  { ignores: ['dist/', 'www/', '.angular/', 'node_modules/', 'test-results/', 'src/assets/'] },
   {
     files: ['**/*.ts'],
     extends: [tseslint.configs.recommended, tseslint.configs.stylistic, angular.configs.tsRecommended],

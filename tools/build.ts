@@ -12,11 +12,16 @@ const ROUTER = 'src/shell/request-router';
 /** What only a host needs of the chain core: a phone would load it for nothing. */
 const HOST_CODE = /^src\/chain-core\/(node\.ts|(host|blocks|verify|network)\/)/;
 
+/** Capacitor packs this folder: nothing but a release ever lies in it. */
+const RELEASE = 'www';
+
 /** Builds the whole site into a folder: the locales' folders, the splash page with its loader, the request router. */
-export async function buildSite(kind: BuildKind, site = 'dist'): Promise<void> {
-  await Promise.all(
-    ['locales', 'assets'].map((folder) => rm(join(site, folder), { recursive: true, force: true })),
-  );
+export async function buildSite(
+  kind: BuildKind,
+  site = kind === 'production' ? RELEASE : 'dist',
+): Promise<void> {
+  const old = site === RELEASE ? [''] : ['locales', 'assets', 'metadata.json'];
+  await Promise.all(old.map((name) => rm(join(site, name), { recursive: true, force: true })));
   await command(`ng build --configuration ${kind} --output-path ${site} --stats-json`);
   await checkParts(join(site, 'browser-stats.json'));
   await rename(join(site, 'browser'), join(site, 'locales'));
@@ -35,7 +40,6 @@ export async function buildSite(kind: BuildKind, site = 'dist'): Promise<void> {
     await checkFirstPage(folder);
   }
   await publish(`${ROUTER}/splash.html`, join(site, 'index.html'));
-  await writeFile(join(site, 'metadata.json'), JSON.stringify({ version, locales }));
   await mkdir(join(site, 'assets'), { recursive: true });
   await cp('src/assets', join(site, 'assets'), { recursive: true });
 
@@ -50,6 +54,8 @@ export async function buildSite(kind: BuildKind, site = 'dist'): Promise<void> {
     target: 'es2022',
     define: { UNTOUCHED_PREFIXES: JSON.stringify(untouched) },
   });
+  // Last: its time is that of a whole build.
+  await writeFile(join(site, 'metadata.json'), JSON.stringify({ version, locales }));
 }
 
 /** @param report what the bundler says about its inputs. It is no part of the site. */

@@ -1,24 +1,35 @@
+import { readdir, readFile, stat } from 'node:fs/promises';
+import { join } from 'node:path';
 import { buildSite } from './build';
 import { checkTexts } from './check-texts';
+import { checkUnreached } from './check-unreached';
 import { ensureChromium } from './chromium';
 import { command } from './command';
 
-const steps: readonly [name: string, run: () => unknown][] = [
-  ['Format', () => command('prettier --check --log-level warn .')],
-  ['Lint', () => command('eslint --max-warnings 0 .')],
-  ['Types', () => command('tsc -p . && tsc -p tsconfig.worker.json')],
-  ['Unit tests', () => command('vitest run')],
-  ['Texts', checkTexts],
-  ['Build', () => buildSite('test')],
-  ['Sample apps', () => command('ng build --configuration samples --progress false')],
-  ['Browser tests', () => command('playwright test', { CHROMIUM_PATH: ensureChromium() })],
-];
+/** The checks in their order. Alone, a test step takes parts of file names: `npm test unit exact-numbers`. */
+const steps: Record<string, (only: readonly string[]) => unknown> = {
+  format: () => command('prettier --check --log-level warn .'),
+  lint: () => command('eslint --max-warnings 0 .'),
+  types: () => command('tsc -p . && tsc -p tsconfig.worker.json'),
+  unreached: checkUnreached,
+  unit: (only) => command(['vitest run', ...only].join(' ')),
+  texts: checkTexts,
+  browser: async (only) => {
+    await buildWhatIsStale(only);
+    await command(['playwright test', ...only].join(' '), { CHROMIUM_PATH: ensureChromium() });
+  },
+};
 
-for (const [name, run] of steps) {
+const [wanted, ...only] = process.argv.slice(2);
+if (wanted && !Object.hasOwn(steps, wanted)) {
+  console.error(`"${wanted}" is no check. There are: ${Object.keys(steps).join(', ')}`);
+  process.exit(1);
+}
+for (const name of wanted ? [wanted] : Object.keys(steps)) {
   const started = performance.now();
   console.log(`\n── ${name}`);
   try {
-    await run();
+    await steps[name](only);
   } catch (error) {
     console.error(`\n${name} failed: ${error instanceof Error ? error.message : String(error)}`);
     process.exit(1);
@@ -26,3 +37,30 @@ for (const [name, run] of steps) {
   console.log(`${name}: ${((performance.now() - started) / 1000).toFixed(1)} s`);
 }
 console.log('\nAll checks passed.');
+
+/** The site for the wallet's tests, and the sample apps for those that name their port. */
+async function buildWhatIsStale(only: readonly string[]): Promise<void> {
+  const files = (await readdir('e2e')).filter((name) => name.endsWith('.spec.ts'));
+  const specs = files.filter((name) => !only.length || only.some((part) => name.includes(part)));
+  const texts = await Promise.all(specs.map((name) => readFile(`e2e/${name}`, 'utf8')));
+  const ofSamples = texts.filter((text) => text.includes('SAMPLES_PORT')).length;
+  const settings = ['angular.json', 'package-lock.json', 'tsconfig.json', 'tools/build.ts'];
+  if (ofSamples < specs.length && (await isStale('dist/metadata.json', ['src', ...settings]))) {
+    await buildSite('test');
+  }
+  if (ofSamples && (await isStale('dist/samples/en-US/index.html', ['src', 'e2e/samples', ...settings]))) {
+    await command('ng build --configuration samples --progress false');
+  }
+}
+
+async function isStale(built: string, sources: readonly string[]): Promise<boolean> {
+  const timeOf = async (path: string) => (await stat(path)).mtimeMs;
+  const builtAt = await timeOf(built).catch(() => -Infinity);
+  for (const source of sources) {
+    const inside = (await stat(source)).isDirectory() ? await readdir(source, { recursive: true }) : [];
+    for (const path of [source, ...inside.map((name) => join(source, name))]) {
+      if (!/\.test\.ts$/.test(path) && (await timeOf(path)) > builtAt) return true;
+    }
+  }
+  return false;
+}

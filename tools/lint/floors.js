@@ -1,5 +1,6 @@
-import { existsSync, readFileSync, statSync } from 'node:fs';
-import { dirname, join, relative, sep } from 'node:path';
+import { readFileSync } from 'node:fs';
+import { join, relative, sep } from 'node:path';
+import { resolveImport, root } from './imports.js';
 
 /** Lowest floor first. A file imports from its own floor and from those below it. */
 const FLOORS = [
@@ -17,9 +18,6 @@ const FLOORS = [
   ['operator/', 'e2e/', 'tools/', ''],
 ];
 
-const root = join(import.meta.dirname, '../..');
-const { imports } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
-
 /** The longest matching folder decides, so that `src/chains/vocabulary/` is not `src/chains/`. */
 function floorOf(file) {
   let best = { floor: -1, length: -1 };
@@ -29,24 +27,6 @@ function floorOf(file) {
     }
   });
   return best.floor;
-}
-
-/** The project file that an import names, or nothing for packages. */
-function resolveImport(from, source) {
-  let target;
-  if (source.startsWith('.'))
-    target = relative(root, join(root, dirname(from), source))
-      .split(sep)
-      .join('/');
-  else if (source.startsWith('#')) {
-    const [key, rest] = [source.slice(0, source.indexOf('/')), source.slice(source.indexOf('/') + 1)];
-    target = imports[`${key}/*`]?.slice(2).replace('*.ts', rest);
-  }
-  if (!target) return undefined;
-  return [target, `${target}.ts`, `${target}/index.ts`].find((file) => {
-    const path = join(root, file);
-    return existsSync(path) && statSync(path).isFile();
-  });
 }
 
 const VALUE_IMPORT = /^\s*(?:import|export)\s+(?!type\b)(?:[^'"`;]*?\sfrom\s+)?['"]([^'"]+)['"]/gm;

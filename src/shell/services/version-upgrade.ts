@@ -66,6 +66,7 @@ export class VersionUpgradeService {
     try {
       const latest = await this.getLatestVersionInfo(language);
       const isOffered =
+        !this.environment.development && // it has no version to compare
         localStorage.getItem('UPDATE_APP') !== 'disabled' &&
         (!this.environment.TESSEL_APP || Boolean(latest.tesselUrl));
       if (isOffered && isNewer(latest.version, this.environment.APP_VERSION)) newer = latest;

@@ -1,0 +1,41 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { resolveImport } from './lint/imports.js';
+
+/** Where something of ours begins to run. */
+const STARTS = [
+  'src/shell/main.ts',
+  'src/shell/request-router/loader.ts',
+  'src/shell/request-router/service-worker.ts',
+  'operator/main.ts',
+];
+const IMPORT = /(?:\bfrom\s+|\bimport\s*\(?\s*|\bnew URL\(\s*)['"]([^'"]+)['"]/g;
+
+/** What nothing reaches is dead, unless ARCHITECTURE.md says under "Kept for others" for whom it waits. */
+export async function checkUnreached(): Promise<void> {
+  const reached = new Set<string>();
+  const waiting = [...STARTS];
+  for (let file = waiting.pop(); file; file = waiting.pop()) {
+    if (reached.has(file)) continue;
+    reached.add(file);
+    if (!file.endsWith('.ts')) continue;
+    for (const [, source] of (await readFile(file, 'utf8')).matchAll(IMPORT)) {
+      const target = resolveImport(file, source);
+      if (target) waiting.push(target);
+    }
+  }
+  const unreached = (await readdir('src', { recursive: true }))
+    .map((name) => `src/${name.replaceAll('\\', '/')}`)
+    .filter((file) => /\.ts$/.test(file) && !/\.test\.ts$|\/testing\//.test(file) && !reached.has(file));
+
+  const [, section = ''] = (await readFile('ARCHITECTURE.md', 'utf8')).split('## Kept for others');
+  const kept = [...section.split('\n## ', 1)[0].matchAll(/`(src\/[^`]+)`/g)].map(([, path]) => path);
+  const faults = [
+    ...unreached
+      .filter((file) => !kept.some((path) => file.startsWith(path)))
+      .map((file) => `${file}: nothing reaches it. Delete it, or say for whom it waits`),
+    ...kept
+      .filter((path) => !unreached.some((file) => file.startsWith(path)))
+      .map((path) => `${path} is in use: take it off the list`),
+  ];
+  if (faults.length) throw new Error(`"Kept for others" in ARCHITECTURE.md:\n  ${faults.join('\n  ')}`);
+}
