@@ -1,4 +1,13 @@
-import { booleanAttribute, Component, computed, effect, inject, InjectionToken, input } from '@angular/core';
+import {
+  booleanAttribute,
+  Component,
+  computed,
+  effect,
+  inject,
+  InjectionToken,
+  input,
+  signal,
+} from '@angular/core';
 import { Router } from '@angular/router';
 import { DevicePlugin } from '#shell/device/app';
 import type { StatusBarStyle } from '#shell/device/bars';
@@ -76,8 +85,8 @@ export class CommonPageComponent extends ComponentBase {
   private readonly heights = inject(CommonPageHeightCache);
   private readonly pageName = this.hostElement.parentElement?.localName ?? '*';
   /** As measured last time, so that a page's first picture already has the right offsets. */
-  @ComponentBase.State() headerHeight = this.heights.getCacheHeight(`${this.pageName}::header`);
-  @ComponentBase.State() footerHeight = this.heights.getCacheHeight(`${this.pageName}::footer`);
+  readonly headerHeight = signal(this.heights.getCacheHeight(`${this.pageName}::header`));
+  readonly footerHeight = signal(this.heights.getCacheHeight(`${this.pageName}::footer`));
 
   routerTitle = '';
   private previousUrl?: string;
@@ -143,7 +152,7 @@ export class CommonPageComponent extends ComponentBase {
   protected keepHeight(part: 'header' | 'footer', { borderHeight }: ObservedSize): void {
     if (this.hostElement.offsetHeight === 0) return; // the whole page is hidden, which tells nothing of its parts
     const height = `${borderHeight}px`;
-    this[`${part}Height`] = height;
+    (part === 'header' ? this.headerHeight : this.footerHeight).set(height);
     this.heights.setCacheHeight(`${this.pageName}::${part}`, height);
   }
 
