@@ -15,13 +15,14 @@ import {
   type BlockEmitter,
 } from '#chain-core/node';
 import type { BundleCoreModule } from '#chain-core/transactions/setup';
-import { QueneEventEmitter } from '#toolkit/emitters';
 import type { Bookings } from './bookings';
 
 /** Those who forge at this node, by their addresses. */
 export type Forgers = ReadonlyMap<string, Keypair>;
 
 export type OnRefused = (transaction: Transaction, reason: unknown) => void;
+
+type Listeners = Readonly<Record<string, (payload: never) => unknown>>;
 
 /** Leads the chain core through the next block, and books what it tells. The caller stores the result or drops it. */
 export class BlockLoop {
@@ -60,24 +61,19 @@ export class BlockLoop {
       generatorEquity: '0',
       roundOfflineGeneratersHashMap: slot.roundOfflineGeneratersHashMap,
     };
-    const emitter = this.emitterFor(last);
     let isFull = false;
+    const stop = () => void (isFull = true);
     let failure: unknown;
-    for (const event of ['nearMaxPayloadLength', 'nearMaxBlobSize'])
-      emitter.on(event, () => void (isFull = true));
-    emitter.on('beforeSignatureBlock', async (block) => {
-      const made = block as BlockModel;
-      made.assign({ asset: await this.assetOf(made, await this.figuresOf(height)) });
-    });
-    emitter.on('blockError', (event) => void (failure = (event as { error: unknown }).error));
-    emitter.on('error', (event, next) => {
-      const { error, transactionInBlock } = event as {
-        error: unknown;
-        transactionInBlock: TransactionInBlock;
-      };
-      refused(transactionInBlock.transaction, error);
-      next();
-      return { continue: true };
+    const emitter = this.emitterFor(last, {
+      nearMaxPayloadLength: stop,
+      nearMaxBlobSize: stop,
+      beforeSignatureBlock: async (made: BlockModel) =>
+        made.assign({ asset: await this.assetOf(made, await this.figuresOf(height)) }),
+      blockError: ({ error }: { error: unknown }) => void (failure = error),
+      error({ error, transactionInBlock }: { error: unknown; transactionInBlock: TransactionInBlock }) {
+        refused(transactionInBlock.transaction, error);
+        return { continue: true };
+      },
     });
     const { TransactionInBlock: Record } = transactionModels(this.config.generation.name);
     function* records() {
@@ -122,28 +118,30 @@ export class BlockLoop {
   }
 
   /** Books what transactions change, and takes back what a refused one has changed. */
-  private emitterFor(last: BlockModel): QueneEventEmitter & BlockEmitter {
+  private emitterFor(last: BlockModel, listeners: Listeners = {}): BlockEmitter {
     const { bookings, config } = this;
     const { state } = bookings;
-    const emitter = new QueneEventEmitter();
-    for (const event of bookings.events) {
-      emitter.on(event, (payload) => bookings.take(payload as ApplyTransactionEvent));
-    }
     let place = nextPlace(last);
     let accepted = state.mark;
-    emitter.on('endDealTransaction', () => {
-      place++;
-      accepted = state.mark;
-    });
-    emitter.on('error', (_, next) => {
-      state.revert(accepted);
-      return next();
-    });
-    return Object.assign(emitter, {
+    const own: Listeners = {
+      ...listeners,
+      endDealTransaction() {
+        place++;
+        accepted = state.mark;
+      },
+      error(refusal: never) {
+        state.revert(accepted);
+        return listeners['error']?.(refusal);
+      },
+    };
+    return {
+      has: (event) => event in own,
+      emit: (event, payload) =>
+        event in own ? own[event](payload as never) : bookings.take(payload as ApplyTransactionEvent),
       blockRewardsGetter: () => config.basicRewards,
       tIndexGetter: () => place,
       startTindexGetter: () => place,
-    });
+    };
   }
 
   // What a block says of the chain

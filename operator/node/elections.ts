@@ -22,9 +22,14 @@ export class Elections {
 
   /** What is ranked and voted with is worked out when it is read: most callers never do. */
   infoOf(address: string, round = this.round): AccountInfo {
-    const { producedBlocks, missedBlocks, ...account } = this.bookings.state.account(address);
-    const turns = producedBlocks + missedBlocks;
-    const info: AccountInfo = {
+    const account = this.bookings.state.account(address);
+    const { producedBlocks } = account;
+    const turns = producedBlocks + account.missedBlocks;
+    const { delegates } = this.bookings.config.generation;
+    const vote = () => this.votesFor(address, round);
+    const equityInfo = () => ({ round: this.round - 1, equity: String(this.equityLeft(address)) });
+    const forgeEntities = () => this.entitiesOf('forge').get(address) ?? 0;
+    return {
       address,
       publicKey: account.publicKey,
       accountStatus: account.accountStatus,
@@ -34,17 +39,16 @@ export class Elections {
       isAcceptVote: account.acceptsVotes === 1,
       producedblocks: producedBlocks,
       productivity: turns && producedBlocks / turns,
+      get vote() {
+        return delegates ? vote() : undefined;
+      },
+      get equityInfo() {
+        return delegates ? equityInfo() : undefined;
+      },
+      get numberOfForgeEntities() {
+        return delegates ? undefined : forgeEntities();
+      },
     };
-    const lazy = (get: () => unknown) => ({ get, enumerable: true });
-    return Object.defineProperties(
-      info,
-      this.bookings.config.generation.delegates
-        ? {
-            vote: lazy(() => this.votesFor(address, round)),
-            equityInfo: lazy(() => ({ round: this.round - 1, equity: String(this.equityLeft(address)) })),
-          }
-        : { numberOfForgeEntities: lazy(() => this.entitiesOf('forge').get(address) ?? 0) },
-    );
   }
 
   // Delegates

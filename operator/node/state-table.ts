@@ -1,4 +1,5 @@
 import type { SQLInputValue, SQLOutputValue, StatementSync } from 'node:sqlite';
+import { RecentlyUsed } from '#toolkit/recently-used';
 import type { Store } from '../store';
 
 /** How the values of a field stand in the database. */
@@ -45,7 +46,7 @@ export type Change = () => void;
 export class StateTable<Row extends object> {
   /** Nothing is written here before the block is complete. Null stands for a row that goes away. */
   private changes = new Map<string, Row | null>();
-  private readonly stored = new RecentlyUsed<Row | null>(100_000);
+  private readonly stored = new RecentlyUsed<string, Row | null>(100_000);
   private readonly names: readonly (keyof Row & string)[];
   private readonly sql: ReturnType<typeof statements>;
 
@@ -234,30 +235,4 @@ function statements(store: Store, { name, columns, key }: TableShape<object>) {
       prepare(`DELETE FROM ${before} WHERE chain = ? AND height = ?`),
     ],
   };
-}
-
-/** Keeps between one and two times as many entries as it is told, and drops those first that nobody has asked for. */
-class RecentlyUsed<T> {
-  private recent = new Map<string, T>();
-  private older = new Map<string, T>();
-
-  constructor(private readonly size: number) {}
-
-  get(key: string): T | undefined {
-    const value = this.recent.get(key);
-    if (value !== undefined) return value;
-    const older = this.older.get(key);
-    if (older !== undefined) this.set(key, older);
-    return older;
-  }
-
-  set(key: string, value: T): void {
-    if (this.recent.size >= this.size) [this.older, this.recent] = [this.recent, new Map()];
-    this.recent.set(key, value);
-  }
-
-  clear(): void {
-    this.recent.clear();
-    this.older.clear();
-  }
 }

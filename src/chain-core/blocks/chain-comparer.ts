@@ -21,7 +21,8 @@ export function ensureSame(isSame: boolean, detail: Mismatch): void {
 
 /** A field of a block must have the value that this node computes. */
 export function compareField(name: string, given: unknown, computed: unknown): void {
-  ensureSame(given === computed, mismatch(`${name} ${given as string}`, `${name} ${computed as string}`));
+  if (given === computed) return;
+  ensureSame(false, mismatch(`${name} ${given as string}`, `${name} ${computed as string}`));
 }
 
 /** Compares what a block says of its chain with the chain as this node knows it. */

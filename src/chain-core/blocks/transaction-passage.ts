@@ -8,7 +8,7 @@ import type { TransactionInBlock } from '#chain-core/model/transactions/transact
 import type { MessageModel } from '#chain-core/model/wire/message-model';
 import { TransactionCore } from '#chain-core/transactions/transaction-core';
 import { TransactionLogicVerifierCore } from '#chain-core/verify/transaction-logic-verifier-core';
-import { QueneEventEmitter } from '#toolkit/emitters';
+import type { ChainListener } from '#toolkit/emitters';
 import { Injectable } from '#toolkit/module-store';
 import { CommonBlockVerify } from './block-checks';
 import type { BlockEmitter } from './block-emitter';
@@ -61,7 +61,7 @@ export class TransactionPassage {
     const { block, taskname } = passage;
     const holder = block.generatorPublicKey;
     const statistics = this.statisticsHelper.forceGetStatisticsInfoByBlock(taskname, holder);
-    const counter = new QueneEventEmitter();
+    const counter = new PassedEvents();
     this.statisticsHelper.bindApplyTransactionEventEmiter(counter, statistics);
     const payload = new Payload();
     const seen = new Set<string>();
@@ -154,3 +154,18 @@ export class TransactionPassage {
 export function placeOf(record: TransactionInBlock): number {
   return record.tIndex ?? record.index;
 }
+
+/** One listener hears what a transaction has done, once it has passed. */
+class PassedEvents {
+  private readonly listeners = new Map<string, ChainListener<unknown>>();
+
+  on(event: string, listener: ChainListener<unknown>): void {
+    this.listeners.set(event, listener);
+  }
+
+  emit(event: string, argument: object): void {
+    this.listeners.get(event)?.(argument, nothing);
+  }
+}
+
+function nothing(): void {}

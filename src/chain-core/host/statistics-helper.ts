@@ -59,7 +59,10 @@ export class StatisticsHelper {
   }
 
   /** From now on, the statistics count what is applied with the emitter. True when that is new. */
-  bindApplyTransactionEventEmiter(emitter: QueneEventEmitter, info: BlockStatisticsInfo): true | undefined {
+  bindApplyTransactionEventEmiter(
+    emitter: Pick<QueneEventEmitter, 'on'>,
+    info: BlockStatisticsInfo,
+  ): true | undefined {
     const known = bound.forceGet(emitter);
     if (known.has(info)) return undefined;
     known.add(info);

@@ -14,6 +14,7 @@ import {
   type TransactionKey,
   type TransactionTypeKey,
 } from '#chain-core/model/transactions/transaction-types';
+import { encodeOnce } from '#chain-core/model/wire/embedded';
 import { toBigInt, type FractionLike, type IntegerLike } from '#toolkit/exact-numbers';
 import { Injectable, ModuleStroge, Resolve } from '#toolkit/module-store';
 import { isCipherProof, proveCipherSecret, type CipherAnswer } from './cipher-proofs';
@@ -92,7 +93,7 @@ export class TransactionHelper extends TypeStrings {
   }
 
   verifyTransactionSize(transaction: Transaction): void {
-    this.verifyLimit('size', transaction.getBytes().length, this.config.maxTransactionSize);
+    this.verifyLimit('size', encodeOnce(transaction).length, this.config.maxTransactionSize);
   }
 
   /** Dunmore limits no blobs. The blobs of an inner transaction count when the inner one is checked. */

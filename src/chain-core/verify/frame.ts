@@ -1,6 +1,7 @@
 import type { AccountInfo } from '#chain-core/host/chain-state';
 import { ensure, refusal } from '#chain-core/model/errors/refusals';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
+import { encodeOnce } from '#chain-core/model/wire/embedded';
 import type { Judgment } from './judgment';
 
 /** What every transaction must pass, whatever its type. Callers see the first refusal, so the order is fixed. */
@@ -122,7 +123,7 @@ async function checkRange({ transaction, config, book, height }: Judgment): Prom
 }
 
 function checkSize({ transaction, config }: Judgment): void {
-  const { length } = transaction.getBytes();
+  const { length } = encodeOnce(transaction);
   ensure(length <= config.maxTransactionSize, 'INVALID_TRANSACTION_BYTE_LENGTH', {
     reason: `The size of the transaction ${length} exceeds the limit`,
   });

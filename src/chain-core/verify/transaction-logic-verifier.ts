@@ -1,5 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import type { AccountGetterHelper, TransactionGetterHelper } from '#chain-core/host/chain-state';
+import { encodeOnce } from '#chain-core/model/wire/embedded';
 import { TransactionErrorId } from '#chain-core/model/errors/transaction-error-ids';
 import { ensure, refusal } from '#chain-core/model/errors/refusals';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
@@ -90,7 +91,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
    */
   async judgeAll(transaction: TransactionOf<Key>, height: number): Promise<void> {
     await this.checkRepeatInBlockChainTransaction(transaction, height);
-    const { isFeeEnough, minFee } = this.checkTrsFeeAndWebFee(transaction, transaction.getBytes().length);
+    const { isFeeEnough, minFee } = this.checkTrsFeeAndWebFee(transaction, encodeOnce(transaction).length);
     if (!isFeeEnough) refuseFee(this.verifiers, minFee);
     this.checkTransactionBlobSize(transaction);
     await this.checkSecondaryTransaction(transaction, height);
@@ -135,7 +136,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     const entries = this.rules.entries?.(transaction.record as ModelOf<Key>);
     if (entries === undefined) return;
     const { transactionHelper } = this.verifiers.transactionCore;
-    const bytes = entries * transaction.getBytes().length;
+    const bytes = entries * encodeOnce(transaction).length;
     const minFee = transactionHelper.calcTransactionMinFeeByBytes(bytes);
     if (BigInt(transaction.fee) < minFee) refuseFee(this.verifiers, String(minFee));
   }

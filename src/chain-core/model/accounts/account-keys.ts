@@ -2,6 +2,7 @@ import { md5, ripemd160 } from '@noble/hashes/legacy.js';
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { encodeStringToUTF8 } from '#toolkit/bytes';
+import { RecentlyUsed } from '#toolkit/recently-used';
 import { base58Check } from './base58-check';
 import { ed2curveHelper, keypairHelper, type Keypair, type SealedMessage } from './keypairs';
 
@@ -77,20 +78,28 @@ const binaryAddresses = new WeakMap<Uint8Array, Uint8Array>();
 
 /** @param prefix the chain's `bnid`: "b" on a main net, "c" on a test net. */
 export function addressOf(publicKey: Uint8Array | string, prefix: string): string {
-  const key = typeof publicKey === 'string' ? hexToBytes(publicKey) : publicKey;
-  return prefix + base58Check.encode(binaryAddress(key));
+  if (typeof publicKey !== 'string') return prefix + base58Check.encode(binaryAddress(publicKey));
+  let text = addressTexts.get(publicKey);
+  if (!text) {
+    text = base58Check.encode(binaryAddress(hexToBytes(publicKey)));
+    addressTexts.set(publicKey, text);
+  }
+  return prefix + text;
 }
+
+/** The same accounts come again and again in the blocks of a chain. */
+const addressTexts = new RecentlyUsed<string, string>(10_000);
+const knownAddresses = new RecentlyUsed<string, true>(10_000);
 
 /** Decoding costs the square of the length, and these texts come from outside. An address has 34 characters. */
 const LONGEST_ADDRESS = 512;
 
 export function isAddress(value: unknown, prefix: string): value is string {
-  return (
-    typeof value === 'string' &&
-    value.length <= LONGEST_ADDRESS &&
-    value[0] === prefix &&
-    base58Check.decodeUnsafe(value.slice(1)) !== undefined
-  );
+  if (typeof value !== 'string' || value[0] !== prefix || value.length > LONGEST_ADDRESS) return false;
+  if (knownAddresses.get(value)) return true;
+  const isValid = base58Check.decodeUnsafe(value.slice(1)) !== undefined;
+  if (isValid) knownAddresses.set(value, true);
+  return isValid;
 }
 
 /** Signatures are made over the SHA-256 digest of a message, never over the message itself. */

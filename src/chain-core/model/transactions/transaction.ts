@@ -97,7 +97,9 @@ export class Transaction extends defineModel(
   /** The size of this transaction's blobs and, unless `ownOnly`, of those of the transactions carried in it. */
   getBlobSize(ownOnly = false): number {
     let total = 0;
-    for (const [, , , size] of this.blobMap.values()) total += size;
+    if (Object.keys(this.remark).length > 0) {
+      for (const [, , , size] of this.blobMap.values()) total += size;
+    }
     for (const carried of ownOnly ? [] : this.carried) total += carried.getBlobSize();
     return total;
   }

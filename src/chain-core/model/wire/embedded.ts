@@ -6,7 +6,6 @@ import type { JsonOf, MessageModel, ModelClass } from './message-model';
  * into its transactions. What was decoded is read-only, so that it can be handed out again and its bytes reused.
  */
 const models = new WeakMap<Uint8Array, MessageModel>();
-const encodings = new WeakMap<MessageModel, Uint8Array>();
 
 export function decodeOnce<M extends MessageModel>(
   encoded: Uint8Array,
@@ -21,8 +20,7 @@ export function decodeOnce<M extends MessageModel>(
 
 /** A model that may still change is encoded anew each time. */
 export function encodeOnce(model: MessageModel): Uint8Array {
-  const known = encodings.get(model);
-  if (known) return known;
+  if (model.knownBytes) return model.knownBytes;
   const encoded = model.getBytes();
   if (model.isFrozen) remember(encoded, model);
   return encoded;
@@ -30,7 +28,7 @@ export function encodeOnce(model: MessageModel): Uint8Array {
 
 function remember(encoded: Uint8Array, model: MessageModel): void {
   models.set(encoded, model);
-  encodings.set(model, encoded);
+  model.knownBytes = encoded;
 }
 
 export function embedded<M extends MessageModel, N extends string>(

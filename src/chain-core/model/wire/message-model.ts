@@ -25,6 +25,9 @@ export class MessageModel {
   /** The field values in wire order, so that writing looks up no names. Everyone else uses the properties. */
   readonly values: unknown[];
 
+  /** Of a read-only message: the bytes that it was read from, or first written to. */
+  #knownBytes?: Uint8Array;
+
   constructor(properties?: object) {
     const { fallbacks, containers } = this.layout;
     this.values = fallbacks.slice();
@@ -80,6 +83,14 @@ export class MessageModel {
       if (values[index] === undefined) throw new Error(`${this.modelName} lacks its ${name}`);
     }
     return model;
+  }
+
+  get knownBytes(): Uint8Array | undefined {
+    return this.#knownBytes;
+  }
+
+  set knownBytes(bytes: Uint8Array | undefined) {
+    this.#knownBytes = bytes;
   }
 
   /** Each signature covers the message without the signatures that are made after it. */

@@ -1,6 +1,7 @@
 import { chainAssetInfoHelper, type ChainAssetInfo } from '#chain-core/model/config/chain-asset-info';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
+import { cacheGetter } from '#toolkit/members';
 import type { TransactionHelper } from '../transaction-helper';
 import type { Account, ApplyStep, Frozen, FrozenReason, Source } from './apply-events';
 import { BodyChecks } from './body-checks';
@@ -130,6 +131,7 @@ export abstract class ApplySteps extends BodyChecks {
     };
   }
 
+  @cacheGetter
   get mainAsset(): ChainAssetInfo {
     const { chainName, magic, assetType } = this.configHelper;
     return this.assetInfo({ sourceChainName: chainName, sourceChainMagic: magic, assetType });
