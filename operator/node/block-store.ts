@@ -30,6 +30,14 @@ export function subjectOf({ storage }: Transaction): string | undefined {
   return storage?.key === 'assetType' ? undefined : storage?.value;
 }
 
+export interface RecordConditions {
+  readonly minHeight?: number;
+  readonly maxHeight?: number;
+  readonly type?: string;
+  readonly sender?: string;
+  readonly recipient?: string;
+}
+
 const RECENT_BLOCKS = 8;
 
 /** The blocks of a chain and their transactions, each apart, so that one is found without reading the others. */
@@ -159,6 +167,30 @@ export class BlockStore {
       end,
     );
     return found && { record: this.TransactionInBlock.decode(found.bytes), height: found.height };
+  }
+
+  /** Those of one block, from a place in it on. */
+  records(height: number, from: number, count: number): TransactionInBlock[] {
+    const sql = `SELECT bytes FROM node_transaction WHERE chain = ? AND height = ? AND place >= ?
+      ORDER BY place LIMIT ?`;
+    const rows = this.store.all<{ bytes: Uint8Array }>(sql, this.config.magic, height, from, count);
+    return rows.map(({ bytes }) => this.TransactionInBlock.decode(bytes));
+  }
+
+  /** One by one, from the first on or from the last. What is not given does not matter. */
+  *search(
+    { minHeight = 0, maxHeight = Number.MAX_SAFE_INTEGER, ...columns }: RecordConditions,
+    isReversed = false,
+  ): Generator<TransactionInBlock> {
+    const given = Object.entries(columns).filter(([, value]) => value);
+    const conditions = given.map(([name]) => `AND ${name} = ?`).join(' ');
+    const order = isReversed ? 'DESC' : 'ASC';
+    const sql = `SELECT bytes FROM node_transaction WHERE chain = ? AND height BETWEEN ? AND ? ${conditions}
+      ORDER BY height ${order}, place ${order}`;
+    const values = given.map(([, value]) => value!);
+    for (const row of this.store.prepare(sql).iterate(this.config.magic, minHeight, maxHeight, ...values)) {
+      yield this.TransactionInBlock.decode(row['bytes'] as Uint8Array);
+    }
   }
 
   countSignatures(signatures: readonly string[], { start, end }: HeightRange): number {

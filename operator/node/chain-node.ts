@@ -121,6 +121,16 @@ export class ChainNode {
     });
   }
 
+  /** Has a transaction wait for a block, if one could take it now. */
+  async accept(transaction: Transaction): Promise<void> {
+    await this.inTurn(async () => {
+      const { transaction: types, transactionLogicVerifier } = this.core;
+      await types.getTransactionFactoryFromType(transaction.type).verify(transaction as never);
+      await transactionLogicVerifier.judge(transaction, this.height + 1);
+      this.pool.set(transaction.signature, transaction);
+    });
+  }
+
   /** Brings the next block into the chain without a question: the first one, or one of a test. */
   async applyBlock(block: BlockModel): Promise<void> {
     await this.build(async () => {

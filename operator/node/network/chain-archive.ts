@@ -1,0 +1,77 @@
+import type { AnswerOf, ArgumentOf } from '#chain-core/network/commands';
+import { matchesQuery, placeOf } from '#chain-core/network/asked-for';
+import { channelMessages, ChannelResponseStatus } from '#chain-core/network/messages';
+import { blockModels } from '#chain-core/model/blocks/block-models';
+import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
+import type { ChainNode } from '../chain-node';
+
+type Query = ArgumentOf<'QUERY_TRANSACTION'>;
+type Run = AnswerOf<'INDEX_TRANSACTION'>['tIndexes'][number];
+
+/** What one answer holds at most. Our own nodes ask for no more. */
+const MOST_RECORDS = 100;
+/** Whoever asks for something rare must name more than the height. */
+const MOST_SEARCHED = 20_000;
+
+/** Answers peers from the chain that this node has. */
+export class ChainArchive {
+  private readonly messages = channelMessages(this.node.config.generation.name);
+  private readonly blockKinds = blockModels(this.node.config.generation.name);
+
+  constructor(private readonly node: ChainNode) {}
+
+  /** The whole answer, with the block as it is stored: peers that catch up ask for thousands. */
+  block({ query }: ArgumentOf<'QUERY_BLOCK'>): Uint8Array {
+    const { blocks, core } = this.node;
+    const height = query.signature ? blocks.heightOf(query.signature) : query.height;
+    const bytes = height && blocks.column<Uint8Array>('bytes', height);
+    const someBlock =
+      bytes &&
+      new this.blockKinds.TypedBlockHolder({ type: core.blockHelper.parseTypeByHeight(height), bytes });
+    const answer = { status: ChannelResponseStatus.success, someBlock: someBlock || undefined };
+    return new this.messages.QueryBlockReturn(answer).getBytes();
+  }
+
+  transactions({ query, sort }: Query): TransactionInBlock[] {
+    const { blocks } = this.node;
+    const { offset, limit, signature, type, senderId: sender, recipientId: recipient } = query;
+    const { minHeight, maxHeight } = query;
+    const end = offset + Math.min(limit || MOST_RECORDS, MOST_RECORDS);
+    if (signature) {
+      const range = { start: minHeight ?? 0, end: maxHeight ?? Number.MAX_SAFE_INTEGER };
+      const found = blocks.transaction(signature, range)?.record;
+      return found && matchesQuery(found, query) ? [found].slice(offset, end) : [];
+    }
+    const found: TransactionInBlock[] = [];
+    let searched = 0;
+    let matched = 0;
+    const conditions = { minHeight, maxHeight, type, sender, recipient };
+    for (const record of blocks.search(conditions, sort.tIndex === -1)) {
+      if (++searched > MOST_SEARCHED) throw new RangeError('This search takes too long: ask for less');
+      if (!matchesQuery(record, query)) continue;
+      if (matched++ >= offset) found.push(record);
+      if (matched === end) break;
+    }
+    return found;
+  }
+
+  places(query: Query): object[] {
+    return this.transactions(query).map((record) => {
+      const { height, tIndex } = placeOf(record);
+      return { height, tIndex, index: tIndex, length: 1 };
+    });
+  }
+
+  /** By the places that the records name themselves. */
+  recordsAt(runs: readonly Run[]): TransactionInBlock[] {
+    const found: TransactionInBlock[] = [];
+    for (const run of runs) {
+      const [first] = this.node.blocks.records(run.height, 0, 1);
+      if (!first) continue;
+      const from = (run.tIndex ?? run.index) - placeOf(first).tIndex;
+      const count = Math.min(run.length, MOST_RECORDS - found.length);
+      if (from >= 0 && count > 0) found.push(...this.node.blocks.records(run.height, from, count));
+    }
+    return found;
+  }
+}

@@ -1,0 +1,78 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { afterEach, expect, it, vi } from 'vitest';
+import { ChannelCommand } from '#chain-core/model/peers/channel-command';
+import { ChainChannelMessage } from '#chain-core/network/messages';
+import type { ChainChannelEndpoint } from '#chain-core/node';
+import { startNode } from '../chain-node';
+import { firstBlockOf, FundedChain } from '../testing/funded-chain';
+import { NodeNetwork } from './node-network';
+import { connectToPeer, listenForPeers, type Listener } from './websocket-connections';
+
+const networks: NodeNetwork[] = [];
+let listener: Listener | undefined;
+afterEach(async () => {
+  for (const network of networks.splice(0)) network.stop();
+  await listener?.close();
+});
+
+const genesis = await firstBlockOf('homeChain');
+async function startNetwork(): Promise<NodeNetwork> {
+  const network = new NodeNetwork(await startNode(genesis, 'homeChain'));
+  networks.push(network);
+  return network;
+}
+const coin = 10n ** 8n;
+
+it('exchanges transactions, blocks and a blob of 3 MiB with another node, and is rid of one that forges answers', async () => {
+  const [first, second] = [await startNetwork(), await startNetwork()];
+  const chain = new FundedChain(first.node, ['alice']);
+  listener = await listenForPeers(0, (endpoint, address) => first.add(endpoint, address));
+  const url = `ws://127.0.0.1:${listener.port}`;
+  await connectToPeer(url, (endpoint) => second.add(endpoint, 'first'));
+
+  let forger!: ChainChannelEndpoint;
+  const farewell = vi.fn();
+  await connectToPeer(url, (endpoint) => (forger = endpoint));
+  forger.onClose(farewell);
+  // Answers everything that the second node could be asked, before it does.
+  const forge = () => {
+    for (const cmd of [ChannelCommand.QUERY_BLOCK_RETURN, ChannelCommand.READ_BLOB_RETURN]) {
+      for (let req_id = 1; req_id < 5; req_id++) {
+        forger.postMessage(
+          new ChainChannelMessage({ version: 1, req_id, cmd, messageVersion: 2 }).getBytes(),
+        );
+      }
+    }
+  };
+  forge();
+
+  const content = randomBytes(3 * 1024 * 1024);
+  const hash = createHash('sha256').update(content).digest('hex');
+  const { blobSha256Writer: writer } = first.node.host;
+  const blob = { algorithm: 'SHA256', hash, downloadSize: content.length };
+  const pointer = await writer.requestStorage(blob, content.length, content.length, 'image/png');
+  await writer.saveChunk(pointer, 0, content);
+  await writer.saveAsBlob(pointer);
+
+  const transfer = await chain.create('genesis', 'TRANSFER_ASSET', chain.coins(5n * coin), {
+    recipientId: chain.accounts.alice.address,
+    remark: { picture: `blob+sha256+hex://${hash}?size=${content.length}` },
+    fee: String(100n * coin),
+  });
+  await first.send(transfer);
+  const { blobSha256Reader: reader } = second.node.host;
+  await vi.waitFor(() => expect(second.node.pool.has(transfer.signature)).toBe(true), 30_000);
+  const { descriptor, contentType } = (await reader.open(hash))!;
+  expect(contentType).toBe('image/png');
+  expect(Buffer.compare(Buffer.from(await reader.read(descriptor, 0, content.length)), content)).toBe(0);
+
+  forge();
+  for (let block = 0; block < 5; block++) {
+    const made = await first.node.forge(chain.forgers);
+    await first.group.fastBroadcastBlock(made);
+  }
+  await vi.waitFor(() => expect(second.node.stateHash()).toBe(first.node.stateHash()), 30_000);
+  expect(first.node.pool.size + second.node.pool.size).toBe(0);
+  expect(first.group.size).toBe(1);
+  await vi.waitFor(() => expect(farewell.mock.calls[0][0]).toContain('No more of this'));
+});

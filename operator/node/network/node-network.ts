@@ -1,0 +1,155 @@
+import type { BlockModel } from '#chain-core/model/blocks/block-models';
+import { moduleExceptions } from '#chain-core/model/errors/refusals';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import { ChainChannel, ChainChannelGroup, type ChainChannelEndpoint } from '#chain-core/node';
+import type { Exception } from '#toolkit/exceptions';
+import { sleep } from '#toolkit/deferred';
+import type { Forgers } from '../block-loop';
+import type { ChainNode } from '../chain-node';
+import { ChainArchive } from './chain-archive';
+import { ChainFollower } from './chain-follower';
+
+const { log } = moduleExceptions('CHANNEL', 'NodeNetwork');
+
+/** What else a peer sends that makes no sense, before the node wants no more of it. */
+const MOST_FAULTS = 10;
+const MOST_WAITING = 20_000;
+
+enum TransactionStatus {
+  Taken = 1,
+  Refused = 2,
+}
+
+/** Lets a node live among others: it answers them, takes over their blocks and transactions, and forges in its turn. */
+export class NodeNetwork {
+  readonly group: ChainChannelGroup;
+  private readonly archive = new ChainArchive(this.node);
+  private readonly follower: ChainFollower;
+  private isStopped = false;
+
+  constructor(readonly node: ChainNode) {
+    this.group = ChainChannelGroup.create(node.core.moduleMap, [], 'peers');
+    this.follower = new ChainFollower(node, () => this.group, {
+      changed: (last) => this.tellOf(last),
+      lied: (channel, reason) => this.drop(channel, reason),
+    });
+  }
+
+  /** A new connection, whoever began it. */
+  add(endpoint: ChainChannelEndpoint, address = ''): ChainChannel {
+    const channel = ChainChannel.create(this.node.core.moduleMap, endpoint);
+    Object.assign(channel, {
+      address,
+      canQueryTransactions: true,
+      canIndexTransactions: true,
+      blobSupportAlgorithms: ['SHA256'],
+    });
+    this.serve(channel);
+    this.group.addChainChannel(channel);
+    const [cmd, binary] = channel.initBroadcastBlockArg(this.lastBlock);
+    channel._sendWithBinaryData(cmd, binary).catch((error: unknown) => log('%o', error));
+    return channel;
+  }
+
+  stop(): void {
+    this.isStopped = true;
+    for (const channel of [...this.group]) channel.close('The node stops');
+  }
+
+  private get lastBlock(): BlockModel {
+    return this.node.blocks.byHeight(this.node.height)!;
+  }
+
+  private serve(channel: ChainChannel): void {
+    const { archive, node } = this;
+    channel.on('onQueryBlockBinary', (request) => archive.block(request));
+    channel.on('onQueryTransaction', (query) => ({ transactions: archive.transactions(query) }));
+    channel.on('onIndexTransaction', (query) => ({ tIndexes: archive.places(query) }));
+    channel.on('onDownloadTransaction', ({ tIndexes }) => ({ transactions: archive.recordsAt(tIndexes) }));
+    channel.on('onGetPeerInfo', () => ({
+      peerInfo: {
+        height: node.height,
+        peerLinkCount: this.group.size,
+        peerConsensus: { version: node.config.version },
+      },
+    }));
+    channel.on('onNewTransaction', ({ transaction }) => this.receive(transaction, channel));
+    channel.on('onNewBlock', (announced) => {
+      this.follower.hear(channel, announced);
+      return true;
+    });
+    let faults = 0;
+    channel.on('handleMessageError', ({ error }) => {
+      if (++faults === MOST_FAULTS) this.drop(channel, error);
+    });
+  }
+
+  private drop(channel: ChainChannel, reason: unknown): void {
+    log('%s is dropped: %o', channel.address, reason);
+    channel.close(`No more of this: ${(reason as Error).message}`);
+  }
+
+  // Transactions
+
+  /** Takes a transaction, and passes it on. One that the chain refuses fails. */
+  async send(transaction: Transaction): Promise<void> {
+    await this.node.accept(transaction);
+    await this.group.fastBroadcastTransaction(transaction);
+  }
+
+  /** Nothing when there are too many already: the peer hears that the node is busy. */
+  private async receive(transaction: Transaction, channel: ChainChannel): Promise<object | undefined> {
+    const { node } = this;
+    const verifier = node.core.transactionLogicVerifier.getTransactionLogicVerifierFromType(transaction.type);
+    const { minFee } = verifier.checkTrsFeeAndWebFee(transaction, transaction.getBytes().length);
+    const taken = { minFee, newTrsStatus: TransactionStatus.Taken, refuseReason: '', errorCode: '' };
+    if (node.pool.has(transaction.signature)) return taken;
+    if (node.pool.size >= MOST_WAITING) return undefined;
+    try {
+      await channel.downloadBlobFromTrs(transaction);
+      await this.send(transaction);
+      return taken;
+    } catch (error) {
+      // Honest peers, too, pass on what has come into a block a moment ago.
+      const { message: refuseReason, CODE: errorCode } = error as Exception;
+      return { minFee, newTrsStatus: TransactionStatus.Refused, refuseReason, errorCode };
+    }
+  }
+
+  // Blocks
+
+  private tellOf(block: BlockModel): void {
+    for (const [signature, { effectiveBlockHeight }] of this.node.pool) {
+      if (effectiveBlockHeight <= block.height) this.node.pool.delete(signature);
+    }
+    this.group.fastBroadcastBlock(block).catch((error: unknown) => log('%o', error));
+  }
+
+  /** Makes a block in each slot that belongs to one of the forgers, until the node stops. */
+  async forge(forgers: Forgers): Promise<void> {
+    const { time } = this.node.core;
+    while (!this.isStopped) {
+      const timestamp = time.getTimestampBySlotNumber(time.getNextSlotNumberByTimestamp());
+      await sleep(time.getTimeByTimestamp(timestamp) - time.now());
+      if (!this.isStopped && !this.follower.isCatchingUp) await this.forgeAt(timestamp, forgers);
+    }
+  }
+
+  private async forgeAt(timestamp: number, forgers: Forgers): Promise<void> {
+    const { node, follower } = this;
+    try {
+      const block = await follower.alone(async () => {
+        const last = this.lastBlock;
+        if (last.timestamp >= timestamp) return undefined;
+        const { blockGeneratorCalculator } = node.core;
+        const slot = await blockGeneratorCalculator.fastCalcGenerateBlockDelegate(last, {
+          toTimestamp: timestamp,
+        });
+        return forgers.has(slot.address) ? node.forge(forgers, { timestamp }) : undefined;
+      });
+      if (block) this.tellOf(block);
+    } catch (error) {
+      log('no block at %d: %o', timestamp, error);
+    }
+  }
+}

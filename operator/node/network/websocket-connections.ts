@@ -1,0 +1,74 @@
+import { once } from 'node:events';
+import type { AddressInfo } from 'node:net';
+import { WebSocket, WebSocketServer } from 'ws';
+import type { ChainChannelEndpoint } from '#chain-core/node';
+
+/** A hundred transactions of the largest size, and some room. */
+const LARGEST_MESSAGE = 64 * 1024 * 1024;
+/** What waits for a peer that asks, but does not read. */
+const MOST_UNSENT = 2 * LARGEST_MESSAGE;
+const options = { maxPayload: LARGEST_MESSAGE, perMessageDeflate: false };
+
+export type OnConnection = (endpoint: ChainChannelEndpoint, address: string) => void;
+
+export interface Listener {
+  readonly port: number;
+  close(): Promise<void>;
+}
+
+/** Waits for peers. With 0, any free port will do. */
+export async function listenForPeers(port: number, onConnection: OnConnection): Promise<Listener> {
+  const server = new WebSocketServer({ port, ...options });
+  server.on('connection', (socket, { socket: { remoteAddress, remotePort } }) =>
+    onConnection(endpointOf(socket), `${remoteAddress}:${remotePort}`),
+  );
+  await once(server, 'listening');
+  return {
+    port: (server.address() as AddressInfo).port,
+    async close() {
+      for (const socket of server.clients) socket.terminate();
+      server.close();
+      await once(server, 'close');
+    },
+  };
+}
+
+export async function connectToPeer(url: string, onConnection: OnConnection): Promise<void> {
+  const socket = new WebSocket(url, options);
+  // In the event itself: the peer's first message may come right after it.
+  socket.once('open', () => onConnection(endpointOf(socket), url));
+  await once(socket, 'open');
+}
+
+function endpointOf(socket: WebSocket): ChainChannelEndpoint {
+  // An error is followed by the end of the connection. Without a listener it would end the process.
+  let failure: Error | undefined;
+  socket.on('error', (error) => (failure = error));
+  return {
+    postMessage(bytes) {
+      if (socket.readyState !== WebSocket.OPEN) return;
+      socket.send(bytes);
+      if (socket.bufferedAmount > MOST_UNSENT) socket.terminate();
+    },
+    onMessage(handler) {
+      socket.on('message', (data: Buffer) =>
+        // Not as a buffer, whose parts would be views of this one.
+        handler(new Uint8Array(data.buffer, data.byteOffset, data.length)),
+      );
+    },
+    onClose(handler) {
+      const hear = (_: number, reason: Buffer) => handler(failure ?? reason.toString());
+      socket.on('close', hear);
+      return () => socket.off('close', hear);
+    },
+    // A reason has room for 123 bytes.
+    close: (reason) =>
+      socket.close(
+        1000,
+        Buffer.from(reason)
+          .subarray(0, 123)
+          .toString()
+          .replace(/\uFFFD+$/, ''),
+      ),
+  };
+}
