@@ -112,7 +112,7 @@ test('says when it cannot ask, and recovers by itself', async ({ page, context }
   await expect(page.locator('output.toast')).toContainText('could not be loaded');
   await tab(page, 'Me').click();
   await page.getByRole('button', { name: 'Version' }).click();
-  await expect(page.getByText('Network not connected')).toBeVisible();
+  await expect(page.getByRole('status').filter({ hasText: 'Network not connected' })).toBeVisible();
   await tab(page, 'Wallet').click();
   await context.setOffline(false);
   await expect(notice).toHaveCount(0);

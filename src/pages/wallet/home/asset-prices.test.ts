@@ -39,7 +39,7 @@ test('values assets by the market, or by their pool until the market answers', a
     },
   ).get(AssetPrices);
   const worth = (assetType: string, amount?: string, decimals = 8) =>
-    prices.valueOf({ assetType, amount, decimals });
+    prices.valueOf({ assetType, amount, decimals }, assetType === 'TRX' ? 'Tron' : 'Ravelin');
 
   await prices.refreshPools();
   expect(worth('RVLN', '123456789012')).toBe('$24.69');
@@ -51,4 +51,16 @@ test('values assets by the market, or by their pool until the market answers', a
 
   await prices.refreshMarket();
   expect(worth('RVLN', '100000000')).toBe('$3.00');
+
+  // Anybody can issue an asset that has another's name.
+  stored.set('USDT', pool('USDT', 1, 1));
+  await prices.refreshPools();
+  const usdt = { assetType: 'USDT', amount: '1000000', decimals: 6 };
+  const contractAddress = 'TR7NHqjeKQxGTCi8q8ZY4pL8otSzgjLj6t';
+  expect([
+    prices.valueOf({ ...usdt, contractAddress }, 'Tron'),
+    prices.valueOf({ ...usdt, contractAddress: 'TXozF9PxX77LTSYCu4GmPzDB2QJ9RuUs93' }, 'Tron'),
+    prices.valueOf(usdt, 'Ravelin'),
+    prices.valueOf({ assetType: 'TRX', amount: '4000000', decimals: 6 }, 'Ravelin'),
+  ]).toEqual(['$1.00', undefined, undefined, undefined]);
 });

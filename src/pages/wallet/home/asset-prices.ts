@@ -1,4 +1,7 @@
 import { inject, Injectable, signal } from '@angular/core';
+import { isLocalLogo } from '#chains/asset-logos';
+import { isInternalChain, rowOf } from '#chains/vocabulary/chain-names';
+import { knownToken } from '#chains/vocabulary/known-tokens';
 import { VOREL_SWAP_COIN_NAME } from '#chains/vocabulary/payment-types';
 import { PaymentService, type PoolSnapshot } from '#pages/payment/client/payment-service';
 import { fractionOf, SwapService, type OperatorFraction } from '#pages/payment/client/swap-service';
@@ -51,15 +54,24 @@ export class AssetPrices {
     }
   });
 
-  /** "$1,234.50", or nothing for an asset without an amount or without a pool. */
-  valueOf({ assetType, amount, decimals }: ChainAddressAsset): string | undefined {
+  /** "$1,234.50", or nothing for an asset that the app does not know, without an amount or without a pool. */
+  valueOf(asset: ChainAddressAsset, chain: string): string | undefined {
+    const { assetType, amount, decimals } = asset;
     const pool = this.poolOf(assetType);
-    if (!pool || amount === undefined) return undefined;
+    if (!pool || amount === undefined || !isKnown(asset, chain)) return undefined;
     const ofPool = { numerator: pool.anchorCoinsAmount, denominator: pool.quoteCoinsAmount };
     const unitsPerDollar = fractionOf(this.market()[assetType] ?? ofPool);
     if (unitsPerDollar.numerator === 0n) return undefined;
     return dollarText(divideFractions(toFraction(amount, 10n ** BigInt(decimals)), unitsPerDollar));
   }
+}
+
+/** Anybody can issue a token and call it ETH: a price belongs to an asset of one chain, never to a name. */
+function isKnown({ assetType, contractAddress = '' }: ChainAddressAsset, chain: string): boolean {
+  if (assetType === rowOf(chain)?.symbol) return true;
+  return isInternalChain(chain)
+    ? isLocalLogo(assetType, chain)
+    : knownToken(chain, contractAddress)?.symbol === assetType;
 }
 
 const DOLLARS = { style: 'currency', currency: 'USD', currencyDisplay: 'narrowSymbol' } as const;
