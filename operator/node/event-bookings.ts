@@ -1,6 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { ApplyEventName, ApplyEvents, ApplyTransactionEvent } from '#chain-core/node';
-import type { HoldingWord } from '#chain-core/transactions/types/apply-events';
+import type { PossessionEventName } from '#chain-core/transactions/types/apply-events';
 import { holdingKinds, type HoldingKind } from '#chain-core/transactions/types/holdings';
 import type { Bookings } from './bookings';
 import { assetKey, type PossessionRow } from './chain-state';
@@ -15,13 +15,10 @@ type BookingsOf<Name extends ApplyEventName> = { readonly [N in Name]: Booking<N
 
 export const RELEASED = { status: 0, frozenId: undefined, frozenUntil: undefined };
 
-/** The events that every kind of possession but the factories has. */
-type PossessionEvent = `${'frozen' | 'unfrozen'}${HoldingWord}` | `change${HoldingWord}Possessor`;
-
 /** For events that only have something checked, or announce a transaction that follows. */
 const nothing = (): void => undefined;
 
-const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEvent>> = {
+const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEventName>> = {
   // Amounts
 
   fee({ address, amount, publicKeyBuffer }, books, { transaction }) {
@@ -196,25 +193,23 @@ function handOver({ possessor, manager }: PossessionRow, to: string): Partial<Po
 }
 
 const possessionBookings = Object.fromEntries(
-  Object.values(holdingKinds).flatMap(({ word, id }: HoldingKind) => {
+  Object.values(holdingKinds).flatMap(({ word, id, events }: HoldingKind) => {
     type Info = Record<string, string> & { readonly maxEffectiveHeight: number };
     const change =
       (changes: (info: Info, before: PossessionRow) => Partial<PossessionRow>) =>
       (info: Info, books: Bookings): void =>
         books.changePossession(word, info['sourceChainMagic'], info[id], (before) => changes(info, before));
     return Object.entries({
-      [`frozen${word}`]: change((info) => ({
+      [events.freeze]: change((info) => ({
         status: 17,
         frozenId: info['frozenId'],
         frozenUntil: info.maxEffectiveHeight,
       })),
-      [`unfrozen${word}`]: change(({ possessorAddress }, before) => ({
+      [events.release]: change(({ possessorAddress }, before) => ({
         ...RELEASED,
         ...handOver(before, possessorAddress),
       })),
-      [`change${word}Possessor`]: change(({ possessorAddress }, before) =>
-        handOver(before, possessorAddress),
-      ),
+      [events.handOver]: change(({ possessorAddress }, before) => handOver(before, possessorAddress)),
     });
   }),
 );

@@ -101,7 +101,8 @@ type Freeze<Word extends HoldingWord> = About<Word> & Frozen & Status;
 type Release<Word extends HoldingWord> = About<Word> & NewPossessor & Status & { frozenId: string };
 type HandOver<Word extends HoldingWord> = About<Word> & NewPossessor;
 
-interface HoldingEvents {
+/** What all kinds of holdings have in common: each can be frozen, released and handed over. */
+interface PossessionEvents {
   frozenDApp: Freeze<'DApp'>;
   frozenLocationName: Freeze<'LocationName'>;
   frozenEntity: Freeze<'Entity'>;
@@ -114,6 +115,10 @@ interface HoldingEvents {
   changeLocationNamePossessor: HandOver<'LocationName'>;
   changeEntityPossessor: HandOver<'Entity'>;
   changeCertificatePossessor: HandOver<'Certificate'>;
+}
+export type PossessionEventName = keyof PossessionEvents;
+
+interface HoldingEvents extends PossessionEvents {
   issueDApp: About<'DApp'> & NewPossessor & Status & { type: number; purchaseAsset?: string };
   registerLocationName: About<'LocationName'> & NewPossessor & Status;
   cancelLocationName: About<'LocationName'> & Status;

@@ -1,7 +1,7 @@
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import type { TaxInformationModel } from '#chain-core/model/transactions/shared-models';
 import type { JsonOf } from '#chain-core/model/wire/message-model';
-import type { ApplyEventName, HoldingWord, Source } from './apply-events';
+import type { HoldingWord, PossessionEventName, Source } from './apply-events';
 
 /** Whatever can change hands: an amount of an asset, or a holding, which is owned as a whole. */
 export interface Item extends Source {
@@ -20,7 +20,7 @@ export interface HoldingKind {
   readonly id: 'dappid' | 'name' | 'entityId' | 'certificateId';
   readonly validator: 'isValidDAppId' | 'isValidLocationName' | 'isValidEntityId' | 'isValidCertificateId';
   /** What is told when one is frozen, released, or handed over. */
-  readonly events: Readonly<Record<HoldingChange, ApplyEventName>>;
+  readonly events: Readonly<Record<HoldingChange, PossessionEventName>>;
 }
 
 export type HoldingChange = 'freeze' | 'release' | 'handOver';
