@@ -1,5 +1,6 @@
 import 'fake-indexeddb/auto';
 import { IDBFactory } from 'fake-indexeddb';
+import { openDB } from 'idb';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { DevicePlugin } from '#shell/device/app';
 import { AppEnvironment, Environment } from '#shell/framework/environment';
@@ -63,6 +64,12 @@ test('identities get an address on each chain that joined since, on Bitcoin one 
   });
   const infos = await completed.getAllChainAddressInfoList();
   expect(infos.find(({ chain }) => chain === 'Binance')?.name).toBe('BSC');
+
+  const raw = await openDB('wallet-v2-idb');
+  const tables = await Promise.all([...raw.objectStoreNames].map((table) => raw.getAll(table)));
+  raw.close();
+  expect(JSON.stringify(tables)).toContain('Bitcoin');
+  expect(JSON.stringify(tables)).not.toMatch(/abandon|my own secret|0x11/);
 
   // The operator knows a Bitcoin key by its legacy address, whatever it is used for.
   const legacy = { chainId: 'BITCOIN', address: '1LqBGSKuX5yYUonjxT5qGfpUsXKYYWeabA', signature: '' };

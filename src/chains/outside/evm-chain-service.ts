@@ -123,7 +123,12 @@ abstract class EvmChainService extends OutsideChainService {
 
   override async noteRefusal(sendAddress: string, txId: string): Promise<void> {
     const nonce = this.nonces.get(txId);
-    if (nonce !== undefined) await this.refusals.note(`${this.chain}-${sendAddress}`, nonce, txId);
+    if (nonce === undefined) return;
+    try {
+      await this.refusals.note(`${this.chain}-${sendAddress}`, nonce, txId);
+    } catch (error) {
+      this.console.error(error); // the user is to hear of the refusal itself
+    }
   }
 
   /** The server makes the contract's call. It is signed only if it is the wanted transfer, byte by byte. */
