@@ -2,6 +2,9 @@ import angular from 'angular-eslint';
 import tseslint from 'typescript-eslint';
 import floors from './tools/lint/floors.js';
 
+const assetAddress =
+  'Begin the address with "/assets/": on an iPhone, a page has another base than its assets.';
+
 export default tseslint.config(
   { ignores: ['dist/', 'www/', '.angular/', 'node_modules/', 'test-results/', 'src/assets/'] },
   {
@@ -18,6 +21,8 @@ export default tseslint.config(
           message:
             'Write the fields out, one a line: the compiler finds no misspelt field in a spread literal.',
         },
+        { selector: 'Literal[value=/^([.][/])?assets[/]/]', message: assetAddress },
+        { selector: 'TemplateElement[value.raw=/["(]([.][/])?assets[/]/]', message: assetAddress },
       ],
       '@typescript-eslint/consistent-type-imports': 'error',
       '@typescript-eslint/no-unused-vars': ['error', { argsIgnorePattern: '^_', varsIgnorePattern: '^_' }],
@@ -35,6 +40,10 @@ export default tseslint.config(
     files: ['**/*.html'],
     extends: [angular.configs.templateRecommended, angular.configs.templateAccessibility],
     rules: {
+      'no-restricted-syntax': [
+        'error',
+        { selector: 'TextAttribute[value=/^([.][/])?assets[/]/]', message: assetAddress },
+      ],
       // Phones have no keyboard focus to follow; tappable elements carry the ripple directive instead.
       '@angular-eslint/template/click-events-have-key-events': 'off',
       '@angular-eslint/template/interactive-supports-focus': 'off',

@@ -1,18 +1,22 @@
 import { expect, test, type Page } from '@playwright/test';
 import { createWallet, fillWalletForm, pauseHashing, PASSWORD } from './support/new-wallet';
 
-/** Puts the app into the background, as a phone does, and back after that time. */
-async function leaveFor(page: Page, ms: number): Promise<void> {
-  await page.evaluate((absence) => {
-    const show = (isHidden: boolean) => {
-      Object.defineProperty(document, 'hidden', { value: isHidden, configurable: true });
-      document.dispatchEvent(new Event('visibilitychange'));
-    };
-    show(true);
-    const { now } = Date;
-    Date.now = () => now() + absence;
-    show(false);
-  }, ms);
+/** Puts the app into the background, as a phone does, and back after that time. Whoever is quick presses a button at once. */
+async function leaveFor(page: Page, absence: number, button = ''): Promise<void> {
+  await page.evaluate(
+    ([absence, button]) => {
+      const show = (isHidden: boolean) => {
+        Object.defineProperty(document, 'hidden', { value: isHidden, configurable: true });
+        document.dispatchEvent(new Event('visibilitychange'));
+      };
+      show(true);
+      const { now } = Date;
+      Date.now = () => now() + absence;
+      show(false);
+      document.querySelector<HTMLElement>(button || 'none')?.click();
+    },
+    [absence, button] as const,
+  );
 }
 
 async function enterPassword(page: Page, password: string): Promise<void> {
@@ -53,6 +57,14 @@ test('a locked wallet stays locked after a long absence, whatever is pressed', a
 
   await enterPassword(page, PASSWORD);
   await expect(page.locator('w-application-lock')).toBeVisible();
+  await expect(signIn).toHaveCount(0);
+
+  await leaveFor(page, 61_000, 'w-application-lock header button');
+  await expect(signIn).toBeVisible();
+  await page.waitForTimeout(500);
+  await expect(signIn).toBeVisible();
+  await enterPassword(page, PASSWORD);
+  await expect(page.getByRole('tab', { name: 'Me' })).toBeVisible();
   await expect(signIn).toHaveCount(0);
 });
 

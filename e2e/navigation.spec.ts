@@ -211,6 +211,32 @@ test('a page that holds the user can only be left by itself', async ({ page }) =
   await expectPage(page, 'Start');
 });
 
+test('whoever wants to go waits for a step back that is under way, the lock above all', async ({ page }) => {
+  await open(page);
+  await press(page, 'Ask');
+  await expectPage(page, 'Word');
+  const isOpened = await page.evaluate(() => {
+    sample.nav.back();
+    return sample.nav.routeTo('/end', { phrase: 'after the step' });
+  });
+  expect(isOpened).toBe(true);
+  await expectPage(page, 'End');
+
+  const isLocked = await page.evaluate(() => {
+    sample.nav.back();
+    const locked = sample.nav.lock('/end', { phrase: 'locked' });
+    void sample.nav.routeTo('/word', { phrase: 'under the lock' });
+    return locked;
+  });
+  expect(isLocked).toBe(true);
+  await page.waitForTimeout(300);
+  await expect(page.getByText('Phrase')).toHaveText('Phrase: locked');
+  await page.evaluate(() => sample.nav.unlock());
+  await expect(page.getByText('Phrase')).toHaveText('Phrase: under the lock');
+  await press(page, 'Back');
+  await expectPage(page, 'Start');
+});
+
 test('a reload at an inner page starts at the first one', async ({ page }) => {
   await open(page);
   await press(page, 'Ask');

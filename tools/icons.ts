@@ -89,7 +89,7 @@ function pictureLayers(picture: string): object[] {
       char: ' ',
       style: {
         zIndex: 0,
-        backgroundImage: `url(./assets/images/${file})`,
+        backgroundImage: `url(/assets/images/${file})`,
         backgroundRepeat: 'no-repeat',
         backgroundPosition: 'center',
         backgroundSize: '100%',

@@ -23,7 +23,7 @@ import { IdentityCreation } from './identity-creation';
       [footerOpacity]="0.85"
     >
       <w-secret-warning
-        picture="./assets/images/icon_mnemonic.svg"
+        picture="/assets/images/icon_mnemonic.svg"
         heading="Please backup your wallet now"
         i18n-heading="@@backup.now"
         text="In the next step you can see the mnemonic (12 words) used to restore the wallet. In order to ensure the security of the wallet, please be sure to complete the backup of the mnemonic phrase as soon as possible."

@@ -24,7 +24,7 @@ const FAILURES_TO_RESTORE = 3;
     <common-page headerBackground="transparent" contentSafeArea [backButtonDisable]="true">
       @if (isLost) {
         <w-secret-warning
-          picture="./assets/images/icon_mnemonic.svg"
+          picture="/assets/images/icon_mnemonic.svg"
           heading="The key to your wallets is gone"
           i18n-heading="@@unreadable.lostTitle"
           text="The system or somebody has deleted what protects the wallets on this device. Your assets are still on their chains: restore the wallet from its mnemonic."

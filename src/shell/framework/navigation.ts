@@ -75,7 +75,7 @@ export class NavController {
   private readonly history = new NavHistory();
   /** How far the browser stands from the current entry while a navigation that it began, or its redirect, is under way. */
   private moved = 0;
-  /** How far it was asked to go: a second press of "back" may come before it has gone. */
+  /** How far it was asked to go, and has not gone yet: it takes a moment, in which more may be asked. */
   private asked = 0;
   /** Came with the last navigation that opened a page. */
   private arrived?: NavigationInfo;
@@ -129,7 +129,7 @@ export class NavController {
 
   /** Goes back to the page with that path where there is one, else opens it. */
   async routeBack(path: string, query?: Params, replaceUrl?: boolean): Promise<boolean> {
-    if (this.locked) await this.locked.promise;
+    while (this.obstacle) await this.obstacle;
     const target = path.startsWith('/') ? path : `/${path}`;
     const distance = this.history.find((entry) => pathOf(entry.url) === target);
     if (distance === undefined || distance > 0) return this.routeTo(target, query, replaceUrl);
@@ -140,7 +140,7 @@ export class NavController {
 
   /** The page becomes the only one: nothing leads back to those before it. */
   setPageRoot(path: string): Promise<boolean> {
-    return this.open(path, {}, true, { newRoot: true, animationType: 'none' });
+    return this.open(path, {}, true, NEW_ROOT);
   }
 
   /** Closes what lies on top, else goes back one page. */
@@ -178,16 +178,19 @@ export class NavController {
     return this.holders.size > 0;
   }
 
-  /** Opens a page that locks the app. Those under it may still be at work: wherever they want to go, they wait. */
-  async lock(path: string, query: Params): Promise<void> {
+  /**
+   * Opens a page that locks the app, and tells whether it or its guard's choice was opened. The pages under it may still
+   * be at work: wherever they want to go, they wait.
+   */
+  async lock(path: string, query: Params): Promise<boolean> {
     const release = this.hold();
+    this.locked = new PromiseOut();
     try {
-      const opened = this.routeTo(path, query);
-      this.locked = new PromiseOut();
-      await opened;
+      // A step back that is under way would leave the lock's page again.
+      while (this.asked) await this.arrival();
+      return await this.navigate(path, query, false);
     } finally {
       release();
-      // A guard may have led elsewhere.
       if (pathOf(this.url ?? '') !== path) this.endLock();
     }
   }
@@ -219,6 +222,11 @@ export class NavController {
     return this.router.parametersOf(of ?? this.navigation?.extractedUrl ?? routerState.snapshot.root);
   }
 
+  /** What every other navigation waits for: the lock over the pages, and steps that the browser was asked to take. */
+  private get obstacle(): Promise<unknown> | undefined {
+    return this.locked?.promise ?? (this.asked ? this.arrival() : undefined);
+  }
+
   private goInBrowser(distance: number): void {
     if (distance !== this.asked) this.location.historyGo(distance - this.asked);
     this.asked = distance;
@@ -235,7 +243,16 @@ export class NavController {
     replaceUrl: boolean,
     info: NavigationInfo,
   ): Promise<boolean> {
-    if (this.locked) await this.locked.promise;
+    while (this.obstacle) await this.obstacle;
+    return this.navigate(path, query, replaceUrl, info);
+  }
+
+  private async navigate(
+    path: string,
+    query: Params,
+    replaceUrl: boolean,
+    info: NavigationInfo = {},
+  ): Promise<boolean> {
     const url = this.router.parseUrl(path);
     url.queryParams = { ...url.queryParams, ...query };
     if (await this.router.navigateByUrl(url, { replaceUrl, info })) return true;
@@ -290,7 +307,7 @@ export class NavController {
       this.console.warn('should not happen: no found nav_id when NavigationStart, will replace urlTree');
       // An address of an earlier run: what its page needs is gone, so the app starts at its first page.
       const isLost = fromBrowser || (!this.history.at(0) && navIdOf(initialUrl) > 0);
-      if (isLost) void this.setPageRoot('/');
+      if (isLost) void this.navigate('/', {}, true, NEW_ROOT);
       else void this.router.navigateByUrl(initialUrl, extras);
       return;
     }
@@ -374,6 +391,8 @@ interface NavigationInfo {
   /** The page becomes the only one in the history. */
   readonly newRoot?: boolean;
 }
+
+const NEW_ROOT: NavigationInfo = { newRoot: true, animationType: 'none' };
 
 const isFromBrowser = ({ trigger }: Navigation): boolean => trigger !== 'imperative';
 const infoOf = ({ info }: NavigationBehaviorOptions): NavigationInfo => (info ?? {}) as NavigationInfo;

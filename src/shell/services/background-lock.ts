@@ -29,7 +29,9 @@ export class BackgroundLock {
 
   private readonly lock = singleFlight(async (): Promise<void> => {
     if (this.isAsking || !(await this.isLocked())) return;
-    await this.nav.lock(SIGN_IN_PATH, { backgroundVerification: true });
+    const isAsked = await this.nav.lock(SIGN_IN_PATH, { backgroundVerification: true }).catch(() => false);
+    // Its page could not be loaded, or another navigation was faster: a new start asks for the password, too.
+    if (!isAsked) location.reload();
   });
 
   /** The same page also confirms a password for another one; that one can be left. */

@@ -20,7 +20,7 @@ import { StrokeTextComponent } from '#ui-kit/components/stroke-text';
         text="Minting ZUSK"
         i18n-text="@@recharge.minting"
       />
-      <img class="w-full" src="./assets/images/dialog-recharge.webp" alt="" />
+      <img class="w-full" src="/assets/images/dialog-recharge.webp" alt="" />
       <span
         class="to-virelle inline-block rounded-full bg-linear-to-r from-caltris px-10 py-3"
         i18n="@@recharge.details"

@@ -24,7 +24,7 @@ export interface IconSetupConfig {
 /** Drawn by `npx tsx tools/icons.ts`. */
 export const WALLET_ICON_SET: IconSetupConfig = {
   name: 'ky',
-  fontFaceSrc: `url('./assets/fonts/wallet-base-font-icon.woff') format('woff')`,
+  fontFaceSrc: `url('/assets/fonts/wallet-base-font-icon.woff') format('woff')`,
   ICON_METADATAS: glyphTable as unknown as IconGlyphTable,
 };
 

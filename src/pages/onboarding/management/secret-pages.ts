@@ -14,7 +14,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
   template: `
     <common-page contentSafeArea>
       <w-secret-warning
-        picture="./assets/images/icon_key.svg"
+        picture="/assets/images/icon_key.svg"
         heading="Backup Private Key"
         i18n-heading="@@privateKey.title"
         text="Obtaining the private key is equivalent to owning the wallet asset"
@@ -42,7 +42,7 @@ export class ExportPrivateKeyTipsPage extends PageBase {
   template: `
     <common-page contentSafeArea>
       <w-secret-warning
-        picture="./assets/images/icon_address.svg"
+        picture="/assets/images/icon_address.svg"
         heading="Backup Address Password"
         i18n-heading="@@addressPassword.title"
         text="Obtaining the address password is equivalent to owning the wallet asset"

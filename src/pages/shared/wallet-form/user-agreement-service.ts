@@ -16,7 +16,7 @@ export class UserAgreementService {
 
   readonly getContent = singleFlight(async (): Promise<void> => {
     const [reply, { marked }] = await Promise.all([
-      fetch(`./assets/user-agreement/${this.locale_id}.md`),
+      fetch(`/assets/user-agreement/${this.locale_id}.md`),
       import('marked'),
     ]);
     if (!reply.ok) throw new Error(`The user agreement did not come: ${reply.status}`);

@@ -2,6 +2,7 @@ import { Component, inject, LOCALE_ID } from '@angular/core';
 import { ToastPlugin } from '#shell/device/feedback';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
+import { isDeployed, readMetadata, savedLanguage } from '#shell/request-router/locale-choice';
 import type { ServiceWorkerChannel } from '#shell/request-router/service-worker-channel';
 import { TesselAppBridge } from '#shell/services/tessel-app-bridge';
 import { sleep } from '#toolkit/deferred';
@@ -74,10 +75,18 @@ export class MimeLanguagePage extends PageBase {
   private async isAccepted(tessel?: TesselAppBridge): Promise<boolean> {
     try {
       if (tessel) return await tessel.setLang(this.language);
+      if (!('serviceWorker' in navigator)) return await saveForLoader(this.language);
       return (await swc.request('set-lang', this.language)) === this.language;
     } catch (error) {
       this.console.error(error);
       return false;
     }
   }
+}
+
+/** On an iPhone nothing stands between the app and its files: the loader reads the choice at each start. */
+async function saveForLoader(language: string): Promise<boolean> {
+  const isOffered = isDeployed(await readMetadata(), language);
+  if (isOffered) await savedLanguage.write(language);
+  return isOffered;
 }

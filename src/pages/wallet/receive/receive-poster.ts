@@ -32,7 +32,7 @@ export async function drawReceivePoster(address: string): Promise<HTMLCanvasElem
     background: '#ffffff',
   });
   const [logo, qrCode] = await Promise.all([
-    getImageInfo('./assets/images/logo.svg'),
+    getImageInfo('/assets/images/logo.svg'),
     getImageInfo(`data:image/svg+xml;base64,${btoa(svg)}`),
   ]);
 

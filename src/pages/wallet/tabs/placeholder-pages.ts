@@ -6,7 +6,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 @Component({
   selector: 'w-stay-tuned',
   template: `
-    <img class="w-52" src="./assets/state-trade.png" alt="" />
+    <img class="w-52" src="/assets/state-trade.png" alt="" />
     <p class="text-text mt-4" i18n="@@tabs.stayTuned">Stay Tuned</p>
   `,
   host: { class: 'grid h-full place-content-center justify-items-center' },

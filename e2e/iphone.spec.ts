@@ -1,0 +1,34 @@
+import { expect, test } from '@playwright/test';
+import { createWallet, switchWallet } from './support/new-wallet';
+
+/** Packaged apps on an iPhone have no service workers: the loader starts the locale's build where it lies. */
+test.beforeEach(async ({ page }) => {
+  await page.addInitScript(() => Reflect.deleteProperty(Navigator.prototype, 'serviceWorker'));
+  await page.route('**/loader.js', async (route) => {
+    const reply = await route.fetch();
+    await route.fulfill({ body: (await reply.text()).replace('capacitor:', 'http:'), response: reply });
+  });
+});
+
+test('starts without a request router, finds all its files, and changes its language', async ({ page }) => {
+  const missing: string[] = [];
+  page.on('response', (reply) => {
+    if (reply.status() === 404) missing.push(reply.url());
+  });
+  await createWallet(page);
+  await switchWallet(page, 'RVLN');
+  await page.getByTestId('wallet').getByRole('button', { name: 'Receive' }).click();
+  const download = page.waitForEvent('download');
+  await page.locator('w-home-receive-page').getByRole('button', { name: 'Save picture' }).click();
+  await download;
+  await page.locator('w-home-receive-page header button').first().click();
+
+  await page.getByRole('tab', { name: 'Me' }).click();
+  await page.getByText('Language').click();
+  await page.getByRole('radio', { name: '简体中文' }).click();
+  await page.getByRole('button', { name: 'Save' }).click();
+  await expect(page.getByRole('tab', { name: '我的' })).toBeVisible();
+  await page.goto('/');
+  await expect(page.getByRole('tab', { name: '我的' })).toBeVisible();
+  expect(missing).toEqual([]);
+});
