@@ -6,10 +6,11 @@ import { Exception } from '#toolkit/exceptions';
 import { Store } from '../../store';
 import { assetKey, ChainState } from '../chain-state';
 import { fundedChain, type FundedChain } from '../testing/funded-chain';
+import { doings } from './doings';
 
 const names = ['alice', 'bob', 'carol'] as const;
 type Name = (typeof names)[number];
-type Fields = Readonly<Record<string, unknown>>;
+export type Fields = Readonly<Record<string, unknown>>;
 
 const FEE = '10000000';
 const SEQUENCES_PER_CHAIN = 50;
@@ -52,7 +53,7 @@ export async function play(generation: GenerationName, seed: number, sequences: 
   return counts;
 }
 
-class Table {
+export class Table {
   private readonly accepted: Transaction[] = [];
   private rewards = 0n;
 
@@ -62,7 +63,7 @@ class Table {
     readonly lots: Lots,
   ) {}
 
-  /** Alice has gold, Bob a DApp, and Carol a name. */
+  /** Alice has gold, Bob a DApp and a factory of entities, and Carol a name. */
   static async lay(generation: GenerationName, lots: Lots): Promise<Table> {
     const store = new Store();
     const chain = await fundedChain(generation, { names, store });
@@ -73,6 +74,7 @@ class Table {
     await chain.apply(
       await chain.create('genesis', 'DAPP', { ...source, dappid: 'ABCDEFG8', type: 1 }, to('bob')),
       await chain.create('genesis', 'LOCATION_NAME', name, to('carol')),
+      await chain.create('genesis', 'ISSUE_ENTITY_FACTORY_V1', factoryOf(source), to('bob')),
       await chain.create('genesis', 'ISSUE_ASSET', gold, to('alice')),
     );
     return new Table(chain, new ChainState(store, source.sourceChainMagic), lots);
@@ -83,7 +85,7 @@ class Table {
     const transactions: Transaction[] = [];
     while (transactions.length < TRANSACTIONS) {
       // What is wrong in itself is no matter of the chain's state.
-      const made = await this.make(this.lots.of(doings)).catch(() => undefined);
+      const made = await this.anything().catch(() => undefined);
       if (made && transactions.every(({ signature }) => signature !== made.signature))
         transactions.push(made);
     }
@@ -114,9 +116,9 @@ class Table {
     return sums;
   }
 
-  async make(doing: Doing): Promise<Transaction> {
+  async anything(): Promise<Transaction> {
     const { chain, lots } = this;
-    const [key, record, recipientId] = await doing(this);
+    const [key, record, recipientId] = await lots.of(doings)(this);
     const said = lots.below(6) ? record : this.forge(record);
     return chain.create(lots.of(names), key, said, { recipientId, fee: FEE, timestamp: lots.below(1000) });
   }
@@ -134,8 +136,12 @@ class Table {
     return this.chain.source;
   }
 
+  everybody(): string[] {
+    return names.map((name) => this.chain.accounts[name].address);
+  }
+
   anybody(): string {
-    return this.chain.accounts[this.lots.of(names)].address;
+    return this.lots.of(this.everybody());
   }
 
   amount(): string {
@@ -152,8 +158,24 @@ class Table {
     const [parentAssetType, assetType] = this.lots.of([
       [1, 'ABCDEFG8'],
       [2, `shop.${sourceChainName}`],
+      [3, 'smith_one'],
     ] as const);
-    return { ...this.source, parentAssetType, assetType, amount: '1' };
+    const tax = { taxCollector: this.anybody(), taxAssetPrealnum: '3' };
+    const taxInformation = parentAssetType === 3 ? tax : undefined;
+    return { ...this.source, parentAssetType, assetType, amount: '1', taxInformation };
+  }
+
+  /** Of the factory that Bob has. */
+  entity() {
+    const entityFactoryPossessor = this.chain.accounts.bob.address;
+    const entityFactory = factoryOf(this.source);
+    return {
+      ...this.source,
+      entityId: 'smith_one',
+      taxAssetPrealnum: '3',
+      entityFactoryPossessor,
+      entityFactory,
+    };
   }
 
   /** A thing for coins, or gold for coins at a rate. */
@@ -168,6 +190,7 @@ class Table {
       toExchangeParentAssetType: thing.parentAssetType,
       toExchangeAssetType: thing.assetType,
       toExchangeAssetPrealnum: thing.amount,
+      taxInformation: 'taxInformation' in thing ? thing.taxInformation : undefined,
       beExchangeSource: magic,
       beExchangeChainName: chainName,
       beExchangeParentAssetType: 5,
@@ -194,79 +217,9 @@ class Table {
   }
 }
 
+function factoryOf(source: object) {
+  const prices = { entityFrozenAssetPrealnum: '500', purchaseAssetPrealnum: '70' };
+  return { ...source, factoryId: 'smith', entityPrealnum: '10', ...prices };
+}
+
 const amountsOf = ['1', '5', '100', '700', '60000000000000'];
-const once = { cipherPublicKeys: [], totalGrabableTimes: 2, giftDistributionRule: 0 };
-
-type Doing = (table: Table) => Said | Promise<Said>;
-type Said = readonly [key: TransactionTypeKey, record: Fields, recipientId?: string];
-
-const doings: readonly Doing[] = [
-  (table) => ['TRANSFER_ASSET', table.asset(), table.anybody()],
-  (table) => ['TRANSFER_ANY', table.thing(), table.anybody()],
-  (table) => ['DESTROY_ASSET', table.asset(), table.chain.accounts.genesis.address],
-
-  (table) => ['GIFT_ASSET', { ...table.asset(), ...once }],
-  async (table) => {
-    const { record, senderId, transactionSignature, blockSignature } = await table.earlier('GIFT_ASSET');
-    const amount = String(BigInt(record['amount']) / 2n || 1n);
-    return ['GRAB_ASSET', { transactionSignature, blockSignature, amount, giftAsset: record }, senderId];
-  },
-  (table) => ['GIFT_ANY', { ...table.thing(), cipherPublicKeys: [], totalGrabableTimes: 1 }],
-  async (table) => {
-    const { record, senderId, transactionSignature, blockSignature } = await table.earlier('GIFT_ANY');
-    return ['GRAB_ANY', { transactionSignature, blockSignature, amount: '1', giftAny: record }, senderId];
-  },
-
-  (table) => {
-    const recipientId = table.anybody();
-    const trustees = names.map((name) => table.chain.accounts[name].address);
-    return ['TRUST_ASSET', { ...table.asset(), trustees, numberOfSignFor: 2 }, recipientId];
-  },
-  async (table) => {
-    const { record, senderId, recipientId, transactionSignature } = await table.earlier('TRUST_ASSET');
-    const parties = { trustSenderId: senderId, trustRecipientId: recipientId };
-    return ['SIGN_FOR_ASSET', { transactionSignature, ...parties, trustAsset: record }, recipientId];
-  },
-
-  (table) => {
-    const { assetType, amount: assetPrealnum } = table.asset();
-    return [
-      'STAKE_ASSET',
-      {
-        ...table.source,
-        stakeId: 'mine',
-        assetType,
-        assetPrealnum,
-        beginUnstakeHeight: table.chain.node.height + 2,
-      },
-    ];
-  },
-  (table) => {
-    const { assetType, amount: assetPrealnum } = table.asset();
-    return ['UNSTAKE_ASSET', { ...table.source, stakeId: 'mine', assetType, assetPrealnum }];
-  },
-
-  (table) => ['TO_EXCHANGE_ANY', table.offer()],
-  async (table) => {
-    const { record, senderId, transactionSignature } = await table.earlier('TO_EXCHANGE_ANY');
-    const [toExchangeAssetPrealnum, beExchangeAssetPrealnum] = [
-      record['toExchangeAssetPrealnum'],
-      table.amount(),
-    ];
-    return [
-      'BE_EXCHANGE_ANY',
-      { transactionSignature, toExchangeAssetPrealnum, beExchangeAssetPrealnum, exchangeAny: record },
-      senderId,
-    ];
-  },
-
-  async (table) => {
-    const [transactions] = [await Promise.all([0, 1].map(() => table.make(table.lots.of(doings))))];
-    return ['MULTIPLE', { transactions }];
-  },
-  async (table) => ['PROMISE', { transaction: await table.make(table.lots.of(doings)) }, table.anybody()],
-  async (table) => {
-    const { record, senderId, transactionSignature: promiseId } = await table.earlier('PROMISE');
-    return ['PROMISE_RESOLVE', { promiseId, ...record }, senderId];
-  },
-];
