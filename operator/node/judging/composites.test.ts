@@ -51,6 +51,17 @@ function composites({ address, chain, create, generation }: Story): readonly Ste
         ...(generation === 'homeChain' && { transaction: filled }),
       };
     };
+  const resolve = (timestamp = 10) =>
+    create({
+      changes: { timestamp },
+      key: 'PROMISE_RESOLVE',
+      by: 'bob',
+      to: 'alice',
+      record: ({ signature, copy }) => ({
+        promiseId: signature('gift to bob'),
+        ...(generation === 'homeChain' && copy('gift to bob')),
+      }),
+    });
   let signedOnce: Promise<Transaction> | undefined;
   return [
     {
@@ -102,6 +113,31 @@ function composites({ address, chain, create, generation }: Story): readonly Ste
         ...(generation === 'homeChain' && copy('PROMISE')),
       }),
       wrong: [[{}, 'not match', { recipientId: address('bob') }]],
+      again: 'already exist',
+    },
+    {
+      key: 'PROMISE',
+      by: 'alice',
+      to: 'bob',
+      as: 'gift to bob',
+      record: async () => ({ transaction: await pay('alice', 'bob', '50') }),
+    },
+    {
+      key: 'MULTIPLE',
+      by: 'erin',
+      as: 'resolved inside',
+      record: () => multiple(resolve(), pay('bob', 'carol', '1')),
+      // Elsewhere than on the home chain, what is promised comes after all the others.
+      wrong: [
+        [() => multiple(resolve(), pay('bob', 'carol', '150')), 'spendAsset: -150', {}, ['general']],
+        [() => multiple(resolve(), resolve(11)), 'should not duplicate', {}, ['general']],
+        [
+          async ({ transaction }) => ({ transactions: [transaction('gift to bob').kept, await resolve()] }),
+          'should not duplicate',
+          {},
+          ['general'],
+        ],
+      ],
     },
     { key: 'MACRO', by: 'alice', record: () => macro(pay('alice', 'bob', '1')) },
     { key: 'MACRO', by: 'dave', as: 'theft', record: () => macro(pay('bob', 'dave', '1')) },
@@ -155,8 +191,8 @@ function composites({ address, chain, create, generation }: Story): readonly Ste
 }
 
 it.each([
-  ['general', { alice: '197', bob: '176', carol: '610', dave: '7' }],
-  ['homeChain', { alice: '199', bob: '174', carol: '610', dave: '7' }],
+  ['general', { alice: '147', bob: '225', carol: '611', dave: '7' }],
+  ['homeChain', { alice: '149', bob: '223', carol: '611', dave: '7' }],
 ] as const)('judges transactions with others inside on a %s chain', async (generation, balances) => {
   const story = await Story.begin(generation);
   await story.tell(composites(story));

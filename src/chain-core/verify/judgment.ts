@@ -3,7 +3,9 @@ import {
   TransactionErrorId,
   type TransactionErrorIdName,
 } from '#chain-core/model/errors/transaction-error-ids';
+import { ensure } from '#chain-core/model/errors/refusals';
 import type { GenerationName } from '#chain-core/model/generation';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
 import type { Host } from './host';
@@ -21,6 +23,8 @@ export class Judgment<Key extends TransactionTypeKey = TransactionTypeKey> {
     readonly host: Host,
     readonly transaction: TransactionOf<Key>,
     readonly book: LedgerBook,
+    /** What waits until all have been judged that stand beside this one. */
+    private readonly released?: Transaction[],
   ) {}
 
   get round(): number {
@@ -37,12 +41,39 @@ export class Judgment<Key extends TransactionTypeKey = TransactionTypeKey> {
   }
 
   /** Judges a transaction that this one carries, by what this one has changed so far. */
-  async judgeCarried(carried: TransactionOf<TransactionTypeKey>, takesEffect = true): Promise<void> {
+  async judgeCarried(
+    carried: TransactionOf<TransactionTypeKey>,
+    takesEffect = true,
+    released?: Transaction[],
+  ): Promise<void> {
     const { verifiers, host } = this;
     const verifier = verifiers.getTransactionLogicVerifierFromType(carried.type);
     const book = this.book.open();
     await verifier.checkSecondaryTransaction(carried, this.height, host.transactions);
-    await verifier.judge(new Judgment(verifiers, host, carried, book));
+    await verifier.judge(new Judgment(verifiers, host, carried, book, released));
     if (takesEffect) book.close();
+  }
+
+  /** In the order in which they take effect: what they release comes after all of them, but on the home chain at once. */
+  async judgeAllCarried(transactions: readonly Transaction[]): Promise<void> {
+    const released = this.generation === 'homeChain' ? undefined : (this.released ?? []);
+    for (const carried of transactions) {
+      this.checkOnce(carried);
+      await this.judgeCarried(carried as never, true, released);
+    }
+    if (!released || this.released) return;
+    for (const transaction of released) await this.judgeCarried(transaction as never);
+  }
+
+  /** Bodies see no repetitions behind the names of promises. */
+  checkOnce({ signature }: Transaction): void {
+    const detail = { prop: `transactions ${signature}`, target: 'multiple' };
+    ensure(this.book.isFirst(signature), 'SHOULD_NOT_DUPLICATE', detail);
+  }
+
+  /** Judges what was promised, or what a macro yields. */
+  async judgeReleased(transaction: Transaction): Promise<void> {
+    if (this.released) this.released.push(transaction);
+    else await this.judgeCarried(transaction as never);
   }
 }

@@ -55,7 +55,7 @@ export interface AssetId {
 }
 
 interface Change {
-  readonly kind: Lookup | 'account' | 'balance' | 'answer';
+  readonly kind: Lookup | 'account' | 'balance' | 'once';
   readonly ids: readonly string[];
   readonly entry: unknown;
 }
@@ -183,12 +183,11 @@ export class LedgerBook extends ChainAnswers {
     return this.read('readAccount', [address], () => this.source.readAccount(address, this.height));
   }
 
-  /** Whether the account has answered that transaction here before. Now it has. */
-  noteAnswer(address: string, signature: string): boolean {
-    const ids = [address, signature];
-    const isKnown = this.findChange(keyOf('answer', ids));
-    this.change('answer', ids, true);
-    return !!isKnown;
+  /** Whether this is the first time for what may happen only once. */
+  isFirst(...ids: readonly string[]): boolean {
+    const isKnown = this.findChange(keyOf('once', ids));
+    this.change('once', ids, true);
+    return !isKnown;
   }
 
   // Pages

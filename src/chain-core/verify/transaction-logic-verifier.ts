@@ -64,7 +64,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     await last?.(record, judgment);
     if (!this.rules.answersOnce) return;
     const { senderId, storageValue = '' } = transaction;
-    this.checkAnswersOnce(transaction, judgment.book.noteAnswer(senderId, storageValue));
+    this.checkAnswersOnce(transaction, !judgment.book.isFirst(senderId, storageValue));
   }
 
   /** One after the other, so that each sees what those before it have changed. */

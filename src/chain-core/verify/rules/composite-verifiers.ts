@@ -12,9 +12,7 @@ import type { VerifierTable } from './verifier-rules';
  */
 export const compositeVerifiers = {
   MULTIPLE: {
-    async last({ transactions }, judgment) {
-      for (const carried of transactions) await judgment.judgeCarried(carried);
-    },
+    last: ({ transactions }, judgment) => judgment.judgeAllCarried(transactions),
   },
 
   /** Changes nothing yet, so that nothing of it counts for others. */
@@ -49,7 +47,8 @@ export const compositeVerifiers = {
       ensure(promised.applyBlockHeight <= height, 'NOT_BEGIN_RESOLVE_YET', { promiseId });
       const prop = `promise transaction ${promiseId}`;
       ensure(promised.effectiveBlockHeight >= height, 'ALREADY_EXPIRED', { prop, target: 'blockChain' });
-      await judgment.judgeCarried(promised);
+      judgment.checkOnce(promised);
+      await judgment.judgeReleased(promised);
     },
     locks: ({ promiseId }) => [promiseId],
   },
@@ -66,7 +65,7 @@ export const compositeVerifiers = {
       checkConsent(judgment, filled, macro);
     },
     async last(_, judgment) {
-      await judgment.judgeCarried(await filledIn(judgment));
+      await judgment.judgeReleased(await filledIn(judgment));
     },
     locks: ({ macroId }) => [macroId],
   },
