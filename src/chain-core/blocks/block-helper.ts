@@ -1,14 +1,13 @@
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import type { AssetsChange, BlockGetterHelper } from '#chain-core/host/chain-state';
-import { detachedVerify } from '#chain-core/model/accounts/account-keys';
 import { BaseHelper } from '#chain-core/model/accounts/field-validators';
+import { verifySignatures } from '#chain-core/model/accounts/signature-pairs';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { ensure } from '#chain-core/model/errors/refusals';
 import { EasyWeakMap } from '#toolkit/collections';
 import { toBigInt, type IntegerLike } from '#toolkit/exact-numbers';
-import { Exception } from '#toolkit/exceptions';
 import { Injectable } from '#toolkit/module-store';
 import { BlockLookup } from './block-lookup';
 import { blockRules, rankCandidates, type Ranked } from './block-rules';
@@ -45,20 +44,14 @@ export class BlockHelper extends BlockLookup {
 
   /** The transactions are covered by the hash over them, so the signature is checked without them. */
   async verifyBlockSignature(block: BlockModel, { taskLabel = 'Block' } = {}): Promise<void> {
-    const { signatureBuffer, generatorPublicKeyBuffer } = block;
-    const isSigned = detachedVerify(
-      block.getBytes(true, true, true),
-      signatureBuffer,
-      generatorPublicKeyBuffer,
-    );
-    ensure(isSigned, 'INVALID_SIGNATURE', { taskLabel });
-    const { signSignatureBuffer: second, generatorSecondPublicKeyBuffer: secondKey } = block;
-    if (!second?.length && !secondKey?.length) return;
-    if (!second?.length || !secondKey?.length) {
-      throw new Exception(`Invalid ${taskLabel} miss signSignature or senderSecondPublicKey`);
-    }
-    const isSignedTwice = detachedVerify(block.getBytes(false, true, true), second, secondKey);
-    ensure(isSignedTwice, 'INVALID_SIGNSIGNATURE', { taskLabel });
+    const message = {
+      publicKey: block.generatorPublicKeyBuffer,
+      signature: block.signatureBuffer,
+      secondPublicKey: block.generatorSecondPublicKeyBuffer,
+      signSignature: block.signSignatureBuffer,
+      getBytes: (isSecond: boolean) => block.getBytes(!isSecond, true, true),
+    };
+    verifySignatures(message, taskLabel);
   }
 
   /** A digest of the block with its transactions, not a signature. */

@@ -2,14 +2,15 @@ import type { BlockGetterHelper } from '#chain-core/host/chain-state';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { TimeHelper } from '#chain-core/model/config/time-helper';
-import { ensure } from '#chain-core/model/errors/refusals';
+import { ensure, moduleExceptions } from '#chain-core/model/errors/refusals';
 import { EasyMap } from '#toolkit/collections';
-import { Exception } from '#toolkit/exceptions';
 import { cacheGetter } from '#toolkit/members';
 import { Injectable } from '#toolkit/module-store';
 import { BlockHelper } from './block-helper';
 import { hasRulesOf } from './dunmore-versions';
 import { addressKey, assignSlots, seedOf, windowOf, windowStart, type SlotGrid } from './slots';
+
+const { ArgumentIllegalException } = moduleExceptions('BLOCK', 'BlockGeneratorCalculator');
 
 type Place = Pick<BlockModel, 'timestamp' | 'height'>;
 
@@ -131,7 +132,7 @@ export class BlockGeneratorCalculator {
       options.toTimestamp ??
       this.timeHelper.getTimestampBySlotNumber(this.timeHelper.getNextSlotNumberByTimestamp(nowTimestamp));
     if (lastBlock.timestamp >= toTimestamp) {
-      throw new Exception(
+      throw new ArgumentIllegalException(
         `lastblock timestamp(${lastBlock.timestamp}) should not be greater than toTimestamp(${toTimestamp})`,
       );
     }

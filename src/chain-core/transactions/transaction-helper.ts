@@ -1,8 +1,9 @@
-import { addressOf, createKeypair, detachedVerify } from '#chain-core/model/accounts/account-keys';
+import { addressOf, createKeypair } from '#chain-core/model/accounts/account-keys';
 import { BaseHelper } from '#chain-core/model/accounts/field-validators';
+import { verifySignatures } from '#chain-core/model/accounts/signature-pairs';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { jsbiHelper } from '#chain-core/model/config/fraction-rules';
-import { ensure, moduleExceptions } from '#chain-core/model/errors/refusals';
+import { ensure } from '#chain-core/model/errors/refusals';
 import type { TpowDiffHelper } from '#chain-core/model/proof-of-work/difficulty';
 import type { GrabAssetModel } from '#chain-core/model/transactions/gift-models';
 import { baseTypeOf, type Transaction } from '#chain-core/model/transactions/transaction';
@@ -20,8 +21,6 @@ import { Injectable, ModuleStroge, Resolve } from '#toolkit/module-store';
 import { isCipherProof, proveCipherSecret, type CipherAnswer } from './cipher-proofs';
 import { feeOfBytes, leastFee } from './fees';
 import { averageShare, drawLot, grabOf, randomShare, recipientShare, shareOf } from './grab-amounts';
-
-const { ArgumentIllegalException } = moduleExceptions('TRANSACTION', 'TransactionHelper');
 
 /** The chain's full types by key: `TRANSFER_ASSET` is "RVLN-RAVELIN-AST-02". Empty for what the chain does not have. */
 const TypeStrings = class {} as unknown as new () => Readonly<Record<TransactionKey, string>>;
@@ -75,21 +74,18 @@ export class TransactionHelper extends TypeStrings {
 
   // Signatures and sizes
 
-  /** The second signature covers the first, and comes together with its key or not at all. */
   async verifyTransactionSignature(
     transaction: Transaction,
     { taskLabel = 'Transaction' } = {},
   ): Promise<void> {
-    const { signatureBuffer, senderPublicKeyBuffer } = transaction;
-    const isSigned = detachedVerify(transaction.getBytes(true, true), signatureBuffer, senderPublicKeyBuffer);
-    ensure(isSigned, 'INVALID_SIGNATURE', { taskLabel });
-    const { signSignatureBuffer: second, senderSecondPublicKeyBuffer: secondKey } = transaction;
-    if (!second?.length && !secondKey?.length) return;
-    if (!second?.length || !secondKey?.length) {
-      throw new ArgumentIllegalException(`Invalid ${taskLabel} miss signSignature or senderSecondPublicKey`);
-    }
-    const isSignedTwice = detachedVerify(transaction.getBytes(false, true), second, secondKey);
-    ensure(isSignedTwice, 'INVALID_SIGNSIGNATURE', { taskLabel });
+    const message = {
+      publicKey: transaction.senderPublicKeyBuffer,
+      signature: transaction.signatureBuffer,
+      secondPublicKey: transaction.senderSecondPublicKeyBuffer,
+      signSignature: transaction.signSignatureBuffer,
+      getBytes: (isSecond: boolean) => transaction.getBytes(!isSecond, true),
+    };
+    verifySignatures(message, taskLabel);
   }
 
   verifyTransactionSize(transaction: Transaction): void {

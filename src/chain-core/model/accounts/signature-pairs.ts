@@ -1,0 +1,26 @@
+import { ensure, moduleExceptions } from '../errors/refusals';
+import { detachedVerify } from './account-keys';
+
+const { ArgumentIllegalException } = moduleExceptions('MODEL', 'SignaturePairs');
+
+/** A transaction or a block: an account with a pay secret signs it with the keys of both secrets. */
+export interface SignedMessage {
+  readonly publicKey: Uint8Array;
+  readonly signature: Uint8Array;
+  readonly secondPublicKey?: Uint8Array;
+  readonly signSignature?: Uint8Array;
+  /** What a signature covers: the second one covers the first, too. */
+  getBytes(isSecond: boolean): Uint8Array;
+}
+
+/** The second signature and its key come together or not at all. */
+export function verifySignatures(message: SignedMessage, taskLabel: string): void {
+  const { publicKey, signature, secondPublicKey, signSignature } = message;
+  ensure(detachedVerify(message.getBytes(false), signature, publicKey), 'INVALID_SIGNATURE', { taskLabel });
+  if (!signSignature?.length && !secondPublicKey?.length) return;
+  if (!signSignature?.length || !secondPublicKey?.length) {
+    throw new ArgumentIllegalException(`Invalid ${taskLabel} miss signSignature or senderSecondPublicKey`);
+  }
+  const isSignedTwice = detachedVerify(message.getBytes(true), signSignature, secondPublicKey);
+  ensure(isSignedTwice, 'INVALID_SIGNSIGNATURE', { taskLabel });
+}
