@@ -5,7 +5,7 @@ test.use({ baseURL: `http://localhost:${SAMPLES_PORT}`, contextOptions: { reduce
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
 const title = (page: Page, name: string) => page.getByRole('heading', { name, exact: true });
-/** Past the pages' slide: until then, the one that was left is still to be seen. */
+/** Waits until the pages have slid: until then, the one that was left is still to be seen. */
 const settled = (page: Page) => expect(page.locator('common-page')).toHaveCount(1);
 
 /** Answers how to change the speed of all that moves: a busy machine sees no more than the end of a quick motion. */

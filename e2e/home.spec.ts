@@ -17,7 +17,7 @@ const asset = (page: Page, name: string): Locator =>
   page.getByTestId('assets').getByRole('listitem').filter({ hasText: name });
 const tab = (page: Page, name: string) => page.locator('w-tabs > nav').getByRole('tab', { name });
 
-/** Of the active wallet; copying is how a user gets it. */
+/** The active wallet's address, copied as a user would. */
 async function copyAddress(page: Page): Promise<string> {
   await home(page).getByRole('button', { name: 'Copy address' }).click();
   await expect(page.getByText('Copy success')).toBeVisible();

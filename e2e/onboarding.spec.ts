@@ -154,7 +154,7 @@ async function addresses(page: Page): Promise<Record<string, string>> {
   );
 }
 
-/** By another library than the wallet's. */
+/** Derived by another library than the wallet's. */
 function ethereumAccount(phrase: string): { address: string; privateKey: string } {
   const seed = pbkdf2Sync(phrase.normalize('NFKD'), 'mnemonic', 2048, 64, 'sha512');
   return HDNodeWallet.fromSeed(seed).derivePath("m/44'/60'/0'/0/0");

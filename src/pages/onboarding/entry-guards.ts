@@ -65,7 +65,7 @@ export const beginAtSignIn: CanActivateChildFn = ({ routeConfig }) =>
   inject(Router).parseUrl('wallet/wallet-sign-in');
 
 /**
- * For what is shown once its owner has entered the password: the browser's "forward" does not lead back to it. Going back
+ * For pages that follow a password check: the browser's "forward" does not lead back to them. Going back
  * to it from a later page does.
  */
 export const openedByApp: CanActivateFn = () =>

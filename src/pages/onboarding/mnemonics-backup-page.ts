@@ -40,7 +40,7 @@ export class MnemonicsBackupPage extends PageBase {
   @PageBase.State() protected mnemonicArr: readonly string[] = [];
   @PageBase.QueryParam('export') protected export?: string;
 
-  /** Taken once: coming back to the page resolves another new phrase. */
+  /** Read only once: whenever the user comes back to the page, the resolver makes another phrase. */
   @PageBase.OnInit()
   protected initMnemonicArr(): void {
     const { mnemonicString, mnemonicArr } = this.resolveData['mnemonic'] as ShownMnemonic;

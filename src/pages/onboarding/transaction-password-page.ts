@@ -100,7 +100,7 @@ export class SetTransactionPasswordPage extends PageBase {
     }
   });
 
-  /** Whether it is on its way. */
+  /** Whether the transaction that sets the password was sent. */
   private async send(): Promise<boolean> {
     const { chain, address: senderAddress } = this;
     const { symbol, decimals, service } = this.chains.getChainInfo(chain as InternalChain);

@@ -39,7 +39,7 @@ export class WalletSignInPage extends PageBase {
   @PageBase.State() protected readonly inputPassword = new FormControl('', { nonNullable: true });
   @PageBase.State() protected passwordTips = '';
   @PageBase.State() protected showFingerprint = false;
-  /** The password is asked for, not the fingerprint. */
+  /** Whether the page asks for the password, and not for the fingerprint. */
   @PageBase.State() protected pwdType = true;
   private fingerprintProhibited = false;
 
@@ -103,7 +103,7 @@ export class WalletSignInPage extends PageBase {
     }
   });
 
-  /** By the stored record: the password may have been changed, or the wallet deleted, since the page opened. */
+  /** Reads the stored record: the password may have been changed, or the wallet deleted, since the page opened. */
   private async isPassword(typed: string): Promise<boolean> {
     const walleter = await this.store.getWalleterInfo();
     return !walleter || this.store.verifyWalletPassword(walleter, typed);

@@ -14,7 +14,7 @@ export type MergeRule<Entry> = (
   isFirst: boolean,
 ) => readonly Entry[];
 
-/** For less time, the loading state would only flash. */
+/** The least time for which the loading state shows, so that it does not flash. */
 const SHORTEST_LOADING_MS = 350;
 
 /**

@@ -44,7 +44,7 @@ export class WalletDirectory {
   private readonly wallets = inject(WalletDataStorageService);
   private readonly walletService = inject(WalletService);
 
-  /** Of all chains, or of some; always in the order in which pages list chains. */
+  /** The wallets of all chains, or of some, in the order in which pages list chains. */
   async getWalletListData(chains?: readonly string[]): Promise<WalletListData> {
     const chainList = this.chains.supportChainList().filter(({ chain }) => !chains || chains.includes(chain));
     const [main, imported, walleter] = await Promise.all([
@@ -88,7 +88,7 @@ export class WalletDirectory {
   }
 }
 
-/** For a route; it is read again whenever the user comes back to the page. */
+/** For a route's `resolve`, which runs again whenever the user comes back to the page. */
 export const walletListResolveMap = { walletList: () => inject(WalletDirectory).getWalletListData() };
 
 export const isImported = (wallet: ActiveWallet): wallet is NotMainWallet => 'importPhrase' in wallet;

@@ -6,7 +6,7 @@ import { once, onPhone } from './phone';
 /** Named after the bar: "Dark" has light text, "Light" dark text. */
 export type StatusBarStyle = 'Dark' | 'Light' | 'Default';
 
-/** The nearest that a browser has is the colour of its own bars. */
+/** In a browser, the style becomes the colour of the browser's own bars. */
 const BROWSER_BARS: Record<string, string> = { Dark: '#222222', Light: '#ffffff' };
 
 export const StatusBarPlugin = {

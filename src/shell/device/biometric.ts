@@ -5,11 +5,11 @@ import type { AvailableResult, BiometricOptions } from '@capgo/capacitor-native-
 export interface PhoneSecrets {
   getData(options: { key: string }): Promise<{ value: string }>;
   setData(options: { key: string; value: string }): Promise<void>;
-  /** Also when it cannot be read now. */
+  /** True for a stored text that cannot be read at the moment, too. */
   isDataSaved(options: { key: string }): Promise<{ isSaved: boolean }>;
 }
 
-/** The plugin's phone side alone: what it does in a browser is to say yes to everybody. */
+/** The plugin's native side alone: its substitute for browsers accepts everybody. */
 export const NativeBiometric = registerPlugin<
   PhoneSecrets & {
     isAvailable(): Promise<AvailableResult>;

@@ -41,7 +41,7 @@ export const ToastPlugin = {
 
 let pageToast: HTMLElement | undefined;
 
-/** For exactly so long: a phone's own toasts know two durations alone. */
+/** Shows a text for exactly that time; a phone's own toasts know only two durations. */
 export function showInPage(text: string, ms: number): void {
   pageToast?.remove();
   const toast = (pageToast = document.createElement('output'));

@@ -25,7 +25,7 @@ const filesystem = () => import('@capacitor/filesystem');
 const newPhotoPath = () => `/Pictures/Kiv/${Date.now()}.png`;
 
 export const FilesystemPlugin = {
-  /** The question comes at the second refusal at the earliest: the first one was just given in the phone's own dialog. */
+  /** The question is put from the second refusal on: the first was given a moment ago, in the phone's own dialog. */
   async checkAndRequestPermissions(refusalQuestion?: RefusalQuestion): Promise<boolean> {
     const { Filesystem } = await filesystem();
     if ((await Filesystem.checkPermissions()).publicStorage === 'granted') return true;
@@ -46,7 +46,7 @@ export const FilesystemPlugin = {
     return (await (await filesystem()).Filesystem.readFile(options)).data;
   },
 
-  /** The data is a data address or its base64 text. */
+  /** @param data a picture as a data address, or its base64 text */
   async writePhotoFile(
     data: string,
     path = newPhotoPath(),

@@ -286,7 +286,7 @@ export abstract class PageBase extends ComponentBase {
   readonly pauseReasons$ = new BehaviorSubject(new Set<PauseReason>());
   private readonly ownTheme = inject(ThemeStorageDirective, { self: true, optional: true });
   @ViewChild(ThemeStorageDirective) private readonly frameTheme?: ThemeStorageDirective;
-  /** They win over the address: a page shown in a sheet has its values from there. */
+  /** Inputs set by a parent take precedence over query parameters. */
   private readonly givenInputs = new Set<string>();
 
   protected override get devPrefix(): string {

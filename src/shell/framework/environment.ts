@@ -44,7 +44,7 @@ export class AppEnvironment {
     return this.development ? 10_000_000_000 : 5_000_000_000;
   }
 
-  /** A changed setting takes effect at the next start. */
+  /** Read once: a changed setting takes effect at the next start. */
   @cacheGetter
   get SERVER_URL(): string {
     return readSetting('SERVER_URL') || servers.api;

@@ -11,8 +11,8 @@ const ofInternalChains = (path: string) =>
 const rule = (kind: CacheKind, ...paths: string[]) => Object.fromEntries(paths.map((path) => [path, kind]));
 
 /**
- * Whose answers are kept: data that changes slowly or is asked for often. Single balances are not among them: the chain
- * services keep those, and may be told to ask anew.
+ * Requests whose answers are kept: they change slowly or are asked for often. Single balances are not among them: the
+ * chain services keep those, and may be told to ask anew.
  */
 export const HttpCacheRules: CacheRules = {
   GET: {
@@ -34,10 +34,10 @@ export const HttpCacheRules: CacheRules = {
 
 export interface CacheableRequest {
   readonly method: 'GET' | 'POST';
-  /** On its server, which the rules don't know. */
+  /** The path on its server; the rules hold for all servers. */
   readonly path: string;
   readonly url: string;
-  /** Whatever else the answer depends on. */
+  /** Everything else on which the answer depends, as one text. */
   readonly variant: string;
 }
 
@@ -48,7 +48,7 @@ export class FetchCacheTools {
 
   constructor(private readonly rules: CacheRules) {}
 
-  /** Everyone gets a copy: what one page does to an answer is not another's affair. */
+  /** Each caller gets a copy, since it may change the answer. */
   read(request: CacheableRequest): { readonly payload: unknown } | undefined {
     const answer = this.answers.get(keyOf(request));
     return answer && Date.now() < answer.until ? { payload: structuredClone(answer.payload) } : undefined;

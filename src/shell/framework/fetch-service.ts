@@ -42,7 +42,7 @@ export class ApiUrl {
   }
 }
 
-/** As a function, they are only made when no cached answer serves. */
+/** A function is called only when no cached answer serves. */
 export type RequestHeaders = Record<string, string> | (() => Promise<Record<string, string>>);
 
 const TIMEOUT_MS = 10_000;

@@ -77,11 +77,11 @@ export class NavController {
   private moved = 0;
   /** How far it was asked to go, and has not gone yet: it takes a moment, in which more may be asked. */
   private asked = 0;
-  /** Came with the last navigation that opened a page. */
+  /** What `open` was called with for the page that was opened last. */
   private arrived?: NavigationInfo;
   private activated?: object;
   private readonly holders = new Set<object>();
-  /** Ends with the lock over the pages. */
+  /** Resolves when the lock over the pages opens. */
   private locked?: PromiseOut<void>;
 
   constructor() {
@@ -216,7 +216,7 @@ export class NavController {
     return firstValueFrom(this.isNavigating$.pipe(filter((isNavigating) => !isNavigating)));
   }
 
-  /** Those of the navigation in progress, where guards and resolvers need them, else of the current page. */
+  /** The parameters of the navigation in progress, which guards and resolvers need, else of the current page. */
   getQueryParams(of?: Addressed): QueryTexts {
     const { routerState } = this.router;
     return this.router.parametersOf(of ?? this.navigation?.extractedUrl ?? routerState.snapshot.root);

@@ -34,7 +34,7 @@ export class BackgroundLock {
     if (!isAsked) location.reload();
   });
 
-  /** The same page also confirms a password for another one; that one can be left. */
+  /** The sign-in page also confirms a password for other pages; it can be left then, and locks nothing. */
   private get isAsking(): boolean {
     return Boolean(this.nav.url?.startsWith(SIGN_IN_PATH)) && !('onlyPwd' in this.nav.getQueryParams());
   }
@@ -45,7 +45,7 @@ export class BackgroundLock {
       const wallets = this.injector.get(WalletService);
       return (await wallets.initMainWallet()) && (await wallets.getMainWalletInfo()).passwordLock === true;
     } catch {
-      // Whoever cannot be asked for a password stays outside all the same.
+      // An identity that cannot be read counts as locked.
       return true;
     }
   }

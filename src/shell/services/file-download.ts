@@ -9,7 +9,7 @@ export interface FileDownload {
   readonly filePath: Promise<string>;
 }
 
-/** So much is held in memory before it is written. */
+/** How much is collected in memory before it goes into the file. */
 const BATCH_BYTES = 1_048_576;
 
 /** Downloads files into the app's own folder. */
@@ -31,7 +31,7 @@ export class FileDownloadService {
 
 async function fetchFile(url: string, onProgress: (part: number) => void): Promise<string> {
   const { protocol, origin, pathname } = new URL(url);
-  // What is installed from here must be what the sender sent.
+  // The file may be a new version of the app: nobody on the way may have changed it.
   if (protocol !== 'https:' && origin !== location.origin) throw new Error(`not over HTTPS: ${url}`);
   const file = { path: pathname.slice(pathname.lastIndexOf('/') + 1), directory: Directory.Data };
 

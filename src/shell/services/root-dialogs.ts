@@ -50,7 +50,7 @@ export class RootDialogs extends NamedDialogs {
     return this.overlays.open('dialog', QuestionDialog, { ...options, input }).answer;
   }
 
-  /** These give no answer: they end with the dialog. */
+  /** For dialogs that answer nothing: resolves when the dialog has closed. */
   private show(page: Type<unknown>, options?: DialogOpenOptions): Promise<unknown> {
     return this.overlays.open('dialog', page, options).closed;
   }

@@ -28,7 +28,7 @@ const DEFAULTS: QrCodeSvgOptions = {
   `,
 })
 export class QrcodeComponent {
-  /** Settings at once; an input of its own wins. */
+  /** Several settings at once; the single inputs take precedence. */
   readonly config = input<Partial<QrCodeSvgOptions>>({});
   readonly text = input<string>();
   readonly padding = input<number>();

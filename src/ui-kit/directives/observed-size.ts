@@ -28,7 +28,7 @@ const NO_SIZE: ObservedSize = { contentWidth: 0, contentHeight: 0, borderWidth: 
 /** Reports the size of its element, which is also a container that its children's styles can measure. */
 @Directive({ selector: '[wObSize]', exportAs: 'obSize', host: { wObSize: '' } })
 export class ObSizeDirective extends DirectiveBase {
-  /** Any other word reports an element outside the document, too. */
+  /** With any other value, an element outside the document is reported, too. */
   readonly obIgnore = input('not-in-docuemnt');
 
   /** As last reported. */

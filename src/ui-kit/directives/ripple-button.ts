@@ -93,7 +93,7 @@ export class RippleButtonDirective extends DirectiveBase {
     this.ripple.style.cssText = `--ripple-color: ${this.rippleColor}; opacity: 1`;
   }
 
-  /** Its second half is rest: a next shake starts a second after this one at the earliest. */
+  /** The second half of the animation is a pause, so that the next shake starts a second later at the earliest. */
   private refuse(): void {
     if (this.shake?.playState === 'running') return;
     this.shake = this.hostElement.animate(SHAKE, 1000);

@@ -32,7 +32,7 @@ export class TabGroupDirective extends DirectiveBase {
 
   private readonly tabs = contentChildren(TabDirective);
   private selected = 0;
-  /** Differs from the selected pane only until there are panes. */
+  /** The index that was asked for; panes may come later. */
   private wanted = 0;
 
   constructor() {

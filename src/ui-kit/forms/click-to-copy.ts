@@ -11,7 +11,7 @@ export const COPY_MESSAGE = new InjectionToken('copy-message', {
   }),
 });
 
-/** Fails where the system refuses. */
+/** Fails where the system refuses to copy. */
 export async function copyText(text: string): Promise<void> {
   if (!onPhone) return navigator.clipboard.writeText(text);
   const { Clipboard } = await import('@capacitor/clipboard');

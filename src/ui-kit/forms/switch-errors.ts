@@ -53,7 +53,7 @@ function errorsOf(target: AbstractControl | Controls | null | undefined): Observ
   );
 }
 
-/** A template that is there while it has a context. */
+/** Renders its template while it has a context for it. */
 @Directive()
 abstract class TemplateSlot<Context extends object> {
   protected readonly switch = inject(SwitchErrorsDirective);

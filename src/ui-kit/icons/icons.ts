@@ -15,7 +15,7 @@ export type IconGlyphTable = Readonly<Record<string, readonly IconGlyphLayer[]>>
 
 export interface IconSetupConfig {
   readonly name: string;
-  /** On every icon's element, in place of "icon-" and the set's name. */
+  /** The class of every icon's element; by default "icon-" and the set's name. */
   readonly className?: string;
   readonly fontFaceSrc: string;
   readonly ICON_METADATAS: IconGlyphTable;
@@ -82,8 +82,8 @@ export class IconRegistry {
 }
 
 /**
- * Lends out the elements of layers: a list that draws other icons into its rows makes no new ones. An icon that is
- * destroyed keeps its elements, since its page may still be seen sliding away.
+ * Keeps the elements of icon layers for reuse: a list that draws other icons into its rows makes no new ones. An icon
+ * that is destroyed keeps its elements, since its page may still be seen sliding away.
  */
 @Injectable({ providedIn: 'root' })
 export class IconDomCacheService {
@@ -118,7 +118,7 @@ export class IconDirective {
   protected readonly className = this.registry.className;
   private drawn: [IconGlyphLayer, HTMLElement][] = [];
 
-  /** Drawn in place of a name that stands for nothing. */
+  /** The icon to draw for an unknown name. */
   @Input() defaultName?: string;
 
   /** Without a name the last icon stays. */

@@ -20,7 +20,7 @@ const FONT_TIME_LIMIT_MS = 10_000;
 
 /** Makes pictures of elements, for the share posters. */
 export class HtmlToImage {
-  /** The rules of all fonts that were loaded, by address. */
+  /** The style rules of the loaded fonts, by the font's address. */
   protected readonly _fontMaps = new Map<string, string>();
 
   /** The element as it is on the screen, in a PNG's data address. Fails when a picture in it cannot be loaded. */

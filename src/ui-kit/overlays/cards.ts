@@ -48,7 +48,7 @@ export class CommonCardTextBodyComponent {
   });
 }
 
-/** The texts of buttons that were given none. */
+/** What the buttons say unless the card is told otherwise. */
 export const CONFIRM_MESSAGE = new InjectionToken('confirm-message', {
   providedIn: 'root',
   factory: () => ({

@@ -29,7 +29,7 @@ export interface OverlayOptions extends DialogOpenOptions {
   readonly autoCloseAfterReturn?: boolean;
 }
 
-/** Where a surface comes from, and goes to. */
+/** How each kind of surface looks before it comes in, and after it has left. */
 const AWAY: Record<OverlayKind, Keyframe> = {
   dialog: { opacity: 0, transform: 'scale(0.92)' },
   'bottom-sheet': { transform: 'translateY(100%)' },
@@ -63,7 +63,7 @@ export class Overlays {
       autoFocus: options.autoFocus ?? (kind === 'dialog' ? 'first-tabbable' : 'dialog'),
       restoreFocus: options.restoreFocus ?? true,
       backdropClass: `cdk-overlay-${kind === 'side-sheet' ? 'transparent' : 'dark'}-backdrop`,
-      // These two would end it at once, without its way out.
+      // The CDK's own ways to close would skip the motion with which the surface leaves.
       disableClose: true,
       closeOnNavigation: false,
     };

@@ -67,7 +67,7 @@ export class CommonPagesOutlet extends ComponentBase {
 
   protected leave(page: unknown): void {
     this.finish?.();
-    // One that was left before it was drawn is no part of the picture.
+    // A page that was left before it was drawn takes no part in the transition.
     if (this.left) (page as PageBase).ngOnPause('nav');
     else this.left = page as PageBase;
   }
@@ -76,7 +76,7 @@ export class CommonPagesOutlet extends ComponentBase {
     this.finish?.();
     catchSecondTap(this.hostElement); // on a slow phone, the first catch is over by now
     this.scrolling.restore((page as PageBase).hostElement);
-    // By then the navigation has ended and the page is drawn, while the screen still shows the old one.
+    // After the next drawing, the navigation has ended and the page exists, but the screen still shows the old one.
     this.change?.destroy();
     this.change = afterNextRender(() => this.show(page as PageBase), { injector: this.injector });
   }

@@ -137,7 +137,7 @@ type DatePart = 'year' | 'month' | 'day' | 'hour' | 'minute' | 'second';
 const DATE_PARTS: Record<string, DatePart> = { YYYY: 'year', MM: 'month', DD: 'day' };
 const TIME_PARTS: Record<string, DatePart> = { hh: 'hour', mm: 'minute', ss: 'second' };
 
-/** Kept, since making one takes a hundred times as long as using it. */
+/** Formatters are kept, since making one takes a hundred times as long as using it. */
 const dateFormats = EasyMap.from({
   transformKey: ([locale, parts]: [locale: string | undefined, parts: DatePart[]]) => `${locale} ${parts}`,
   creater: ([locale, parts]) => {

@@ -72,7 +72,7 @@ export class HomeOneStepCreateWalletPage extends PageBase {
   private async createNotMainWallet(): Promise<NotMainWallet | undefined> {
     const { notMainWalletKey, walletName: name } = this.query;
     const { chain, symbol, coinId } = this.chains.getChainInfo(this.query.chain);
-    // As it is stored: the published one may be older than a change of the password.
+    // Read from the store: the identity in memory may be older than a change of the password.
     const { password } = (await this.storage.getWalleterInfo())!;
     const { mnemonic } = await this.mnemonics.createMnemonic(12, MnemonicLanguage.english);
     const address = await this.wallets.createNotMainWallet(notMainWalletKey, {
@@ -86,7 +86,7 @@ export class HomeOneStepCreateWalletPage extends PageBase {
       importPhrase: mnemonic,
       importType: 'mnemonic',
     });
-    // On some chains it gets another name.
+    // Read again: on some chains the wallet is stored under another name.
     return this.storage.getNotMainWallet(notMainWalletKey, address);
   }
 

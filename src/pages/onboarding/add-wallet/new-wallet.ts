@@ -7,15 +7,15 @@ export interface NewWallet {
   readonly chain: string;
   readonly symbol: string;
   readonly notMainWalletKey: string;
-  /** A free name, to begin with. */
+  /** A name that no other wallet has, for the form to begin with. */
   readonly walletName: string;
-  /** Of an import. */
+  /** How the wallet is imported; nothing for a new one. */
   readonly type?: WalletImportType;
   /** Where to go once the wallet exists. */
   readonly backUrl: string;
 }
 
-/** The user agreement was accepted with the identity wallet. */
+/** All controls of a wallet's form but the user agreement, which was accepted with the identity wallet. */
 export function newWalletControls(page: DirectiveBase) {
   const { checked: _agreement, ...controls } = walletControls(page);
   return controls;

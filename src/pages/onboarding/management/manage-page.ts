@@ -171,7 +171,7 @@ export class ManagePage extends ManagementPage {
     });
   }
 
-  /** The active wallet is stored as a copy. */
+  /** The identity's record holds a copy of the active wallet, which must follow each change. */
   private async replaceActive(wallet: ActiveWallet): Promise<void> {
     const walleter = await this.store.getWalleterInfo();
     if (walleter?.lastWalletActivate.addressKey === this.addressKey) await this.directory.activate(wallet);
@@ -187,7 +187,7 @@ export class ManagePage extends ManagementPage {
     }
   }
 
-  /** Internal chains make a key of any text: then it is an address password. */
+  /** On internal chains any text makes a key; one that is no mnemonic is called an address password. */
   private async isMnemonic(phrase: string): Promise<boolean> {
     if (!this.chains.isLarkspireChainByChainName(this.chain)) return true;
     try {
@@ -227,7 +227,7 @@ export class ManagePage extends ManagementPage {
       if (!isSure || !(await this.isPermitted())) return;
       const mainWallet = await this.store.getChainWallet(this.chain);
       if (mainWallet) await this.replaceActive(mainWallet);
-      // Not even a key that cannot be used may keep the wallet; the error might quote it.
+      // A key that cannot be used must not keep its wallet from being deleted. The error might quote the key.
       await this.withdrawAuthorisation().catch(() =>
         this.console.warn('authorisation stays', this.addressKey),
       );

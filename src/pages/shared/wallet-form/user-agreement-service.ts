@@ -2,7 +2,7 @@ import { inject, Injectable, LOCALE_ID } from '@angular/core';
 import { BehaviorSubject } from 'rxjs';
 import { singleFlight } from '#shell/framework/pacing';
 
-/** The user agreement in the app's language. It is on its way before anybody asks to read it. */
+/** The user agreement in the app's language. It loads with the service, before anybody asks to read it. */
 @Injectable({ providedIn: 'root' })
 export class UserAgreementService {
   readonly locale_id = inject(LOCALE_ID);

@@ -23,7 +23,7 @@ export class AddressBookPage extends PageBase {
   @PageBase.QueryParam('symbol') protected symbol?: string;
 
   @PageBase.State() protected addressList?: readonly ChainAddressBook[];
-  /** Whose actions are offered. */
+  /** The address whose actions are offered in a sheet. */
   @PageBase.State() protected selectdAddress?: ChainAddressBook;
 
   private readonly chains = inject(ChainService);

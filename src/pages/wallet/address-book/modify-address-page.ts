@@ -105,7 +105,7 @@ export class ModifyAddressPage extends PageBase {
     return ToastPlugin.show($localize`:@@transfer.noAddressScanned:Scan results do not match address rules`);
   }
 
-  /** Checks it, too, and shows what is wrong with it. */
+  /** Also checks the address, and shows what is wrong with it. */
   private fillIn(address: string): void {
     const control = this.form.controls.address;
     control.markAsDirty();

@@ -8,7 +8,7 @@ import { isOwn, type HistoryOwner } from './entry-texts';
 export interface HistoryAsset extends HistoryOwner {
   readonly assetType: string;
   readonly decimals: number;
-  /** Of a token of an outside chain. */
+  /** For a token of an outside chain alone. */
   readonly contractAddress?: string;
 }
 
@@ -29,7 +29,7 @@ export class AssetHistory {
     if (!this.chains.isLarkspireChainByChainName(chain)) return undefined;
     return (await this.chains.getChainService(chain).getBlockInfo()).height;
   });
-  /** One answer serves all filters. */
+  /** Loaded once: the same pending transactions serve all filters. */
   private readonly pending = loadOnce(() => {
     const { address, assetType, decimals } = this.asset;
     return this.service.getAssetTypePendingTrans(address, assetType, decimals);

@@ -40,7 +40,7 @@ export class HomeTokenDetailsPage extends PageBase {
   private readonly chains = inject(ChainService);
   @PageBase.State() @PageBase.QueryParams() protected asset!: AssetQuery;
   @PageBase.State() protected assetInfo?: HistoryAsset;
-  /** All filters show the same moment. */
+  /** One history for all filters, so that they show the same moment. */
   private history = this.readHistory();
 
   /** Only internal chains can be asked for one side alone. */
@@ -90,7 +90,7 @@ export class HomeTokenDetailsPage extends PageBase {
     );
   }
 
-  /** Something was sent, maybe of another asset. */
+  /** The transfer page answers what was sent, which may be another asset. */
   @PageBase.OnInit()
   protected watchPageReturn(): void {
     this.homeTransferPageReturnController.pageReturn$.subscribe((asset) => {
@@ -125,12 +125,12 @@ export class HomeTokenDetailsPage extends PageBase {
     return captionOf(entry, this.assetInfo!);
   }
 
-  /** What an address sent to itself came in, where only that is listed. */
+  /** A transfer from an address to itself counts as received in the list of what was received. */
   protected getInOrOutIcon({ senderId, recipientId }: ChainTransactionRecord): boolean {
     return this.selectType === INTO ? isOwn(this.assetInfo!, recipientId) : !isOwn(this.assetInfo!, senderId);
   }
 
-  /** Confirmed transactions need none. */
+  /** Nothing for a confirmed transaction. */
   protected stateMark({ status }: ChainTransactionRecord): StateMark | undefined {
     return status === TRANS_STATUS.CONFIRM ? undefined : (STATE_MARKS[status] ?? FAILED);
   }

@@ -28,7 +28,7 @@ const FAILED = { iconName: 'trade-failed', message: $localize`:@@transaction.fai
 })
 export class HomeTokenTransactionDetailsPage extends PageBase {
   @PageBase.QueryParam('trsStringify') private readonly trsStringify!: string;
-  /** In whose history the entry stands. */
+  /** The address in whose history the entry stands. */
   @PageBase.QueryParam('userAddress') private readonly userAddress!: string;
   @PageBase.QueryParam('status') private readonly status!: string;
   @PageBase.QueryParam('chain') private readonly chain!: string;

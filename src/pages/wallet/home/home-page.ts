@@ -40,11 +40,11 @@ interface WalletView {
   readonly wallet: ActiveWallet;
   readonly assets: readonly ChainAddressAsset[];
   readonly isFreezed: boolean;
-  /** Its phrase was never confirmed. */
+  /** The wallet's phrase was never confirmed. */
   readonly skipBackup: boolean;
 }
 
-/** For so long an answer about a frozen address counts. */
+/** How long an answer about a frozen address counts. */
 const FREEZE_CHECK_MS = 180_000;
 
 /** The Wallet tab: the active wallet, what it holds, and what can be done with it. */
@@ -74,7 +74,7 @@ export class HomePage extends PageBase {
   protected readonly prices = inject(AssetPrices);
 
   @PageBase.State() protected view?: WalletView;
-  /** While the sheet is open in which the wallet is switched. */
+  /** Present while the sheet is open in which the user switches the wallet. */
   @PageBase.State() protected walletList?: WalletListData;
 
   private readonly online$ = NetworkPlugin.getOnlineStatus$();
@@ -132,7 +132,7 @@ export class HomePage extends PageBase {
     return { wallet, assets, isFreezed, skipBackup: backedUp?.skipBackup === true };
   }
 
-  /** The list that is seen. On chains without digital property, only assets are. */
+  /** Whether the list shows digital property in place of assets. */
   @PageBase.State() protected isPropertyChosen = false;
   @PageBase.State() protected isPropertySearched = false;
   private readonly entities = viewChild<{ refresh(): Promise<void> }>('entities');
@@ -149,7 +149,7 @@ export class HomePage extends PageBase {
     return entities ? entities.refresh() : this.refreshAssets();
   }
 
-  /** By the finger, when the page comes back, and when the network does. */
+  /** Runs when the user pulls, when the page comes back, and when the network does. */
   @PageBase.OnResume()
   protected readonly refreshAssets = singleFlight(async () => {
     void this.prices.refreshPools();

@@ -29,7 +29,7 @@ import { HomeWalletListComponent } from '../wallets/wallet-list';
 })
 export class HomeSelectWalletTransationPage extends PageBase {
   readonly walletList = input.required<WalletListData>();
-  /** The scanned one. */
+  /** The scanned address. */
   readonly address = input.required<string>();
   @Output() readonly returnValue$ = new ReturnValueSubject<ActiveWallet>();
 
@@ -40,7 +40,7 @@ export class HomeSelectWalletTransationPage extends PageBase {
   }
 }
 
-/** An address that was scanned for no other page is one to pay: from which wallet, the user chooses in a sheet. */
+/** An address that was scanned from the home page is to be paid. The user chooses the wallet in a sheet. */
 @Component({
   selector: 'w-scanned-payment',
   imports: [HomeSelectWalletTransationPage, PAGE_KIT],
@@ -78,7 +78,7 @@ export class ScannedPaymentComponent extends NavComponentBase {
     this.payment = { ...scanned, walletList };
   }
 
-  /** The transfer page pays from the active wallet. */
+  /** Makes the wallet the active one, from which the transfer page pays. */
   protected async pay(wallet: ActiveWallet, { address, amount, assetType }: ScannedAddress): Promise<void> {
     try {
       await this.injectorForceGet(WalletDirectory).activate(wallet);

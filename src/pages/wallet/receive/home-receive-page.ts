@@ -30,7 +30,7 @@ export class HomeReceivePage extends PageBase {
 
   private readonly chains = inject(ChainService);
   private readonly permissions = inject(PermissionService);
-  /** One picture serves the whole visit. */
+  /** Drawn once, for sharing and saving. */
   private readonly _qrcodeImage = loadOnce(() => drawReceivePoster(this.address));
   private lastTask = Promise.resolve();
 
@@ -44,7 +44,7 @@ export class HomeReceivePage extends PageBase {
     this.handOver(sharingFailed, async (imageData) => {
       const successMsg = $localize`:@@receive.shared:Shared Successfully`;
       const cancelMsg = $localize`:@@receive.shareCanceled:Share canceled`;
-      // It tells the user itself how it went.
+      // `share` tells the user itself how it went.
       await SharePlugin.share({ imageData }, { successMsg, cancelMsg, errorMsg: sharingFailed }).catch(
         (error: unknown) => this.console.warn(error),
       );

@@ -66,7 +66,7 @@ export async function drawReceivePoster(address: string): Promise<HTMLCanvasElem
 }
 
 function setCanvasFont(context: CanvasRenderingContext2D, style: CanvasTextStyle): void {
-  // The page's fonts serve phones without the first one: they fit the language.
+  // Phones without the first font take those of the page, which fit the language.
   const { fontFamily } = getComputedStyle(document.body);
   context.font = `${style.fontWeight} ${style.fontSize}px PingFangSC, ${fontFamily}`;
   context.fillStyle = '#222222';

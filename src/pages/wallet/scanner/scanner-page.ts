@@ -25,7 +25,7 @@ export class ScannerPage extends PageBase {
 
   @PageBase.QueryParam('scanType') private readonly scanType: ScanFormat = 'QR_CODE';
   @PageBase.QueryParam('cameraDirection') private readonly cameraDirection: ScanCamera = 'BACK';
-  /** Stands under the window. */
+  /** The hint under the window. */
   @PageBase.QueryParam('text') protected text = $localize`:@@scanner.tip:Scan to transfer`;
 
   @PageBase.State() protected contentBackground = 'black';
@@ -72,7 +72,7 @@ export class ScannerPage extends PageBase {
     this._exitPage();
   }
 
-  /** Who went back already must not be taken back another page. */
+  /** A user who has left the page already must not be taken back another one. */
   private _exitPage(): void {
     if (!this.isDestroyed) this.nav.back();
   }

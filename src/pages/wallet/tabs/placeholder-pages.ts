@@ -2,7 +2,7 @@ import { Component } from '@angular/core';
 import { PageBase } from '#shell/framework/bases';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 
-/** What stands where something is still to come. */
+/** A placeholder for parts of the app that are still to come. */
 @Component({
   selector: 'w-stay-tuned',
   template: `

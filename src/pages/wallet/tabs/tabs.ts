@@ -70,7 +70,7 @@ export class TabsComponent extends PageBase implements TabShell {
     inject(ThemeStorageDirective).background = 'primary';
   }
 
-  /** The tab that is shown already stays as it is. */
+  /** Nothing happens to the tab that is shown already. */
   async selectTab(index: number, subTab?: string): Promise<void> {
     if (index === this.selectIndex) return;
     this.selectIndex = index;
@@ -85,7 +85,7 @@ export class TabsComponent extends PageBase implements TabShell {
   protected async buildPages(): Promise<void> {
     void SplashScreenPlugin.hide();
     for (const build of this.pages) {
-      // One that cannot be loaded now is tried again when its tab is opened.
+      // A page that cannot be loaded now is tried again when its tab is opened.
       await build().catch((error: unknown) => this.console.warn(error));
       await whenIdle();
       if (this.isDestroyed) return;

@@ -36,7 +36,7 @@ export class HomeAddTokenPage extends PageBase {
   @PageBase.QueryParam('addressKey') private readonly addressKey: AddressKey = '';
   @PageBase.QueryParam('chainSymbol') protected readonly chainSymbol: string = '';
 
-  /** What the address lists now. */
+  /** The assets that the address lists now. */
   @PageBase.State() private showAsset: readonly ChainAddressAsset[] = [];
   @PageBase.State() protected readonly inputKeywords = new FormControl('', { nonNullable: true });
   private searchKeywords = '';
@@ -111,7 +111,7 @@ export class HomeAddTokenPage extends PageBase {
     );
   }
 
-  /** One tap after the other: each finds what the one before has left. */
+  /** Taps wait for one another, so that each finds what the one before has stored. */
   protected changeIcon(token: TokenEntry): void {
     this.changes = this.changes.then(() => this.change(token)).catch(showFailure);
   }
@@ -121,7 +121,7 @@ export class HomeAddTokenPage extends PageBase {
     const { assetType, decimals, logoUrl, applyAddress: contractAddress } = token;
     const isAdded = this.isAdded(token);
     const options = { delAssets: [token], isCustomAssets: true };
-    // Before adding, too: another token of that name would keep its contract.
+    // Removed before adding, too: another token of that name would keep its contract.
     await this.storage.updateChainAddressAssetsInfo(this.addressKey, [], options);
     if (!isAdded) {
       const asset = { assetType, decimals, logoUrl, contractAddress };

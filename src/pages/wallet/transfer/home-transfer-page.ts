@@ -76,7 +76,7 @@ export class HomeTransferPage extends PageBase {
   /** The active wallet. */
   @PageBase.State() protected payer?: Payer;
   @PageBase.State() protected asset?: ChainAddressAsset;
-  /** What the payer has, by asset. */
+  /** The payer's balances, by asset. */
   @PageBase.State() protected currentAddressAssets: Readonly<Record<string, string>> = {};
   /** What "all" came to, while it stands in the field. */
   private allAmount?: string;
@@ -177,7 +177,7 @@ export class HomeTransferPage extends PageBase {
     }
   }
 
-  /** Some chains write one address in several ways. */
+  /** Whether the address is the payer's, in any of the chain's spellings. */
   private isOwn(address: string): Promise<boolean> {
     return this.chains.isAddressEqual(this.payer!.chain.chain, address, this.payer!.address);
   }
@@ -314,7 +314,7 @@ export class HomeTransferPage extends PageBase {
     }
   });
 
-  /** To the history; or back, where that cannot be loaded: a form that stayed would be sent again. */
+  /** Opens the history; or goes back where that cannot be loaded, since a form that stays would be sent again. */
   private async leave(asset: Omit<TransferResult, 'fromTransaction'>): Promise<void> {
     this.returnValue$.return({ ...asset, fromTransaction: true });
     try {
