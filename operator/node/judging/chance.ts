@@ -1,5 +1,6 @@
 import { expect } from 'vitest';
 import type { GenerationName } from '#chain-core/model/generation';
+import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
 import { Exception } from '#toolkit/exceptions';
@@ -56,10 +57,13 @@ export async function play(generation: GenerationName, seed: number, sequences: 
 export class Table {
   private readonly accepted: Transaction[] = [];
   private rewards = 0n;
+  /** What has taken effect, by its signature in hexadecimal digits. */
+  private readonly done = new Set<string>();
+  private readonly state = new ChainState(this.store, this.chain.node.config.magic);
 
   private constructor(
     readonly chain: FundedChain<Name>,
-    private readonly state: ChainState,
+    private readonly store: Store,
     readonly lots: Lots,
   ) {}
 
@@ -77,11 +81,11 @@ export class Table {
       await chain.create('genesis', 'ISSUE_ENTITY_FACTORY_V1', factoryOf(source), to('bob')),
       await chain.create('genesis', 'ISSUE_ASSET', gold, to('alice')),
     );
-    return new Table(chain, new ChainState(store, source.sourceChainMagic), lots);
+    return new Table(chain, store, lots);
   }
 
   async play(counts: Map<string, Count>): Promise<void> {
-    const before = this.sums();
+    const [sums, balances] = [this.sums(), this.balances()];
     const transactions: Transaction[] = [];
     while (transactions.length < TRANSACTIONS) {
       // What is wrong in itself is no matter of the chain's state.
@@ -99,7 +103,8 @@ export class Table {
       const isRefused = refused.has(made.signature) ? 1 : 0;
       counts.set(key, { accepted: accepted + 1 - isRefused, refused: others + isRefused });
     }
-    expect(this.sums()).toEqual(before);
+    expect(this.sums()).toEqual(sums);
+    this.checkSenders(block, balances);
   }
 
   /** What there is of each asset, with what is gone and without what has come. */
@@ -114,6 +119,30 @@ export class Table {
     for (const frozen of state.frozen.find({})) add(assetKey(frozen.magic, frozen.assetType), frozen.amount);
     for (const asset of state.assets.find({})) add(assetKey(asset.magic, asset.assetType), asset.destroyed);
     return sums;
+  }
+
+  private balances(): Map<string, [address: string, amount: bigint]> {
+    const found = this.state.accounts
+      .find({})
+      .flatMap(({ address, assets }) =>
+        [...assets].map(([asset, amount]) => [`${address} ${asset}`, [address, amount]] as const),
+      );
+    return new Map(found as [string, [string, bigint]][]);
+  }
+
+  /** Nothing takes effect twice, and only who has sent something has less than before. */
+  private checkSenders({ height, statisticInfo }: BlockModel, before: ReturnType<Table['balances']>): void {
+    const sql = 'SELECT hex(signature) AS id, sender FROM node_applied WHERE height = ?';
+    const applied = this.store.all<{ id: string; sender: string }>(sql, height);
+    expect(BigInt(statisticInfo!.totalFee)).toBe(BigInt(applied.length) * BigInt(FEE));
+    for (const { id } of applied) {
+      expect(this.done).not.toContain(id);
+      this.done.add(id);
+    }
+    const after = this.balances();
+    const senders = applied.map(({ sender }) => sender);
+    for (const [key, [address, amount]] of before)
+      if ((after.get(key)?.[1] ?? 0n) < amount) expect(senders).toContain(address);
   }
 
   async anything(): Promise<Transaction> {

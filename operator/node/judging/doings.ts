@@ -83,4 +83,11 @@ export const doings: readonly Doing[] = [
     const { record, senderId, transactionSignature: promiseId } = await table.earlier('PROMISE');
     return ['PROMISE_RESOLVE', { promiseId, ...record }, senderId];
   },
+
+  async (table) => ['MACRO', { inputs: [], template: await table.anything() }],
+  async (table) => {
+    const { record, transactionSignature: macroId } = await table.earlier('MACRO');
+    const isCopied = !table.chain.node.config.generation.delegates;
+    return ['MACRO_CALL', { macroId, inputs: {}, transaction: isCopied ? record['template'] : undefined }];
+  },
 ];
