@@ -1,7 +1,22 @@
 import { expect, test, type Page } from '@playwright/test';
-import { createWallet } from './support/new-wallet';
-import { assetChoice, balance, detail, order, orders, pick, tab, walletChoice } from './support/order-form';
+import { createWallet, setTroubles } from './support/new-wallet';
+import {
+  amount,
+  assetChoice,
+  balance,
+  confirm,
+  detail,
+  order,
+  orders,
+  pick,
+  submit,
+  tab,
+  toast,
+  walletChoice,
+} from './support/order-form';
 import { pullUntil } from './support/touch';
+
+test.use({ permissions: ['clipboard-read', 'clipboard-write'] });
 
 const mint = (page: Page) => page.locator('ky-mint-page');
 const redemption = (page: Page) => page.locator('ky-redemption-page');
@@ -51,4 +66,123 @@ test('mints from three chains into three others, and redeems; each order comes t
   await page.getByRole('button', { name: 'History' }).click();
   await pullUntil(page, (limit) => expect(orders(page)).toContainText('Posted', limit));
   await expect(orders(page)).toContainText('48 USDT (Tron)');
+});
+
+test('whatever goes wrong, the words are clear, and nothing is lost or paid twice', async ({
+  page,
+  context,
+}) => {
+  await openMintTab(page);
+  const form = mint(page);
+  await pick(page, walletChoice(form, 0), 'Tron');
+  await pick(page, walletChoice(form, 1), 'Ravelin');
+  await expect(balance(form)).toHaveText('10,000 USDT');
+
+  for (const [typed, problem] of [
+    ['9', 'From 10 to 10000 USDT'],
+    ['10000.5', 'From 10 to 10000 USDT'],
+    ['0', 'Enter a valid number'],
+  ] as const) {
+    await amount(form).fill(typed);
+    await expect(form.locator('w-form-field').getByRole('alert')).toHaveText(problem);
+    await expect(submit(form)).toBeDisabled();
+  }
+  await amount(form).fill('100');
+
+  await context.setOffline(true);
+  await submit(form).click();
+  await expect(toast(page)).toHaveText('Network not connected');
+  await context.setOffline(false);
+
+  // An address that comes in the middle of an order is not paid. One that was there from the start is shown to the
+  // operator first, who knows his own.
+  const depositAddress = ['41' + '7e'.repeat(20)];
+  const changed = { 'depositSupport.TRON.depositInfo.USDT.depositAddress': depositAddress };
+  await setTroubles(page, { paths: '/payment/recharge/support', result: changed });
+  await submit(form).click();
+  await expect(toast(page)).toHaveText('Data has been updated, please resubmit');
+  await submit(form).click();
+  await confirm(page);
+  await expect(toast(page)).toContainText('does not belong to the operator');
+
+  await setTroubles(page, { paths: '/payment/recharge$', refuse: { message: 'Closed for today' } });
+  await submit(form).click(); // the right address is news again
+  await expect(toast(page)).toHaveText('Data has been updated, please resubmit');
+  await submit(form).click();
+  await confirm(page);
+  await expect(toast(page)).toHaveText('Closed for today');
+
+  // The operator takes the order, and nobody hears of it. A second tap does not make a second order.
+  await setTroubles(page, { paths: '/payment/recharge$|/wallet/tron/trans/(receipt|pending)', silent: true });
+  await submit(form).dblclick();
+  await confirm(page);
+  await expect(page.getByRole('dialog')).toContainText('No answer yet');
+  await setTroubles(page, {});
+  await page.getByRole('button', { name: 'Send again' }).click();
+  await expect(detail(page)).toContainText('100');
+  await page.goBack();
+
+  await setTroubles(page, { order: 'payoutFails' });
+  await order(page, form, '50');
+  await expect(detail(page)).toBeVisible();
+  await page.goBack();
+  await page.getByRole('button', { name: 'History' }).click();
+  const failed = orders(page).first();
+  await pullUntil(page, (limit) => expect(failed).toContainText('Failed', limit));
+  await setTroubles(page, { refuse: { message: 'Not now' } });
+  await failed.getByRole('button', { name: 'Resubmit' }).click();
+  await expect(toast(page)).toHaveText('Not now');
+  await expect(failed).toContainText('Failed');
+  await setTroubles(page, {});
+  await failed.getByRole('button', { name: 'Resubmit' }).click();
+  await expect(toast(page)).toHaveText('Resubmit successfully');
+  await pullUntil(page, (limit) => expect(failed).toContainText('Posted', limit));
+  await expect(orders(page)).toHaveCount(2);
+  await page.goBack();
+  await tab(page, 'Me').click();
+  await tab(page, 'Mint').click();
+  await expect(balance(form)).toHaveText('9,850 USDT');
+
+  // What one ZUSK gives has fallen since the form was opened.
+  await page.getByRole('tab', { name: 'Redemption' }).click();
+  await amount(redemption(page)).fill('20');
+  await setTroubles(page, { paths: '/payment/redemption/config', result: { redemptionRatio: '0.9' } });
+  await submit(redemption(page)).click();
+  await expect(toast(page)).toHaveText('Data has been updated, please resubmit');
+  await expect(redemption(page)).toContainText('1 ZUSK = 0.9 USDT');
+});
+
+test('a long history is read page by page; an order is looked at, and the list stands where it stood', async ({
+  page,
+}) => {
+  await openMintTab(page);
+  const form = mint(page);
+  await pick(page, walletChoice(form, 0), 'Binance');
+  for (let typed = 11; typed <= 17; typed++) {
+    await order(page, form, String(typed));
+    await expect(detail(page)).toBeVisible();
+    await page.goBack();
+  }
+  await page.getByRole('button', { name: 'History' }).click();
+  await expect(orders(page)).toHaveCount(5);
+  await orders(page).last().scrollIntoViewIfNeeded();
+  await expect(orders(page)).toHaveCount(7);
+  const oldest = orders(page).last();
+  await oldest.scrollIntoViewIfNeeded();
+  await expect(oldest).toContainText('11 USDT');
+  await oldest.getByRole('button').first().click();
+  const hash = detail(page).locator('ky-list-item').filter({ hasText: 'Transaction Hash(Binance-USDT)' });
+  await hash.getByRole('button', { name: 'Copy' }).click();
+  const copied = await page.evaluate(() => navigator.clipboard.readText());
+  expect(copied).toMatch(/^0x[\da-f]{64}$/);
+  await expect(hash).toContainText(copied);
+  await page.goBack();
+  await expect(oldest).toBeInViewport();
+
+  // Another wallet has its own orders, and the form that opened the history pays from it.
+  await page.getByRole('button', { name: 'Select a wallet' }).filter({ visible: true }).click();
+  await page.locator('w-home-wallet-list').getByRole('button', { name: /^ETH/ }).click();
+  await expect(orders(page)).toHaveCount(0);
+  await page.goBack();
+  await expect(walletChoice(form, 0)).toContainText('Ethereum');
 });

@@ -10,6 +10,7 @@ import {
   sheet,
   submit,
   tab,
+  toast,
   walletChoice,
 } from './support/order-form';
 import { pullUntil } from './support/touch';
@@ -17,6 +18,9 @@ import { pullUntil } from './support/touch';
 const market = (page: Page) => page.locator('ky-swap-page');
 const limited = (page: Page) => page.locator('ky-initiate-swap-page');
 const internal = (page: Page) => page.locator('ky-internal-swap-page');
+
+/** The operator's clock: a stage opens at 13:00 UTC, and closes at 17:00. */
+const today = (time: string) => `${new Date().toISOString().slice(0, 10)}T${time}Z`;
 
 async function openSwapTab(page: Page): Promise<void> {
   await createWallet(page);
@@ -27,12 +31,12 @@ test('a stage opens while its form is watched; BNB buys RVLN, and the history ha
   page,
 }) => {
   await openSwapTab(page);
-  await setTroubles(page, { time: '2027-01-01T12:59:52Z' });
+  await setTroubles(page, { time: today('12:59:52') });
   await market(page).getByRole('button', { name: 'Swap RVLN' }).click();
   await page.getByRole('dialog').getByRole('button').click();
   await amount(limited(page)).fill('1');
   await expect(submit(limited(page))).toHaveText(/^ ?Upcoming\(Next Starts in 00:00:0\d\)/);
-  await setTroubles(page, { time: '2027-01-01T13:00:05Z' });
+  await setTroubles(page, { time: today('13:00:05') });
   await expect(submit(limited(page))).toHaveText(/Swap/);
 
   await submit(limited(page)).click();
@@ -73,4 +77,56 @@ test('swaps RVLN for ZUSK and back', async ({ page }) => {
   await pullUntil(page, async (limit) => {
     for (const entry of [0, 1]) await expect(orders(page).nth(entry)).toContainText('Posted', limit);
   });
+});
+
+test('a closed stage, a used-up quota, a fallen price and a pool without the asset: clear words, and no payment', async ({
+  page,
+}) => {
+  await openSwapTab(page);
+  const open = { time: today('13:30:00') };
+  await setTroubles(page, open);
+  await market(page).getByRole('button', { name: 'Swap RVLN' }).click();
+  await page.getByRole('dialog').getByRole('button').click();
+  const form = limited(page);
+  await amount(form).fill('0.5');
+  await expect(submit(form)).toBeEnabled();
+  await setTroubles(page, { time: today('17:30:00') });
+  await submit(form).click();
+  await expect(toast(page)).toHaveText('Data has been updated, please resubmit');
+  await expect(submit(form)).toContainText('Upcoming(Next Starts in');
+  await expect(submit(form)).toBeDisabled();
+  await page.goBack();
+
+  await setTroubles(page, { ...open, paths: '/payment/swap/market', result: { swapStatus: 3 } });
+  await market(page).getByRole('button', { name: 'Swap RVLN' }).click();
+  await expect(submit(form)).toHaveText(/Snapped up/);
+  await page.goBack();
+  await setTroubles(page, { ...open, paths: '/payment/swap/range', result: { todayRemainingSwap: '0' } });
+  await market(page).getByRole('button', { name: 'Swap RVLN' }).click();
+  await amount(form).fill('0.5');
+  await expect(form.locator('w-form-field').getByRole('alert')).toHaveText(
+    "Nothing is left of today's quota",
+  );
+  await page.goBack();
+
+  await setTroubles(page, {});
+  await market(page).getByRole('button', { name: 'Internal Swap' }).click();
+  const swap = internal(page);
+  await pick(page, walletChoice(swap, 0), 'Ravelin');
+  await pick(page, walletChoice(swap, 1), 'Ravelin');
+  await amount(swap).fill('10');
+  const fallen = { 'price.ZUSK': { numerator: '9', denominator: '10' } };
+  await setTroubles(page, { paths: '/payment/swap/normalSwapPrice', result: fallen });
+  await submit(swap).click();
+  await expect(toast(page)).toHaveText('Data has been updated, please resubmit');
+  await expect(sheet(page)).toHaveCount(0);
+  await page.goBack();
+
+  const missing = { 'swapSupport.RAVELIN.ZUSK.enable': false };
+  await setTroubles(page, { paths: '/payment/swap/normalAssetTypeList', result: missing });
+  await market(page).getByRole('button', { name: 'Internal Swap' }).click();
+  await pick(page, walletChoice(swap, 0), 'Ravelin');
+  await pick(page, walletChoice(swap, 1), 'Ravelin');
+  await expect(swap.getByRole('alert').last()).toHaveText('Nothing on Ravelin can be had for RVLN.');
+  await expect(balance(swap)).toHaveText('1,000 RVLN');
 });

@@ -1,5 +1,3 @@
-import type { CHAIN_NAME } from '#chains/vocabulary/chain-names';
-
 /** How far an order is, as its detail page tells it. */
 export enum DETAIL_TYPE {
   FAIL = 'FAIL',
@@ -70,7 +68,7 @@ export interface TransactionDetailQuery {
 
 /** One side of an order. */
 export interface OrderLeg {
-  readonly chain: CHAIN_NAME;
+  readonly chain: string;
   readonly assetType: string;
   /** In smallest units. */
   readonly amount: string;

@@ -5,11 +5,9 @@ import { CHAIN_NAME, LOCAL_TO_NODE_CHAIN_NAME, type InternalChainName } from '#c
 import type { SignedTransaction } from '#pages/shared/payment/payment-flow';
 import { PAYMENT_DETAILS_PAGE_STATUS } from '#pages/shared/payment/payment-records';
 import { expandExponent, parseDecimal, toBigInt } from '#toolkit/exact-numbers';
-import { amountFixed } from '#ui-kit/pipes/display-texts';
 import { RechargeService } from '../client/order-services';
 import { StakingHistoryPage } from '../history/staking-history-page';
 import type { OrderKind, OrderReceiver, OrderTerms } from './order-kind';
-import { ORDER_DECIMALS } from './order-rules';
 import { OutsideTokens } from './outside-tokens';
 import { ZUSK_CHAINS, zuskOn } from './zusk';
 
@@ -35,7 +33,6 @@ export class MintOrder implements OrderKind {
     const { min, max } = support.depositLimit;
     const limits = { min: toBigInt(min), max: toBigInt(max) };
     const ratio = zusk > 0 ? parseDecimal(expandExponent(String(zusk))) : undefined;
-    const giftAmount = amountFixed(giftMainAsset, ORDER_DECIMALS, { removeZero: true });
     return {
       payable: await this.tokens.listOf(support),
       receivable: ZUSK_CHAINS.map((chain) => zuskOn(chain)),
@@ -44,7 +41,7 @@ export class MintOrder implements OrderKind {
       gift: ({ chain }) => ({
         chain,
         assetType: this.chains.getChainInfo(chain).symbol,
-        amount: giftAmount,
+        amount: giftMainAsset,
       }),
     };
   }

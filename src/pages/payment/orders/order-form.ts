@@ -8,32 +8,25 @@ import { failureText, showFailure } from '#pages/shared/failures';
 import { amountField } from '#pages/shared/payment/amount-rules';
 import { FeeChooserComponent } from '#pages/shared/payment/fee-chooser';
 import { ORDER_FEES, type FeeSubject, type PaymentFee } from '#pages/shared/payment/payment-fees';
-import { outdatedText, PaymentFlow, type SignedTransaction } from '#pages/shared/payment/payment-flow';
-import type { ReceivedAsset } from '#pages/shared/payment/payment-records';
-import { confirmOrder } from '#pages/shared/payment/swap-payment-details-sheet';
+import { outdatedText, PaymentFlow } from '#pages/shared/payment/payment-flow';
 import { WalletDirectory, type SelectWalletItem } from '#pages/shared/wallet-directory';
 import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';
 import { ToastPlugin } from '#shell/device/feedback';
 import { ComponentBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
 import { PageReturnController } from '#shell/framework/page-results';
-import { fromBaseUnits, toBaseUnits, toBigInt, toFixedText, trimZeros } from '#toolkit/exact-numbers';
+import { fromBaseUnits, trimZeros } from '#toolkit/exact-numbers';
 import { SpinnerComponent } from '#ui-kit/components/spinner';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PullToRefreshDirective, PullToRefreshSpinnerComponent } from '#ui-kit/lists/pull-to-refresh';
-import { Overlays } from '#ui-kit/overlays/overlays';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { amountFixed } from '#ui-kit/pipes/display-texts';
 import { AmountFixedPipe } from '#ui-kit/pipes/pipes';
 import { WalletService } from '#wallet/services/wallet-service';
-import {
-  amountText,
-  DETAIL_ORDER_TYPE,
-  DETAIL_TYPE,
-  orderDetailRows,
-  type TransactionDetailQuery,
-} from '../details/order-detail-rows';
-import type { OrderKind, OrderReceiver, OrderTerms, SupportAsset } from './order-kind';
-import { highestAmount, ORDER_DECIMALS, orderError, receivedUnits, type OrderPayer } from './order-rules';
+import { OrderDraft } from './order-draft';
+import type { OrderKind, OrderTerms, SupportAsset } from './order-kind';
+import { OrderPlacement, type PlacedOrder } from './order-placement';
+import { highestAmount, ORDER_DECIMALS, orderError, type OrderPayer } from './order-rules';
 import { SelectAssetComponent } from './select-asset';
 import { SelectWalletComponent } from './select-wallet';
 
@@ -70,14 +63,13 @@ export class OrderFormComponent extends ComponentBase {
   private readonly directory = inject(WalletDirectory);
   private readonly wallets = inject(WalletService);
   private readonly payments = inject(PaymentFlow);
-  private readonly overlays = inject(Overlays);
+  private readonly placement = inject(OrderPlacement);
 
   @ComponentBase.State() protected terms?: OrderTerms;
   /** The operator has not answered yet, and did not at the last try. */
   @ComponentBase.State() protected isUnanswered = false;
   @ComponentBase.State() protected payer?: OrderPayer;
-  /** Without an asset when nothing on the wallet's chain may be had for what is paid. */
-  @ComponentBase.State() protected receiver?: Partial<OrderReceiver> & Pick<OrderReceiver, 'wallet'>;
+  @ComponentBase.State() protected receiver?: OrderDraft['receiver'];
   /** Wallets that the user has chosen himself outlast a refresh. */
   private readonly picked: { payer?: SelectWalletItem; receiver?: SelectWalletItem } = {};
 
@@ -258,7 +250,7 @@ export class OrderFormComponent extends ComponentBase {
   }
 
   private async settleFee(fee: PaymentFee, subject: FeeSubject): Promise<void> {
-    await fee.settle({ ...subject, remark: await this.getRemark() });
+    await fee.settle({ ...subject, remark: await this.placement.remarkOf(this.draft) });
   }
 
   protected fullAssets(): void {
@@ -268,95 +260,31 @@ export class OrderFormComponent extends ComponentBase {
     amount.setValue(trimZeros(fromBaseUnits(highestAmount(this.payer!), decimals)));
   }
 
-  // What the order would bring
-
-  /** In units of 8 decimals; nothing while there is no price, or no amount that could be paid. */
-  private get receivedUnits(): bigint | undefined {
-    const { payer, receiver, terms } = this;
-    const { value, valid } = this.form.controls.amount;
-    const decimals = payer!.holdings()?.decimals;
-    const ratio = receiver!.asset && terms!.ratio(payer!.asset, receiver!.asset);
-    if (!valid || !ratio || decimals === undefined) return undefined;
-    return receivedUnits(toBaseUnits(value, decimals), decimals, ratio);
-  }
-
-  protected get ratioText(): string | undefined {
-    const { payer, receiver, terms } = this;
-    const ratio = receiver!.asset && terms!.ratio(payer!.asset, receiver!.asset);
-    return ratio && trimZeros(toFixedText(ratio, ORDER_DECIMALS, 'floor'));
-  }
-
-  protected get receiveAmount(): string {
-    if (this.ratioText === undefined) return '------';
-    const units = this.receivedUnits;
-    return units ? trimZeros(fromBaseUnits(units, ORDER_DECIMALS)) : '0.00';
-  }
-
-  protected get gift(): ReceivedAsset | undefined {
-    const { asset } = this.receiver!;
-    return asset && this.terms!.gift?.(asset);
-  }
-
-  private get received(): ReceivedAsset[] {
-    const { chain, assetType, logoUrl } = this.receiver!.asset!;
-    const ordered = { chain, assetType, logoUrl, amount: this.receiveAmount };
-    return this.gift ? [ordered, this.gift] : [ordered];
-  }
-
-  /** What the operator keeps of the payout. */
-  protected get payoutFee(): string | undefined {
-    const { asset } = this.receiver!;
-    return asset && this.terms!.payoutFee?.(asset);
-  }
-
-  protected get canSubmit(): boolean {
-    const { holdings, limits } = this.payer!;
-    const units = this.receivedUnits ?? 0n;
-    return !!holdings() && !!limits() && !this.terms!.closed?.() && units > toBigInt(this.payoutFee ?? 0n);
-  }
-
   // The order
 
-  /** On an internal chain the payment itself says where the order's yield goes. */
-  private async getRemark(): Promise<Record<string, string> | undefined> {
-    const { payer, receiver } = this;
-    if (!receiver?.asset || !this.chains.isLarkspireChainByChainName(payer?.wallet.chain)) return undefined;
-    const { chain, address } = receiver.wallet;
-    const isTron = chain === CHAIN_NAME.Tron;
-    return {
-      chainName: LOCAL_TO_NODE_CHAIN_NAME[chain]!,
-      address: isTron ? await this.chains.getChainService(chain).addressToHex(address) : address,
-      assetType: receiver.asset.assetType.toUpperCase(),
-    };
+  /** An amount of 8 decimals, as the user will have it. */
+  protected shown(units: bigint | string): string {
+    return amountFixed(units, ORDER_DECIMALS, { removeZero: true, useGrouping: true }).replace(/^0$/, '0.00');
   }
 
-  /** All that the user relies on when he orders. */
-  private get offer() {
-    const { contractAddress, depositAddress } = this.payer!.asset;
-    return {
-      canSubmit: this.canSubmit,
-      receivedUnits: this.receivedUnits ?? 0n,
-      payoutFee: toBigInt(this.payoutFee ?? 0n),
-      // Compared as one text.
-      rest: JSON.stringify([contractAddress, depositAddress, this.gift]),
-    };
+  protected get draft(): OrderDraft {
+    const { value, valid } = this.form.controls.amount;
+    return new OrderDraft(this.terms!, this.payer!, this.receiver!, valid ? value : undefined);
   }
 
-  /** Asks the operator whether that still holds, or has become better, and tells the user when it has not. */
-  private async isStillOffered({ receivedUnits, payoutFee, rest }: typeof this.offer): Promise<boolean> {
-    const { payer, receiver } = this;
+  /** Asks the operator whether the order still brings as much, and tells the user when it does not. */
+  private async isStillOffered(earlier: OrderDraft): Promise<boolean> {
+    const { payer, receiver } = earlier;
     const terms = await this.kind().loadTerms();
-    const pay = terms.payable.find((asset) => isSameAsset(asset, payer!.asset));
-    const receive = terms.receivable.find((asset) => isSameAsset(asset, receiver!.asset));
+    const pay = terms.payable.find((asset) => isSameAsset(asset, payer.asset));
+    const receive = terms.receivable.find((asset) => isSameAsset(asset, receiver.asset));
     if (pay && receive) {
-      payer!.limits.set(await terms.limits(pay, payer!.wallet));
+      payer.limits.set(await terms.limits(pay, payer.wallet));
       this.terms = terms;
-      this.payer = { ...payer!, asset: pay };
-      this.receiver = { wallet: receiver!.wallet, asset: receive };
+      this.payer = { ...payer, asset: pay };
+      this.receiver = { wallet: receiver.wallet, asset: receive };
       this.form.controls.amount.updateValueAndValidity();
-      const { offer } = this;
-      const isBetter = offer.receivedUnits >= receivedUnits && offer.payoutFee <= payoutFee;
-      if (offer.canSubmit && isBetter && offer.rest === rest) return true;
+      if (this.draft.keeps(earlier)) return true;
     } else void this.updatePageInfo();
     void ToastPlugin.show(outdatedText);
     return false;
@@ -364,86 +292,24 @@ export class OrderFormComponent extends ComponentBase {
 
   protected readonly onSubmit = singleFlight(async (): Promise<void> => {
     try {
-      await this.order();
+      if (!(await this.isStillOffered(this.draft))) return;
+      const { kind, draft } = this;
+      const placed = await this.placement.place(kind(), draft, async () => {
+        return !this.isDestroyed && (!!kind().keepsPrices || this.isStillOffered(draft));
+      });
+      if (placed) await this.leave(placed);
     } catch (error) {
       showFailure(error);
     }
   });
 
-  private async order(): Promise<void> {
-    if (!(await this.isStillOffered(this.offer))) return;
-    const { kind, payer, receiver, received, offer } = this;
-    const { wallet, asset, fee } = payer!;
-    const { chain, addressKey } = wallet;
-    const { assetType, contractAddress, depositAddress: receiveAddress, logoUrl } = asset;
-    if (!receiveAddress || !(await this.chains.getChainService(chain).isAddress(receiveAddress))) {
-      throw new Error(
-        $localize`:@@orders.notTaken:The operator does not take ${assetType}:asset: on ${chain}:chain: at present`,
-      );
-    }
-    const payment = await this.payments.prepare({
-      chain,
-      addressKey,
-      assetType,
-      receiveAddress,
-      remark: await this.getRemark(),
-      fee,
-      amount: this.form.controls.amount.value,
-      order: { contractAddress, decimals: payer!.holdings()!.decimals },
-    });
-    if (this.isDestroyed) return;
-    const confirmation = await confirmOrder(this.overlays, {
-      ...payment.detail,
-      status: kind().status,
-      verifyBot: kind().verifyBot,
-      logoUrl,
-      received,
-      receiver: receiver!.wallet.address,
-      payoutFee: this.payoutFee,
-    });
-    if (!confirmation) return;
-    // Terms may change while a password is being typed.
-    if (!kind().keepsPrices && !(await this.isStillOffered(offer))) return;
-    const signed = await this.payments.sign(payment, confirmation.passwords[0]);
-    if (!signed) return;
-    const isAccepted = await this.payments.deliver(signed, async (sent) => {
-      await kind().place(sent, { wallet: receiver!.wallet, asset: receiver!.asset! }, confirmation.captcha);
-      return true;
-    });
-    const query = this.detailQuery(signed);
+  private async leave({ isAccepted, detail }: PlacedOrder): Promise<void> {
     this.form.reset();
     void this.settle(this.payer!);
+    if (isAccepted) void ToastPlugin.show($localize`:@@payment.sent:Transaction sent successfully`);
     if (this.isDestroyed) return;
-    if (!isAccepted) return this.gotoHistory();
-    void ToastPlugin.show($localize`:@@payment.sent:Transaction sent successfully`);
-    await this.nav.routeTo('/mint/transaction-detail', query);
-  }
-
-  private detailQuery({ created, note, cost = '0' }: SignedTransaction): TransactionDetailQuery {
-    const { wallet, asset, symbol, decimals, holdings } = this.payer!;
-    const { detailTitle } = this.kind();
-    const receive = this.receiver!.asset!;
-    const paid = { ...asset, amount: note!.amount, decimals: holdings()!.decimals, txHash: created.txId };
-    const received = { ...receive, amount: String(this.receivedUnits), decimals: ORDER_DECIMALS };
-    const rows = orderDetailRows(detailTitle, {
-      paid,
-      received: [received],
-      fee: [amountText(cost, decimals), { value: symbol }],
-      payoutFee: this.payoutFee,
-      ratio: this.ratioText,
-      created: Date.now(),
-      from: wallet.address,
-      to: this.receiver!.wallet.address,
-      contractAddress: asset.contractAddress ?? receive.contractAddress,
-      isRecorded: false,
-    });
-    return {
-      headerTitle: detailTitle,
-      listData: JSON.stringify(rows),
-      status: DETAIL_TYPE.PENDING,
-      orderState: DETAIL_ORDER_TYPE.INIT,
-      chainName: wallet.chain,
-    };
+    if (isAccepted) await this.nav.routeTo('/mint/transaction-detail', detail);
+    else this.gotoHistory();
   }
 
   /** The orders that the paying wallet has made. */

@@ -63,8 +63,9 @@ export class TabHostComponent extends ComponentBase {
     return this.isIdle() || this.seen().includes(index);
   }
 
-  /** The shown panel's page. */
+  /** The shown panel's page; nothing until it is built. */
   get current(): unknown {
+    if (this.outlets().length === 0) return undefined;
     const builtBefore = this.panels().filter((_, index) => index < this.index() && this.isBuilt(index));
     return this.outlets()[builtBefore.length]?.componentInstance;
   }

@@ -54,7 +54,7 @@ export interface ReceivedAsset {
   readonly chain: string;
   readonly assetType: string;
   readonly logoUrl?: string;
-  /** In whole coins. */
+  /** In units of 8 decimals. */
   readonly amount: string;
 }
 

@@ -2,7 +2,6 @@ import { DIALOG_DATA } from '@angular/cdk/dialog';
 import { Component, inject } from '@angular/core';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { DetailRowsComponent, type DetailRow } from '#pages/shared/detail-rows';
-import { toBaseUnits } from '#toolkit/exact-numbers';
 import type { Overlays } from '#ui-kit/overlays/overlays';
 import { amountFixed } from '#ui-kit/pipes/display-texts';
 import {
@@ -48,37 +47,42 @@ export class SwapPaymentDetailsSheet {
 
   constructor() {
     const { assetType = '', chain, logoUrl, amount, contractDecimals, received = [] } = this.dataInfo;
-    const paid = amountFixed(amount, contractDecimals, { removeZero: true, useGrouping: true });
     this.amounts = [
-      { label: $localize`:@@orders.pay:Pay`, assetType, chain, logoUrl, amount: paid },
-      ...received.map((asset) => ({ label: $localize`:@@orders.get:Get`, ...asset })),
+      {
+        label: $localize`:@@orders.pay:Pay`,
+        assetType,
+        chain,
+        logoUrl,
+        amount: shown(amount, contractDecimals),
+      },
+      ...received.map((asset) => ({
+        ...asset,
+        label: $localize`:@@orders.get:Get`,
+        amount: shown(asset.amount),
+      })),
     ];
     const { senderAddress, receiver = '', fee, decimals, symbol, payoutFee } = this.dataInfo;
+    const [first] = received;
     this.rows = [
       { label: $localize`:@@payment.from:From`, text: senderAddress },
       { label: $localize`:@@payment.to:To`, text: receiver },
-      {
-        label: $localize`:@@payment.fee:Network fee`,
-        text: `≈ ${amountFixed(fee, decimals, { removeZero: true })} ${symbol}`,
-      },
+      { label: $localize`:@@payment.fee:Network fee`, text: `≈ ${shown(fee, decimals)} ${symbol}` },
     ];
-    if (payoutFee !== undefined) {
-      const [{ amount: gross, assetType: asset }] = received as readonly [ReceivedAsset];
-      const left = toBaseUnits(gross, 8) - BigInt(payoutFee);
-      this.rows = [
-        ...this.rows,
-        {
-          label: $localize`:@@orders.payoutFee:Redemption TX Fee`,
-          text: `${amountFixed(payoutFee, 8, { removeZero: true })} ${asset}`,
-        },
-        {
-          label: $localize`:@@orders.arrives:Arrives`,
-          text: `${amountFixed(left, 8, { removeZero: true, useGrouping: true })} ${asset}`,
-        },
-      ];
-    }
+    if (payoutFee === undefined || !first) return;
+    const left = BigInt(first.amount) - BigInt(payoutFee);
+    this.rows = [
+      ...this.rows,
+      {
+        label: $localize`:@@orders.payoutFee:Redemption TX Fee`,
+        text: `${shown(payoutFee)} ${first.assetType}`,
+      },
+      { label: $localize`:@@orders.arrives:Arrives`, text: `${shown(left)} ${first.assetType}` },
+    ];
   }
 }
+
+const shown = (units?: string | bigint, decimals = 8): string =>
+  amountFixed(units, decimals, { removeZero: true, useGrouping: true });
 
 const TITLES: Readonly<Partial<Record<PAYMENT_DETAILS_PAGE_STATUS, string>>> = {
   [PAYMENT_DETAILS_PAGE_STATUS.MintDetails]: $localize`:@@orders.mint:Mint`,

@@ -1,0 +1,70 @@
+import type { ReceivedAsset } from '#pages/shared/payment/payment-records';
+import { toBaseUnits, toBigInt, toFixedText, trimZeros, type ExactFraction } from '#toolkit/exact-numbers';
+import type { OrderReceiver, OrderTerms } from './order-kind';
+import { ORDER_DECIMALS, receivedUnits, type OrderPayer } from './order-rules';
+
+/** An order as its form has it: what is paid, and what that would bring. */
+export class OrderDraft {
+  /** @param typed the amount in whole coins; nothing while it cannot be paid */
+  constructor(
+    private readonly terms: OrderTerms,
+    readonly payer: OrderPayer,
+    /** Without an asset when nothing on the wallet's chain may be had for what is paid. */
+    readonly receiver: Partial<OrderReceiver> & Pick<OrderReceiver, 'wallet'>,
+    readonly typed?: string,
+  ) {}
+
+  private get ratio(): ExactFraction | undefined {
+    return this.receiver.asset && this.terms.ratio(this.payer.asset, this.receiver.asset);
+  }
+
+  get ratioText(): string | undefined {
+    return this.ratio && trimZeros(toFixedText(this.ratio, ORDER_DECIMALS, 'floor'));
+  }
+
+  /** In units of 8 decimals, before the operator's fee. */
+  get receivedUnits(): bigint {
+    const decimals = this.payer.holdings()?.decimals;
+    if (this.typed === undefined || !this.ratio || decimals === undefined) return 0n;
+    return receivedUnits(toBaseUnits(this.typed, decimals), decimals, this.ratio);
+  }
+
+  get gift(): ReceivedAsset | undefined {
+    return this.receiver.asset && this.terms.gift?.(this.receiver.asset);
+  }
+
+  get received(): ReceivedAsset[] {
+    const { chain, assetType, logoUrl } = this.receiver.asset!;
+    const ordered = { chain, assetType, logoUrl, amount: String(this.receivedUnits) };
+    return this.gift ? [ordered, this.gift] : [ordered];
+  }
+
+  /** What the operator keeps of the payout. */
+  get payoutFee(): string | undefined {
+    return this.receiver.asset && this.terms.payoutFee?.(this.receiver.asset);
+  }
+
+  /** Why nothing can be ordered at present. */
+  get closed(): string | undefined {
+    return this.terms.closed?.();
+  }
+
+  /** Nothing is ordered while something about it is unknown. */
+  get isComplete(): boolean {
+    const { holdings, limits } = this.payer;
+    const isKnown = !!holdings() && !!limits();
+    return isKnown && !this.closed && this.receivedUnits > toBigInt(this.payoutFee ?? 0n);
+  }
+
+  /** Whether it brings no less than an earlier draft of the same order did, and is paid to the same address. */
+  keeps(earlier: OrderDraft): boolean {
+    const fixed = ({ payer: { asset }, gift }: OrderDraft) =>
+      JSON.stringify([asset.contractAddress, asset.depositAddress, gift]);
+    return (
+      this.isComplete &&
+      this.receivedUnits >= earlier.receivedUnits &&
+      toBigInt(this.payoutFee ?? 0n) <= toBigInt(earlier.payoutFee ?? 0n) &&
+      fixed(this) === fixed(earlier)
+    );
+  }
+}

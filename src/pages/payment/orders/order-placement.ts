@@ -1,0 +1,121 @@
+import { inject, Injectable } from '@angular/core';
+import { ChainService } from '#chains/chain-service';
+import { CHAIN_NAME, isInternalChain, LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { PaymentFlow, type SignedTransaction } from '#pages/shared/payment/payment-flow';
+import { confirmOrder } from '#pages/shared/payment/swap-payment-details-sheet';
+import { Overlays } from '#ui-kit/overlays/overlays';
+import {
+  amountText,
+  DETAIL_ORDER_TYPE,
+  DETAIL_TYPE,
+  orderDetailRows,
+  type TransactionDetailQuery,
+} from '../details/order-detail-rows';
+import type { OrderDraft } from './order-draft';
+import type { OrderKind, OrderReceiver } from './order-kind';
+import { ORDER_DECIMALS } from './order-rules';
+
+/** What came of an order that was signed. */
+export interface PlacedOrder {
+  /** False when nobody can tell whether the operator has it: the history will show. */
+  readonly isAccepted: boolean;
+  readonly detail: TransactionDetailQuery;
+}
+
+/** The way of every order: its payment is prepared, confirmed and signed here, and brought to its chain by the operator. */
+@Injectable({ providedIn: 'root' })
+export class OrderPlacement {
+  private readonly chains = inject(ChainService);
+  private readonly payments = inject(PaymentFlow);
+  private readonly overlays = inject(Overlays);
+
+  /**
+   * Nothing when the user thinks better of it. Fails with words for him when the order cannot be placed.
+   *
+   * @param isStillOffered asked once the user has confirmed: terms may change while a password is being typed
+   */
+  async place(
+    kind: OrderKind,
+    draft: OrderDraft,
+    isStillOffered: () => Promise<boolean>,
+  ): Promise<PlacedOrder | undefined> {
+    const { payer, receiver, typed, received, payoutFee } = draft;
+    const { wallet, asset, fee } = payer;
+    const { chain, addressKey } = wallet;
+    const { assetType, contractAddress, depositAddress = '', logoUrl } = asset;
+    if (!(await this.chains.getChainService(chain).isAddress(depositAddress))) {
+      throw new Error(
+        $localize`:@@orders.notTaken:The operator does not take ${assetType}:asset: on ${chain}:chain: at present`,
+      );
+    }
+    const payment = await this.payments.prepare({
+      chain,
+      addressKey,
+      assetType,
+      receiveAddress: depositAddress,
+      remark: await this.remarkOf(draft),
+      fee,
+      amount: typed!,
+      order: { contractAddress, decimals: payer.holdings()!.decimals },
+    });
+    const confirmation = await confirmOrder(this.overlays, {
+      ...payment.detail,
+      status: kind.status,
+      verifyBot: kind.verifyBot,
+      logoUrl,
+      received,
+      receiver: receiver.wallet.address,
+      payoutFee,
+    });
+    if (!confirmation || !(await isStillOffered())) return undefined;
+    const signed = await this.payments.sign(payment, confirmation.passwords[0]);
+    if (!signed) return undefined;
+    const isAccepted = await this.payments.deliver(signed, async (sent) => {
+      await kind.place(sent, receiver as OrderReceiver, confirmation.captcha);
+      return true;
+    });
+    return { isAccepted, detail: detailOf(kind, draft, signed) };
+  }
+
+  /** On an internal chain the payment itself says where the order's yield goes. */
+  async remarkOf({ payer, receiver }: OrderDraft): Promise<Record<string, string> | undefined> {
+    if (!receiver.asset || !isInternalChain(payer.wallet.chain)) return undefined;
+    const { chain, address } = receiver.wallet;
+    const isTron = chain === CHAIN_NAME.Tron;
+    return {
+      chainName: LOCAL_TO_NODE_CHAIN_NAME[chain]!,
+      address: isTron ? await this.chains.getChainService(chain).addressToHex(address) : address,
+      assetType: receiver.asset.assetType.toUpperCase(),
+    };
+  }
+}
+
+function detailOf(
+  { detailTitle }: OrderKind,
+  draft: OrderDraft,
+  { created, note, cost = '0' }: SignedTransaction,
+): TransactionDetailQuery {
+  const { payer, receiver, payoutFee, ratioText } = draft;
+  const { wallet, asset, symbol, decimals, holdings } = payer;
+  const receive = receiver.asset!;
+  const paid = { ...asset, amount: note!.amount, decimals: holdings()!.decimals, txHash: created.txId };
+  const rows = orderDetailRows(detailTitle, {
+    paid,
+    received: draft.received.map((leg) => ({ ...leg, decimals: ORDER_DECIMALS })),
+    fee: [amountText(cost, decimals), { value: symbol }],
+    payoutFee,
+    ratio: ratioText,
+    created: Date.now(),
+    from: wallet.address,
+    to: receiver.wallet.address,
+    contractAddress: asset.contractAddress ?? receive.contractAddress,
+    isRecorded: false,
+  });
+  return {
+    headerTitle: detailTitle,
+    listData: JSON.stringify(rows),
+    status: DETAIL_TYPE.PENDING,
+    orderState: DETAIL_ORDER_TYPE.INIT,
+    chainName: wallet.chain,
+  };
+}
