@@ -1,0 +1,91 @@
+import { PromiseOut } from '#toolkit/deferred';
+import './host/scanner-element';
+import type { MicroModuleManifest } from './ipc/micro-module';
+import { UpdateControllerPlugin } from './host/plugins';
+import {
+  canOpenUrl,
+  ConfigPlugin,
+  ServiceWorkerListener,
+  ServiceWorkerPlugin,
+  type ServiceWorkerFetchEvent,
+} from './host/service-worker';
+import { WindowPlugin } from './host/window';
+
+/** What other apps ask for, by the end of their requests' paths. */
+export enum WALLET_AUTHORIZE_PATH {
+  getAddress = '/wallet/authorize/address',
+  signature = '/wallet/authorize/signature',
+}
+
+/** An app that asks, as far as the platform knows it. */
+export interface CallerApp {
+  /** Given by the platform; everything else the app says of itself. */
+  readonly id?: string;
+  readonly manifest?: MicroModuleManifest;
+}
+
+export type AppRequestHandler = (eventId: string, url: URL, caller?: string) => void;
+
+/** The app's dealings with the Tessel platform, and with other apps through it. */
+export class TesselAppBridge {
+  private readonly platform = new ServiceWorkerListener();
+  /** Requests without an answer. */
+  private readonly pending = new Map<string, ServiceWorkerFetchEvent>();
+  private requests = 0;
+  private isListening = false;
+
+  /** Requests that came before are handed over at once. */
+  initAppOndrelEventListener(handler: AppRequestHandler): void {
+    if (this.isListening) throw new Error('Ondrel already exists for listening!');
+    this.isListening = true;
+    this.platform.onFetch((event) => {
+      const eventId = `eventId:${Date.now()}-${this.requests++}`;
+      this.pending.set(eventId, event);
+      handler(eventId, event.url, event.caller);
+    });
+  }
+
+  /** Nothing once the request is answered. */
+  async getCallerAppInfo(eventId: string): Promise<CallerApp | undefined> {
+    const event = this.pending.get(eventId);
+    if (!event) return undefined;
+    const manifest = await event.getRemoteManifest().catch((error: unknown) => void console.warn(error));
+    return { id: event.caller, manifest: manifest ?? undefined };
+  }
+
+  /** Answers a request, once; later answers change nothing. */
+  respondWith(eventId: string, data: unknown): boolean {
+    const event = this.pending.get(eventId);
+    this.pending.delete(eventId);
+    event?.respondWith({ data });
+    return event !== undefined;
+  }
+
+  /** Refuses a request that has no answer yet. */
+  removeEventId(eventId: string): boolean {
+    return this.respondWith(eventId, null);
+  }
+
+  /** Asks another app as this one is asked. */
+  getExternalAppData(mmid: string, path: string, params?: object) {
+    const url = new URL(path, document.baseURI);
+    const query =
+      path === WALLET_AUTHORIZE_PATH.signature ? { signaturedata: JSON.stringify(params) } : params;
+    for (const [name, value] of Object.entries(query ?? {})) url.searchParams.set(name, String(value));
+    const data = new PromiseOut<unknown>();
+    const answer = this.platform.externalFetch(mmid, url).then((response) => response.json());
+    answer.then((content: { data: unknown }) => data.resolve(content.data), data.reject);
+    return {
+      getData: () => data.promise,
+      abort: () => data.reject(new Error('request abort')),
+    };
+  }
+
+  canOpenUrl = canOpenUrl;
+  appMaximize = WindowPlugin.maximize;
+  /** Whether the platform installs the version at that address. */
+  appVersionUpdate = UpdateControllerPlugin.download;
+  /** Whether the platform takes the language over; the app has it after a restart. */
+  setLang = ConfigPlugin.setLang;
+  restart = async (): Promise<void> => void (await ServiceWorkerPlugin.restart());
+}

@@ -1,0 +1,66 @@
+import { PromiseOut } from '#toolkit/deferred';
+import { asks, pluginOf, read } from './module-client';
+
+export enum BARCODE_FORMAT {
+  QR_CODE = 'QR_CODE',
+}
+
+/** What the host found in a picture; the rest of it is the host's own. */
+export interface BarcodeResult {
+  readonly data: string;
+}
+
+export const BarcodeScanningPlugin = pluginOf('barcode-scanning.sys.tessel', {
+  stop: asks('/stop', read.boolean),
+  /** The texts in one picture. */
+  process:
+    (plugin) =>
+    async (image: Blob, rotation = 0, formats = BARCODE_FORMAT.QR_CODE): Promise<string[]> => {
+      const init = { method: 'POST', body: image, search: { rotation, formats } };
+      const found = await plugin.fetchApi('/process', init).object<BarcodeResult[]>();
+      return found.map(({ data }) => data);
+    },
+  /** For one picture after another. */
+  createProcesser: (plugin) => async () => new BarcodeProcessor(await plugin.buildChannel('/process')),
+});
+
+/** The host answers pictures in the order in which they come. */
+export class BarcodeProcessor {
+  private readonly waiting: PromiseOut<BarcodeResult[]>[] = [];
+
+  constructor(private readonly channel: WebSocket) {
+    channel.addEventListener('message', async ({ data }: MessageEvent<string | Blob>) => {
+      const answer = this.waiting.shift();
+      const text = typeof data === 'string' ? data : await data.text();
+      try {
+        answer?.resolve(JSON.parse(text) as BarcodeResult[]);
+      } catch (error) {
+        answer?.reject(error);
+      }
+    });
+    channel.addEventListener('close', () => this.stop());
+  }
+
+  get isOpen(): boolean {
+    return this.channel.readyState === WebSocket.OPEN;
+  }
+
+  setRotation(degrees: number): void {
+    const message = new DataView(new ArrayBuffer(4));
+    message.setInt32(0, degrees, true);
+    this.channel.send(message);
+  }
+
+  process(image: Blob): Promise<BarcodeResult[]> {
+    if (!this.isOpen) return Promise.reject(new Error('stop'));
+    const answer = new PromiseOut<BarcodeResult[]>();
+    this.waiting.push(answer);
+    this.channel.send(image);
+    return answer.promise;
+  }
+
+  stop(): void {
+    this.channel.close();
+    for (const answer of this.waiting.splice(0)) answer.reject(new Error('stop'));
+  }
+}

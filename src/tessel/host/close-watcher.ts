@@ -1,0 +1,83 @@
+import { PromiseOut } from '#toolkit/deferred';
+import { messageHandler } from './haptics';
+
+/** What the host's web view tells by itself, or through an object of its own: that the user wants to go back. */
+interface CloseWatcherKit {
+  registryToken(token: string): void;
+  tryClose(id: string): void;
+  _watchers: Map<string, EventTarget>;
+  _tasks: Map<string, (id: string) => void>;
+}
+
+const KIT = '__native_close_watcher_kit__';
+
+/** Closes what lies on top of the page at the phone's back gesture, where the platform has no such class itself. */
+class TesselCloseWatcher extends EventTarget {
+  onclose: ((event: Event) => void) | null = null;
+  private readonly id = new PromiseOut<string>();
+  private isClosed = false;
+
+  constructor() {
+    super();
+    const token = URL.createObjectURL(new Blob(['create-close-watcher'], { type: 'text/html' }));
+    kit._tasks.set(token, this.id.resolve);
+    void this.id.promise.then((id) => {
+      kit._tasks.delete(token);
+      kit._watchers.set(id, this);
+      this.addEventListener('close', (event) => this.end(id, event), { once: true });
+    });
+    kit.registryToken(token);
+  }
+
+  private end(id: string, event: Event): void {
+    this.isClosed = true;
+    kit._watchers.delete(id);
+    this.onclose?.(event);
+  }
+
+  async close(): Promise<void> {
+    if (!this.isClosed) kit.tryClose(await this.id.promise);
+  }
+}
+
+/** Watchers that were made without a tap of the user's share one step back. */
+class PageCloseWatcherKit implements CloseWatcherKit {
+  readonly _watchers = new Map<string, EventTarget>();
+  readonly _tasks = new Map<string, (id: string) => void>();
+  private readonly stack: string[] = [];
+  private count = 0;
+
+  constructor() {
+    addEventListener('keydown', ({ key }) => key === 'Escape' && this.tryClose(this.stack.at(-1)));
+  }
+
+  registryToken(token: string): void {
+    if (navigator.userActivation?.isActive || !this.stack.length) this.stack.push(`#cw-${this.count++}`);
+    this._tasks.get(token)?.(this.stack.at(-1)!);
+  }
+
+  tryClose(id?: string): void {
+    const place = id === undefined ? -1 : this.stack.indexOf(id);
+    if (place < 0) return;
+    this.stack.splice(place, 1);
+    this._watchers.get(id!)?.dispatchEvent(new Event('close'));
+  }
+}
+
+function findKit(): CloseWatcherKit {
+  const given = (globalThis as { [KIT]?: Partial<CloseWatcherKit> })[KIT];
+  const maps = { _watchers: new Map(), _tasks: new Map() };
+  if (given) return Object.assign(given, { ...maps, ...given }) as CloseWatcherKit;
+  const handler = messageHandler('closeWatcher');
+  if (!handler) return new PageCloseWatcherKit();
+  return {
+    ...maps,
+    registryToken: (token) => handler.postMessage({ token }),
+    tryClose: (id) => handler.postMessage({ id }),
+  };
+}
+
+const kit = findKit();
+
+export const CloseWatcher =
+  (globalThis as { CloseWatcher?: typeof TesselCloseWatcher }).CloseWatcher ?? TesselCloseWatcher;

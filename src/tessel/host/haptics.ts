@@ -1,0 +1,37 @@
+import { defineElement } from './elements';
+import { BasePlugin } from './module-client';
+
+interface MessageHandlers {
+  readonly webkit?: {
+    readonly messageHandlers?: Readonly<
+      Record<string, { postMessage(message: unknown): unknown } | undefined>
+    >;
+  };
+}
+
+/** What the host's browser on iOS takes in place of requests. */
+export const messageHandler = (name: string) =>
+  (globalThis as MessageHandlers).webkit?.messageHandlers?.[name];
+
+const handler = messageHandler('haptics');
+const plugin = new BasePlugin(handler ? 'haptics.browser.tessel' : 'haptics.sys.tessel');
+
+/** Gives the host's answer unread. */
+async function vibrate(path: string, search: Readonly<Record<string, unknown>> = {}): Promise<unknown> {
+  return handler ? handler.postMessage({ path, search }) : plugin.fetchApi(path, { search });
+}
+
+export const TesselHapticsPlugin = {
+  impactLight: ({ style }: { style?: string } = {}) => vibrate('/impactLight', { style }),
+  notification: ({ type }: { type?: string } = {}) => vibrate('/notification', { style: type }),
+  vibrateClick: () => vibrate('/vibrateClick'),
+  vibrateDisabled: () => vibrate('/vibrateDisabled'),
+  vibrateDoubleClick: () => vibrate('/vibrateDoubleClick'),
+  vibrateHeavyClick: () => vibrate('/vibrateHeavyClick'),
+  vibrateTick: () => vibrate('/vibrateTick'),
+  /** In ms, each followed by a pause. */
+  vibrate: ({ duration = [300] }: { duration?: readonly number[] } = {}) =>
+    vibrate('/customize', { duration }),
+};
+
+defineElement('tessel-haptics', () => TesselHapticsPlugin);

@@ -1,0 +1,130 @@
+import { CachedSignal } from '../ipc/signals';
+import { connectIpc } from '../ipc/web-socket';
+import { api_url, BasePlugin, type Query } from './module-client';
+import { WindowPlugin } from './window';
+
+export enum MODAL_STATE {
+  INIT = 'init',
+  OPENING = 'opening',
+  OPEN = 'open',
+  CLOSING = 'closing',
+  CLOSE = 'close',
+  DESTROYING = 'destroying',
+  DESTROY = 'destroy',
+}
+
+interface ModalCallback {
+  readonly type: 'open' | 'close' | 'close-alert';
+  readonly confirm?: boolean;
+}
+
+interface ModalRecord {
+  readonly modalId: string;
+  /** Where the page of a sheet is drawn. */
+  readonly renderId: string;
+}
+
+const module = new BasePlugin(WindowPlugin.mmid);
+
+/** An alert or sheet that the host draws over the window. */
+export class WindowModal {
+  state = MODAL_STATE.INIT;
+  /** What the user chose in an alert. */
+  result = false;
+  private readonly changes = new CachedSignal<[MODAL_STATE]>();
+  readonly onStateChange = this.changes.listen;
+
+  constructor(
+    readonly modal: ModalRecord,
+    callbacks: CachedSignal<[ModalCallback]>,
+  ) {
+    callbacks.listen(({ type, confirm = false }) => {
+      if (type === 'close-alert') this.result = confirm;
+      this.enter(type === 'open' ? MODAL_STATE.OPEN : MODAL_STATE.CLOSE);
+    });
+  }
+
+  private enter(state: MODAL_STATE): void {
+    if (state === this.state) return;
+    this.state = state;
+    this.changes.emit(state);
+  }
+
+  async awaitState(state: MODAL_STATE): Promise<void> {
+    if (this.state === state) return;
+    await new Promise<void>((resolve) => {
+      const stop = this.onStateChange((entered) => {
+        if (entered !== state) return;
+        stop();
+        resolve();
+      });
+    });
+  }
+
+  get isDestroyed(): boolean {
+    return this.state === MODAL_STATE.DESTROYING || this.state === MODAL_STATE.DESTROY;
+  }
+
+  open = () => this.change('/openModal', MODAL_STATE.OPENING, MODAL_STATE.OPEN);
+  close = () => this.change('/closeModal', MODAL_STATE.CLOSING, MODAL_STATE.CLOSE);
+
+  /** The host says no more about it once it is removed. */
+  async destroy(): Promise<void> {
+    if (this.isDestroyed) return;
+    this.enter(MODAL_STATE.DESTROYING);
+    await this.ask('/removeModal');
+    this.enter(MODAL_STATE.DESTROY);
+  }
+
+  private async change(path: string, underWay: MODAL_STATE, wanted: MODAL_STATE): Promise<void> {
+    if (this.isDestroyed || this.state === underWay || this.state === wanted) return;
+    this.enter(underWay);
+    await this.ask(path);
+    await this.awaitState(wanted);
+  }
+
+  private ask(path: string): Promise<void> {
+    return module.fetchApi(path, { search: { modalId: this.modal.modalId } }).void();
+  }
+}
+
+/** The host reports what happens to the modal over a connection of its own. */
+async function createModal(type: string, args: object = {}): Promise<WindowModal> {
+  const id = `${type}-${Math.random().toString(26).slice(2)}`;
+  const callbackUrl = new URL(`/internal/callback?id=${id}`, api_url);
+  // The host takes it without encryption only; from a page with encryption the browser refuses.
+  const registry = new URL(`/internal/registry-callback?id=${id}`, api_url.replace(/^https?/, 'ws'));
+  const ipc = await connectIpc(registry, {
+    mmid: 'localhost.tessel',
+    ipc_support_protocols: { cbor: false, protobuf: false, raw: false },
+    tessel_deeplinks: [],
+    categories: [],
+    name: '',
+  });
+  const callbacks = new CachedSignal<[ModalCallback]>(true);
+  ipc.onFetch(async ({ ipcRequest }) => {
+    callbacks.emit(JSON.parse(await ipcRequest.body.text()) as ModalCallback);
+    return { body: '' };
+  });
+  // Nobody else tells how the modal ends.
+  ipc.onClose(() => callbacks.emit({ type: 'close' }));
+  const own = { callbackUrl: JSON.stringify(callbackUrl.href), open: true, once: true };
+  const search: Query = { type, ...args, ...own };
+  return new WindowModal(await module.fetchApi('/createModal', { search }).object<ModalRecord>(), callbacks);
+}
+
+/** Whether the user confirmed. */
+export async function alert(args: object): Promise<boolean> {
+  const modal = await createModal('alert', args);
+  await modal.awaitState(MODAL_STATE.CLOSE);
+  return modal.result;
+}
+
+/** A sheet with a page in it. */
+export async function createBottomSheets(url: string): Promise<WindowModal> {
+  const sheet = await createModal('bottom-sheets');
+  await new BasePlugin('webview.sys.tessel')
+    .fetchApi('/open', { search: { url, rid: sheet.modal.renderId } })
+    .void();
+  return sheet;
+}

@@ -1,0 +1,95 @@
+import { openSocket } from '../ipc/web-socket';
+import { readable, type Reply } from '../ipc/replies';
+
+/** The host serves the page at "www…", its modules beside it at "api…", and other apps at "external…". */
+export const api_url = location.origin.replace('//www', '//api');
+export const external_url = api_url.replace('://api', '://external');
+
+export const socketUrl = (url: string): string => url.replace(/^http/, 'ws');
+
+export type Query = URLSearchParams | string | Readonly<Record<string, unknown>>;
+
+export interface PluginRequestInit extends RequestInit {
+  readonly search?: Query;
+  readonly base?: string;
+  /** Stands before the path in place of the module's id. */
+  readonly pathPrefix?: string;
+  /** Of a channel. */
+  readonly binaryType?: BinaryType;
+}
+
+/** The client of one of the host's modules. */
+export class BasePlugin {
+  constructor(readonly mmid: string) {}
+
+  private urlOf(path: string, { base = api_url, pathPrefix = this.mmid, search }: PluginRequestInit): URL {
+    const url = new URL(base);
+    url.pathname = pathPrefix + path;
+    for (const [name, value] of parametersOf(search)) url.searchParams.append(name, value);
+    return url;
+  }
+
+  fetchApi(path: string, init: PluginRequestInit = {}): Reply {
+    const url = this.urlOf(path, init);
+    return readable(url.href, fetch(url, init));
+  }
+
+  /** A socket to one of the module's operations, once it is open. */
+  buildChannel(path: string, init: PluginRequestInit = {}): Promise<WebSocket> {
+    return openSocket(socketUrl(this.urlOf(path, init).href), init.binaryType);
+  }
+}
+
+/** In a record, what is absent is left out, and lists and records are written as JSON. */
+function parametersOf(search: Query = {}): URLSearchParams {
+  if (search instanceof URLSearchParams) return search;
+  if (typeof search === 'string') return new URLSearchParams(search);
+  const given = Object.entries(search).filter(([, value]) => value !== undefined && value !== null);
+  return new URLSearchParams(
+    given.map(([name, value]) => [name, typeof value === 'object' ? JSON.stringify(value) : String(value)]),
+  );
+}
+
+/** An operation that asks the module once, and reads the answer in one way. */
+export type Operation<Options, Result> = (plugin: BasePlugin) => (options: Options) => Promise<Result>;
+
+/** @param query names the options that are sent, or makes the query of them */
+export function asks<Result>(path: string, read: (reply: Reply) => Promise<Result>): Operation<void, Result>;
+export function asks<Result, Options>(
+  path: string,
+  read: (reply: Reply) => Promise<Result>,
+  query: readonly (keyof Options & string)[] | ((options: Options) => Query),
+): Operation<Options, Result>;
+export function asks<Result, Options>(
+  path: string,
+  read: (reply: Reply) => Promise<Result>,
+  query: readonly (keyof Options & string)[] | ((options: Options) => Query) = [],
+): Operation<Options, Result> {
+  const pick = (options: Options) =>
+    typeof query === 'function'
+      ? query(options)
+      : Object.fromEntries(query.map((name) => [name, options[name]]));
+  return (plugin) => (options) => read(plugin.fetchApi(path, { search: pick(options) }));
+}
+
+type Operations = Readonly<Record<string, Operation<never, unknown>>>;
+type Bound<Rows extends Operations> = { readonly [Name in keyof Rows]: ReturnType<Rows[Name]> };
+
+/** The client of a module that only forwards. */
+export function pluginOf<Rows extends Operations>(mmid: string, operations: Rows): BasePlugin & Bound<Rows> {
+  const plugin = new BasePlugin(mmid);
+  const bound = Object.entries(operations).map(([name, operation]) => [name, operation(plugin)]);
+  return Object.assign(plugin, Object.fromEntries(bound) as Bound<Rows>);
+}
+
+// How an answer is read
+
+export const read = {
+  object: <T = unknown>(reply: Reply): Promise<T> => reply.object<T>(),
+  boolean: (reply: Reply): Promise<boolean> => reply.boolean(),
+  done: (reply: Reply): Promise<void> => reply.void(),
+  /** As it comes, whatever its status. */
+  answer: (reply: Reply): Promise<Response> => reply,
+  /** Waited for, and no more. */
+  nothing: async (reply: Reply): Promise<void> => void (await reply),
+};

@@ -1,0 +1,53 @@
+import { JsonLinesTransform, PushReadableStream } from '../ipc/streams';
+import { CachedSignal } from '../ipc/signals';
+import { openSocket } from '../ipc/web-socket';
+import { api_url, socketUrl, type BasePlugin } from './module-client';
+
+/** The last known state of a module, which tells its changes over a socket. */
+export class StateObserver<State> {
+  private readonly changes = new CachedSignal<[State]>();
+  readonly onChange = this.changes.listen;
+  private current?: State;
+  private socket?: WebSocket;
+
+  /** @param adjust completes the address of the socket */
+  constructor(
+    private readonly plugin: BasePlugin,
+    private readonly fetchState: () => Promise<State>,
+    private readonly adjust: (address: URL) => Promise<void> = async () => undefined,
+  ) {}
+
+  get currentState(): State | undefined {
+    return this.current;
+  }
+
+  /** Asks the host only when nothing is known yet, or when forced. */
+  async getState(force = false): Promise<State> {
+    if (force || this.current === undefined) this.take(await this.fetchState());
+    return this.current!;
+  }
+
+  private take(state: State): void {
+    this.current = state;
+    this.changes.emit(state);
+  }
+
+  /** Follows the changes until the socket closes. */
+  async observe(): Promise<void> {
+    const address = new URL(`${socketUrl(api_url)}/${this.plugin.mmid}/observe`);
+    await this.adjust(address);
+    const socket = await openSocket(address, 'arraybuffer');
+    this.socket = socket;
+    const income = new PushReadableStream<BufferSource>();
+    socket.addEventListener('message', ({ data }: MessageEvent<ArrayBuffer>) => income.enqueue(data));
+    socket.addEventListener('close', () => income.close());
+    const states = income.stream
+      .pipeThrough(new TextDecoderStream())
+      .pipeThrough(new JsonLinesTransform<State>());
+    await states.pipeTo(new WritableStream({ write: (state) => this.take(state) }));
+  }
+
+  stopObserve(): void {
+    this.socket?.close();
+  }
+}

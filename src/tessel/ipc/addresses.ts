@@ -1,0 +1,12 @@
+const PAGE_PROTOCOLS = ['http:', 'https:', 'file:', 'chrome-extension:'];
+
+/** Relative addresses are the page's; where there is none, those of a file. */
+export function resolveUrl(address: string, base = pageAddress()): URL {
+  return new URL(address, base);
+}
+
+function pageAddress(): string {
+  const { document, location } = globalThis as Partial<typeof globalThis>;
+  if (document) return document.baseURI;
+  return location && PAGE_PROTOCOLS.includes(location.protocol) ? location.href : 'file:///';
+}

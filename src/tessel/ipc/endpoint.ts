@@ -1,0 +1,121 @@
+import { PromiseOut } from '#toolkit/deferred';
+import { FetchHandlerChain, type FetchHandler } from './fetch-handlers';
+import { IpcEvent, type IpcMessage, type IpcStreamMessage } from './messages';
+import { IpcRequest, IpcResponse, type IpcRequestInit } from './requests';
+import { CachedSignal } from './signals';
+
+/** What an endpoint is told of its other side. */
+export interface IpcRemote {
+  readonly mmid: string;
+  readonly name: string;
+  readonly ipc_support_protocols: {
+    readonly cbor: boolean;
+    readonly protobuf: boolean;
+    readonly raw: boolean;
+  };
+  readonly tessel_deeplinks: readonly string[];
+  readonly categories: readonly string[];
+}
+
+/** Pings go out after these many ms; the other side may not listen yet. */
+const PING_TIMES = [0, 50, 200, 650, 2_000];
+
+let uids = 0;
+
+/** One end of a connection. A transport moves its messages. */
+export abstract class Ipc {
+  readonly uid = uids++;
+  isClosed = false;
+
+  private readonly requests = new CachedSignal<[IpcRequest, Ipc]>(true);
+  private readonly events = new CachedSignal<[IpcEvent, Ipc]>(true);
+  private readonly streams = new CachedSignal<[IpcStreamMessage, Ipc]>();
+  private readonly closing = new CachedSignal();
+
+  /** What comes before the first listener waits for it. */
+  readonly onRequest = this.requests.listen;
+  readonly onEvent = this.events.listen;
+  readonly onStream = this.streams.listen;
+  readonly onClose = this.closing.listen;
+
+  private reqIds = 0;
+  private readonly waiters = new Map<number, PromiseOut<IpcResponse>>();
+  private pong?: PromiseOut<IpcEvent>;
+
+  constructor(readonly remote: IpcRemote) {}
+
+  protected abstract _doPostMessage(message: IpcMessage): void;
+  protected abstract _doClose(): void;
+  /** Resolves once what was posted is on its way. */
+  abstract drained(): Promise<void>;
+
+  /** Dropped once the connection is closed. */
+  postMessage(message: IpcMessage): void {
+    if (!this.isClosed) this._doPostMessage(message);
+  }
+
+  /** For transports: a message has come in. */
+  emitMessage(message: IpcMessage): void {
+    if (message instanceof IpcRequest) this.requests.emit(message, this);
+    else if (message instanceof IpcEvent) this.events.emit(message, this);
+    else if (message instanceof IpcResponse) this.settle(message);
+    else this.streams.emit(message as IpcStreamMessage, this);
+  }
+
+  private settle(response: IpcResponse): void {
+    const waiter = this.waiters.get(response.req_id);
+    this.waiters.delete(response.req_id);
+    if (waiter) waiter.resolve(response);
+    else console.warn(`no found response by req_id: ${response.req_id}`);
+  }
+
+  /** For whoever needs the request itself, as for its channel. */
+  createRequest(address: string | URL, init?: IpcRequestInit): IpcRequest {
+    return IpcRequest.fromRequest(this.reqIds++, this, String(address), init);
+  }
+
+  async request(wanted: IpcRequest | string | URL, init?: IpcRequestInit): Promise<IpcResponse> {
+    if (this.isClosed) throw closedError();
+    const request = wanted instanceof IpcRequest ? wanted : this.createRequest(wanted, init);
+    const waiter = new PromiseOut<IpcResponse>();
+    this.waiters.set(request.req_id, waiter);
+    this.postMessage(request);
+    return waiter.promise;
+  }
+
+  /** Answers requests as the handlers say, one after another. */
+  onFetch(...handlers: FetchHandler[]): FetchHandlerChain {
+    const chain = new FetchHandlerChain(handlers);
+    chain.stop = this.onRequest((request) => chain.run(request, this));
+    return chain;
+  }
+
+  /** Resolves when the other side answers a ping. Both sides have to ask. */
+  ready(): Promise<IpcEvent> {
+    if (this.pong) return this.pong.promise;
+    const pong = (this.pong = new PromiseOut<IpcEvent>());
+    this.onEvent((event) => {
+      if (event.name === 'pong') pong.resolve(event);
+      if (event.name === 'ping') this.postMessage(new IpcEvent('pong', event.data, event.encoding));
+    });
+    for (const time of PING_TIMES) {
+      const timer = setTimeout(() => this.postMessage(IpcEvent.fromText('ping', '')), time);
+      pong.onFinished(() => clearTimeout(timer));
+    }
+    this.onClose(() => pong.reject(closedError()));
+    return pong.promise;
+  }
+
+  /** Whoever waits for an answer learns that none will come. */
+  close(): void {
+    if (this.isClosed) return;
+    this.isClosed = true;
+    this._doClose();
+    this.closing.emit();
+    for (const waiter of this.waiters.values()) waiter.reject(closedError());
+    this.waiters.clear();
+    for (const signal of [this.requests, this.events, this.streams, this.closing]) signal.clear();
+  }
+}
+
+const closedError = () => new Error('The connection was closed.');

@@ -1,0 +1,137 @@
+import { IpcBody } from './bodies';
+import type { Ipc } from './endpoint';
+import { IpcHeaders } from './messages';
+import type { IpcRequest } from './requests';
+import { IpcResponse, normalizeBodyData } from './requests';
+
+/** A request on its way through the handlers. */
+export class IpcFetchEvent {
+  private built?: Request;
+
+  constructor(
+    readonly ipcRequest: IpcRequest,
+    readonly ipc: Ipc,
+  ) {}
+
+  get url(): URL {
+    return this.ipcRequest.parsed_url;
+  }
+  /** The web's own form, with its ways to read the body. */
+  get request(): Request {
+    return (this.built ??= this.ipcRequest.toRequest());
+  }
+}
+
+/** Refuses a request with a status. */
+export class IpcFetchError extends Error {
+  readonly code: number;
+
+  constructor(message: string, { status = 500 } = {}) {
+    super(message);
+    this.code = status;
+  }
+}
+
+/** A handler that answers nothing leaves the answer as it is. */
+export type FetchResult =
+  | IpcResponse
+  | Response
+  | { readonly status?: number; readonly headers?: HeadersInit; readonly body?: unknown }
+  | void;
+export type FetchHandler = (event: IpcFetchEvent) => FetchResult | Promise<FetchResult>;
+type Middleware = (response: IpcResponse, event: IpcFetchEvent) => ReturnType<FetchHandler>;
+type EndHandler = (event: IpcFetchEvent, response?: IpcResponse) => ReturnType<FetchHandler>;
+
+/** Answers requests like a small web server: each handler sees what those before it have made. */
+export class FetchHandlerChain {
+  private readonly steps: EndHandler[] = [];
+  /** Ends the chain's work. */
+  stop: () => void = () => undefined;
+
+  constructor(handlers: readonly FetchHandler[] = []) {
+    for (const handler of handlers) this.onFetch(handler);
+  }
+
+  /** Runs while there is no answer. */
+  onFetch(handler: FetchHandler): this {
+    return this.end((event, response) => (response ? undefined : handler(event)));
+  }
+
+  /** Runs once there is an answer. */
+  mid(handler: Middleware): this {
+    return this.end((event, response) => (response ? handler(response, event) : undefined));
+  }
+
+  /** Runs always. */
+  end(handler: EndHandler): this {
+    this.steps.push(handler);
+    return this;
+  }
+
+  cors({ origin = '*', headers = '*', methods = '*' } = {}): this {
+    this.steps.unshift((event) => (event.ipcRequest.method === 'OPTIONS' ? { body: '' } : undefined));
+    return this.mid((response) => {
+      response.headers
+        .init('Access-Control-Allow-Origin', origin)
+        .init('Access-Control-Allow-Headers', headers)
+        .init('Access-Control-Allow-Methods', methods);
+    });
+  }
+
+  /** Refuses what nobody has answered. */
+  otherwise(message: string, status: number): this {
+    return this.onFetch(() => {
+      throw new IpcFetchError(message, { status });
+    });
+  }
+
+  noFound = () => this.otherwise('No Found', 404);
+  forbidden = () => this.otherwise('Forbidden', 403);
+  badRequest = () => this.otherwise('Bad Request', 400);
+  internalServerError = (message = 'Internal Server Error') => this.otherwise(message, 500);
+
+  async run(request: IpcRequest, ipc: Ipc): Promise<void> {
+    const event = new IpcFetchEvent(request, ipc);
+    let response: IpcResponse | undefined;
+    for (const step of this.steps) {
+      try {
+        response = (await answerOf(await step(event, response), event)) ?? response;
+      } catch (error) {
+        response = error instanceof Response ? await answerOf(error, event) : refusal(error, event);
+      }
+    }
+    if (response) ipc.postMessage(response);
+  }
+}
+
+async function answerOf(
+  result: FetchResult,
+  { ipcRequest: { req_id }, ipc }: IpcFetchEvent,
+): Promise<IpcResponse | undefined> {
+  if (!result || result instanceof IpcResponse) return result || undefined;
+  if (result instanceof Response) return IpcResponse.fromResponse(req_id, result, ipc);
+  const { status = 200, body } = result;
+  const headers = new IpcHeaders(result.headers);
+  if (body instanceof IpcBody) return new IpcResponse(req_id, status, headers, body, ipc);
+  const data = await normalizeBodyData(body, (value) => {
+    const type = 'application/javascript';
+    const isScript = headers.get('Content-Type')?.startsWith(type) ?? true;
+    if (isScript) headers.init('Content-Type', `${type};charset=utf8`);
+    return isScript ? JSON.stringify(value) : String(value);
+  });
+  return IpcResponse.from(req_id, ipc, data, { status, headers });
+}
+
+/** Goes to another app, which learns why, but nothing of how this one is made. */
+function refusal(error: unknown, { ipcRequest, ipc }: IpcFetchEvent): IpcResponse {
+  const status = error instanceof IpcFetchError ? error.code : 500;
+  const message = error instanceof Error ? error.message : String(error);
+  const wantsJson = ipcRequest.headers.get('Accept') === 'application/json';
+  const [type, body] = wantsJson
+    ? ['application/json', JSON.stringify({ message, detail: '' })]
+    : ['text/html;charset=utf8', `<h1>${escaped(message)}</h1>`];
+  const headers = new IpcHeaders({ 'Content-Type': type });
+  return IpcResponse.from(ipcRequest.req_id, ipc, body, { status, headers });
+}
+
+const escaped = (text: string): string => text.replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`);

@@ -1,0 +1,185 @@
+import { resolveUrl } from './addresses';
+import { isBinaryData, toByteArray, type Bytes } from './bytes';
+import { IpcBodySender, type BodyData, type IpcBody } from './bodies';
+import { IpcDuplexChannel } from './duplex-channel';
+import type { Ipc } from './endpoint';
+import { IPC_MESSAGE_TYPE, IpcHeaders, IpcMessage, toIpcMethod, type IPC_METHOD } from './messages';
+
+/** Longer bodies, and those of unknown length, travel as streams. */
+export const INLINE_LIMIT = 16_777_216;
+
+const UPGRADE_KEY = 'X-Tessel-Ipc-Upgrade-Key';
+const NO_BODY = ['GET', 'HEAD', 'TRACE', 'OPTIONS'];
+
+export interface IpcRequestInit {
+  readonly method?: string;
+  readonly headers?: HeadersInit;
+  readonly body?: BodyInit | null;
+}
+
+/** What an exchange carries, whichever way it goes. */
+abstract class IpcExchange extends IpcMessage {
+  abstract readonly headers: IpcHeaders;
+
+  constructor(
+    type: IPC_MESSAGE_TYPE,
+    readonly body: IpcBody,
+    readonly ipc: Ipc,
+  ) {
+    super(type);
+    if (body instanceof IpcBodySender) body.usableByIpc(ipc);
+  }
+}
+
+export class IpcRequest extends IpcExchange {
+  private channel?: IpcDuplexChannel;
+
+  constructor(
+    readonly req_id: number,
+    readonly url: string,
+    readonly method: IPC_METHOD,
+    readonly headers: IpcHeaders,
+    body: IpcBody,
+    ipc: Ipc,
+  ) {
+    super(IPC_MESSAGE_TYPE.REQUEST, body, ipc);
+  }
+
+  static fromRequest(req_id: number, ipc: Ipc, url: string, init: IpcRequestInit = {}): IpcRequest {
+    const method = toIpcMethod(init.method);
+    const headers = new IpcHeaders(init.headers);
+    const data = init.body instanceof Blob ? init.body.stream() : init.body;
+    const body = isBinaryData(data)
+      ? toByteArray(data)
+      : data instanceof ReadableStream
+        ? (data as ReadableStream<Bytes>)
+        : String(data ?? '');
+    describe(headers, body);
+    return new IpcRequest(req_id, url, method, headers, IpcBodySender.from(body, ipc), ipc);
+  }
+
+  get parsed_url(): URL {
+    return resolveUrl(this.url);
+  }
+
+  /** Of the duplex channel that the request opens, if it opens one. */
+  get channelId(): string | undefined {
+    const key = this.headers.get(UPGRADE_KEY);
+    return key?.startsWith('§') ? key : undefined;
+  }
+
+  /** The channel that the request opens; the other side has its own end of it. */
+  getChannel(): IpcDuplexChannel {
+    if (!this.channelId) throw new Error(`The request opens no channel: ${UPGRADE_KEY} is missing.`);
+    return (this.channel ??= new IpcDuplexChannel(this.ipc, this.channelId));
+  }
+
+  toRequest(): Request {
+    return buildRequest(this.parsed_url, { ...this, body: this.body.raw });
+  }
+
+  toJSON(): object {
+    const { type, req_id, method, url, headers, body } = this;
+    return { type, req_id, method, url, headers: headers.toJSON(), metaBody: body.metaBody.toJSON() };
+  }
+}
+
+export class IpcResponse extends IpcExchange {
+  constructor(
+    readonly req_id: number,
+    readonly statusCode: number,
+    readonly headers: IpcHeaders,
+    body: IpcBody,
+    ipc: Ipc,
+  ) {
+    super(IPC_MESSAGE_TYPE.RESPONSE, body, ipc);
+  }
+
+  static from(
+    req_id: number,
+    ipc: Ipc,
+    data: BodyData,
+    { status = 200, headers = new IpcHeaders(), label }: ResponseFrame = {},
+  ): IpcResponse {
+    if (typeof data === 'string') headers.init('Content-Type', 'text/plain');
+    else if (!(data instanceof ReadableStream)) headers.set('Content-Length', String(data.length));
+    describe(headers, data);
+    return new IpcResponse(req_id, status, headers, IpcBodySender.from(data, ipc, label), ipc);
+  }
+
+  static async fromResponse(req_id: number, response: Response, ipc: Ipc): Promise<IpcResponse> {
+    if (response.bodyUsed) throw new Error('body used');
+    const length = response.headers.get('content-length');
+    const isShort = length !== null && Number(length) < INLINE_LIMIT;
+    const data =
+      isShort || !response.body
+        ? new Uint8Array(await response.arrayBuffer())
+        : (response.body as ReadableStream<Bytes>);
+    const { status, headers, url } = response;
+    return IpcResponse.from(req_id, ipc, data, { status, headers: new IpcHeaders(headers), label: url });
+  }
+
+  /** The platform makes no response of some statuses that travel here; they are written over it. */
+  toResponse(url?: string): Response {
+    const { statusCode, headers } = this;
+    const isUsual = statusCode >= 200 && statusCode <= 599;
+    const isEmpty = [204, 205, 304].includes(statusCode);
+    const response = new Response(isEmpty ? null : this.body.raw, {
+      headers,
+      status: isUsual ? statusCode : 200,
+    });
+    if (!isUsual) Object.defineProperty(response, 'status', { value: statusCode });
+    if (url) Object.defineProperty(response, 'url', { value: url });
+    return response;
+  }
+
+  toJSON(): object {
+    const { type, req_id, statusCode, headers, body } = this;
+    return { type, req_id, statusCode, headers: headers.toJSON(), metaBody: body.metaBody.toJSON() };
+  }
+}
+
+export interface ResponseFrame {
+  readonly status?: number;
+  readonly headers?: IpcHeaders;
+  /** Names a stream. */
+  readonly label?: string;
+}
+
+function describe(headers: IpcHeaders, data: BodyData): void {
+  if (typeof data === 'string') return;
+  headers.init('Content-Type', 'application/octet-stream');
+  if (!(data instanceof ReadableStream)) headers.init('Content-Length', String(data.length));
+}
+
+/** What a handler answers with, as a body. Other values than the web's own go through the serializer. */
+export async function normalizeBodyData(
+  body: unknown,
+  serializer?: (value: unknown) => string,
+): Promise<BodyData> {
+  if (body instanceof FormData || body instanceof URLSearchParams)
+    return normalizeBodyData(await new Response(body).blob());
+  if (body instanceof ReadableStream || typeof body === 'string') return body;
+  if (body instanceof Blob)
+    return body.size < INLINE_LIMIT ? new Uint8Array(await body.arrayBuffer()) : body.stream();
+  if (isBinaryData(body)) return toByteArray(body);
+  if (body === undefined || body === null) return '';
+  if (!serializer) throw new Error(`unsupport body type: ${body.constructor.name}`);
+  return serializer(body);
+}
+
+/** The platform allows no body in a GET, but the request that opens a WebSocket has one here. */
+export function buildRequest(
+  url: string | URL,
+  { method = 'GET', headers, body }: IpcRequestInit & { readonly body?: BodyData | null },
+): Request {
+  const opensSocket = method === 'GET' && new Headers(headers).get('upgrade')?.toLowerCase() === 'websocket';
+  const hasBody = opensSocket || !NO_BODY.includes(method);
+  const request = new Request(url, {
+    method: opensSocket ? 'POST' : method,
+    headers,
+    ...(hasBody && { body }),
+    ...(hasBody && body instanceof ReadableStream && { duplex: 'half' }),
+  });
+  return opensSocket ? Object.defineProperty(request, 'method', { value: 'GET' }) : request;
+}
