@@ -146,7 +146,7 @@ describe.each([
       if (isHalfWay) await new Promise((resolve) => setTimeout(resolve, 300));
     }
     expect(read).toBe(total);
-    expect(most).toBeLessThan(5 * 2 ** 20);
+    expect(most).toBeLessThan(total / 3);
   });
 });
 
