@@ -85,16 +85,17 @@ export function automaticFee(
   price: (byteLength: number) => bigint,
 ): bigint {
   const provisional = BigInt(trial.fee);
-  let size = trial.getBytes().length;
-  let digits = trial.fee.length;
-  let least = price(size);
-  for (let text = String(least); text.length > digits; text = String(least)) {
-    size += text.length - digits;
-    digits = text.length;
-    least = price(size);
-  }
+  const size = trial.getBytes().length - trial.fee.length;
+  /** Raises a fee until it pays for its own digits, too. */
+  const enough = (fee: bigint): bigint => {
+    const least = price(size + Math.max(trial.fee.length, String(fee).length));
+    return least > fee ? enough(least) : fee;
+  };
+  const least = enough(0n);
   const adjusted = adjustmentsIn(wanted).reduce((fee, adjust) => adjust(fee), least);
-  return provisional > adjusted ? larger(provisional, least) : adjusted;
+  if (provisional > adjusted) return larger(provisional, least);
+  // Less than the least fee is only ever asked for on purpose.
+  return adjusted < least ? adjusted : enough(adjusted);
 }
 
 /** In the order written. A rate that is no number, or nothing, changes nothing. */

@@ -80,6 +80,8 @@ describe('fees', () => {
     [300, 'AUTO:*1.5,>2000', '2000'],
     [300, 'AUTO:>2000,*1.5', '3000'],
     [300, 'AUTO:*0.5', '453'],
+    [331, 'AUTO', '999'],
+    [331, 'AUTO:>1000', '1002'],
     [300, 'AUTO:,x9,*,*zero,>', '906'],
   ])('%d bytes with %s cost %s', (size, wanted, fee) => {
     expect(controller.calcTransactionFee(ofSize(size), wanted)).toBe(fee);
