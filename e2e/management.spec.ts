@@ -139,7 +139,7 @@ test('what nobody has written down is backed up before it is deleted', async ({ 
   const name = await page.getByTestId('wallet').getByRole('heading').innerText();
   await button(page, 'Manage').click();
   await button(page, 'Delete Wallet').click();
-  await expect(dialog(page)).toContainText(`The mnemonic of ${name} has never been backed up`);
+  await expect(dialog(page)).toContainText(`${name} has never been backed up`);
   await button(page, 'Cancel').click();
   await page.goBack();
 
@@ -150,7 +150,7 @@ test('what nobody has written down is backed up before it is deleted', async ({ 
   await expect(dialog(page)).toContainText('The identity is not backed up');
   await backUp();
   await deleteIdentity.click();
-  await expect(dialog(page)).toContainText(`The mnemonic of ${name} has never been backed up`);
+  await expect(dialog(page)).toContainText(`${name} has never been backed up`);
   await backUp();
   await deleteIdentity.click();
   await expect(dialog(page)).toContainText('All wallet data will be dele');

@@ -110,7 +110,7 @@ export abstract class ManagementPage extends PageBase {
         ? $localize`:@@manage.walletNotBackedUp:Wallet Not Backed Up`
         : $localize`:@@manage.notBackedUp:Identity Not Backed Up`,
       bodyMessage: wallet
-        ? $localize`:@@manage.backUpWalletFirst:The mnemonic of ${wallet.name}:name: has never been backed up: without it, nobody can restore the wallet. Back it up before you delete it.`
+        ? $localize`:@@manage.backUpWalletFirst:${wallet.name}:name: has never been backed up. Without its mnemonic, nobody can restore the wallet: back it up before you delete it.`
         : $localize`:@@manage.backUpFirst:The identity is not backed up, you can only exit after the backup is completed.`,
       confirmText: $localize`:@@manage.backUpNow:Backup Now`,
     });
