@@ -105,6 +105,15 @@ it('follows promises of promises only so far', async () => {
     const inner = await create(resolve(n - 1));
     await story.tell([promise(n, { transaction: inner })]);
   }
+  const resolves = Array.from({ length: 101 }, (_, timestamp) =>
+    create({ ...resolve(1), changes: { timestamp } }),
+  );
+  const many = await create({
+    key: 'MULTIPLE',
+    by: 'carol',
+    record: { transactions: await Promise.all(resolves) },
+  });
+  expect(await story.verdict(many)).toContain('released in transactions');
   const last = await create(resolve(7));
   expect(await story.verdict(last)).toBe('accepted');
   const deeper = await create(promise(8, { transaction: last }));

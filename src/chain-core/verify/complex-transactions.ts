@@ -65,37 +65,49 @@ export class ComplexTransactionLogicHelper {
   async getCheckRepeatInfo(transaction: Transaction, skipsPromised = false): Promise<RepeatInfo> {
     const all = await this.allIn(transaction, skipsPromised);
     return {
-      minHeight: Math.min(...all.map(({ applyBlockHeight }) => applyBlockHeight)),
+      minHeight: all.reduce((least, { applyBlockHeight }) => Math.min(least, applyBlockHeight), Infinity),
       count: all.length,
       ids: all.map(({ signature }) => signature),
     };
   }
 
   /** The transaction and all that take effect with it, those inside first. */
-  async allIn(transaction: Transaction, skipsPromised = false, left = MAX_DEPTH): Promise<Transaction[]> {
-    ensure(left > 0, 'PROP_SHOULD_LTE_FIELD', { prop: 'depth', field: MAX_DEPTH, target: 'transactions' });
-    const all: Transaction[] = [];
-    for (const inner of await this.reachedBy(transaction, skipsPromised))
-      all.push(...(await this.allIn(inner, skipsPromised, left - 1)));
-    all.push(transaction);
-    return all;
+  async allIn(transaction: Transaction, skipsPromised = false): Promise<readonly Transaction[]> {
+    const search: Search = { skipsPromised, found: [], released: 0 };
+    await this.collect(transaction, search, MAX_DEPTH);
+    return search.found;
+  }
+
+  private async collect(transaction: Transaction, search: Search, left: number): Promise<void> {
+    checkLimit('depth', left > 0, MAX_DEPTH);
+    for (const inner of await this.reachedBy(transaction, search))
+      await this.collect(inner, search, left - 1);
+    search.found.push(transaction);
   }
 
   /** The host's transactions, not the copies that resolves and calls carry. */
-  private async reachedBy(transaction: Transaction, skipsPromised: boolean): Promise<readonly Transaction[]> {
-    switch (this.transactionCore.transactionHelper.keyOf(transaction.type)) {
-      case 'MULTIPLE':
-        return transaction.carried;
-      case 'PROMISE':
-        return skipsPromised || !transaction.kept ? [] : [transaction.kept];
-      case 'PROMISE_RESOLVE': {
-        const { resolve } = (transaction as TransactionOf<'PROMISE_RESOLVE'>).asset;
-        return [await this.getPromiseTransaction(resolve.promiseId)];
-      }
-      case 'MACRO_CALL':
-        return [await this.getMacroCallTransaction(transaction as TransactionOf<'MACRO_CALL'>)];
-      default:
-        return [];
-    }
+  private async reachedBy(transaction: Transaction, search: Search): Promise<readonly Transaction[]> {
+    const key = this.transactionCore.transactionHelper.keyOf(transaction.type);
+    if (key === 'MULTIPLE') return transaction.carried;
+    if (key === 'PROMISE') return search.skipsPromised || !transaction.kept ? [] : [transaction.kept];
+    if (key !== 'PROMISE_RESOLVE' && key !== 'MACRO_CALL') return [];
+    checkLimit('released', ++search.released <= MOST_RELEASED, MOST_RELEASED);
+    if (key === 'MACRO_CALL')
+      return [await this.getMacroCallTransaction(transaction as TransactionOf<'MACRO_CALL'>)];
+    const { resolve } = (transaction as TransactionOf<'PROMISE_RESOLVE'>).asset;
+    return [await this.getPromiseTransaction(resolve.promiseId)];
   }
+}
+
+interface Search {
+  readonly skipsPromised: boolean;
+  readonly found: Transaction[];
+  released: number;
+}
+
+/** A few promises of many promises would be more than any node can look at, and macros take time to fill in. */
+const MOST_RELEASED = 100;
+
+function checkLimit(prop: string, isInside: boolean, field: number): void {
+  ensure(isInside, 'PROP_SHOULD_LTE_FIELD', { prop, field, target: 'transactions' });
 }
