@@ -46,11 +46,12 @@ async function confirm(page: Page, ...passwords: string[]): Promise<void> {
   for (const password of passwords) await enter(page, password);
 }
 
-/** On an internal chain. */
-async function changeFee(page: Page, fee: string): Promise<void> {
+/** On an internal chain. Far more than the suggested fee is asked about once more. */
+async function changeFee(page: Page, fee: string, isHigh = false): Promise<void> {
   await page.locator('w-fee-chooser').getByRole('button').click();
   await page.getByRole('dialog').getByRole('textbox').fill(fee);
   await page.getByRole('dialog').getByRole('button').last().click();
+  if (isHigh) await page.getByRole('button', { name: 'Pay it' }).click();
   await expect(page.getByRole('dialog')).toHaveCount(0);
 }
 
@@ -206,13 +207,13 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   // "All" leaves the fee, whatever that becomes; the same digits mean no more than they say once they are typed.
   const amount = field(page, 1).getByRole('textbox');
   await transfer(page).getByRole('button', { name: 'All' }).click();
-  await changeFee(page, '1');
+  await changeFee(page, '1', true);
   await expect(amount).toHaveValue('999');
   await fill(page, 1, '5');
   await fill(page, 1, '999');
-  await changeFee(page, '0.5');
+  await changeFee(page, '0.5', true);
   await expect(amount).toHaveValue('999');
-  await changeFee(page, '0.001');
+  await changeFee(page, '0.0003');
 
   await scanPicture(page, JSON.stringify({ protocal: 'inviteCode', inviteCode: 'abc' }));
   await expect(toast(page)).toHaveText('Scan results do not match address rules');

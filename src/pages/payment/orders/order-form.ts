@@ -4,6 +4,7 @@ import { ChainService } from '#chains/chain-service';
 import { CHAIN_NAME, LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
+import { ContentStateComponent } from '#pages/shared/content-state';
 import { failureText, showFailure } from '#pages/shared/failures';
 import { amountField } from '#pages/shared/payment/amount-rules';
 import { FeeChooserComponent } from '#pages/shared/payment/fee-chooser';
@@ -16,7 +17,6 @@ import { ComponentBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
 import { PageReturnController } from '#shell/framework/page-results';
 import { fromBaseUnits, trimZeros } from '#toolkit/exact-numbers';
-import { SpinnerComponent } from '#ui-kit/components/spinner';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PullToRefreshDirective, PullToRefreshSpinnerComponent } from '#ui-kit/lists/pull-to-refresh';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
@@ -40,6 +40,7 @@ import { SelectWalletComponent } from './select-wallet';
     ActionButtonComponent,
     AmountFixedPipe,
     AssetPictureComponent,
+    ContentStateComponent,
     FeeChooserComponent,
     FormFieldComponent,
     IconComponent,
@@ -49,7 +50,6 @@ import { SelectWalletComponent } from './select-wallet';
     ReactiveFormsModule,
     SelectAssetComponent,
     SelectWalletComponent,
-    SpinnerComponent,
   ],
   templateUrl: './order-form.html',
   host: { class: 'block h-full' },

@@ -1,11 +1,10 @@
 import { Component, inject } from '@angular/core';
 import { CHAIN_NAME, InternalChainName } from '#chains/vocabulary/chain-names';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
-import { ActionButtonComponent } from '#pages/shared/action-button';
+import { ContentStateComponent } from '#pages/shared/content-state';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
 import { expandExponent, multiplyByFraction, parseDecimal, toBigInt } from '#toolkit/exact-numbers';
-import { SpinnerComponent } from '#ui-kit/components/spinner';
 import { PullToRefreshDirective, PullToRefreshSpinnerComponent } from '#ui-kit/lists/pull-to-refresh';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { amountFixed, formatNumber } from '#ui-kit/pipes/display-texts';
@@ -28,12 +27,11 @@ interface Overview {
 @Component({
   selector: 'ky-staking-overview-page',
   imports: [
-    ActionButtonComponent,
     AssetPictureComponent,
+    ContentStateComponent,
     PAGE_KIT,
     PullToRefreshDirective,
     PullToRefreshSpinnerComponent,
-    SpinnerComponent,
   ],
   template: `
     <common-page noScroll contentBackground="env-2" headerBackground="env-2" [contentHeaderArea]="false">
@@ -77,23 +75,8 @@ interface Overview {
               </ul>
             </section>
           }
-        } @else if (isUnanswered) {
-          <div class="mx-auto grid w-60 gap-4 pt-24 text-center text-sm">
-            <p role="alert" i18n="@@list.failed">This could not be loaded. Please check your connection.</p>
-            <button
-              wAction="outlined"
-              i18n="@@list.retry"
-              [waitFor]="updatePageInfo.running"
-              (click)="updatePageInfo()"
-            >
-              Try again
-            </button>
-          </div>
         } @else {
-          <div class="text-title/75 grid justify-items-center gap-2 pt-24 text-sm" role="status">
-            <vo-spinner class="text-3xl" />
-            <ng-container i18n="@@list.loading">Loading…</ng-container>
-          </div>
+          <w-content-state [load]="updatePageInfo" [isUnanswered]="isUnanswered" />
         }
       </div>
     </common-page>

@@ -8,6 +8,9 @@ import { AmountFixedPipe } from '#ui-kit/pipes/pipes';
 import { cleanAmount } from './amount-rules';
 import type { InternalFee, PaymentFee } from './payment-fees';
 
+/** So many times the suggested fee is asked about once more. */
+const FAR_ABOVE = 10n;
+
 /** Shows a payment's fee, and lets the user choose where the chain leaves a choice. */
 @Component({
   selector: 'w-fee-chooser',
@@ -44,7 +47,22 @@ export class FeeChooserComponent extends ComponentBase {
     return toBaseUnits(this.larkspireChainFee.value || '0', this.decimals());
   }
 
-  protected confirmChangeLarkspireChainFee(fee: InternalFee, isConfirmed: unknown): void {
-    if (isConfirmed === true) fee.larkspireUseFee.set(this.typedFee);
+  protected async confirmChangeLarkspireChainFee(fee: InternalFee, isConfirmed: unknown): Promise<void> {
+    const { typedFee } = this;
+    if (isConfirmed !== true) return;
+    if (typedFee <= fee.suggestion * FAR_ABOVE || (await this.confirmHighFee(typedFee, fee.suggestion))) {
+      fee.larkspireUseFee.set(typedFee);
+    }
+  }
+
+  private confirmHighFee(typed: bigint, suggestion: bigint): Promise<boolean> {
+    const [high, usual] = [typed, suggestion].map(
+      (units) => `${trimZeros(fromBaseUnits(units, this.decimals()))} ${this.symbol()}`,
+    );
+    return this.confirm({
+      headerTitle: $localize`:@@payment.highFeeTitle:A very high fee`,
+      bodyMessage: $localize`:@@payment.highFee:You would lose ${high}:fee: as the network fee. ${usual}:usual: would do.`,
+      confirmText: $localize`:@@payment.payHighFee:Pay it`,
+    });
   }
 }

@@ -111,6 +111,8 @@ export class InternalFee implements Fee {
   readonly larkspireDefaultFee = signal(0n);
   readonly larkspireUseFee = signal(0n);
   readonly units = this.larkspireUseFee.asReadonly();
+  /** What the user is offered. Far more than that is a slip of the finger. */
+  suggestion = 0n;
 
   constructor(
     private readonly service: InternalChainService,
@@ -121,7 +123,8 @@ export class InternalFee implements Fee {
   private readonly initialize = singleFlight(async () => {
     const least = BigInt(await this.service.getTransferTransactionMinFee());
     this.larkspireDefaultFee.set(least);
-    this.larkspireUseFee.set(drawFee(least, this.draw));
+    this.suggestion = drawFee(least, this.draw);
+    this.larkspireUseFee.set(this.suggestion);
   });
 
   async settle({ remark }: FeeSubject): Promise<void> {
