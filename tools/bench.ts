@@ -5,8 +5,18 @@ const ROUND_MS = 250;
 const ROUNDS = 7;
 
 /** Microseconds a call takes, over one round. */
-async function timeRound(call: () => unknown): Promise<number> {
+async function timeRound(call: () => unknown, undo?: () => unknown): Promise<number> {
   let calls = 0;
+  if (undo) {
+    let spent = 0;
+    for (; spent < ROUND_MS; calls++) {
+      const begun = performance.now();
+      await call();
+      spent += performance.now() - begun;
+      await undo();
+    }
+    return (spent * 1000) / calls;
+  }
   const started = performance.now();
   let passed = 0;
   while (passed < ROUND_MS) {
@@ -21,11 +31,11 @@ async function timeRound(call: () => unknown): Promise<number> {
 
 async function measure(row: BenchRow): Promise<{ ours: number; bare: number }> {
   const times: { ours: number[]; bare: number[] } = { ours: [], bare: [] };
-  await timeRound(row.ours);
+  await timeRound(row.ours, row.undo);
   await timeRound(row.bare);
   // In turns, so that both feel the same load of the machine.
   for (let round = 0; round < ROUNDS; round++) {
-    times.ours.push(await timeRound(row.ours));
+    times.ours.push(await timeRound(row.ours, row.undo));
     times.bare.push(await timeRound(row.bare));
   }
   return { ours: Math.min(...times.ours), bare: Math.min(...times.bare) };
