@@ -1,5 +1,5 @@
 import { expect, test, type Page } from '@playwright/test';
-import { createWallet, fillWalletForm, pauseHashing, PASSWORD } from './support/new-wallet';
+import { createWallet, enterPhrase, pauseHashing, PASSWORD } from './support/new-wallet';
 
 /** Puts the app into the background, as a phone does, and back after that time. Whoever is quick presses a button at once. */
 async function leaveFor(page: Page, absence: number, button = ''): Promise<void> {
@@ -115,8 +115,5 @@ test('a wallet whose key was deleted says so, and is restored from its phrase', 
 
   const phrase =
     'abandon abandon abandon abandon abandon abandon abandon abandon abandon abandon abandon about';
-  await page.locator('w-mnemonic-recover-wallet-page textarea').fill(phrase);
-  await fillWalletForm(page);
-  await page.locator('w-mnemonic-recover-wallet-page footer button').click();
-  await page.waitForURL(/\/wallet\/tabs/);
+  await enterPhrase(page, phrase);
 });

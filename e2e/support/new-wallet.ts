@@ -13,9 +13,17 @@ export async function fillWalletForm(page: Page): Promise<void> {
   await page.locator('w-agreement-box').getByRole('checkbox').check();
 }
 
+/** On the page that restores the identity wallet. */
+export async function enterPhrase(page: Page, phrase: string): Promise<void> {
+  await page.locator('w-mnemonic-recover-wallet-page textarea').fill(phrase);
+  await fillWalletForm(page);
+  await page.locator('w-mnemonic-recover-wallet-page footer button').click();
+  await page.waitForURL(/\/wallet\/tabs/);
+}
+
 /** From the first page to the tabs, in any language; the phrase is not backed up. */
-export async function createWallet(page: Page): Promise<void> {
-  await page.goto('/');
+export async function createWallet(page: Page, address = '/'): Promise<void> {
+  await page.goto(address);
   await page.locator('w-mnemonic-page footer button').first().click();
   await fillWalletForm(page);
   await page.locator('w-mnemonic-create-wallet-page footer button').click();

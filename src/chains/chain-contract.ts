@@ -73,6 +73,8 @@ export interface ChainServiceInterface<Transaction = unknown> {
   hasTransactionInBlockById(id: string): Promise<boolean>;
   /** The signed authorisation of the key's address for the device. */
   getChainAuthInfo(privateKey: string, deviceId: string): Promise<ChainAuthInfo>;
+  /** Fails for a text whose signature would mean something to a chain or to the operator. */
+  checkMessage(message: string): void;
   /** @param secret the mnemonic on internal chains, the private key on the others */
   signMessage(message: string, secret: string): Promise<string>;
 }
@@ -110,6 +112,8 @@ export interface CreateTransactionArgs {
   /** Of a token; the main asset has none. */
   contractAddress?: string;
   chainSymbol?: string;
+  /** How many transactions of the sender are signed before this one, and sent together with it. */
+  turn?: number;
   gasLimit?: string | number;
   gasPrice?: string | number;
   maxPriorityFeePerGas?: string | number;
@@ -287,7 +291,7 @@ export abstract class ChainServiceBase {
   }
 
   /** Another app may ask for signatures: one that it could use as the user's authorisation is never made. */
-  protected refuseAuthorisation(message: string): void {
+  checkMessage(message: string): void {
     if (isAuthorisationText(message))
       throw new Error('A device authorisation cannot be signed as a message.');
   }

@@ -237,6 +237,19 @@ const pages: Routes = [
     loadComponent: async () =>
       (await import('./wallet/history/home-token-transaction-details-page')).HomeTokenTransactionDetailsPage,
   },
+  // What other apps on the Tessel platform ask for
+  {
+    path: 'wallet/authorize/address/:id',
+    canActivate: [openedByApp],
+    loadComponent: async () =>
+      (await import('./wallet/dapp-requests/authorize-address-page')).WalletAuthorizeAddressPage,
+  },
+  {
+    path: 'wallet/authorize/signature/:id',
+    canActivate: [openedByApp],
+    loadComponent: async () =>
+      (await import('./wallet/dapp-requests/authorize-signature-page')).WalletAuthorizeSignaturePage,
+  },
   // The Me tab
   {
     path: 'wallet/mime',

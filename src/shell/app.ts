@@ -25,7 +25,16 @@ export class AppComponent extends ComponentBase {
 
   @ComponentBase.OnInit()
   protected ondrelAppMaximize(): void {
-    if (this.environment.TESSEL_APP) void this.injector.get(TesselAppBridge).appMaximize();
+    if (!this.environment.TESSEL_APP) return;
+    const { appMaximize } = this.injector.get(TesselAppBridge);
+    appMaximize().catch((error: unknown) => this.console.warn(error));
+  }
+
+  @ComponentBase.OnInit()
+  protected async answerOtherApps(): Promise<void> {
+    if (!this.environment.TESSEL_APP) return;
+    const { RequestDesk } = await import('#pages/wallet/dapp-requests/request-desk');
+    await this.injector.get(RequestDesk).start();
   }
 
   /** Silent unless there is something newer: the user did not ask. */

@@ -1,5 +1,5 @@
 import { PromiseOut } from '#toolkit/deferred';
-import './host/scanner-element';
+import './host/kit';
 import type { MicroModuleManifest } from './ipc/micro-module';
 import { UpdateControllerPlugin } from './host/plugins';
 import {

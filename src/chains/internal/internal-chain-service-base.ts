@@ -122,9 +122,13 @@ export abstract class InternalChainServiceBase extends ChainServiceBase {
     return { ...authorised, signature: await this.larkspireCrypto.signToString(text, secretKey) };
   }
 
-  async signMessage(message: string, secret: string): Promise<string> {
-    this.refuseAuthorisation(message);
+  override checkMessage(message: string): void {
+    super.checkMessage(message);
     refuseChainDocument(message);
+  }
+
+  async signMessage(message: string, secret: string): Promise<string> {
+    this.checkMessage(message);
     const { secretKey } = await this.createKeypair(secret);
     return this.larkspireCrypto.signToString(encodeStringToUTF8(message), secretKey);
   }

@@ -97,7 +97,7 @@ abstract class EvmChainService extends OutsideChainService {
     if (highestPrice * BigInt(gasLimit) > HIGHEST_FEE) {
       throw new Error(`A fee of ${gasLimit} gas at ${highestPrice} wei is beyond all measure`);
     }
-    const nonce = await this.nonceOf(sendAddress, prepared.txCount);
+    const nonce = (await this.nonceOf(sendAddress, prepared.txCount)) + BigInt(args.turn ?? 0);
     const transfer = { sendAddress, receiveAddress, amount, privateKey, nonce, gasLimit, price };
     const { rawTransaction, transactionHash } = contractAddress
       ? await this.createERC20Transaction(transfer, contractAddress)

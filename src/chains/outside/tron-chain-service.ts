@@ -65,10 +65,13 @@ export class TronChainService extends OutsideChainService {
     return this.signHex(hexOfText(text), privateKey);
   }
 
+  override checkMessage(message: string): void {
+    super.checkMessage(textOfHex(hexFormOf(message).slice(2)));
+  }
+
   override async signMessage(message: string, privateKey: string): Promise<string> {
-    const hex = hexFormOf(message);
-    this.refuseAuthorisation(textOfHex(hex.slice(2)));
-    return this.signHex(hex, privateKey);
+    this.checkMessage(message);
+    return this.signHex(hexFormOf(message), privateKey);
   }
 
   /** It is the characters of the hex text that are signed, not the bytes behind them. */

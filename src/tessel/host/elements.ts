@@ -1,7 +1,7 @@
 import type { StateObserver } from './state-observer';
 
 /** A worker has no elements; the kit loads there all the same. */
-const ElementBase = globalThis.HTMLElement ?? class {};
+export const ElementBase = globalThis.HTMLElement ?? (class {} as typeof HTMLElement);
 
 type Members = Readonly<Record<string, unknown>>;
 

@@ -1,6 +1,6 @@
 import { BarcodeScanningPlugin, type BarcodeProcessor } from './barcode-scanning';
 import { CloseWatcher } from './close-watcher';
-import { register } from './elements';
+import { ElementBase, register } from './elements';
 
 export enum SCAN_PERMISSION {
   UserReject = 'UserReject',
@@ -34,7 +34,7 @@ const layout = `
   <dialog><video muted playsinline autoplay></video><button>✕</button></dialog>`;
 
 /** Shows the camera over the whole screen, and hands its pictures to the host until one of them holds a code. */
-class BarcodeScanningElement extends HTMLElement {
+class BarcodeScanningElement extends ElementBase {
   private readonly dialog: HTMLDialogElement;
   private readonly video: HTMLVideoElement;
   private processor?: BarcodeProcessor;

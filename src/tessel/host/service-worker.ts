@@ -5,6 +5,7 @@ import { IpcHeaders } from '../ipc/messages';
 import { IpcResponse, type IpcRequest, type IpcRequestInit } from '../ipc/requests';
 import type { StreamIpc } from '../ipc/stream-ipc';
 import { connectIpc } from '../ipc/web-socket';
+import { defineElement } from './elements';
 import { asks, external_url, pluginOf, read, socketUrl } from './module-client';
 
 const CALLER_HEADER = 'X-External-Tessel-Host';
@@ -121,3 +122,5 @@ export const ConfigPlugin = pluginOf('config.sys.tessel', {
   /** This one is asked of the page's own address. */
   getLang: (plugin) => async () => plugin.fetchApi('/getLang', { base: location.href }).text(),
 });
+
+defineElement('tessel-config', () => ({ setLang: ConfigPlugin.setLang, getLang: ConfigPlugin.getLang }));

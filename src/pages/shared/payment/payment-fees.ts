@@ -30,6 +30,8 @@ export interface FeeRules {
   readonly speeds: readonly FeeSpeed[];
   /** Also on Ethereum, whose other payments name a highest price and a tip. */
   readonly hasOneGasPrice?: boolean;
+  /** In sun: set aside on Tron for every payment, whatever bandwidth its sender has free. */
+  readonly tronReserve?: bigint;
 }
 
 export interface FeeDraw {
@@ -95,6 +97,13 @@ export const ORDER_FEES: FeeRules = {
       multiples: [10n, 10n],
     },
   ],
+};
+
+/** What other apps ask to have signed; they send it when they like. */
+export const REQUEST_FEES: FeeRules = {
+  draw: { factor: 6n, limit: 188_000, replacement: 188_000, offset: 0.5 },
+  speeds: [TRANSFER_FEES.speeds[1]!],
+  tronReserve: 266_000n,
 };
 
 /** A random fee above the least one, so that payments do not all look alike. */
@@ -163,7 +172,7 @@ const scale = (value: bigint, [divisor, multiplier]: FeeSpeed['multiples']): big
 /** Ethereum and BNB Smart Chain: who pays more is served sooner. */
 export class SpeedFee implements Fee {
   readonly family = 'speeds';
-  private readonly chosen = signal(this.speeds[1]!);
+  private readonly chosen = signal(this.speeds[1] ?? this.speeds[0]!);
   private readonly isToken = signal(false);
   /** A guess at first: there are fees to be seen before the server has answered. */
   private readonly gas = signal({
@@ -243,13 +252,16 @@ export class TronFee implements Fee {
   private receiver = '';
 
   readonly units = computed(() => {
-    if (this.tronAddressNotActive() && !this.isToken()) return ACTIVATION;
+    const activates = this.tronAddressNotActive() && !this.isToken();
+    if (this.reserve) return this.reserve + (this.isToken() ? ENERGY : activates ? ACTIVATION : 0n);
+    if (activates) return ACTIVATION;
     return (this.free() < BANDWIDTH ? BANDWIDTH : 0n) + (this.isToken() ? ENERGY : 0n);
   });
 
   constructor(
     private readonly service: TronChainService,
     private readonly sender: string,
+    private readonly reserve?: bigint,
   ) {}
 
   async settle({ isToken, receiveAddress = '' }: FeeSubject): Promise<void> {

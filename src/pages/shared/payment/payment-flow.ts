@@ -95,8 +95,10 @@ export class PaymentFlow {
   private readonly console = inject(LoggerService).createLoggerForService(this, 'payment');
 
   /** The fee of a page's payments from an address. */
-  feeOf(chain: string, address: string, { draw, speeds, hasOneGasPrice }: FeeRules): PaymentFee {
-    if (chain === CHAIN_NAME.Tron) return new TronFee(this.chains.getChainService(chain), address);
+  feeOf(chain: string, address: string, rules: FeeRules): PaymentFee {
+    const { draw, speeds, hasOneGasPrice, tronReserve } = rules;
+    if (chain === CHAIN_NAME.Tron)
+      return new TronFee(this.chains.getChainService(chain), address, tronReserve);
     if (isEvmChain(chain)) {
       const usualPrice = BigInt(this.environment.binanceGasPrice);
       const service = this.chains.getChainService(chain);

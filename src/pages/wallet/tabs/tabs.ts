@@ -1,4 +1,5 @@
 import { Component, inject, viewChildren, ViewContainerRef, type Type } from '@angular/core';
+import { NEVER } from 'rxjs';
 import { loadOnce } from '#chains/load-once';
 import { showFailure } from '#pages/shared/failures';
 import { SplashScreenPlugin } from '#shell/device/bars';
@@ -90,6 +91,15 @@ export class TabsComponent extends PageBase implements TabShell {
       await whenIdle();
       if (this.isDestroyed) return;
     }
+  }
+
+  /** Other apps on the Tessel platform may ask from now on: somebody has signed in. */
+  @PageBase.OnReady()
+  protected async openRequestDesk(): Promise<void> {
+    if (!this.environment.TESSEL_APP) return;
+    const { RequestDesk } = await import('../dapp-requests/request-desk');
+    if (this.isDestroyed) return;
+    this.takeUntilDestroy(NEVER).subscribe({ complete: this.injectorForceGet(RequestDesk).open() });
   }
 
   /** Other pages may have changed what the tabs show. */

@@ -1,0 +1,140 @@
+import { Component, inject } from '@angular/core';
+import { ChainService } from '#chains/chain-service';
+import { ChoiceSheetComponent, type Choice } from '#pages/payment/orders/choice-sheet';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { WalletDirectory, type SelectWalletItem } from '#pages/shared/wallet-directory';
+import { ToastPlugin } from '#shell/device/feedback';
+import { PageBase } from '#shell/framework/bases';
+import { singleFlight } from '#shell/framework/pacing';
+import { PermissionService } from '#shell/services/permission-service';
+import { TesselAppBridge } from '#shell/services/tessel-app-bridge';
+import { sleep } from '#toolkit/deferred';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { WalletService } from '#wallet/services/wallet-service';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import { CallerAppComponent } from './caller-app';
+import { RequestDesk } from './request-desk';
+
+declare const APP_NAME: string;
+
+/** What another app may see: one address on every chain, all of one chain, or everything. */
+type AddressType = 'main' | 'network' | 'all';
+
+/** One of the addresses that the asking app gets. */
+interface AuthorizedAddress {
+  readonly name: string;
+  readonly address: string;
+  readonly chainName: string;
+  readonly publicKey: string;
+  /** Of internal chains. */
+  readonly magic: string;
+}
+
+const texts: Readonly<Record<AddressType, { readonly title: string; readonly tip: string }>> = {
+  main: {
+    title: $localize`:@@dapp.selectWallet:Select Authorized Wallet`,
+    tip: $localize`:@@dapp.mainTip:Allows to get the address of each network of the current wallet`,
+  },
+  network: {
+    title: $localize`:@@dapp.selectNetwork:Select Authorized Network`,
+    tip: $localize`:@@dapp.networkTip:Allow access to all addresses on this network`,
+  },
+  all: {
+    title: $localize`:@@dapp.allWallets:Authorized Wallet`,
+    tip: $localize`:@@dapp.allTip:Allows getting the addresses of all wallets in the application`,
+  },
+};
+
+/** Another app asks for addresses. */
+@Component({
+  selector: 'w-authorize-address-page',
+  imports: [ActionButtonComponent, CallerAppComponent, ChoiceSheetComponent, PAGE_KIT],
+  templateUrl: './authorize-address-page.html',
+})
+export class WalletAuthorizeAddressPage extends PageBase {
+  private readonly desk = inject(RequestDesk);
+  private readonly bridge = inject(TesselAppBridge);
+  private readonly chains = inject(ChainService);
+  private readonly directory = inject(WalletDirectory);
+  private readonly wallets = inject(WalletDataStorageService);
+
+  protected readonly request = this.desk.shown!;
+  protected readonly type = this.readType();
+  protected readonly text = texts[this.type];
+  @PageBase.State() protected walletName = '';
+  @PageBase.State() protected chainName = this.readChain();
+  private readonly chainList = this.chains.supportChainList();
+
+  /** Whoever asks in words that nobody knows gets what "all" says, and the user reads so. */
+  private readType(): AddressType {
+    const type = this.request.query.get('type') ?? 'main';
+    return type === 'main' || type === 'network' ? type : 'all';
+  }
+
+  private readChain(): string {
+    const wanted = this.request.query.get('chainName');
+    const list = this.chains.supportChainList();
+    return (list.find(({ chain }) => chain === wanted) ?? list[0]!).chain;
+  }
+
+  @PageBase.OnInit()
+  protected async initWalletName(): Promise<void> {
+    this.walletName = (await this.injectorForceGet(WalletService).getMainWalletInfo()).name;
+  }
+
+  protected get choices(): readonly Choice[] {
+    return this.chainList.map(({ chain, symbol }) => {
+      return { chain, assetType: symbol, title: chain, detail: symbol, isChosen: chain === this.chainName };
+    });
+  }
+
+  protected get current(): Choice {
+    const chosen = this.choices.find(({ isChosen }) => isChosen)!;
+    if (this.type === 'network') return chosen;
+    const all = $localize`:@@dapp.allIn:All wallets in ${APP_NAME}:app:`;
+    return { ...chosen, assetType: '', title: this.type === 'main' ? this.walletName : all, detail: '' };
+  }
+
+  protected readonly authorize = singleFlight(async () => {
+    if (!(await this.injectorForceGet(PermissionService).requestPassword())) return;
+    try {
+      const addresses = await Promise.all((await this.collect()).map((wallet) => this.describe(wallet)));
+      this.bridge.respondWith(this.request.eventId, addresses);
+    } catch (error) {
+      this.console.error(error);
+      void ToastPlugin.show($localize`:@@dapp.fail:fail`);
+      return;
+    }
+    await sleep(500);
+    this.back();
+  });
+
+  private async collect(): Promise<readonly Pick<SelectWalletItem, 'name' | 'addressKey'>[]> {
+    if (this.type === 'network') return this.directory.getWalletList([this.chainName]);
+    const { mainWalletList, notMainWalletList } = await this.directory.getWalletListData();
+    return this.type === 'main' ? mainWalletList : [...mainWalletList, ...notMainWalletList];
+  }
+
+  private async describe({
+    name,
+    addressKey,
+  }: Pick<SelectWalletItem, 'name' | 'addressKey'>): Promise<AuthorizedAddress> {
+    const { address, chain, publicKey, mnemonic } = await this.wallets.getChainAddressInfo(addressKey);
+    const { coinId } = this.chains.getChainInfo(chain);
+    const derive = async () =>
+      mnemonic ? (await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, mnemonic)).pubkey : '';
+    const magic = this.chains.isLarkspireChainByChainName(chain)
+      ? this.chains.getChainService(chain).config.magic
+      : '';
+    return { name, address, chainName: chain, publicKey: publicKey || (await derive()), magic };
+  }
+
+  protected back(): void {
+    if (!this.isDestroyed) this.nav.back();
+  }
+
+  @PageBase.OnDestroy()
+  protected removeEvent(): void {
+    this.desk.leave();
+  }
+}

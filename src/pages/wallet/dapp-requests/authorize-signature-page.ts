@@ -1,0 +1,118 @@
+import { Component, inject } from '@angular/core';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { DetailRowsComponent } from '#pages/shared/detail-rows';
+import { showFailure } from '#pages/shared/failures';
+import {
+  PAYMENT_DETAILS_PAGE_STATUS,
+  type PayPasswordCheckEntry,
+  type PayPasswordKey,
+} from '#pages/shared/payment/payment-records';
+import { confirmPayment } from '#pages/shared/payment/transfer-payment-details-sheet';
+import { PageBase } from '#shell/framework/bases';
+import { singleFlight } from '#shell/framework/pacing';
+import { TesselAppBridge } from '#shell/services/tessel-app-bridge';
+import { EasyMap } from '#toolkit/collections';
+import { SpinnerComponent } from '#ui-kit/components/spinner';
+import { Overlays } from '#ui-kit/overlays/overlays';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import { CallerAppComponent } from './caller-app';
+import { EntityPicturesComponent } from './entity-pictures';
+import { RequestDesk } from './request-desk';
+import { SignatureJobs, titleOf, type SignatureJob } from './signature-jobs';
+
+/** Another app asks for signatures. All are made, or none. */
+@Component({
+  selector: 'w-authorize-signature-page',
+  imports: [
+    ActionButtonComponent,
+    CallerAppComponent,
+    DetailRowsComponent,
+    EntityPicturesComponent,
+    PAGE_KIT,
+    SpinnerComponent,
+  ],
+  templateUrl: './authorize-signature-page.html',
+})
+export class WalletAuthorizeSignaturePage extends PageBase {
+  private readonly desk = inject(RequestDesk);
+  private readonly bridge = inject(TesselAppBridge);
+  private readonly overlays = inject(Overlays);
+  private readonly signer = inject(SignatureJobs);
+  private readonly wallets = inject(WalletDataStorageService);
+
+  protected readonly request = this.desk.shown!;
+  /** In the order of the requests. Those without rows are not ready yet. */
+  @PageBase.State() protected jobs: readonly SignatureJob[] = this.request.signatures.map((request) => {
+    return { request, title: titleOf(request), rows: [] };
+  });
+
+  @PageBase.OnInit()
+  protected async init(): Promise<void> {
+    for (const [index, request] of this.request.signatures.entries()) {
+      const job = await this.signer.prepare(request);
+      if (this.isDestroyed) return;
+      this.jobs = this.jobs.with(index, job);
+    }
+  }
+
+  protected get isReady(): boolean {
+    return this.jobs.every(({ sign, problem }) => sign && !problem);
+  }
+
+  protected readonly authorize = singleFlight(async () => {
+    try {
+      const passwords = await this.askPasswords();
+      if (!passwords || this.isDestroyed) return;
+      const turns = new EasyMap<string, number>(() => 0);
+      const signatures: unknown[] = [];
+      for (const { payer, sign } of this.jobs) {
+        const key = keyOf(payer!);
+        const turn = turns.forceGet(key);
+        signatures.push(await sign!(passwords.get(key), turn));
+        turns.set(key, turn + 1);
+      }
+      this.bridge.respondWith(this.request.eventId, signatures);
+      this.back();
+    } catch (error) {
+      showFailure(error);
+    }
+  });
+
+  /** Each payer's pay password, and the password of each wallet that signs. Nothing when the user gives up. */
+  private async askPasswords(): Promise<Map<string, PayPasswordCheckEntry> | undefined> {
+    const payers = new Map(this.jobs.map(({ payer }) => [keyOf(payer!), payer!]));
+    const wallets = new EasyMap<string, PayPasswordKey[]>(() => []);
+    for (const payer of payers.values()) {
+      const { chain, address } = payer;
+      const { notMainWalletKey, addressKey } = await this.wallets.getChainWalletInfoByChainAndAddress(
+        chain,
+        address,
+      );
+      wallets.forceGet(notMainWalletKey ? addressKey : '').push(payer);
+    }
+    const passwords = new Map<string, PayPasswordCheckEntry>();
+    for (const larkspirePasswordPublicKey of wallets.values()) {
+      const { chain, address: senderAddress } = larkspirePasswordPublicKey[0]!;
+      const status = PAYMENT_DETAILS_PAGE_STATUS.InputPassword;
+      // The page has shown the costs.
+      const costs = { fee: '0', balance: '0', symbol: '', decimals: 0 };
+      const input = { status, chain, senderAddress, larkspirePasswordPublicKey, ...costs };
+      const answer = await confirmPayment(this.overlays, input);
+      if (!answer) return undefined;
+      for (const entry of answer) passwords.set(keyOf(entry), entry);
+    }
+    return passwords;
+  }
+
+  protected back(): void {
+    if (!this.isDestroyed) this.nav.back();
+  }
+
+  @PageBase.OnDestroy()
+  protected removeEvent(): void {
+    this.desk.leave();
+  }
+}
+
+const keyOf = ({ chain, address }: PayPasswordKey): string => `${chain}-${address}`;

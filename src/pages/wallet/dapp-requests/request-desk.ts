@@ -1,0 +1,109 @@
+import { inject, Injectable } from '@angular/core';
+import { ToastPlugin } from '#shell/device/feedback';
+import { LoggerService } from '#shell/framework/logger';
+import { NavController } from '#shell/framework/navigation';
+import { OpenOverlays } from '#shell/framework/overlays';
+import { singleFlight } from '#shell/framework/pacing';
+import { TesselAppBridge } from '#shell/services/tessel-app-bridge';
+import { VersionUpgradeService } from '#shell/services/version-upgrade';
+import { PromiseOut, sleep } from '#toolkit/deferred';
+import { WalletService } from '#wallet/services/wallet-service';
+import { describeCaller, type CallerInfo } from './caller-app';
+import { SignatureJobs } from './signature-jobs';
+import { readSignatureRequests, type SignatureRequest } from './signature-request';
+
+const PATHS = { address: '/wallet/authorize/address', signature: '/wallet/authorize/signature' } as const;
+
+/** Whoever asks faster than the user can answer is refused. */
+const MOST_WAITING = 12;
+const MOST_OF_ONE_APP = 3;
+
+interface WaitingRequest {
+  readonly eventId: string;
+  readonly path: string;
+  readonly query: URLSearchParams;
+  readonly caller?: string;
+}
+
+/** The request that the user sees now. */
+export interface ShownRequest {
+  readonly eventId: string;
+  readonly app: CallerInfo;
+  readonly query: URLSearchParams;
+  readonly signatures: readonly SignatureRequest[];
+}
+
+/**
+ * Other apps' requests come to this door. Each gets one answer, and the user sees one at a time, once signed in.
+ */
+@Injectable({ providedIn: 'root' })
+export class RequestDesk {
+  shown?: ShownRequest;
+
+  private readonly bridge = inject(TesselAppBridge);
+  private readonly nav = inject(NavController);
+  private readonly overlays = inject(OpenOverlays);
+  private readonly wallets = inject(WalletService);
+  private readonly signatures = inject(SignatureJobs);
+  private readonly upgrade = inject(VersionUpgradeService);
+  private readonly console = inject(LoggerService).createLoggerForService(this, 'request-desk');
+
+  private readonly waiting: WaitingRequest[] = [];
+  private opened = new PromiseOut();
+  private left = new PromiseOut();
+
+  /** Once for the whole run. */
+  async start(): Promise<void> {
+    await this.upgrade.needUpgradeApp.waitClose;
+    await sleep(1_500);
+    this.bridge.initAppOndrelEventListener((eventId, { pathname, searchParams: query }, caller) => {
+      const path = Object.values(PATHS).find((known) => pathname.endsWith(known));
+      const ofApp = this.waiting.filter((request) => request.caller === caller).length;
+      if (!path || ofApp >= MOST_OF_ONE_APP || this.waiting.length >= MOST_WAITING) {
+        this.bridge.removeEventId(eventId);
+        return;
+      }
+      this.waiting.push({ eventId, path, query, caller });
+      void this.serve();
+    });
+  }
+
+  /** While the wallet's tabs are there, somebody has signed in. The answer closes the desk again. */
+  open(): () => void {
+    this.opened.resolve();
+    return () => (this.opened = new PromiseOut());
+  }
+
+  /** The user has left the request's page. */
+  leave(): void {
+    this.left.resolve();
+  }
+
+  private readonly serve = singleFlight(async () => {
+    for (let request = this.waiting[0]; request; request = this.waiting[0]) {
+      try {
+        await this.show(request);
+      } catch (error) {
+        this.console.warn(error);
+        void ToastPlugin.show($localize`:@@dapp.refused:A request of another app was refused`);
+      }
+      this.shown = undefined;
+      this.bridge.removeEventId(request.eventId);
+      this.waiting.shift();
+    }
+  });
+
+  private async show({ eventId, path, query }: WaitingRequest): Promise<void> {
+    if (!(await this.wallets.initMainWallet())) return;
+    await this.opened.promise;
+    const signatures =
+      path === PATHS.signature ? readSignatureRequests(query.get('signaturedata') ?? '') : [];
+    for (const request of signatures) await this.signatures.check(request);
+    const app = describeCaller(await this.bridge.getCallerAppInfo(eventId));
+    // A new page closes every sheet and dialog: the user ends what is under way first.
+    while (this.overlays.top) await sleep(300);
+    this.shown = { eventId, app, query, signatures };
+    this.left = new PromiseOut();
+    if (await this.nav.routeTo(`${path}/${Date.now()}`)) await this.left.promise;
+  }
+}
