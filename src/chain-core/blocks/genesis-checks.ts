@@ -1,22 +1,23 @@
 import type { BaseHelper } from '#chain-core/model/accounts/field-validators';
 import { ensure } from '#chain-core/model/errors/refusals';
+import { gainedParameters } from '#chain-core/model/genesis-fields';
 
-type Check = 'isNaturalNumber' | 'isValidAssetNumber' | 'isPositiveBigFloatNotContainZero';
+type Parameter = keyof typeof gainedParameters;
 
-/** The parameters that Dunmore's genesis blocks have gained, by the version of the block that brought them. */
-const gained: readonly (readonly [version: number, prop: string, check: Check])[] = [
-  [2, 'maxMultipleOfAssetAndMainAsset', 'isPositiveBigFloatNotContainZero'],
-  [4, 'maxVotesPerBlock', 'isNaturalNumber'],
-  [4, 'voteMinChainAsset', 'isValidAssetNumber'],
-  [4, 'issueEntityFactoryMinChainAsset', 'isValidAssetNumber'],
-  [4, 'maxMultipleOfEntityAndMainAsset', 'isPositiveBigFloatNotContainZero'],
-];
+/** In the order of the versions that brought them. */
+const checks = {
+  maxMultipleOfAssetAndMainAsset: 'isPositiveBigFloatNotContainZero',
+  maxVotesPerBlock: 'isNaturalNumber',
+  voteMinChainAsset: 'isValidAssetNumber',
+  issueEntityFactoryMinChainAsset: 'isValidAssetNumber',
+  maxMultipleOfEntityAndMainAsset: 'isPositiveBigFloatNotContainZero',
+} as const satisfies Record<Parameter, keyof BaseHelper>;
 
 export function checkGenesisAsset(baseHelper: BaseHelper, version: number, asset: object): void {
   const target = 'genesisAsset';
   const genesis = (asset as { genesisAsset?: Readonly<Record<string, unknown>> }).genesisAsset ?? {};
-  for (const [from, prop, check] of gained) {
-    if (version < from) continue;
+  for (const [prop, check] of Object.entries(checks)) {
+    if (version < gainedParameters[prop as Parameter]) continue;
     const value = genesis[prop];
     // A number may be missing as little, but then it is an invalid one.
     if (check !== 'isNaturalNumber') ensure(value, 'PROP_IS_REQUIRE', { prop, target });

@@ -147,6 +147,15 @@ export function genesisFields(generation: Generation) {
   };
 }
 
+/** The parameters that Dunmore's genesis blocks have gained, by the version of the block that brought them. */
+export const gainedParameters = {
+  maxMultipleOfAssetAndMainAsset: 2,
+  maxVotesPerBlock: 4,
+  voteMinChainAsset: 4,
+  issueEntityFactoryMinChainAsset: 4,
+  maxMultipleOfEntityAndMainAsset: 4,
+} as const;
+
 /** The values of a genesis document under their names. */
 export type GenesisParameters = Readonly<
   Required<JsonOf<InstanceType<ModelOf<ReturnType<typeof genesisFields>>>>>

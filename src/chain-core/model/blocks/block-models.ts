@@ -3,6 +3,7 @@ import { cacheGetter } from '#toolkit/members';
 import { ensure } from '../errors/refusals';
 import { BLOCK, BLOCK_TRANSACTION_INFO as SECTION, TYPED_BLOCK_HOLDER } from '../field-numbers';
 import { GENERATIONS, type Generation, type GenerationName } from '../generation';
+import { gainedParameters } from '../genesis-fields';
 import { transactionModels } from '../transactions/transaction-models';
 import { embedded } from '../wire/embedded';
 import {
@@ -20,6 +21,7 @@ import {
   when,
 } from '../wire/fields';
 import { defineModel, MessageModel, type JsonOf, type ModelClass } from '../wire/message-model';
+import type { WireReader } from '../wire/wire-format';
 import { blockAssetModel } from './block-assets';
 import { statisticInfoModels, type HomeChainStatisticInfoModel } from './statistics';
 
@@ -143,16 +145,25 @@ function blockModel(generation: Generation) {
       return this.with(changes as Partial<this>).getBytes(skipSignature, skipSignSignature);
     }
 
-    override toJSON() {
-      const json = super.toJSON();
-      const genesis = json.asset.genesisAsset;
-      if (isDunmore && this.height === 1 && genesis) {
-        // Blocks before version 2 do not have these parameters.
-        if (this.version < 2) delete genesis.maxMultipleOfAssetAndMainAsset;
-        if (this.version < 4) delete genesis.issueEntityFactoryMinChainAsset;
-        if (this.version < 4) delete genesis.maxMultipleOfEntityAndMainAsset;
-      }
-      return json;
+    static override read<M extends MessageModel>(this: ModelClass<M>, reader: WireReader, end: number): M {
+      const block = MessageModel.read.call(this, reader, end) as BlockModel;
+      block.dropLaterParameters();
+      return block as MessageModel as M;
+    }
+
+    override assign(record: Readonly<Record<string, unknown>>): void {
+      super.assign(record);
+      this.dropLaterParameters();
+    }
+
+    /** What the version of a genesis block does not know, nobody has checked in it. */
+    private dropLaterParameters(): void {
+      const genesisAsset = isDunmore && this.asset?.genesisAsset;
+      if (!genesisAsset) return;
+      const later = Object.entries(gainedParameters).filter(([, version]) => this.version < version);
+      if (!later.length) return;
+      const unknown = Object.fromEntries(later.map(([name]) => [name, undefined]));
+      this.asset = this.asset.with({ genesisAsset: genesisAsset.with(unknown) });
     }
   }
   if (!isDunmore) {

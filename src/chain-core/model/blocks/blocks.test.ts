@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
-import { blockModels, BlockType } from './block-models';
+import { gainedParameters } from '../genesis-fields';
+import { blockModels, BlockType, type BlockModel } from './block-models';
 import { HomeChainStatisticInfoModel, StatisticInfoModel, TypeStatisticModel } from './statistics';
 
 const mark = {
@@ -51,11 +52,13 @@ describe('a block', () => {
     },
   );
 
-  it('of Dunmore holds its transactions itself, and shows the parameters that its version has', () => {
+  it('of Dunmore holds its transactions itself, and the parameters that its version has', () => {
     const genesisAsset = {
       maxMultipleOfAssetAndMainAsset: { numerator: '1', denominator: '2' },
       maxMultipleOfEntityAndMainAsset: { numerator: '3', denominator: '4' },
       issueEntityFactoryMinChainAsset: '5',
+      maxVotesPerBlock: 6,
+      voteMinChainAsset: '7',
       minTransactionFeePerByte: {},
       rewardPercent: { votePercent: {}, forgePercent: {} },
       ports: {},
@@ -67,11 +70,19 @@ describe('a block', () => {
     const transactions = entries.map(({ tIndex, transaction }) => ({ index: tIndex, transaction }));
     const flat = { ...block, numberOfTransactions: 2, transactions, asset: { genesisAsset } };
     const Genesis = model('dunmore', BlockType.GENESIS);
-    const shown = [1, 3, 4].map((version) => {
-      const { asset } = Genesis.fromObject({ ...flat, version, height: 1 }).toJSON();
-      return Object.keys(asset.genesisAsset!).filter((key) => /^maxMultiple|^issueEntity/.test(key)).length;
-    });
-    expect(shown).toEqual([0, 1, 3]);
+    const later = Object.keys(gainedParameters);
+    const heldBy = (block: BlockModel) =>
+      Object.keys(block.asset.genesisAsset!.toJSON()).filter((key) => later.includes(key));
+    const current = Genesis.fromObject({ ...flat, version: 4 });
+    for (const [version, count] of [
+      [1, 0],
+      [3, 1],
+      [4, 5],
+    ]) {
+      expect(heldBy(Genesis.fromObject({ ...flat, version }))).toHaveLength(count);
+      // A peer can write what the version does not have.
+      expect(heldBy(Genesis.decode(current.with({ version }).getBytes()))).toHaveLength(count);
+    }
 
     const bare = Genesis.decode(Genesis.fromObject(flat).getBytes(false, false, true));
     expect([bare.numberOfTransactions, bare.transactions]).toEqual([2, []]);
