@@ -7,6 +7,7 @@ import { Exception } from '#toolkit/exceptions';
 import { Store } from '../../store';
 import { assetKey, ChainState } from '../chain-state';
 import { fundedChain, type FundedChain } from '../testing/funded-chain';
+import { Lots } from '../testing/lots';
 import { doings } from './doings';
 
 const names = ['alice', 'bob', 'carol'] as const;
@@ -20,22 +21,6 @@ const TRANSACTIONS = 4;
 interface Count {
   readonly accepted: number;
   readonly refused: number;
-}
-
-/** The same lots for the same seed. */
-class Lots {
-  constructor(private state: number) {}
-
-  below(limit: number): number {
-    this.state ^= this.state << 13;
-    this.state ^= this.state >>> 17;
-    this.state ^= this.state << 5;
-    return (this.state >>> 0) % limit;
-  }
-
-  of<T>(values: readonly T[]): T {
-    return values[this.below(values.length)];
-  }
 }
 
 /**

@@ -86,7 +86,8 @@ export class BlockDownload {
         this.stretches.shift();
         return first.blocks;
       }
-      if (!first.askedOf.size) throw this.failure ?? new Error(`Nobody has block ${first.from}`);
+      const isHopeless = this.stretches.every(({ askedOf }) => !askedOf.size);
+      if (isHopeless) throw this.failure ?? new Error(`Nobody has block ${first.from}`);
       this.change = new PromiseOut();
       const timer = sleep(PATIENCE, () => this.change.resolve());
       await this.change.promise;

@@ -79,14 +79,15 @@ describe('a request', () => {
   });
 
   it('is not sent to a peer that cannot answer it', async () => {
-    const peers = samplePeers();
+    const carry = vi.fn();
+    const peers = samplePeers('general', { carry });
     const refused = await peers[0].queryTransactions({ minHeight: 0 });
     expect(refused.status).toBe(ChannelResponseStatus.error);
     expect(refused.error!.CODE).toBe('001-22008');
     expect((await peers[0].queryTindexes({ minHeight: 0 })).error!.message).toBe(
       'Refuse response query transaction index',
     );
-    expect(peers.ends[0].sent).toEqual([]);
+    expect(carry).not.toHaveBeenCalled();
   });
 });
 

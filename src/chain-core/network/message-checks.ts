@@ -57,8 +57,13 @@ export const messageChecks: { readonly [Name in MessageName]?: Check<Name> } = {
     if (signature) ensureField(baseHelper.isValidBlockSignature(signature), 'signature');
     ensure(height || signature, 'INVALID_QUERYBLOCKARG_QUERY_PARAMS');
   },
-  QueryBlockReturn: ({ someBlock }, { blockHelper }) =>
-    someBlock && blockHelper.verifyBlockSignature(someBlock.block, { taskLabel: 'QueryBlockReturn' }),
+  QueryBlockReturn({ someBlock }, { blockHelper, config }) {
+    if (!someBlock) return undefined;
+    const { block } = someBlock;
+    // The first block is what the chain begins with, whoever signed it.
+    if (block.height === 1 && block.signature === config.signature) return undefined;
+    return blockHelper.verifyBlockSignature(block, { taskLabel: 'QueryBlockReturn' });
+  },
   NewBlockArg(block, { baseHelper }) {
     const { isUint32, isValidBlockSignature, isFiniteBigInt, isValidPublicKey } = baseHelper;
     const rules = [

@@ -3,24 +3,16 @@ import type { ChainChannelEndpoint } from '../channel-engine';
 /** Decides when, and whether, a message gets to the other side. */
 export type Carrier = (deliver: () => void, bytes: Uint8Array) => void;
 
-export interface LinkedEndpoint extends ChainChannelEndpoint {
-  /** What its owner sent. */
-  readonly sent: Uint8Array[];
-}
-
 /** The two ends of a connection inside one process. */
 export function linkedEndpoints(
   carry: Carrier = (deliver) => queueMicrotask(deliver),
-): [LinkedEndpoint, LinkedEndpoint] {
+): [ChainChannelEndpoint, ChainChannelEndpoint] {
   const closing = new Set<(reason: unknown) => void>();
   let isClosed = false;
   const receivers: ((bytes: Uint8Array) => unknown)[] = [];
-  const end = (own: number): LinkedEndpoint => ({
-    sent: [],
+  const end = (own: number): ChainChannelEndpoint => ({
     postMessage(bytes) {
-      if (isClosed) return;
-      this.sent.push(bytes);
-      carry(() => !isClosed && receivers[1 - own]?.(bytes), bytes);
+      if (!isClosed) carry(() => !isClosed && receivers[1 - own]?.(bytes), bytes);
     },
     onMessage: (handler) => (receivers[own] = handler),
     onClose(handler) {

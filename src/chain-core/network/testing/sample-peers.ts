@@ -4,14 +4,15 @@ import { blockModels, BlockType, type BlockModel } from '#chain-core/model/block
 import type { GenerationName } from '#chain-core/model/generation';
 import type { ModuleStroge } from '#toolkit/module-store';
 import { ChainChannel } from '../chain-channel';
-import { linkedEndpoints, type Carrier, type LinkedEndpoint } from './linked-endpoints';
+import type { ChainChannelEndpoint } from '../channel-engine';
+import { linkedEndpoints, type Carrier } from './linked-endpoints';
 
 export interface SamplePeers {
   readonly modules: ModuleStroge;
   /** The one that asks, and the one that is asked. */
   readonly [0]: ChainChannel;
   readonly [1]: ChainChannel;
-  readonly ends: readonly [LinkedEndpoint, LinkedEndpoint];
+  readonly ends: readonly [ChainChannelEndpoint, ChainChannelEndpoint];
 }
 
 /** Two nodes of one chain, each with a channel to the other. */

@@ -1,0 +1,144 @@
+import { once } from 'node:events';
+import { expect, it } from 'vitest';
+import { WebSocket } from 'ws';
+import { ChannelCommand } from '#chain-core/model/peers/channel-command';
+import { commands, type CommandName } from '#chain-core/network/commands';
+import { ChainChannelMessage, channelMessages } from '#chain-core/network/messages';
+import { linkedEndpoints } from '#chain-core/network/testing/linked-endpoints';
+import type { ChainChannelEndpoint } from '#chain-core/node';
+import { startNode } from '../chain-node';
+import { firstBlockOf, FundedChain } from '../testing/funded-chain';
+import { Lots } from '../testing/lots';
+import { NodeNetwork } from './node-network';
+import { listenForPeers } from './websocket-connections';
+
+/** For a longer run: FUZZ_SECONDS=300. The seed makes the same messages again. */
+const SECONDS = Number(process.env['FUZZ_SECONDS'] ?? 2);
+const SEED = Number(process.env['FUZZ_SEED'] ?? (Date.now() % 1e6) + 1);
+
+const chain = new FundedChain(await startNode(await firstBlockOf('homeChain'), 'homeChain'), ['alice']);
+const { node, accounts } = chain;
+const transfer = await chain.create('genesis', 'TRANSFER_ASSET', chain.coins(5n), {
+  recipientId: accounts.alice.address,
+});
+await chain.forge(transfer);
+const block = await chain.forge();
+const network = new NodeNetwork(node);
+
+function connect(): [near: ReturnType<NodeNetwork['add']>, far: ChainChannelEndpoint] {
+  const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
+  return [network.add(near, 'somebody'), far];
+}
+
+/** Requests as an honest peer sends them. */
+const { height, signature, timestamp, generatorPublicKey, previousBlockSignature } = block;
+const place = { height: 2, tIndex: 0, length: 1 };
+const requests: Record<CommandName, object> = {
+  QUERY_TRANSACTION: { query: { minHeight: 1, limit: 10 }, sort: { tIndex: 1 } },
+  INDEX_TRANSACTION: { query: { signature: transfer.signature }, sort: {} },
+  DOWNLOAD_TRANSACTION: { tIndexes: [place, place] },
+  QUERY_BLOCK: { query: { height: 2 } },
+  NEW_TRANSACTION: { transaction: transfer },
+  NEW_BLOCK: {
+    height,
+    signature,
+    timestamp,
+    generatorPublicKey,
+    previousBlockSignature,
+    totalFee: '0',
+    version: 1,
+  },
+  GET_PEER_INFO: {},
+  OPEN_BLOB: { algorithm: 'SHA256', hash: 'ab'.repeat(32) },
+  READ_BLOB: { descriptor: 1, start: 0, end: 2 ** 32 - 1 },
+  CLOSE_BLOB: { descriptor: 1 },
+  QUERY_TINDEX: { query: { minHeight: 1 }, sort: {} },
+  GET_TRANSACTIONINBLOCK: { query: { tIndexRanges: [0, 2 ** 31] } },
+};
+const messages = channelMessages('homeChain');
+const samples = Object.entries(requests).map(([name, fields]) => ({
+  cmd: ChannelCommand[name as CommandName],
+  binary: new messages[commands[name as CommandName].argument](fields).getBytes(),
+}));
+
+it(
+  `goes on whatever is sent to it for ${SECONDS} s, seed ${SEED}`,
+  async () => {
+    const lots = new Lots(SEED);
+    /** Changed, cut, doubled or made longer, in one to four places. */
+    const damage = (bytes: Uint8Array) => {
+      let parts = Uint8Array.from(bytes);
+      for (let n = lots.below(5); n > 0; n--) {
+        const at = lots.below(parts.length + 1);
+        const [before, after] = [parts.subarray(0, at), parts.subarray(at)];
+        const doings = [
+          () => [before, Uint8Array.of(lots.below(256)), after.subarray(1)],
+          () => [before, after.subarray(lots.below(after.length + 1))],
+          () => [before, after, after],
+          () => [before, Uint8Array.from({ length: lots.below(40) }, () => lots.below(256)), after],
+          () => [before, Uint8Array.of(255, 255, 255, 255, 15), after],
+        ];
+        parts = Uint8Array.from(
+          lots
+            .of(doings)()
+            .flatMap((part) => [...part]),
+        );
+        if (parts.length > 1e5) parts = parts.subarray(0, 1e5);
+      }
+      return parts;
+    };
+
+    let far: ChainChannelEndpoint | undefined;
+    const seen = { sent: 0, dropped: 0, least: Infinity, most: 0 };
+    const end = Date.now() + SECONDS * 1000;
+    while (Date.now() < end) {
+      for (let n = 0; n < 200; n++) {
+        if (!far) {
+          [, far] = connect();
+          far.onClose(() => {
+            far = undefined;
+            seen.dropped++;
+          });
+        }
+        const { cmd, binary } = lots.of(samples);
+        const fields = {
+          version: 1,
+          req_id: lots.below(9),
+          cmd: lots.below(9) ? cmd : lots.below(9000),
+          messageVersion: 2,
+        };
+        const whole = new ChainChannelMessage({ ...fields, binary: damage(binary) }).getBytes();
+        far.postMessage(lots.below(4) ? whole : damage(whole));
+        seen.sent++;
+      }
+      const [, friend] = connect();
+      const found = new Promise((resolve) => friend.onMessage(resolve));
+      const [request] = samples.filter(({ cmd }) => cmd === ChannelCommand.QUERY_BLOCK);
+      friend.postMessage(
+        new ChainChannelMessage({ version: 1, req_id: 1, messageVersion: 2, ...request }).getBytes(),
+      );
+      await found;
+      friend.close('thanks');
+      const megabytes = process.memoryUsage().heapUsed / 1e6;
+      seen.least = Math.min(seen.least, megabytes);
+      seen.most = Math.max(seen.most, megabytes);
+    }
+    console.log(seen);
+    expect(seen.dropped).toBeGreaterThan(0);
+    const transfer = await chain.create('genesis', 'TRANSFER_ASSET', chain.coins(6n), {
+      recipientId: accounts.alice.address,
+    });
+    expect((await chain.forge(transfer)).transactions).toHaveLength(1);
+  },
+  SECONDS * 1000 + 120_000,
+);
+
+it('ends a connection whose message is too large', async () => {
+  const listener = await listenForPeers(0, (endpoint) => network.add(endpoint));
+  const socket = new WebSocket(`ws://127.0.0.1:${listener.port}`);
+  socket.on('error', () => undefined);
+  await once(socket, 'open');
+  socket.send(new Uint8Array(64 * 1024 * 1024 + 1));
+  await once(socket, 'close');
+  await listener.close();
+});

@@ -1,0 +1,360 @@
+import { createKeypair, detachedSign } from '#chain-core/model/accounts/account-keys';
+import type { BlockModel } from '#chain-core/model/blocks/block-models';
+import type { GenerationName } from '#chain-core/model/generation';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import { ChainChannelMessage } from '#chain-core/network/messages';
+import { linkedEndpoints } from '#chain-core/network/testing/linked-endpoints';
+import { ChainChannel, type GenesisDocument } from '#chain-core/node';
+import { Store } from '../../../store';
+import type { Forgers } from '../../block-loop';
+import { startNode, type ChainNode } from '../../chain-node';
+import { assetKey, ChainState } from '../../chain-state';
+import { firstBlockOf, FundedChain } from '../../testing/funded-chain';
+import { Lots } from '../../testing/lots';
+import { NodeNetwork } from '../node-network';
+import { VirtualTime } from './virtual-time';
+
+const SECOND = 1000;
+const MINUTE = 60 * SECOND;
+
+export interface SimulationOptions {
+  readonly generation?: GenerationName;
+  readonly nodes?: number;
+  /** With faults, and after them. */
+  readonly hours?: number;
+  readonly quietHours?: number;
+  /** Seconds between two blocks. */
+  readonly forgeInterval?: number;
+}
+
+/** What is left when a node crashes, and what runs there otherwise. */
+interface Place {
+  readonly name: string;
+  readonly store: Store;
+  readonly forgers: Forgers;
+  network?: NodeNetwork;
+  /** Milliseconds on top of every way. */
+  slowness: number;
+  /** Places of different islands do not reach each other. */
+  island: number;
+}
+
+interface Link {
+  readonly close: (reason: string) => void;
+}
+
+export interface SimulationResult {
+  readonly height: number;
+  readonly transfers: number;
+  readonly forks: number;
+  readonly faults: number;
+  readonly heap: readonly number[];
+  /** What should not be. */
+  readonly problems: readonly string[];
+}
+
+/** Several nodes of a chain in one process, and everything that can happen between them, all from one seed. */
+export class SimulatedNetwork {
+  private readonly lots: Lots;
+  private readonly places: Place[] = [];
+  private readonly links = new Map<string, Link>();
+  private readonly transfers: Transaction[] = [];
+  private readonly heap: number[] = [];
+  private areFaulty = true;
+  /** Before the first reward. */
+  private coins = 0n;
+  private faults = 0;
+  private forks = 0;
+
+  private constructor(
+    seed: number,
+    private readonly genesis: GenesisDocument,
+    private readonly options: Required<SimulationOptions>,
+  ) {
+    this.lots = new Lots(Math.imul(seed, 0x9e3779b1) || 1);
+  }
+
+  static async run(seed: number, options: SimulationOptions = {}): Promise<SimulationResult> {
+    const whole = {
+      generation: 'homeChain',
+      nodes: 7,
+      hours: 24,
+      quietHours: 1,
+      forgeInterval: 120,
+      ...options,
+    } as const;
+    const genesis = structuredClone(await firstBlockOf(whole.generation));
+    Object.assign(genesis.asset.genesisAsset, { forgeInterval: whole.forgeInterval });
+    const network = new SimulatedNetwork(seed, genesis, whole);
+    const start = Number(genesis.asset.genesisAsset.beginEpochTime) + MINUTE;
+    const time = new VirtualTime(start, () => network.lots.below(2 ** 30) / 2 ** 30);
+    try {
+      return await network.play(time);
+    } finally {
+      time.end();
+    }
+  }
+
+  private async play(time: VirtualTime): Promise<SimulationResult> {
+    const { nodes, hours, quietHours, forgeInterval, generation } = this.options;
+    const store = new Store();
+    const wallet = new FundedChain(await startNode(this.genesis, generation, store), receivers);
+    const { forgers } = wallet;
+    this.coins = coinsIn(store, wallet.node);
+    for (let i = 0; i < nodes; i++) {
+      const own = [...forgers].filter((_, n) => n % nodes === i);
+      const place = { name: `node ${i}`, store: new Store(), forgers: new Map(own), slowness: 0, island: 0 };
+      this.places.push(place);
+      await this.start(place);
+    }
+    const start = time.time;
+    for (let minute = 0; minute < (hours + quietHours) * 60; minute++) {
+      if (minute === hours * 60) await this.endFaults();
+      if (this.areFaulty) await this.haveFault();
+      this.connectAll();
+      if (minute % 5 === 0 && this.areFaulty) await this.pay(wallet);
+      if (minute % 20 === 0) await this.remind();
+      if (minute % 60 === 0) this.heap.push(measureHeap());
+      await time.runUntil(start + (minute + 1) * MINUTE);
+    }
+    // Between two blocks everybody has heard of the last one.
+    const interval = forgeInterval * SECOND;
+    await time.runUntil(Math.ceil(time.time / interval) * interval + interval / 2);
+    const problems = this.check();
+    for (const { network } of this.places) network?.stop();
+    const { height } = this.places[0].network!.node;
+    const { transfers, forks, faults, heap } = this;
+    return { height, transfers: transfers.length, forks, faults, heap, problems };
+  }
+
+  // Places and their connections
+
+  private async start(place: Place): Promise<void> {
+    const node = await startNode(this.genesis, this.options.generation, place.store);
+    const rollBack = node.rollBack.bind(node);
+    node.rollBack = () => {
+      this.forks++;
+      return rollBack();
+    };
+    place.network = new NodeNetwork(node);
+    void place.network.forge(place.forgers);
+  }
+
+  private get running(): Place[] {
+    return this.places.filter(({ network }) => network);
+  }
+
+  private connectAll(): void {
+    for (const [i, one] of this.places.entries()) {
+      for (const other of this.places.slice(i + 1)) {
+        const name = `${one.name} and ${other.name}`;
+        if (!one.network || !other.network || one.island !== other.island || this.links.has(name)) continue;
+        this.connect(name, one, other);
+      }
+    }
+  }
+
+  private connect(name: string, one: Place, other: Place): void {
+    let arrival = 0;
+    const delay = 10 + this.lots.below(200);
+    const ends = linkedEndpoints((deliver) => {
+      if (one.island !== other.island || (this.areFaulty && this.lots.below(500) === 0)) return;
+      // In their order, as on any connection.
+      arrival = Math.max(arrival, Date.now() + delay + one.slowness + other.slowness + this.lots.below(50));
+      setTimeout(deliver, arrival - Date.now());
+    });
+    this.links.set(name, ends[0]);
+    ends[0].onClose(() => this.links.delete(name));
+    one.network!.add(ends[0], other.name);
+    other.network!.add(ends[1], one.name);
+  }
+
+  // Faults
+
+  private async haveFault(): Promise<void> {
+    if (this.lots.below(10)) return;
+    this.faults++;
+    const place = this.lots.of(this.places);
+    const last = (1 + this.lots.below(90)) * MINUTE;
+    const undo = await this.lots.of([
+      () => this.crash(place),
+      () => this.slowDown(place),
+      () => this.divide(),
+      () => this.cut(),
+      () => this.letLie(place),
+    ])();
+    setTimeout(() => void undo?.(), last);
+  }
+
+  private crash(place: Place) {
+    place.network?.stop();
+    place.network = undefined;
+    return () => this.restart(place);
+  }
+
+  private async restart(place: Place): Promise<void> {
+    if (!place.network) await this.start(place);
+  }
+
+  private slowDown(place: Place) {
+    place.slowness = this.lots.of([500, 5 * SECOND, 40 * SECOND]);
+    return () => (place.slowness = 0);
+  }
+
+  /** Messages get lost between the islands, and nobody is told. */
+  private divide() {
+    const from = this.lots.below(this.places.length);
+    const size = 1 + this.lots.below(3);
+    const island = 1 + this.lots.below(1000);
+    const away = Array.from({ length: size }, (_, i) => this.places[(from + i) % this.places.length]);
+    for (const place of away) place.island = island;
+    return () => {
+      for (const place of away) place.island = 0;
+    };
+  }
+
+  private cut() {
+    const [name, link] = this.lots.of([...this.links]) ?? [];
+    link?.close(`${name} is cut`);
+    return undefined;
+  }
+
+  /** Somebody connects who knows the protocol and says whatever he likes. */
+  private letLie(place: Place) {
+    const { network } = place;
+    if (!network) return undefined;
+    const [near, far] = linkedEndpoints((deliver) => setTimeout(deliver, 20));
+    const liar = new Liar(network.node, far, this.lots);
+    network.add(near, 'liar');
+    liar.begin();
+    return () => near.close('enough lies');
+  }
+
+  private async endFaults(): Promise<void> {
+    this.areFaulty = false;
+    for (const place of this.places) {
+      Object.assign(place, { slowness: 0, island: 0 });
+      await this.restart(place);
+    }
+  }
+
+  // Money
+
+  /** A wallet has some node take a transfer, and sends the same one again until it finds it in a chain. */
+  private async pay(wallet: FundedChain<(typeof receivers)[number]>): Promise<void> {
+    const place = this.lots.of(this.running);
+    if (!place) return;
+    const { height } = place.network!.node;
+    const amount = wallet.coins(BigInt(this.transfers.length + 1));
+    const transfer = await wallet.create('genesis', 'TRANSFER_ASSET', amount, {
+      recipientId: wallet.accounts[this.lots.of(receivers)].address,
+      timestamp: height * this.options.forgeInterval,
+      applyBlockHeight: height + 1,
+      effectiveBlockHeight: height + 5000,
+    });
+    this.transfers.push(transfer);
+    await send(place, transfer);
+  }
+
+  private async remind(): Promise<void> {
+    const place = this.lots.of(this.running);
+    if (!place) return;
+    for (const transfer of this.transfers) if (!countOf(place, transfer)) await send(place, transfer);
+  }
+
+  // What must be true in the end
+
+  private check(): string[] {
+    const problems: string[] = [];
+    const [first] = this.places;
+    const { node } = first.network!;
+    const chains = this.places.map(({ network }) => `${network!.node.height} ${network!.node.stateHash()}`);
+    if (new Set(chains).size > 1) problems.push(`Several chains: ${chains.join(', ')}`);
+    const lost = this.transfers.filter((transfer) => countOf(first, transfer) !== 1);
+    if (lost.length) problems.push(`${lost.length} transfers are not there once`);
+
+    let rewards = 0n;
+    for (let height = 2; height <= node.height; height++)
+      rewards += BigInt(node.blocks.byHeight(height)!.reward);
+    const coins = coinsIn(first.store, node);
+    const expected = this.coins + rewards;
+    if (coins !== expected) problems.push(`There are ${coins} coins, not ${expected}`);
+    return problems;
+  }
+}
+
+/** In megabytes; without what is only garbage, where the process may collect it (`--expose-gc`). */
+function measureHeap(): number {
+  void globalThis.gc?.();
+  return Math.round(process.memoryUsage().heapUsed / 1e6);
+}
+
+const receivers = ['alice', 'bob', 'carol'] as const;
+
+/** All of the main asset that anybody has. */
+function coinsIn(store: Store, { config: { magic, assetType } }: ChainNode): bigint {
+  const accounts = new ChainState(store, magic).accounts.find({});
+  return accounts.reduce((sum, { assets }) => sum + (assets.get(assetKey(magic, assetType)) ?? 0n), 0n);
+}
+
+async function send({ network }: Place, transfer: Transaction): Promise<void> {
+  if (network!.node.pool.has(transfer.signature)) return;
+  // A node that is behind may not take it yet.
+  await network!.send(transfer).catch(() => undefined);
+}
+
+function countOf({ network }: Place, { signature }: Transaction): number {
+  return network!.node.blocks.countSignatures([signature], { start: 1, end: Number.MAX_SAFE_INTEGER });
+}
+
+/** Announces chains that nobody has, and answers with blocks that he has signed himself, with nonsense, or not at all. */
+class Liar {
+  private readonly channel: ChainChannel;
+  private readonly keypair = createKeypair('liar');
+
+  constructor(
+    private readonly victim: ChainNode,
+    private readonly endpoint: Parameters<typeof ChainChannel.create>[1],
+    private readonly lots: Lots,
+  ) {
+    this.channel = ChainChannel.create(victim.core.moduleMap, endpoint);
+    this.channel.on('onQueryBlock', ({ query }) => {
+      const mood = this.lots.below(4);
+      if (mood === 0) return new Promise(() => {});
+      if (mood === 1) throw new Error('No');
+      return { block: this.forge(query.height || this.victim.height + 1) };
+    });
+    this.channel.on('onNewBlock', () => {
+      this.begin();
+      return true;
+    });
+  }
+
+  begin(): void {
+    const block = this.forge(this.victim.height + 1 + this.lots.below(5));
+    const [cmd, binary] = this.channel.initBroadcastBlockArg(block);
+    void this.channel._sendWithBinaryData(cmd, binary);
+    const noise = Uint8Array.from({ length: this.lots.below(100) }, () => this.lots.below(256));
+    this.endpoint.postMessage(this.lots.below(2) ? noise : this.nonsense(noise));
+  }
+
+  private nonsense(binary: Uint8Array): Uint8Array {
+    const cmd = this.lots.below(5000);
+    return new ChainChannelMessage({
+      version: 1,
+      req_id: this.lots.below(50),
+      cmd,
+      binary,
+      messageVersion: 2,
+    }).getBytes();
+  }
+
+  private forge(height: number): BlockModel {
+    const last = this.victim.blocks.byHeight(Math.min(height, this.victim.height))!;
+    const timestamp = last.timestamp + this.victim.config.forgeInterval;
+    const changes = { height, timestamp, previousBlockSignature: last.signature };
+    const block = last.with({ ...changes, generatorPublicKeyBuffer: this.keypair.publicKey });
+    block.signatureBuffer = detachedSign(block.getBytes(true, true, true), this.keypair.secretKey);
+    return block;
+  }
+}

@@ -1,0 +1,15 @@
+/** The same lots for the same seed, which is not 0. */
+export class Lots {
+  constructor(private state: number) {}
+
+  below(limit: number): number {
+    this.state ^= this.state << 13;
+    this.state ^= this.state >>> 17;
+    this.state ^= this.state << 5;
+    return (this.state >>> 0) % limit;
+  }
+
+  of<T>(values: readonly T[]): T {
+    return values[this.below(values.length)];
+  }
+}
