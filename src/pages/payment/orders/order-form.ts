@@ -92,6 +92,11 @@ export class OrderFormComponent extends ComponentBase {
     });
   }
 
+  /** For what the page adds to the form. */
+  get payingWallet(): SelectWalletItem | undefined {
+    return this.payer?.wallet;
+  }
+
   // What the operator offers
 
   @ComponentBase.OnInit()

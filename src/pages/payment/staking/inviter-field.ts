@@ -1,0 +1,98 @@
+import { Component, effect, inject, input, signal, untracked } from '@angular/core';
+import { FormControl, ReactiveFormsModule } from '@angular/forms';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { showFailure } from '#pages/shared/failures';
+import type { SelectWalletItem } from '#pages/shared/wallet-directory';
+import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';
+import { LoggerService } from '#shell/framework/logger';
+import { singleFlight } from '#shell/framework/pacing';
+import { InviteCodes } from '../client/invite-codes';
+import { PaymentService } from '../client/payment-service';
+
+/** Who has invited the owner of a wallet, or a field to say so. It can be said once. */
+@Component({
+  selector: 'w-inviter-field',
+  imports: [ActionButtonComponent, FormFieldComponent, ReactiveFormsModule],
+  template: `
+    @if (ownCode()) {
+      <section class="rounded-2xl bg-white px-4 py-3">
+        @if (superiorInviteCode(); as code) {
+          <p class="flex justify-between gap-3 text-sm">
+            <span class="text-title/75" i18n="@@orders.invitedBy">Invited by</span>
+            <b class="font-medium">{{ code }}</b>
+          </p>
+        } @else {
+          <w-form-field
+            label="Invite code of your inviter"
+            i18n-label="@@orders.inviter"
+            [controls]="bindInviteCode"
+          >
+            <div class="flex gap-2">
+              <input
+                class="min-w-0 flex-1"
+                autocomplete="off"
+                autocapitalize="characters"
+                placeholder="Optional"
+                i18n-placeholder="@@orders.optional"
+                [formControl]="bindInviteCode"
+              />
+              @if (bindInviteCode.value) {
+                <button
+                  class="!w-auto"
+                  wAction="outlined"
+                  [waitFor]="bind.running"
+                  i18n="@@orders.bind"
+                  (click)="bind()"
+                >
+                  Save
+                </button>
+              }
+            </div>
+          </w-form-field>
+        }
+      </section>
+    }
+  `,
+})
+export class InviterFieldComponent {
+  readonly wallet = input<SelectWalletItem>();
+
+  private readonly codes = inject(InviteCodes);
+  private readonly payments = inject(PaymentService);
+  private readonly console = inject(LoggerService).createLoggerForService(this, 'inviter');
+  /** The wallet's; nothing until it is known. */
+  protected readonly ownCode = signal('');
+  protected readonly superiorInviteCode = signal('');
+  protected readonly bindInviteCode = new FormControl('', { nonNullable: true });
+
+  constructor() {
+    effect(() => {
+      const wallet = this.wallet();
+      untracked(() => wallet && void this.getMySuperiorCode(wallet));
+    });
+  }
+
+  private async getMySuperiorCode(wallet: SelectWalletItem): Promise<void> {
+    this.ownCode.set('');
+    try {
+      const own = await this.codes.of(wallet.chain, wallet.address);
+      const superior = await this.payments.getMySuperiorCode(own);
+      if (wallet !== this.wallet()) return;
+      this.superiorInviteCode.set(superior?.inviteCode ?? '');
+      this.ownCode.set(own);
+    } catch (error) {
+      this.console.warn(error); // the order does not depend on it
+    }
+  }
+
+  protected readonly bind = singleFlight(async (): Promise<void> => {
+    const code = this.bindInviteCode.value.trim();
+    try {
+      await this.payments.getInviteCheck(code);
+      await this.payments.addSuperiorCode(this.ownCode(), code);
+      this.superiorInviteCode.set(code);
+    } catch (error) {
+      showFailure(error);
+    }
+  });
+}
