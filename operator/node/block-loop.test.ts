@@ -249,6 +249,7 @@ describe.each(generations)('a block of a %s chain', (generation) => {
 
 it('stops a node whose rules can not change as they should', async () => {
   const chain = await JudgedChain.start('general');
+  expect(await chain.node.core.patchInstaller.getPatchEffectiveAfterHeightByVersion(2)).toBe(273714);
   chain.node.core.patchInstaller.emit('error', new Error('no such rule'));
   await expect(chain.forge()).rejects.toThrow('no such rule');
 });

@@ -4,7 +4,7 @@ import { blockModels, BlockType } from '#chain-core/model/blocks/block-models';
 import { ChainConfig } from '#chain-core/model/config/chain-config';
 import type { GenerationName } from '#chain-core/model/generation';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
-import type { ApplyTransactionEvent, GenesisDocument } from '#chain-core/node';
+import { CaltrisV2Patch, type ApplyTransactionEvent, type GenesisDocument } from '#chain-core/node';
 import { LarkspireChainBundleCore, type BundleCoreModule } from '#chain-core/transactions/setup';
 import type { Exception } from '#toolkit/exceptions';
 import { ModuleStroge, Resolve } from '#toolkit/module-store';
@@ -66,6 +66,8 @@ export class ChainNode {
       ['config', this.config],
       ['customTrsRemark', {}],
     ]);
+    const isCaltris = generation === 'general' && /^caltris(test)?$/.test(this.config.chainName);
+    if (isCaltris) Resolve(CaltrisV2Patch, modules);
     this.bundle = Resolve(LarkspireChainBundleCore, modules);
     this.core = this.bundle.orvaneCore;
 
