@@ -138,21 +138,21 @@ test('going back closes what lies on top first; a navigation closes everything',
   const results = await page.evaluate(() => {
     const { nav, overlays } = sample;
     const closed: string[] = [];
-    const open = (kind: 'dialog' | 'sheet', disableClose = false) =>
+    const open = (kind: 'dialog' | 'bottom-sheet', disableClose = false) =>
       overlays.add({ kind, disableClose, close: () => closed.push(kind) });
-    open('sheet');
+    open('bottom-sheet');
     open('dialog');
     const answers = [nav.back(), nav.back()];
     open('dialog', true);
     answers.push(nav.back());
-    open('sheet', true);
+    open('bottom-sheet', true);
     answers.push(nav.back());
     void nav.routeTo('end');
     return { answers, closed, canGoBack: nav.canGoBack };
   });
   expect(results).toEqual({
     answers: [8, 4, 9, 5],
-    closed: ['dialog', 'sheet', 'sheet', 'dialog'],
+    closed: ['dialog', 'bottom-sheet', 'bottom-sheet', 'dialog'],
     canGoBack: true,
   });
   await expectPage(page, 'End');

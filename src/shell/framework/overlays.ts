@@ -2,8 +2,10 @@ import { OverlayContainer } from '@angular/cdk/overlay';
 import { inject, Injectable, reflectComponentType } from '@angular/core';
 import { AppComponentToken } from './environment';
 
+export type OverlayKind = 'dialog' | 'bottom-sheet' | 'side-sheet';
+
 export interface OpenOverlay {
-  readonly kind: 'dialog' | 'sheet';
+  readonly kind: OverlayKind;
   /** When true, the back button does not close it; a navigation does all the same. */
   readonly disableClose?: boolean;
   close(): void;
@@ -23,6 +25,10 @@ export class OpenOverlays {
   /** The one that was opened last. */
   get top(): OpenOverlay | undefined {
     return [...this.open].at(-1);
+  }
+
+  has(kind: OverlayKind): boolean {
+    return [...this.open].some((overlay) => overlay.kind === kind);
   }
 
   close(overlay: OpenOverlay): void {

@@ -1,6 +1,7 @@
 import { Component, contentChild, Directive, effect, input, output, TemplateRef } from '@angular/core';
 import { ComponentBase } from '#shell/framework/bases';
-import { type OpenedOverlay, type OverlayKind, Overlays } from './overlays';
+import type { OverlayKind } from '#shell/framework/overlays';
+import { type OpenedOverlay, Overlays } from './overlays';
 
 /** Shows the template inside it while its flag is set: `<common-bottom-sheet [(isOpen)]="choosing">`. */
 @Directive({ host: { class: 'contents' } })

@@ -15,14 +15,12 @@ import { AnimationTiming, catchSecondTap, isStill, PageTransitionTiming } from '
 import type { PageBase } from '#shell/framework/bases';
 import type { DialogOpenOptions } from '#shell/framework/dialogs';
 import { addLifecycleHooks } from '#shell/framework/lifecycle';
-import { OpenOverlays } from '#shell/framework/overlays';
+import { OpenOverlays, type OverlayKind } from '#shell/framework/overlays';
 import { PageBridgeDirective, type ReturningPage } from '#shell/framework/page-results';
 import { PromiseOut } from '#toolkit/deferred';
 import { EnvKeyboardDirective } from '#ui-kit/directives/scrolling';
 import { IN_BOTTOM_SHEET } from '#ui-kit/page/page-frame';
 import { StatusBarStyleStack } from '#ui-kit/page/status-bar-styles';
-
-export type OverlayKind = 'dialog' | 'bottom-sheet' | 'side-sheet';
 
 export interface OverlayOptions extends DialogOpenOptions {
   /** Whether it closes once every page inside has answered; it does unless this is false. */
@@ -40,6 +38,7 @@ const AWAY: Record<OverlayKind, Keyframe> = {
 @Injectable({ providedIn: 'root' })
 export class Overlays {
   private readonly dialog = inject(Dialog);
+  private readonly openOverlays = inject(OpenOverlays);
 
   /** A component finds the options' `input` under `DIALOG_DATA`. Fails while another sheet of the kind is open. */
   open(
@@ -47,7 +46,7 @@ export class Overlays {
     content: Type<unknown> | TemplateRef<unknown>,
     options: OverlayOptions = {},
   ): OpenedOverlay {
-    if (kind !== 'dialog' && this.isOpen(kind))
+    if (kind !== 'dialog' && this.openOverlays.has(kind))
       throw new Error(`a ${kind.replace('-', ' ')} already exists!`);
     const config: OverlayConfig = {
       kind,
@@ -68,13 +67,6 @@ export class Overlays {
       closeOnNavigation: false,
     };
     return this.dialog.open(content as Type<unknown>, config).containerInstance as OpenedOverlay;
-  }
-
-  private isOpen(kind: OverlayKind): boolean {
-    return this.dialog.openDialogs.some(({ containerInstance }) => {
-      const overlay = containerInstance as OpenedOverlay;
-      return overlay.kind === kind && !overlay.isClosing;
-    });
   }
 }
 
@@ -106,7 +98,7 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
     this.kind === 'dialog' && !this._config.options.notHFull ? 'h-full' : '',
     this._config.options.panelClass,
   ].join(' ');
-  isClosing = false;
+  private isClosing = false;
 
   /** Pages inside report here. */
   readonly bridge = new PageBridgeDirective();
@@ -121,7 +113,7 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
 
   private readonly statusBar = inject(StatusBarStyleStack);
   private readonly leaveOpen = inject(OpenOverlays).add({
-    kind: this.kind === 'dialog' ? 'dialog' : 'sheet',
+    kind: this.kind,
     disableClose: this.disableClose,
     close: () => this.close(),
   });
