@@ -8,7 +8,7 @@ import {
 import { version } from '../package.json';
 import { BitcoinChain } from './chains/bitcoin-chain';
 import { captchaRoutes } from './captcha';
-import type { OperatorChain } from './chains/chain';
+import type { ChainLedger, OperatorChain } from './chains/chain';
 import { evmChain } from './chains/evm-chain';
 import { larkspireChain } from './chains/internal-chain';
 import { tronChain } from './chains/tron-chain';
@@ -50,7 +50,7 @@ export async function startOperator({
 }: OperatorOptions): Promise<Operator> {
   const store = new Store(data, fresh);
   const internal = (Object.keys(genesisIdentities) as InternalChain[]).map((chain) =>
-    larkspireChain(chain, network, store),
+    larkspireChain(chain, network, store, forgeInterval),
   );
   const chains: OperatorChain[] = [
     ...(await Promise.all(internal)),
@@ -76,14 +76,17 @@ export async function startOperator({
   const server = operatorServer(routes, () => everyone.switches, siteServer(site));
   await once(server.listen(port, 'localhost'), 'listening');
 
+  const forge = async (ledger: ChainLedger) => {
+    if (!ledger.isIdle) await ledger.forge(Date.now());
+  };
   // A first block at once: nobody signs for the time before the operator was there.
-  for (const { ledger } of chains) ledger.forge(Date.now());
+  for (const { ledger } of chains) await forge(ledger);
   const forgers = [
-    ...chains.map(({ ledger, forgeInterval }) => ({ forge: ledger.forge.bind(ledger), forgeInterval })),
-    { forge: bitcoin.forge.bind(bitcoin), forgeInterval: bitcoin.forgeInterval },
+    ...chains.map(({ ledger, forgeInterval }) => ({ forge: () => void forge(ledger), forgeInterval })),
+    { forge: () => bitcoin.forge(Date.now()), forgeInterval: bitcoin.forgeInterval },
   ];
   const forging = forgers.map((chain) =>
-    setInterval(() => chain.forge(Date.now()), 1000 * (forgeInterval ?? chain.forgeInterval)),
+    setInterval(chain.forge, 1000 * (forgeInterval ?? chain.forgeInterval)),
   );
   const paying = setInterval(() => void payments.advance(), 1000);
   return {

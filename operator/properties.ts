@@ -40,7 +40,9 @@ export function propertyRoutes(chains: readonly OperatorChain[]): Route[] {
     demand(owner, `No address of this chain: ${address}`);
     await welcome(chain, register, owner);
     const wanted = keyword.trim().toLowerCase();
-    return exhibitsOf(register).filter((entity) => entity.owner === owner && entity.id.includes(wanted));
+    return (await exhibitsOf(register)).filter(
+      (entity) => entity.owner === owner && entity.id.includes(wanted),
+    );
   };
 
   const page = { address: filled, page: whole, pageSize: whole, 'keyword?': text };
@@ -66,10 +68,11 @@ export function propertyRoutes(chains: readonly OperatorChain[]): Route[] {
         return paged('dataList', entities, page, pageSize);
       },
     ),
-    post('/center/dp/address/detail', { entityId: filled }, ({ entityId }, ask) => {
+    post('/center/dp/address/detail', { entityId: filled }, async ({ entityId }, ask) => {
       const { register } = registerOf(ask);
-      const entity = exhibitsOf(register).find(({ id }) => id === entityId);
+      const entity = (await exhibitsOf(register)).find(({ id }) => id === entityId);
       demand(entity, `No such entity: ${entityId}`);
+      const { issuedAt, ownedAt } = register.datesOf(entity);
       return {
         entityId,
         dpName: entity.name,
@@ -79,8 +82,8 @@ export function propertyRoutes(chains: readonly OperatorChain[]): Route[] {
         creator: entity.creator,
         owner: entity.owner,
         network: register.chainName,
-        issueAt: entity.issuedAt,
-        ownAt: entity.ownedAt,
+        issueAt: issuedAt,
+        ownAt: ownedAt,
         signature: entity.issueId,
       };
     }),
@@ -106,8 +109,8 @@ interface Exhibit extends Entity {
 }
 
 /** An edition is what one transaction has issued together; the chain marks such entities by their names. */
-function exhibitsOf(register: EntityRegister): Exhibit[] {
-  const entities = register.list();
+async function exhibitsOf(register: EntityRegister): Promise<Exhibit[]> {
+  const entities = await register.list();
   const editions = new Map<string, number>();
   for (const { issueId } of entities) editions.set(issueId, (editions.get(issueId) ?? 0) + 1);
   return entities.map((entity) => ({

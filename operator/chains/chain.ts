@@ -1,6 +1,6 @@
 import type { OrderFeeInfo } from '#chains/vocabulary/payment-types';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
-import type { Ledger } from '../ledger';
+import type { Block } from '../ledger';
 import type { Route } from '../routes';
 import type { EntityRegister } from './entities';
 
@@ -11,7 +11,7 @@ export const TREASURY_SECRET = `${DEVELOPMENT_SECRET} treasury`;
 export interface OperatorChain {
   /** The operator's tag of the chain. */
   readonly name: string;
-  readonly ledger: Ledger;
+  readonly ledger: ChainLedger;
   /** Seconds from block to block. */
   readonly forgeInterval: number;
   /** What a new address gets, in smallest units; the main asset first. */
@@ -38,6 +38,28 @@ export interface OperatorChain {
   broadcast(transaction: unknown, now: number): unknown;
   /** How a transaction fares that the chain has taken. */
   receiptOf(id: string): Receipt | undefined;
+}
+
+/** What the operator asks of any chain: of a ledger that it keeps itself, or of a node. Amounts are in smallest units. */
+export interface ChainLedger {
+  /** Owns what the chain began with, and gives to newcomers. */
+  readonly bank: string;
+  readonly lastBlock: Block;
+  /** How many transactions the chain has taken. */
+  readonly size: number;
+  /** Whether a block would be of no use. Chains that do not say make them all. */
+  readonly isIdle?: boolean;
+  /** The senders whose transactions no block takes. */
+  readonly heldBack: Set<string>;
+  balance(address: string, asset: string): bigint;
+  holdings(address: string): { readonly asset: string; readonly amount: string }[];
+  /** All there is of an asset. */
+  total(asset: string): bigint;
+  /** Makes the next block of everything that waits. */
+  forge(time: number): void | Promise<void>;
+  /** What else is known about the chain. */
+  fact<T>(key: string): T | undefined;
+  setFact(key: string, value: object): void;
 }
 
 export interface Gift {

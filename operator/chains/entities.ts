@@ -1,8 +1,9 @@
 import { addressOf, createKeypair } from '#chain-core/model/accounts/account-keys';
-import type { LarkspireChainBundleCore, TransactionJson } from '#chain-core/node';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import type { TransactionJson } from '#chain-core/node';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
-import type { Ledger } from '../ledger';
-import type { EntityHolding } from './apply-events';
+import type { ChainNode } from '../node/chain-node';
+import type { ChainLedger } from './chain';
 
 /** A thing that a chain knows one of, or a few alike. */
 export interface Entity {
@@ -12,16 +13,15 @@ export interface Entity {
   readonly creator: string;
   /** The transaction that issued it, perhaps with others of the same edition. */
   readonly issueId: string;
-  /** Milliseconds since 1970. */
-  readonly issuedAt: number;
-  readonly ownedAt: number;
 }
 
 /** The entities of an internal chain. */
 export interface EntityRegister {
   readonly magic: string;
   readonly chainName: string;
-  list(): Entity[];
+  list(): Promise<Entity[]>;
+  /** When it was issued, and when it changed hands for the last time, in milliseconds since 1970. */
+  datesOf(entity: Entity): { readonly issuedAt: number; readonly ownedAt: number };
   /** Issues entities of the operator's own factory, each with a name of small letters and digits. */
   issue(owner: string, names: readonly string[]): Promise<void>;
 }
@@ -34,15 +34,15 @@ const FACTORY = {
 };
 
 export function entityRegister(
-  core: LarkspireChainBundleCore,
-  ledger: Ledger<TransactionJson>,
+  node: ChainNode,
+  ledger: ChainLedger,
   broadcast: (transaction: TransactionJson) => Promise<unknown>,
 ): EntityRegister {
-  const { magic, chainName, bnid } = core.orvaneCore.config;
+  const { magic, chainName, initials, beginEpochTime } = node.config;
   const secrets = { mainSecret: DEVELOPMENT_SECRET };
-  const issuer = addressOf(createKeypair(DEVELOPMENT_SECRET).publicKey, bnid);
-  const { exchangeTransactionCtrl: create } = core;
-  const options = () => ({ fee: 'AUTO', applyBlockHeight: ledger.lastBlock.height });
+  const issuer = addressOf(createKeypair(DEVELOPMENT_SECRET).publicKey, initials);
+  const { exchangeTransactionCtrl: create } = node.bundle;
+  const options = () => ({ fee: 'AUTO', applyBlockHeight: node.height });
   let factory: Promise<unknown> | undefined;
 
   const openFactory = async () => {
@@ -56,20 +56,26 @@ export function entityRegister(
     magic,
     chainName,
     list: () =>
-      ledger.facts<EntityHolding>('holding ').flatMap(([id, { status, possessor, issueId }]) => {
-        const issue = issueId && status !== 255 && ledger.find(issueId);
-        if (!issue) return [];
-        const [latest = issue] = ledger.history({ asset: id }, 1);
-        return {
-          id,
-          factoryId: id.split('_').at(-2)!,
-          owner: possessor,
-          creator: issue.sender,
-          issueId: issue.id,
-          issuedAt: issue.accepted,
-          ownedAt: latest.accepted,
-        };
-      }),
+      node.ahead(({ possessions }) =>
+        possessions
+          .find({ kind: 'Entity', magic })
+          .filter(({ status }) => status !== 255)
+          .map(({ id, parent, possessor, applicant, details }) => ({
+            id,
+            factoryId: parent!,
+            owner: possessor,
+            creator: applicant,
+            issueId: details['issueId'] as string,
+          })),
+      ),
+    datesOf({ id, issueId }) {
+      const { blocks, pool } = node;
+      const timeOf = (transaction?: Transaction) => beginEpochTime + 1000 * (transaction?.timestamp ?? 0);
+      const everywhere = { start: 1, end: node.height };
+      const issue = pool.get(issueId) ?? blocks.transaction(issueId, everywhere)?.record.transaction;
+      const [latest] = blocks.search({ storageValue: id }, { isReversed: true, limit: 1 });
+      return { issuedAt: timeOf(issue), ownedAt: timeOf(latest?.record.transaction ?? issue) };
+    },
     async issue(recipientId, names) {
       await (factory ??= openFactory());
       const entities = {

@@ -69,7 +69,7 @@ describe.each([
     const sent = await sender.transfer(recipient, '5');
     await broadcast(sent);
     expect(await broadcast(sent)).toMatchObject({ success: true });
-    ledger().forge(Date.now());
+    await ledger().forge(Date.now());
     const before = await balanceOf(sender.address);
 
     const good = await sender.transfer(recipient, '1000');
@@ -84,7 +84,7 @@ describe.each([
       [
         'an asset of no chain',
         await sender.transfer(recipient, '1', { sourceChainName: 'elsewhere' }),
-        'Asset not exist',
+        'not match',
       ],
       ['no known type', { ...good, type: 'nonsense' }, 'Invalid base type'],
       ['nothing at all', {}, ''],
@@ -98,7 +98,7 @@ describe.each([
       });
     }
     expect(await ask(`${path}/nowhere`)).toMatchObject({ success: false, error: { code: 404 } });
-    ledger().forge(Date.now());
+    await ledger().forge(Date.now());
     expect([await balanceOf(sender.address), await balanceOf(recipient)]).toEqual([before, 5n]);
 
     // What the wallet does about a fee that is too low.

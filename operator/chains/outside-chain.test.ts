@@ -71,7 +71,7 @@ describe.each([
       { txHash: coinHash, state: 2, value: '5', assetSymbol: main.symbol, extra: { signTransData: raw } },
     ]);
     expect((await ask(`${path}/trans/query?txHash=${coinHash}`)).result).toBe(null);
-    forge();
+    await forge();
     expect((await ask(`${path}/trans/pending`, query)).result).toEqual([]);
     expect((await ask(`${path}/trans/query?txHash=${coinHash}`)).result).toBeTruthy();
     for (const [contractaddress, history, hash, value] of [
@@ -98,7 +98,7 @@ describe.each([
     const gift = await balanceOf(address);
     const sent = sign(privateKey, {});
     await send(sent);
-    forge();
+    await forge();
     const cases: [message: string, raw: string][] = [
       ['already exist', sent],
       ['nonce too low', sign(privateKey, { nonce: 0n })],
@@ -168,7 +168,7 @@ describe('TRON', () => {
     expect(await ask('/wallet/tron/trans/trc20/broadcast', sender.sign(built.transaction))).toMatchObject({
       success: true,
     });
-    forge();
+    await forge();
     expect(await isActive()).toBe(true);
     const { result: receipt } = await ask<{ fee: string }>('/wallet/tron/trans/receipt', {
       txId: built.transaction.txID,

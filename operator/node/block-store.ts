@@ -10,7 +10,7 @@ import type { Store } from '../store';
 
 const SCHEMA = [
   `CREATE TABLE IF NOT EXISTS node_block (chain TEXT, height INTEGER, signature BLOB, generator BLOB, bytes BLOB,
-    PRIMARY KEY (chain, height))`,
+    storedAt INTEGER, PRIMARY KEY (chain, height))`,
   'CREATE INDEX IF NOT EXISTS node_block_by_signature ON node_block (chain, signature)',
   `CREATE TABLE IF NOT EXISTS node_transaction (chain TEXT, height INTEGER, place INTEGER, type TEXT, sender TEXT,
     recipient TEXT, storageKey TEXT, storageValue TEXT, bytes BLOB, PRIMARY KEY (chain, height, place))`,
@@ -36,6 +36,15 @@ export interface RecordConditions {
   readonly type?: string;
   readonly sender?: string;
   readonly recipient?: string;
+  /** On either side. */
+  readonly address?: string;
+  readonly storageValue?: string;
+}
+
+export interface SearchOptions {
+  readonly isReversed?: boolean;
+  readonly offset?: number;
+  readonly limit?: number;
 }
 
 const RECENT_BLOCKS = 8;
@@ -64,12 +73,13 @@ export class BlockStore {
     );
     const insertApplied = this.store.prepare('INSERT INTO node_applied VALUES (?, ?, ?, ?, ?, ?, ?)');
     this.store.run(
-      'INSERT INTO node_block VALUES (?, ?, ?, ?, ?)',
+      'INSERT INTO node_block VALUES (?, ?, ?, ?, ?, ?)',
       magic,
       height,
       block.signatureBuffer,
       block.generatorPublicKeyBuffer,
       block.getBytes(false, false, true),
+      Date.now(),
     );
     const encoded = block.transactionBufferList;
     const places = new Map<string, number>();
@@ -140,7 +150,10 @@ export class BlockStore {
     return this.store.get<{ height: number }>(sql, this.config.magic, hexToBytes(signature))?.height;
   }
 
-  column<T extends SQLInputValue>(name: 'signature' | 'generator' | 'bytes', height: number): T | undefined {
+  column<T extends SQLInputValue>(
+    name: 'signature' | 'generator' | 'bytes' | 'storedAt',
+    height: number,
+  ): T | undefined {
     const sql = `SELECT ${name} AS value FROM node_block WHERE chain = ? AND height = ?`;
     return this.store.get<{ value: T }>(sql, this.config.magic, height)?.value;
   }
@@ -180,17 +193,30 @@ export class BlockStore {
   /** One by one, from the first on or from the last. What is not given does not matter. */
   *search(
     { minHeight = 0, maxHeight = Number.MAX_SAFE_INTEGER, ...columns }: RecordConditions,
-    isReversed = false,
-  ): Generator<TransactionInBlock> {
+    { isReversed = false, offset = 0, limit = -1 }: SearchOptions = {},
+  ): Generator<{ record: TransactionInBlock; height: number }> {
     const given = Object.entries(columns).filter(([, value]) => value);
-    const conditions = given.map(([name]) => `AND ${name} = ?`).join(' ');
+    const conditions = given.map(([name]) =>
+      name === 'address' ? 'AND (sender = ? OR recipient = ?)' : `AND ${name} = ?`,
+    );
     const order = isReversed ? 'DESC' : 'ASC';
-    const sql = `SELECT bytes FROM node_transaction WHERE chain = ? AND height BETWEEN ? AND ? ${conditions}
-      ORDER BY height ${order}, place ${order}`;
-    const values = given.map(([, value]) => value!);
-    for (const row of this.store.prepare(sql).iterate(this.config.magic, minHeight, maxHeight, ...values)) {
-      yield this.TransactionInBlock.decode(row['bytes'] as Uint8Array);
+    const sql = `SELECT bytes, height FROM node_transaction
+      WHERE chain = ? AND height BETWEEN ? AND ? ${conditions.join(' ')}
+      ORDER BY height ${order}, place ${order} LIMIT ? OFFSET ?`;
+    const values = given.flatMap(([name, value]) => (name === 'address' ? [value!, value!] : [value!]));
+    const { magic } = this.config;
+    for (const row of this.store
+      .prepare(sql)
+      .iterate(magic, minHeight, maxHeight, ...values, limit, offset)) {
+      const record = this.TransactionInBlock.decode(row['bytes'] as Uint8Array);
+      yield { record, height: row['height'] as number };
     }
+  }
+
+  /** How many transactions there are. */
+  get size(): number {
+    const sql = 'SELECT count(*) AS count FROM node_transaction WHERE chain = ?';
+    return this.store.get<{ count: number }>(sql, this.config.magic)!.count;
   }
 
   countSignatures(signatures: readonly string[], { start, end }: HeightRange): number {

@@ -14,14 +14,24 @@ import {
 } from './chain-state';
 import { eventBookings, RELEASED, type Booking } from './event-bookings';
 
+/** What an account was given, or with a minus, what was taken from it. */
+export interface Movement {
+  readonly address: string;
+  readonly asset: string;
+  readonly amount: bigint;
+}
+
 /** Brings the events of transactions into the state of a chain. Whether they may happen was judged before. */
 export class Bookings {
   /** Under the words that the chain has for the events. */
   private readonly booking = new Map<string, Booking>();
   private readonly mainAsset: string;
   readonly notes = new BlockNotes(this.state);
+  /** In the order in which they were tried since the last block; some were taken back. */
+  readonly movements: Movement[] = [];
   /** Of the block that is being made. */
   height = 0;
+
   constructor(
     readonly state: ChainState,
     readonly config: ChainConfig,
@@ -60,6 +70,7 @@ export class Bookings {
   begin(height: number): void {
     this.height = height;
     this.notes.begin();
+    this.movements.length = 0;
     this.returnExpired();
   }
 
@@ -82,6 +93,7 @@ export class Bookings {
   move(address: string, asset: string, amount: bigint): void {
     this.state.move(address, asset, amount);
     this.notes.noteChange(address, asset, amount);
+    this.movements.push({ address, asset, amount });
   }
 
   pay(address: string, amount: bigint): void {

@@ -1,3 +1,4 @@
+import { BlockUtils } from '#chain-core/blocks/block-utils';
 import type { HostModules } from '#chain-core/host/chain-state';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import { blockModels, BlockType } from '#chain-core/model/blocks/block-models';
@@ -14,11 +15,12 @@ import { blockGetter, blockTicks } from './block-getter';
 import { blobStore } from './blob-store';
 import { BlockLoop, type Forgers, type OnRefused } from './block-loop';
 import { BlockStore } from './block-store';
-import { Bookings } from './bookings';
-import { ChainState } from './chain-state';
+import { Bookings, type Movement } from './bookings';
+import { ChainState, type Account } from './chain-state';
 import { Elections } from './elections';
 import { useNativeSignatures } from './native-signatures';
 import { transactionGetter } from './transaction-getter';
+import { TransactionPool } from './transaction-pool';
 
 useNativeSignatures();
 
@@ -34,7 +36,17 @@ export async function startNode(
     await node.applyBlock(Genesis.fromObject(genesis) as BlockModel);
   }
   await node.followRules();
+  await node.takeUpWaiting();
   return node;
+}
+
+export interface ForgeOptions {
+  /** Of the slot, if not the next one. */
+  readonly timestamp?: number;
+  /** Those for the block, if not all that wait. */
+  readonly transactions?: Iterable<Transaction>;
+  /** Hears of those that the chain does not take. They wait no longer, unless they are only early. */
+  readonly onRefused?: OnRefused;
 }
 
 /** Keeps one chain: its blocks, and the state to which their transactions have led. */
@@ -45,13 +57,15 @@ export class ChainNode {
   readonly config: ChainConfig;
   readonly host: HostModules;
   readonly blocks: BlockStore;
-  /** Transactions that wait for a block, by their signatures. */
-  readonly pool = new Map<string, Transaction>();
+  readonly pool: TransactionPool;
+  /** Whether the state has come to where the waiting transactions will lead. */
+  private isAhead = false;
   /** Answers that hold until the next block. */
   private readonly cache = new Map<string, unknown>();
   private readonly state: ChainState;
   private readonly bookings: Bookings;
   private readonly loop: BlockLoop;
+  private readonly utils: BlockUtils;
   /** Without the rules that it should have, a node would only split off. */
   private failure: unknown;
   private lastTurn: Promise<unknown> = Promise.resolve();
@@ -71,6 +85,7 @@ export class ChainNode {
     this.bundle = Resolve(LarkspireChainBundleCore, modules);
     this.core = this.bundle.orvaneCore;
 
+    this.pool = new TransactionPool(store, this.config.magic);
     this.blocks = new BlockStore(store, this.config);
     this.state = new ChainState(store, this.config.magic);
     this.bookings = new Bookings(this.state, this.config);
@@ -89,6 +104,7 @@ export class ChainNode {
       ...blobStore(store),
     };
     for (const [name, helper] of Object.entries(this.host)) modules.set(name, helper);
+    this.utils = Resolve(BlockUtils, modules);
     this.loop = new BlockLoop(core, this.config, this.host, bookings);
     core.patchInstaller.on('error', (failure) => (this.failure = failure));
     if (this.height) this.bookings.begin(this.height + 1);
@@ -98,20 +114,16 @@ export class ChainNode {
     return this.blocks.height;
   }
 
-  /**
-   * Makes the next block of the transactions that wait, if it is the turn of one of the forgers.
-   * @param timestamp of the slot, if not the next one.
-   * @param onRefused hears of those that the chain does not take. They wait no longer, unless they are only early.
-   */
+  /** Makes the next block, if it is the turn of one of the forgers. */
   forge(
     forgers: Forgers,
-    { timestamp, onRefused }: { timestamp?: number; onRefused?: OnRefused } = {},
+    { timestamp, transactions = this.pool.values(), onRefused }: ForgeOptions = {},
   ): Promise<BlockModel> {
     const refuse: OnRefused = (transaction, reason) => {
-      if ((reason as Exception).SEVERIFY !== 'minor') this.pool.delete(transaction.signature);
+      if (!isOnlyEarly(reason)) this.pool.delete(transaction.signature);
       onRefused?.(transaction, reason);
     };
-    return this.build(() => this.loop.forge(this.pool.values(), forgers, refuse, timestamp));
+    return this.build(() => this.loop.forge(transactions, forgers, refuse, timestamp));
   }
 
   /** Takes in a block from elsewhere, and trusts in nothing that it says. */
@@ -123,14 +135,66 @@ export class ChainNode {
     });
   }
 
-  /** Has a transaction wait for a block, if one could take it now. */
+  /** Has a transaction wait for a block, if one could take it after all that wait already. */
   async accept(transaction: Transaction): Promise<void> {
+    const type = this.core.transaction.getTransactionFactoryFromType(transaction.type);
+    await type.verify(transaction as never);
     await this.inTurn(async () => {
-      const { transaction: types, transactionLogicVerifier } = this.core;
-      await types.getTransactionFactoryFromType(transaction.type).verify(transaction as never);
-      await transactionLogicVerifier.judge(transaction, this.height + 1);
-      this.pool.set(transaction.signature, transaction);
+      if (this.pool.has(transaction.signature)) return;
+      await this.lookAhead();
+      this.pool.keep(transaction, await this.tryNext(transaction));
     });
+  }
+
+  /** Reads what the chain will come to with all that waits. */
+  ahead<T>(read: (state: ChainState) => T): Promise<T> {
+    return this.inTurn(async () => {
+      await this.lookAhead();
+      return read(this.state);
+    });
+  }
+
+  /** Those that waited when the node stopped. Time may have passed some of them by. */
+  async takeUpWaiting(): Promise<void> {
+    for (const transaction of await this.pool.stored(this.core.transaction))
+      this.pool.set(transaction.signature, transaction);
+    await this.ahead(() => undefined);
+  }
+
+  private async lookAhead(): Promise<void> {
+    if (this.isAhead) return;
+    for (const transaction of this.pool.values()) {
+      try {
+        this.pool.keep(transaction, await this.tryNext(transaction));
+      } catch (reason) {
+        if (!isOnlyEarly(reason)) this.pool.delete(transaction.signature);
+      }
+    }
+    this.isAhead = true;
+  }
+
+  /** Applies the transaction as the next block would, or changes nothing. */
+  private tryNext(transaction: Transaction): Promise<Movement[]> {
+    return this.state.attempt(async () => {
+      await this.core.transactionLogicVerifier.judge(transaction, this.height + 1);
+      const { movements } = this.bookings;
+      const begin = movements.length;
+      await this.apply(transaction);
+      return movements.slice(begin);
+    });
+  }
+
+  /** Before a block is made or taken back, the state is that of the last one. */
+  private lookBack(): void {
+    if (!this.isAhead) return;
+    this.isAhead = false;
+    this.state.discard();
+    this.startAfresh();
+  }
+
+  private startAfresh(): void {
+    this.cache.clear();
+    this.bookings.begin(this.height + 1);
   }
 
   /** Brings the next block into the chain without a question: the first one, or one of a test. */
@@ -152,6 +216,7 @@ export class ChainNode {
   private build(work: () => Promise<BlockModel>): Promise<BlockModel> {
     return this.inTurn(async () => {
       if (this.failure) throw this.failure;
+      this.lookBack();
       try {
         const block = await work();
         this.commit(block);
@@ -161,8 +226,7 @@ export class ChainNode {
         this.state.discard();
         throw error;
       } finally {
-        this.cache.clear();
-        this.bookings.begin(this.height + 1);
+        this.startAfresh();
       }
     });
   }
@@ -191,12 +255,27 @@ export class ChainNode {
         });
       } finally {
         state.forgetStored();
-        this.cache.clear();
-        this.bookings.begin(this.height + 1);
+        this.isAhead = false;
+        this.startAfresh();
       }
       for (const { transaction } of transactions) this.pool.set(transaction.signature, transaction);
       await this.followRules();
     });
+  }
+
+  /** As the last block left it, whatever the next one may bring. */
+  account(address: string): Account {
+    return this.state.settledAccount(address);
+  }
+
+  /** All there is of an asset from here, in accounts and frozen, after the last block. */
+  supplyOf(assetType: string): bigint {
+    const { config, core, height } = this;
+    const asset = this.state.assets.settled(config.magic, assetType);
+    if (!asset) return 0n;
+    const isMinted = config.generation.delegates && assetType === config.assetType;
+    const given = isMinted ? BigInt(core.milestonesHelper.calcSupply(height)) : asset.circulated;
+    return given - asset.destroyed;
   }
 
   /** Two nodes with the same blocks have the same one. */
@@ -205,19 +284,20 @@ export class ChainNode {
   }
 
   private async apply(transaction: Transaction): Promise<void> {
-    const type = this.core.transaction.getTransactionFactoryFromType(transaction.type);
     const emit = (_: string, event: object) => this.bookings.take(event as ApplyTransactionEvent);
-    await type.applyTransaction(transaction as never, { emit });
+    await this.utils.applyTransaction({ emit }, this.host.transactionGetterHelper, transaction);
   }
 
   private commit(block: BlockModel): void {
-    const { height, transactions } = block;
+    const { height } = block;
+    const signatures = block.transactions.map(({ transaction }) => transaction.signature);
     this.store.atomically(() => {
       this.state.save(height, height - this.config.maxApplyAndConfirmedBlockHeightDiff);
       this.blocks.save(block, this.bookings.notes.applied);
+      this.pool.forgetStored(signatures);
     });
     this.state.settle();
-    for (const { transaction } of transactions) this.pool.delete(transaction.signature);
+    for (const signature of signatures) this.pool.drop(signature);
   }
 
   /** Whatever changes the chain waits for what changes it now. */
@@ -226,4 +306,9 @@ export class ChainNode {
     this.lastTurn = turn.catch(() => undefined);
     return turn;
   }
+}
+
+/** It may pass later. */
+function isOnlyEarly(reason: unknown): boolean {
+  return (reason as Exception).SEVERIFY === 'minor';
 }

@@ -228,6 +228,10 @@ export class ChainState {
     return this.accounts.get(address) ?? { ...NEW_ACCOUNT, address };
   }
 
+  settledAccount(address: string): Account {
+    return this.accounts.settled(address) ?? { ...NEW_ACCOUNT, address };
+  }
+
   /** What is less than nothing afterwards was never there. */
   move(address: string, asset: string, amount: bigint): void {
     const account = this.account(address);

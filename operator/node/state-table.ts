@@ -67,6 +67,11 @@ export class StateTable<Row extends object> {
     return (change === undefined ? this.load(id) : change) ?? undefined;
   }
 
+  /** The row as the last block left it. */
+  settled(...key: string[]): Row | undefined {
+    return this.load(key.join(SEPARATOR)) ?? undefined;
+  }
+
   put(row: Row): void {
     this.change(this.idOf(row), row);
   }
@@ -104,7 +109,7 @@ export class StateTable<Row extends object> {
   /** The row as the block of that height left it, as far back as blocks can be taken back. */
   at(height: number, ...key: string[]): Row | undefined {
     const before = this.sql.before.get(this.chain, ...key, height);
-    if (!before) return this.load(key.join(SEPARATOR)) ?? undefined;
+    if (!before) return this.settled(...key);
     return before['existed'] ? this.read(before) : undefined;
   }
 

@@ -10,12 +10,14 @@ const { ask } = operator;
 const chainOf = (name: string) => operator.chain(name);
 let before: Record<string, bigint>;
 
-/** All there is of each asset, on every ledger. */
+/** All there is of each asset on the outside chains. Nodes keep internal ones, which pay for their blocks with new coins. */
 const totals = () =>
   Object.fromEntries(
-    operator.chains.flatMap(({ name, ledger, coins }) =>
-      coins.map(({ symbol, asset }) => [`${name} ${symbol}`, ledger.total(asset)]),
-    ),
+    operator.chains
+      .filter(({ entities }) => !entities)
+      .flatMap(({ name, ledger, coins }) =>
+        coins.map(({ symbol, asset }) => [`${name} ${symbol}`, ledger.total(asset)]),
+      ),
   );
 beforeAll(() => void (before = totals()));
 afterAll(() => expect(totals()).toEqual(before));

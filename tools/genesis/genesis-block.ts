@@ -63,6 +63,16 @@ export async function genesisBlock(
   return block;
 }
 
+/** The same for a network that others run, with accounts of our own: by it, a chain can begin here that wallets take for theirs. */
+export async function ownGenesisBlock(chain: InternalChain, network: ChainNetwork): Promise<BlockModel> {
+  const { generation, dev } = genesisIdentities[chain];
+  const block = await genesisBlock(chain, network);
+  block.generatorPublicKeyBuffer = hexToBytes(dev.generatorPublicKey!);
+  block.asset.genesisAsset!.assign({ blockPerRound: 4, delegates: 8 });
+  await new DevelopmentBlock(block, generation).complete();
+  return block;
+}
+
 interface Account {
   readonly keypair: Keypair;
   readonly address: string;

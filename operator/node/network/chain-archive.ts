@@ -46,7 +46,7 @@ export class ChainArchive {
     let searched = 0;
     let matched = 0;
     const conditions = { minHeight, maxHeight, type, sender, recipient };
-    for (const record of blocks.search(conditions, sort.tIndex === -1)) {
+    for (const { record } of blocks.search(conditions, { isReversed: sort.tIndex === -1 })) {
       if (++searched > MOST_SEARCHED) throw new RangeError('This search takes too long: ask for less');
       if (!matchesQuery(record, query)) continue;
       if (matched++ >= offset) found.push(record);

@@ -12,6 +12,7 @@ import { genesisDocumentPath, genesisIdentities } from '#chains/vocabulary/genes
 import { genesisBlock } from '../../../tools/genesis/genesis-block';
 import { DEVELOPMENT_SECRET } from '../../../tools/genesis/settings';
 import type { Store } from '../../store';
+import { forgersOf } from '../../chains/internal-network';
 import { startNode, type ChainNode } from '../chain-node';
 
 const COIN = 10n ** 8n;
@@ -65,12 +66,7 @@ export class FundedChain<Name extends string> {
   }
 
   /** All who can forge on a "dev" network. */
-  readonly forgers = new Map(
-    Array.from({ length: 8 }, (_, i) => {
-      const keypair = createKeypair(`${DEVELOPMENT_SECRET} ${i + 1}`);
-      return [this.node.core.blockHelper.addressOf(keypair.publicKey), keypair];
-    }),
-  );
+  readonly forgers = forgersOf(this.node);
 
   /** Has the next block made as on any chain. A refused transaction fails the test. */
   async forge(...transactions: Transaction[]): Promise<BlockModel> {

@@ -1,0 +1,126 @@
+import { isAddress } from '#chain-core/model/accounts/account-keys';
+import type { TransactionJson } from '#chain-core/node';
+import type { Block } from '../ledger';
+import type { ChainNode } from '../node/chain-node';
+import { assetKey, type Asset } from '../node/chain-state';
+import { filled, get, paged, post, text, whole, type Route } from '../routes';
+import type { NodeLedger } from './node-ledger';
+
+/** The wallet server's paths for an internal chain. */
+export function internalRoutes(
+  path: string,
+  node: ChainNode,
+  ledger: NodeLedger,
+  broadcast: (transaction: TransactionJson) => Promise<string>,
+  /** In milliseconds. */
+  forgeInterval: number,
+): Route[] {
+  const { config, blocks, pool } = node;
+  const { magic, beginEpochTime } = config;
+  const address = (value: unknown) => (isAddress(value, config.initials) ? value : undefined);
+  const blockOf = ({ height, time }: Block) => ({
+    height,
+    timestamp: Math.floor((time - beginEpochTime) / 1000),
+    magic,
+  });
+  const tokenOf = (asset: Asset) => ({
+    assetType: asset.assetType,
+    applyAddress: asset.applyAddress,
+    genesisAddress: asset.genesisAddress,
+    issuedAssetPrealnum: String(asset.issued),
+    remainAssetPrealnum: String(ledger.total(assetKey(magic, asset.assetType))),
+    frozenMainAssetPrealnum: '0',
+    publishTime: beginEpochTime,
+    sourceChainName: asset.chainName,
+    sourceChainMagic: magic,
+    iconUrl: '',
+  });
+
+  return [
+    post(`${path}/address/balance`, { address, assetType: filled }, (ask) => ({
+      amount: String(ledger.balance(ask.address, assetKey(magic, ask.assetType))),
+    })),
+    post(`${path}/address/asset`, { address }, (ask) => {
+      const assets: Record<string, Record<string, object>> = {};
+      for (const { asset, amount } of ledger.holdings(ask.address)) {
+        const [magic, assetType] = asset.split('/');
+        (assets[magic] ??= {})[assetType] = { assetType, assetNumber: amount, iconUrl: '' };
+      }
+      return { assets };
+    }),
+    // A pay secret counts from its acceptance on: without it, the chain takes nothing more.
+    post(`${path}/address/info`, { address }, (ask) =>
+      node.ahead((state) => {
+        const { accountStatus, secondPublicKey } = state.account(ask.address);
+        return { accountStatus, secondPublicKey };
+      }),
+    ),
+
+    get(`${path}/lastblock`, {}, async () => {
+      await ledger.refresh(forgeInterval);
+      return blockOf(ledger.lastBlock);
+    }),
+    post(`${path}/block/query`, { height: whole }, ({ height }) => {
+      const block = ledger.findBlock(height);
+      return { blocks: block ? [blockOf(block)] : [] };
+    }),
+
+    {
+      method: 'POST',
+      path: `${path}/transactions/broadcast`,
+      answer: (json) => broadcast(json as TransactionJson),
+    },
+    post(
+      `${path}/transactions/query`,
+      {
+        maxHeight: whole,
+        'signature?': text,
+        'address?': address,
+        'senderId?': address,
+        'recipientId?': address,
+        'storageValue?': text,
+        'page?': whole,
+        'pageSize?': whole,
+      },
+      ({ signature, page = 1, pageSize = 20, senderId, recipientId, ...ask }) => {
+        const { maxHeight, address, storageValue } = ask;
+        if (signature) {
+          const found = blocks.transaction(signature, { start: 1, end: maxHeight });
+          return { trs: found ? [{ height: found.height, transaction: found.record.transaction }] : [] };
+        }
+        const conditions = { maxHeight, address, storageValue, sender: senderId, recipient: recipientId };
+        const place = { offset: (page - 1) * pageSize, limit: pageSize };
+        const found = blocks.search(conditions, { isReversed: true, ...place });
+        return {
+          trs: Array.from(found, ({ height, record }) => ({ height, transaction: record.transaction })),
+        };
+      },
+    ),
+    post(`${path}/pendingTr`, { senderId: address }, ({ senderId }) =>
+      [...pool.values()]
+        .filter((transaction) => transaction.senderId === senderId)
+        .reverse()
+        .map((trJson) => ({
+          state: 2,
+          trJson,
+          createdTime: new Date(pool.waitingSince(trJson.signature)!).toISOString(),
+        })),
+    ),
+
+    post(
+      `${path}/assets`,
+      { page: whole, pageSize: whole, 'assetType?': text },
+      async ({ page, pageSize, assetType = '' }) => {
+        const assets = await node.ahead(({ assets }) => assets.find({ magic }));
+        const found = assets.filter((asset) => asset.assetType.includes(assetType.toUpperCase()));
+        return paged('dataList', found.map(tokenOf), page, pageSize);
+      },
+    ),
+    post(`${path}/asset/details`, { assetType: filled }, ({ assetType }) =>
+      node.ahead(({ assets }) => {
+        const asset = assets.get(magic, assetType);
+        return asset && tokenOf(asset);
+      }),
+    ),
+  ];
+}
