@@ -37,11 +37,13 @@ export async function fetchBlock(
   return block && withTransactions(block, channel);
 }
 
-async function withTransactions(block: BlockModel, channel: ChainChannel): Promise<BlockModel> {
+/** Fetches no more than the block says that there is. */
+export async function withTransactions(block: BlockModel, channel: ChainChannel): Promise<BlockModel> {
   const { height, startTindex: first = 0 } = block;
   // Where transactions count that took effect inside others, the block also says how many there are by themselves.
   const count = block.offset ?? block.numberOfTransactions;
   const records: BlockModel['transactions'][number][] = [];
+  let size = 0;
   while (records.length < count) {
     const tIndex = first + records.length;
     const length = Math.min(count - records.length, channel.limitDownloadTransactions);
@@ -49,6 +51,9 @@ async function withTransactions(block: BlockModel, channel: ChainChannel): Promi
     if (!isSuccess(answer)) throw reportedFailure(answer);
     if (!answer.transactions.length)
       throw new Error(`${channel.address} lacks transactions of block ${height}`);
+    for (const record of answer.transactions) size += record.getBytes().length;
+    if (size > Math.min(block.payloadLength, channel.config.maxBlockSize))
+      throw new RangeError(`${channel.address} sends more than block ${height} holds`);
     records.push(...[...answer.transactions].sort((a, b) => placeOf(a).tIndex - placeOf(b).tIndex));
   }
   const list = channel.config.generation.name === 'dunmore' ? 'transactions' : 'transactionInBlocks';

@@ -11,7 +11,7 @@ type Run = AnswerOf<'INDEX_TRANSACTION'>['tIndexes'][number];
 /** What one answer holds at most. Our own nodes ask for no more. */
 const MOST_RECORDS = 100;
 /** Whoever asks for something rare must name more than the height. */
-const MOST_SEARCHED = 20_000;
+const MOST_SEARCHED = 5000;
 
 /** Answers peers from the chain that this node has. */
 export class ChainArchive {

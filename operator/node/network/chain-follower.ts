@@ -4,7 +4,7 @@ import { BlockPlot } from '#chain-core/node';
 import type { ChainChannel } from '#chain-core/network/chain-channel';
 import type { ArgumentOf } from '#chain-core/network/commands';
 import type { ChainNode } from '../chain-node';
-import { BlockDownload, fetchBlock, type FetchedBlock } from './block-download';
+import { BlockDownload, withTransactions, type FetchedBlock } from './block-download';
 
 const { log } = moduleExceptions('CHANNEL', 'ChainFollower');
 
@@ -81,9 +81,12 @@ export class ChainFollower {
   private async compare(channel: ChainChannel, { height, signature }: Announcement): Promise<void> {
     const { node } = this;
     if (height < node.height || node.blocks.heightOf(signature) !== undefined) return;
-    const block = await fetchBlock(channel, { signature });
+    const block = await channel.findBlock({ signature });
     if (!block) return;
-    if (block.previousBlockSignature === this.lastBlock.signature) {
+    const { lastBlock } = this;
+    if (block.previousBlockSignature === lastBlock.signature) {
+      await this.checkForger(block, lastBlock, channel);
+      await withTransactions(block, channel);
       await this.alone(() => this.add({ block, channel }));
       this.events.changed(block, channel);
       return;
@@ -95,12 +98,28 @@ export class ChainFollower {
     this.events.changed(this.lastBlock, channel);
   }
 
+  /** Before anything more is fetched: anybody can sign a block. */
+  private async checkForger(block: BlockModel, last: BlockModel, channel: ChainChannel): Promise<void> {
+    const { blockGeneratorCalculator, blockHelper } = this.node.core;
+    this.checkTime(block);
+    const slot = { toTimestamp: block.timestamp };
+    const { address } = await blockGeneratorCalculator.fastCalcGenerateBlockDelegate(last, slot);
+    if (blockHelper.addressOf(block.generatorPublicKeyBuffer) === address) return;
+    const error = new Error(`Block ${block.height} belongs to ${address}`);
+    this.events.lied(channel, error);
+    throw error;
+  }
+
+  private checkTime({ timestamp }: BlockModel): void {
+    const { time } = this.node.core;
+    if (time.getSlotNumberByTimestamp(timestamp) > time.getNextSlotNumberByTimestamp())
+      throw new Unfitting('Clocks differ');
+  }
+
   private async add({ block, channel }: FetchedBlock): Promise<void> {
     const { node } = this;
-    const { time } = node.core;
     if (block.previousBlockSignature !== this.lastBlock.signature) throw new Unfitting('Another chain');
-    if (time.getSlotNumberByTimestamp(block.timestamp) > time.getNextSlotNumberByTimestamp())
-      throw new Unfitting('Clocks differ');
+    this.checkTime(block);
     try {
       await node.replay(block);
     } catch (error) {

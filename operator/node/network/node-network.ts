@@ -1,6 +1,8 @@
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import { moduleExceptions } from '#chain-core/model/errors/refusals';
+import { ChannelCommand } from '#chain-core/model/peers/channel-command';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
+import { ChannelResponseStatus } from '#chain-core/network/messages';
 import { ChainChannel, ChainChannelGroup, type ChainChannelEndpoint } from '#chain-core/node';
 import type { Exception } from '#toolkit/exceptions';
 import { sleep } from '#toolkit/deferred';
@@ -14,6 +16,11 @@ const { log } = moduleExceptions('CHANNEL', 'NodeNetwork');
 /** What else a peer sends that makes no sense, before the node wants no more of it. */
 const MOST_FAULTS = 10;
 const MOST_WAITING = 20_000;
+
+/** Searching is work: a peer can have ten pages a second. */
+const SEARCH_LIMIT = { lockTimespan: 100, refuseTimespan: 100 };
+const isSearch = (answer: ChannelCommand) =>
+  answer === ChannelCommand.QUERY_TRANSACTION_RETURN || answer === ChannelCommand.INDEX_TRANSACTION_RETURN;
 
 enum TransactionStatus {
   Taken = 1,
@@ -46,9 +53,18 @@ export class NodeNetwork {
     });
     this.serve(channel);
     this.group.addChainChannel(channel);
-    const [cmd, binary] = channel.initBroadcastBlockArg(this.lastBlock);
-    channel._sendWithBinaryData(cmd, binary).catch((error: unknown) => log('%o', error));
+    this.greet(channel).catch((error: unknown) => log('%s does not listen: %o', address, error));
     return channel;
+  }
+
+  /** Tells a new peer what the others know already. */
+  private async greet(channel: ChainChannel): Promise<void> {
+    const [cmd, binary] = channel.initBroadcastBlockArg(this.lastBlock);
+    await channel._sendWithBinaryData(cmd, binary);
+    for (const transaction of [...this.node.pool.values()]) {
+      const { status } = await channel.broadcastTransaction(transaction);
+      if (status === ChannelResponseStatus.busy) return;
+    }
   }
 
   stop(): void {
@@ -78,6 +94,7 @@ export class NodeNetwork {
       this.follower.hear(channel, announced);
       return true;
     });
+    channel.on('onGetResponseLimitConfig', ({ cmd }) => (isSearch(cmd) ? SEARCH_LIMIT : undefined));
     let faults = 0;
     channel.on('handleMessageError', ({ error }) => {
       if (++faults === MOST_FAULTS) this.drop(channel, error);

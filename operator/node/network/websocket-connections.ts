@@ -7,6 +7,7 @@ import type { ChainChannelEndpoint } from '#chain-core/node';
 const LARGEST_MESSAGE = 64 * 1024 * 1024;
 /** What waits for a peer that asks, but does not read. */
 const MOST_UNSENT = 2 * LARGEST_MESSAGE;
+const MOST_PEERS = 100;
 const options = { maxPayload: LARGEST_MESSAGE, perMessageDeflate: false };
 
 export type OnConnection = (endpoint: ChainChannelEndpoint, address: string) => void;
@@ -19,9 +20,10 @@ export interface Listener {
 /** Waits for peers. With 0, any free port will do. */
 export async function listenForPeers(port: number, onConnection: OnConnection): Promise<Listener> {
   const server = new WebSocketServer({ port, ...options });
-  server.on('connection', (socket, { socket: { remoteAddress, remotePort } }) =>
-    onConnection(endpointOf(socket), `${remoteAddress}:${remotePort}`),
-  );
+  server.on('connection', (socket, { socket: { remoteAddress, remotePort } }) => {
+    if (server.clients.size > MOST_PEERS) socket.close(1013, 'Too many peers');
+    else onConnection(endpointOf(socket), `${remoteAddress}:${remotePort}`);
+  });
   await once(server, 'listening');
   return {
     port: (server.address() as AddressInfo).port,

@@ -32,6 +32,8 @@ interface Place {
   readonly name: string;
   readonly store: Store;
   readonly forgers: Forgers;
+  /** How far it is ahead, in milliseconds. */
+  readonly clock: number;
   network?: NodeNetwork;
   /** Milliseconds on top of every way. */
   slowness: number;
@@ -103,7 +105,15 @@ export class SimulatedNetwork {
     this.coins = coinsIn(store, wallet.node);
     for (let i = 0; i < nodes; i++) {
       const own = [...forgers].filter((_, n) => n % nodes === i);
-      const place = { name: `node ${i}`, store: new Store(), forgers: new Map(own), slowness: 0, island: 0 };
+      const clock = this.lots.below(4 * SECOND) - 2 * SECOND;
+      const place = {
+        name: `node ${i}`,
+        store: new Store(),
+        forgers: new Map(own),
+        clock,
+        slowness: 0,
+        island: 0,
+      };
       this.places.push(place);
       await this.start(place);
     }
@@ -136,6 +146,10 @@ export class SimulatedNetwork {
       this.forks++;
       return rollBack();
     };
+    // Clocks differ.
+    const { time } = node.core;
+    const now = time.now.bind(time);
+    time.now = (whole) => now(whole) + place.clock;
     place.network = new NodeNetwork(node);
     void place.network.forge(place.forgers);
   }
