@@ -62,8 +62,8 @@ export async function withTransactions(block: BlockModel, channel: ChainChannel)
 }
 
 /**
- * Fetches a run of blocks from several peers at once. Each gets the next stretch when it has delivered one, so that the fast
- * ones do most of the work; a silent one costs a second, and one that dies or fails again and again is left alone.
+ * Fetches a run of blocks from several peers at once. Each gets the next stretch when it has delivered one, so that the
+ * fast ones do most of the work; a silent one costs a second, and one that fails again and again is left alone.
  */
 export class BlockDownload {
   private readonly stretches: Stretch[] = [];

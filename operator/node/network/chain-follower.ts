@@ -23,13 +23,13 @@ const STALLED = 5000;
 class Unfitting extends Error {}
 
 /**
- * Keeps a node's chain in step with those of its peers. What comes from a peer is fetched first, while the node goes on; only
- * then the chain changes, in one go, and is as before if the peer's turns out to be wrong.
+ * Keeps a node's chain in step with those of its peers. What comes from a peer is fetched first, while the node goes on;
+ * only then the chain changes, in one go, and is as before if the peer's turns out to be wrong.
  */
 export class ChainFollower {
   /** The last that each peer has told. */
-  private readonly heard = new Map<ChainChannel, Announcement>();
-  private readonly busy = new Set<ChainChannel>();
+  private readonly heard = new WeakMap<ChainChannel, Announcement>();
+  private readonly busy = new WeakSet<ChainChannel>();
   private download?: BlockDownload;
   private lastProgress = 0;
   private lastTurn: Promise<unknown> = Promise.resolve();

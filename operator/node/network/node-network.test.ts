@@ -23,7 +23,7 @@ async function startNetwork(): Promise<NodeNetwork> {
 }
 const coin = 10n ** 8n;
 
-it('exchanges transactions, blocks and a blob of 3 MiB with another node, and is rid of one that forges answers', async () => {
+it('exchanges transactions, blocks and a blob of 3 MiB, and is rid of a peer that forges answers', async () => {
   const [first, second] = [await startNetwork(), await startNetwork()];
   const chain = new FundedChain(first.node, ['alice']);
   listener = await listenForPeers(0, (endpoint, address) => first.add(endpoint, address));

@@ -35,7 +35,7 @@ export interface Outcome {
   readonly error?: ExceptionModel;
 }
 
-/** Asks one peer after the other until an answer is good. Who has failed is busy for a while, so that others come first. */
+/** Asks one peer after the other until an answer is good. Who has failed comes last for a while. */
 export async function askAround<Answer extends Outcome, Result>(
   question: Question<Answer, Result>,
 ): Promise<Result> {

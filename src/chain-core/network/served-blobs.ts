@@ -12,7 +12,7 @@ export interface BlobServer {
   close(blob: { readonly descriptor: number }): unknown;
 }
 
-/** The blobs that one peer has opened here. No other peer can read or close them, and they do not outlive its connection. */
+/** The blobs that one peer has opened here: only it can read or close them, and they end with its connection. */
 export class ServedBlobs {
   /** By descriptor, how often it was given out. */
   private readonly opened = new Map<number, number>();
