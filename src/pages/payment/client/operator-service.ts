@@ -1,10 +1,12 @@
 import { inject } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import { CHAIN_NAME, ExternalChainName, LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
-import { AuthorizedFetchService } from './authorized-fetch-service';
+import { AuthorizedFetchService, type Authorisation } from './authorized-fetch-service';
 
 /** For paths that answer a device without a token, too. */
 export const PUBLIC = false;
+/** For what pages load before anybody has opened them. */
+export const QUIETLY = 'quietly';
 
 export interface OrderQuery {
   readonly orderId: string;
@@ -15,7 +17,7 @@ export abstract class OperatorService {
   protected readonly fetch = inject(AuthorizedFetchService);
   protected readonly chains = inject(ChainService);
 
-  protected get<Answer>(path: string, query?: object, authorized?: boolean): Promise<Answer> {
+  protected get<Answer>(path: string, query?: object, authorized?: Authorisation): Promise<Answer> {
     return this.fetch.get(this.fetch.APP_URL(path), query, authorized);
   }
 

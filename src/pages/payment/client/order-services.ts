@@ -3,7 +3,7 @@ import type { ExternalChainName } from '#chains/vocabulary/chain-names';
 import { CHAIN_NAME, type InternalChainName } from '#chains/vocabulary/chain-names';
 import type { PaymentOrderRecord } from '#chains/vocabulary/payment-types';
 import { toFixedText } from '#toolkit/exact-numbers';
-import { OperatorService, PUBLIC, signedPayment, type OrderQuery } from './operator-service';
+import { OperatorService, PUBLIC, QUIETLY, signedPayment, type OrderQuery } from './operator-service';
 import { fractionOf, type OperatorFraction } from './swap-service';
 
 type ByChain<T> = Readonly<Partial<Record<ExternalChainName, T>>>;
@@ -82,8 +82,8 @@ export interface RechargePayment {
 
 @Injectable({ providedIn: 'root' })
 export class RechargeService extends OperatorService {
-  readonly getMintRuleConfig = () => this.get<MintRuleConfig>('/payment/recharge/rule');
-  readonly getMintSupportConfig = () => this.get<MintSupportConfig>('/payment/recharge/support');
+  readonly getMintRuleConfig = () => this.get<MintRuleConfig>('/payment/recharge/rule', {}, QUIETLY);
+  readonly getMintSupportConfig = () => this.get<MintSupportConfig>('/payment/recharge/support', {}, QUIETLY);
   readonly getContractPoolInfo = (internalChainName: InternalChainName) =>
     this.get<ContractPoolInfo>('/payment/recharge/contractPoolInfo', { internalChainName });
   readonly getRechargeDetail = (query: OrderQuery) =>
@@ -111,7 +111,7 @@ export class RechargeService extends OperatorService {
       depositId: number;
       depositFactor: RewardFactors;
     }
-    const { depositId, depositFactor } = await this.get<Answer>('/payment/recharge/currentrule');
+    const { depositId, depositFactor } = await this.get<Answer>('/payment/recharge/currentrule', {}, QUIETLY);
     const factor = (of?: OperatorFraction) => Number(toFixedText(fractionOf(of), 8, 'floor'));
     return {
       depositId,

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import type { LiquidityPool } from '#chains/vocabulary/liquidity-pool';
 import { InviteRewardType } from '#chains/vocabulary/payment-types';
 import { LoggerService } from '#shell/framework/logger';
-import { OperatorService, PUBLIC } from './operator-service';
+import { OperatorService, PUBLIC, QUIETLY } from './operator-service';
 
 export type PoolSnapshot = LiquidityPool & { readonly poolId: string };
 
@@ -120,7 +120,7 @@ export class PaymentService extends OperatorService {
   async getLiquidityPoolListRemote(): Promise<PoolSnapshot[]> {
     try {
       const url = this.fetch.APP_URL('/vorelswap/liquidity/pool/list', 'ketswap');
-      return await this.fetch.get(url, {}, 'quietly');
+      return await this.fetch.get(url, {}, QUIETLY);
     } catch (error) {
       this.console.error('getLiquidityPoolListRemote', error);
       return [];
@@ -131,7 +131,8 @@ export class PaymentService extends OperatorService {
   async getChartsDataRemote(query: PoolPriceQuery): Promise<PoolPricePoint[]> {
     const url = this.fetch.APP_URL('/vorelswap/liquidity/pool/priceList', 'ketswap');
     try {
-      return (await this.fetch.post<{ list: PoolPricePoint[] }>(url, { ...query, timeSpace: 'day' })).list;
+      return (await this.fetch.post<{ list: PoolPricePoint[] }>(url, { ...query, timeSpace: 'day' }, QUIETLY))
+        .list;
     } catch {
       return [];
     }

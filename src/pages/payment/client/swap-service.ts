@@ -136,11 +136,12 @@ export class SwapService extends OperatorService {
     this.post('/payment/swap/retryFromTxOnChain', { orderId });
   readonly retryToTxOnChain = (orderId: string) => this.post('/payment/swap/retryToTxOnChain', { orderId });
 
+  /** @param wallet with empty texts for all of the device's */
   async getSwapRecords(
     { chain, address }: { readonly chain: string; readonly address: string },
     query: SwapRecordsQuery,
   ): Promise<{ dataList: PaymentOrderRecord[] }> {
-    const fromChain = operatorChain(chain);
+    const fromChain = chain && operatorChain(chain);
     const fromAddress = await this.operatorAddress(fromChain, address);
     return this.get('/payment/swap/records', { fromChain, fromAddress, ...query });
   }

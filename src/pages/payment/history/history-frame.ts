@@ -4,7 +4,6 @@ import { showFailure } from '#pages/shared/failures';
 import { WalletDirectory, type SelectWalletItem, type WalletListData } from '#pages/shared/wallet-directory';
 import { SelectWalletListPage } from '#pages/wallet/wallets/wallet-pages';
 import { ComponentBase } from '#shell/framework/bases';
-import { ChainIconPipe } from '#ui-kit/icons/chain-icon';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WalletService, type ActiveWallet } from '#wallet/services/wallet-service';
@@ -13,7 +12,7 @@ import type { HistoryWallet } from './history-kinds';
 /** Around a history: its header, and the sheet in which another wallet is picked. That one becomes the app's active wallet. */
 @Component({
   selector: 'w-history-frame',
-  imports: [ChainIconPipe, IconComponent, PAGE_KIT, SelectWalletListPage],
+  imports: [IconComponent, PAGE_KIT, SelectWalletListPage],
   template: `
     <common-page
       noScroll
@@ -32,7 +31,7 @@ import type { HistoryWallet } from './history-kinds';
           i18n-aria-label="@@orders.selectWallet"
           (click)="openSelectWallet()"
         >
-          <ky-icon [name]="symbolOf(wallet) | chainIcon: { chain: wallet.chain }" />
+          <ky-icon [name]="iconOf(wallet)" />
         </button>
       }
       <ng-content />
@@ -69,8 +68,8 @@ export class HistoryFrameComponent extends ComponentBase {
     if (!this.wallet() && active) this.wallet.set({ chain: active.chain, address: active.address });
   }
 
-  protected symbolOf({ chain }: HistoryWallet): string {
-    return this.chains.getChainInfo(chain).symbol;
+  protected iconOf({ chain }: HistoryWallet): string {
+    return chain ? this.chains.getChainInfo(chain).icon : 'wallet-all-s';
   }
 
   protected async openSelectWallet(): Promise<void> {

@@ -23,6 +23,8 @@ export interface HistoryWallet {
   readonly chain: string;
   readonly address: string;
 }
+/** Those of all the device's wallets; swaps alone are listed so. */
+export const ALL_WALLETS: HistoryWallet = { chain: '', address: '' };
 
 /** What tells the histories apart. */
 export interface HistoryKind {
@@ -95,7 +97,7 @@ class SwapHistory implements HistoryKind {
   ) {}
 
   isPaidOn(chain: string): boolean {
-    return LOCAL_TO_NODE_CHAIN_NAME[chain] !== undefined;
+    return chain === ALL_WALLETS.chain || LOCAL_TO_NODE_CHAIN_NAME[chain] !== undefined;
   }
 
   getRecords({ chain, address }: HistoryWallet, page: number, pageSize: number) {

@@ -6,7 +6,7 @@ import { ReturnValueSubject } from '#shell/framework/page-results';
 import type { HistoryAnswer } from '../orders/order-kind';
 import { TabBarComponent } from '../tab-nav/tab-bar';
 import { HistoryFrameComponent } from './history-frame';
-import { SwapHistories, type HistoryWallet } from './history-kinds';
+import { ALL_WALLETS, SwapHistories, type HistoryWallet } from './history-kinds';
 import { OrderHistoryComponent } from './order-history';
 
 /** What a wallet has swapped. Internal swaps have no tab of their own: their form opens the page with them. */
@@ -43,7 +43,7 @@ export class SwapHistoryPage extends PageBase {
   @PageBase.OnInit()
   protected readQuery(): void {
     const { chain, address, tabIndex } = this.query;
-    if (chain && address) this.wallet = { chain, address };
+    this.wallet = chain && address ? { chain, address } : ALL_WALLETS;
     if (this.kinds[Number(tabIndex)]) this.tabIndex = Number(tabIndex);
   }
 

@@ -211,18 +211,21 @@ export class OrderFormComponent extends ComponentBase {
     const fitting = terms!.receivable.filter((other) => this.fits(asset, other));
     const received = assetOn(receiver.chain, fitting, chosen.receive ?? formerReceiver?.asset);
     this.receiver = { wallet: receiver, asset: received };
-    if (!isNew && former && isSameWallet(wallet, former.wallet) && isSameAsset(asset, former.asset)) return;
+
+    const isSameWalletAgain = former && isSameWallet(wallet, former.wallet);
+    const isSamePayment = isSameWalletAgain && isSameAsset(asset, former.asset);
+    if (isSamePayment && !isNew) return;
 
     const { symbol, decimals } = this.chains.getChainInfo(wallet.chain);
-    const isSameChain = former && isSameWallet(wallet, former.wallet);
     this.payer = {
       wallet,
       asset,
       symbol,
       decimals,
-      fee: isSameChain ? former.fee : this.payments.feeOf(wallet.chain, wallet.address, ORDER_FEES),
-      holdings: signal(undefined),
-      limits: signal(undefined),
+      fee: isSameWalletAgain ? former.fee : this.payments.feeOf(wallet.chain, wallet.address, ORDER_FEES),
+      // What was known a moment ago is shown while it is read anew.
+      holdings: signal(isSamePayment ? former.holdings() : undefined),
+      limits: signal(isSamePayment ? former.limits() : undefined),
       problem: signal(undefined),
       isInactive: signal(false),
     };

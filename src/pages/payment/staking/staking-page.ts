@@ -3,6 +3,7 @@ import { TabShell } from '#pages/wallet/tabs/tab-shell';
 import { PageBase } from '#shell/framework/bases';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { AuthorizedFetchService } from '../client/authorized-fetch-service';
 import { RechargeService } from '../client/order-services';
 import { HistoryButtonComponent } from '../history/history-button';
 import type { OrderPage } from '../orders/order-page';
@@ -58,6 +59,7 @@ export class StakingPage extends PageBase {
   @PageBase.State() protected scale?: number;
 
   private readonly host = viewChild.required(TabHostComponent);
+  private readonly device = inject(AuthorizedFetchService);
   private readonly recharges = inject(RechargeService);
 
   /** Also a list, or a text that is no number, may stand in the query. */
@@ -71,6 +73,8 @@ export class StakingPage extends PageBase {
   updatePageInfo(reason?: string): void {
     if (reason === 'mint') this.tabIndex = 0;
     this.isShown = true;
+    // Who is not known to the operator learns it now, not when the app starts.
+    this.device.getVerifyToken().catch((error: unknown) => this.console.warn(error));
     void (this.host().current as OrderPage | undefined)?.updatePageInfo();
     if (this.isFirst) void this.readScale();
   }
