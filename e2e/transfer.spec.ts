@@ -218,9 +218,19 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await scanPicture(page, JSON.stringify({ protocal: 'inviteCode', inviteCode: 'abc' }));
   await expect(toast(page)).toHaveText('Scan results do not match address rules');
   const code = { protocal: 'address', address: friend, amount: '5' };
-  await scanPicture(page, JSON.stringify({ ...code, assetType: 'GOLD' }), 90); // larger than a camera's photo
-  await expect(page.getByRole('dialog')).toContainText('does not have GOLD assets');
-  await page.getByRole('dialog').getByRole('button').click();
+  const advice = 'any more. Send all to the rescue address';
+  for (const [assetType, scale, message] of [
+    ['USDT', 90, 'does not have USDT assets'], // larger than a camera's photo
+    [advice, 6, 'does not have the requested asset'],
+  ] as const) {
+    await scanPicture(page, JSON.stringify({ ...code, assetType }), scale);
+    await expect(page.getByRole('dialog')).toContainText(message);
+    await expect(page.getByRole('dialog')).not.toContainText(advice);
+    await page.getByRole('dialog').getByRole('button').click();
+  }
+  await scanPicture(page, JSON.stringify({ ...code, chainName: advice }));
+  await expect(toast(page)).toHaveText('Scan results do not match address rules');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
   await scanPicture(page, JSON.stringify({ ...code, chainName: 'Ravelin', assetType: 'RVLN' }));
   await expect(field(page, 1).getByRole('textbox')).toHaveValue('5');
 

@@ -1,4 +1,5 @@
 import { isEvmChain, type CHAIN_NAME } from './chain-names';
+import { chainTable } from './chain-table';
 
 export interface KnownToken {
   readonly chain: CHAIN_NAME;
@@ -42,6 +43,10 @@ export function knownToken(chain: string, contract: string): KnownToken | undefi
     : (own: string) => own === contract;
   return knownTokens.find((token) => token.chain === chain && isSame(token.contract));
 }
+
+/** Whether a chain's main asset or a known token is called so. */
+export const isKnownSymbol = (symbol: string | undefined): boolean =>
+  [...Object.values(chainTable), ...knownTokens].some((entry) => entry.symbol === symbol);
 
 const MOST_DECIMALS = 36;
 

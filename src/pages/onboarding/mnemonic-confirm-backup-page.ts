@@ -4,6 +4,7 @@ import type { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import type { BackupQuery } from '#pages/shared/backup-request';
 import { showFailure } from '#pages/shared/failures';
+import { SecretPage } from '#pages/shared/secret-page';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
 import { ReturnValueSubject } from '#shell/framework/page-results';
@@ -33,7 +34,7 @@ export type BackupResult =
   imports: [ActionButtonComponent, IconComponent, MnemonicWordsComponent, PAGE_KIT],
   templateUrl: './mnemonic-confirm-backup-page.html',
 })
-export class MnemonicConfirmBackupPage extends PageBase {
+export class MnemonicConfirmBackupPage extends SecretPage {
   @Output() readonly returnValue$ = new ReturnValueSubject<BackupResult>();
 
   @PageBase.QueryParams() protected _data: BackupQuery = {};
@@ -42,6 +43,10 @@ export class MnemonicConfirmBackupPage extends PageBase {
   private readonly mnemonics = inject(MnemonicService);
   private readonly wallets = inject(WalletService);
   private readonly store = inject(WalletDataStorageService);
+
+  protected override get isOnlyCopy(): boolean {
+    return !this._data.mnemonicString;
+  }
 
   @PageBase.OnInit()
   protected getWalletInfoAndMnemonic(): void {

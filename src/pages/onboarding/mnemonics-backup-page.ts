@@ -1,5 +1,6 @@
 import { Component } from '@angular/core';
 import { ActionButtonComponent } from '#pages/shared/action-button';
+import { SecretPage } from '#pages/shared/secret-page';
 import { SecretViewComponent } from '#pages/shared/secret-views';
 import { PageBase } from '#shell/framework/bases';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
@@ -28,17 +29,23 @@ import { MnemonicWordsComponent } from './mnemonic-words';
           }
         </w-mnemonic-words>
       </w-secret-view>
-      <button footer wAction="text" [wClickToCopy]="mnemonicString" i18n="@@backup.copy">
+      <button footer wAction="text" isSecret [wClickToCopy]="mnemonicString" i18n="@@backup.copy">
         Copy The Mnemonic
       </button>
       <button footer wAction i18n="@@backup.done" (click)="confirmClick()">Confirm Backed Up</button>
     </common-page>
   `,
 })
-export class MnemonicsBackupPage extends PageBase {
+export class MnemonicsBackupPage extends SecretPage {
+  /** Given for a stored wallet alone. */
+  @PageBase.QueryParam('mnemonicString') private readonly storedPhrase: string = '';
   @PageBase.State() protected mnemonicString = '';
   @PageBase.State() protected mnemonicArr: readonly string[] = [];
   @PageBase.QueryParam('export') protected export?: string;
+
+  protected override get isOnlyCopy(): boolean {
+    return !this.storedPhrase;
+  }
 
   /** Read only once: whenever the user comes back to the page, the resolver makes another phrase. */
   @PageBase.OnInit()

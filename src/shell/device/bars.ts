@@ -96,3 +96,21 @@ export const setupSafeAreaStyles = once((): { ddpx: number; safeArea: Promise<Sa
 function setRootVariable(name: string, value: string): void {
   document.documentElement.style.setProperty(name, value);
 }
+
+let secretPages = 0;
+
+/** Keeps the screen out of the phone's app switcher and out of screenshots, until the returned end. */
+export function hideFromSwitcher(): () => void {
+  secretPages++;
+  void followSecretPages();
+  return () => {
+    secretPages--;
+    void followSecretPages();
+  };
+}
+
+async function followSecretPages(): Promise<void> {
+  if (!onPhone) return;
+  const { PrivacyScreen } = await import('@capacitor/privacy-screen');
+  await (secretPages > 0 ? PrivacyScreen.enable() : PrivacyScreen.disable());
+}

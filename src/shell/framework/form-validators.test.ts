@@ -1,5 +1,5 @@
 import '@angular/compiler';
-import { FormControl } from '@angular/forms';
+import { FormControl, Validators } from '@angular/forms';
 import { expect, test } from 'vitest';
 import type { DirectiveBase } from './bases';
 import { FormValidator } from './form-validators';
@@ -14,6 +14,17 @@ test('a repeated field follows the first one', () => {
   expect(again.errors).toEqual({ equals: true });
   again.setValue('abd');
   expect(again.valid).toBe(true);
+});
+
+test.each([
+  ['from a comic', 'correct-horse', false],
+  ['it is Correct- Horse!', 'correct-horse', true],
+  ['a comic', '', false],
+])('the hint %j tells the password %j: %s', (text, secret, tellsSecret) => {
+  const password = new FormControl('', { nonNullable: true, validators: Validators.required });
+  const hint = new FormControl(text, validators.hides(password));
+  password.setValue(secret);
+  expect(hint.errors).toEqual(tellsSecret ? { tellsSecret } : null);
 });
 
 test.each([

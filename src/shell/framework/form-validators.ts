@@ -5,15 +5,28 @@ import type { DirectiveBase } from './bases';
 export class FormValidator {
   constructor(private readonly page: DirectiveBase) {}
 
-  /** For a field that repeats another one: it is checked again whenever the other changes. */
+  /** For a field that repeats another one. */
   equals(leader: AbstractControl): ValidatorFn {
+    return this.following(leader, ({ value }) => errorIf(value !== leader.value, 'equals'));
+  }
+
+  /** For a text that strangers may read: the secret of another field must not stand in it, however it is written. */
+  hides(secret: AbstractControl<string>): ValidatorFn {
+    return this.following(secret, ({ value }) => {
+      const isTold = !secret.errors && lettersOf(value as string).includes(lettersOf(secret.value));
+      return errorIf(isTold, 'tellsSecret');
+    });
+  }
+
+  /** A check that is made again whenever the other field changes, too. */
+  private following(leader: AbstractControl, check: ValidatorFn): ValidatorFn {
     const followers = new Set<AbstractControl>();
     this.page.takeUntilDestroy(leader.valueChanges).subscribe(() => {
       for (const follower of followers) follower.updateValueAndValidity();
     });
     return (follower) => {
       followers.add(follower);
-      return errorIf(follower.value !== leader.value, 'equals');
+      return check(follower);
     };
   }
 
@@ -23,6 +36,8 @@ export class FormValidator {
   readonly trimRequired: ValidatorFn = ({ value }) =>
     errorIf(value == null || (typeof value === 'string' && value.trim() === ''), 'trimRequired');
 }
+
+const lettersOf = (text: string): string => text.replace(/\s/g, '').toLowerCase();
 
 const errorIf = (isWrong: boolean, key: string): ValidationErrors | null =>
   isWrong ? { [key]: true } : null;

@@ -1,11 +1,15 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { distinctUntilChanged } from 'rxjs';
 import { AppPlugin } from '#shell/device/app';
+import { takeBackSecret } from '#shell/device/clipboard';
 import { Environment } from '#shell/framework/environment';
 import { NavController } from '#shell/framework/navigation';
 import { singleFlight } from '#shell/framework/pacing';
 
 const SIGN_IN_PATH = '/wallet/wallet-sign-in';
+
+/** The device's clock can be set back to keep the app open. The other one cannot, but it may rest while the device sleeps. */
+const readClocks = (): readonly number[] => [Date.now(), performance.now()];
 
 /** Asks for the password again when the app has been away for long. */
 @Injectable({ providedIn: 'root' })
@@ -15,20 +19,18 @@ export class BackgroundLock {
   private readonly longestAbsence = inject(Environment).test ? 60_000 : 300_000;
 
   async watch(): Promise<void> {
-    let left = Date.now();
+    let left = readClocks();
     (await AppPlugin.getIsPaused$()).pipe(distinctUntilChanged()).subscribe((isPaused) => {
-      if (isPaused) {
-        left = Date.now();
-        return;
-      }
-      const absence = Date.now() - left;
-      // A clock that was set back while the app was away must not keep it open.
-      if (absence < 0 || absence >= this.longestAbsence) void this.lock();
+      const now = readClocks();
+      const absences = now.map((time, clock) => time - left[clock]!);
+      if (isPaused) left = now;
+      else if (absences.some((absence) => absence < 0 || absence >= this.longestAbsence)) void this.lock();
     });
   }
 
   private readonly lock = singleFlight(async (): Promise<void> => {
     if (this.isAsking || !(await this.isLocked())) return;
+    void takeBackSecret();
     const isAsked = await this.nav.lock(SIGN_IN_PATH, { backgroundVerification: true }).catch(() => false);
     // Its page could not be loaded, or another navigation was faster: a new start asks for the password, too.
     if (!isAsked) location.reload();

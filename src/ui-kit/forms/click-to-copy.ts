@@ -1,27 +1,23 @@
-import { Directive, inject, InjectionToken, input } from '@angular/core';
+import { booleanAttribute, Directive, inject, InjectionToken, input } from '@angular/core';
+import { copyText } from '#shell/device/clipboard';
 import { showInPage } from '#shell/device/feedback';
-import { onPhone } from '#shell/device/phone';
 import { DirectiveBase } from '#shell/framework/bases';
 
 export const COPY_MESSAGE = new InjectionToken('copy-message', {
   providedIn: 'root',
   factory: () => ({
     successMsg: $localize`:@@form.copied:Copy success`,
+    secretMsg: $localize`:@@form.secretCopied:Copy success. The clipboard is emptied in a minute.`,
     errorMsg: $localize`:@@form.notCopied:Copy failed`,
   }),
 });
-
-/** Fails where the system refuses to copy. */
-export async function copyText(text: string): Promise<void> {
-  if (!onPhone) return navigator.clipboard.writeText(text);
-  const { Clipboard } = await import('@capacitor/clipboard');
-  await Clipboard.write({ string: text });
-}
 
 /** A tap copies the text and tells so. */
 @Directive({ selector: '[wClickToCopy]', host: { '(click)': 'copy()' } })
 export class ClickToCopyDirective extends DirectiveBase {
   readonly wClickToCopy = input<unknown>();
+  /** It does not stay in the clipboard. */
+  readonly isSecret = input(false, { transform: booleanAttribute });
   readonly copySuccessMsg = input<string>();
   readonly copyErrorMsg = input<string>();
 
@@ -31,8 +27,9 @@ export class ClickToCopyDirective extends DirectiveBase {
     const text = this.wClickToCopy();
     if (typeof text !== 'string') return;
     try {
-      await copyText(text);
-      showInPage(this.copySuccessMsg() ?? this.message.successMsg, 3000);
+      await copyText(text, this.isSecret());
+      const { successMsg, secretMsg } = this.message;
+      showInPage(this.copySuccessMsg() ?? (this.isSecret() ? secretMsg : successMsg), 3000);
     } catch (error) {
       this.console.error(error);
       showInPage(this.copyErrorMsg() ?? this.message.errorMsg, 5000);

@@ -1,5 +1,6 @@
 import { Component } from '@angular/core';
 import { ActionButtonComponent } from '#pages/shared/action-button';
+import { SecretPage } from '#pages/shared/secret-page';
 import { SecretWarningComponent } from '#pages/shared/secret-views';
 import { PageBase } from '#shell/framework/bases';
 import { QrcodeComponent } from '#ui-kit/components/qrcode';
@@ -96,7 +97,7 @@ class SecrecyNoticeComponent {}
       }
       <h2 class="text-text mt-6 text-sm" i18n="@@privateKey.label">Private Key</h2>
       <p class="text-title mt-1 break-all">{{ privateKey }}</p>
-      <button footer wAction [wClickToCopy]="privateKey" i18n="@@privateKey.copy">
+      <button footer wAction isSecret [wClickToCopy]="privateKey" i18n="@@privateKey.copy">
         Copy The Private Key
       </button>
     </common-page>
@@ -122,7 +123,7 @@ class SecrecyNoticeComponent {}
     }
   `,
 })
-export class ExportPrivateKeyPage extends PageBase {
+export class ExportPrivateKeyPage extends SecretPage {
   @PageBase.QueryParam('importPhrase') protected privateKey = '';
   /** While the code is blurred. */
   @PageBase.State() protected QRCodeFlag = true;
@@ -145,13 +146,13 @@ export class ExportPrivateKeyPage extends PageBase {
           [textContent]="addressPasswordContent"
         ></p>
       </section>
-      <button footer wAction [wClickToCopy]="addressPasswordContent" i18n="@@addressPassword.copy">
+      <button footer wAction isSecret [wClickToCopy]="addressPasswordContent" i18n="@@addressPassword.copy">
         Copy Address Password
       </button>
     </common-page>
   `,
 })
-export class AddressPasswordBackupPage extends PageBase {
+export class AddressPasswordBackupPage extends SecretPage {
   protected addressPasswordContent = '';
 
   @PageBase.OnInit()

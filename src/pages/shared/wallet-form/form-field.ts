@@ -42,5 +42,6 @@ const ERROR_TEXTS: Record<string, (detail: { requiredLength: number }, control: 
   maxlength: ({ requiredLength }) =>
     $localize`:@@walletForm.tooLong:At most ${requiredLength}:count: characters`,
   whitespace: () => $localize`:@@walletForm.whitespace:No spaces, please`,
+  tellsSecret: () => $localize`:@@walletForm.tellsPassword:The hint must not contain the password`,
   equals: () => $localize`:@@walletForm.differs:The two passwords differ`,
 };

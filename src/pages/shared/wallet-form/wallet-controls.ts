@@ -18,8 +18,8 @@ export function walletControls(page: DirectiveBase) {
     pwd,
     /** The password once more. */
     cpwd: text(Validators.required, validator.equals(pwd)),
-    /** The password hint. */
-    tip: text(Validators.maxLength(50)),
+    /** The password hint: the lock page shows it to everybody. */
+    tip: text(Validators.maxLength(50), validator.hides(pwd)),
     /** The user agreement. */
     checked: new FormControl(false, { nonNullable: true, validators: Validators.requiredTrue }),
   };

@@ -8,6 +8,8 @@ import {
 } from '@angular/forms';
 import { distinctUntilChanged, map } from 'rxjs';
 import { ChainService, type ChainEntry } from '#chains/chain-service';
+import { rowOf } from '#chains/vocabulary/chain-names';
+import { isKnownSymbol } from '#chains/vocabulary/known-tokens';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { showFailure } from '#pages/shared/failures';
@@ -150,7 +152,10 @@ export class HomeTransferPage extends PageBase {
     } else {
       await this.alert({
         headerTitle: hintTitle,
-        bodyMessage: $localize`:@@transfer.missingAsset:The current address does not have ${assetType}:asset: assets and cannot be transferred.`,
+        // A scanned code may name anything, a whole sentence too: the app says only what it knows.
+        bodyMessage: isKnownSymbol(assetType)
+          ? $localize`:@@transfer.missingAsset:The current address does not have ${assetType}:asset: assets and cannot be transferred.`
+          : $localize`:@@transfer.missingUnknownAsset:The current address does not have the requested asset and cannot transfer it.`,
         buttonText: $localize`:@@transfer.back:Back`,
       });
     }
@@ -233,14 +238,15 @@ export class HomeTransferPage extends PageBase {
     await sleep(350); // the scanner is still sliding away
     const { chain } = this.payer!;
     const code = readScannedAddress(scanned);
-    if (code?.chainName && code.chainName !== chain.chain) {
+    const otherChain = code?.chainName === chain.chain ? undefined : code?.chainName;
+    if (otherChain && rowOf(otherChain)) {
       return this.alert({
         headerTitle: hintTitle,
-        bodyMessage: $localize`:@@transfer.otherChain:The current wallet does not belong to the ${code.chainName}:chain:.`,
+        bodyMessage: $localize`:@@transfer.otherChain:The current wallet does not belong to the ${otherChain}:chain:.`,
         buttonText: $localize`:@@transfer.confirm:Confirm`,
       });
     }
-    if (!code || !(await chain.service.isAddress(code.address))) {
+    if (!code || otherChain || !(await chain.service.isAddress(code.address))) {
       return ToastPlugin.show(
         $localize`:@@transfer.noAddressScanned:Scan results do not match address rules`,
       );
