@@ -15,6 +15,7 @@ import { NavController } from '#shell/framework/navigation';
 import { PermissionService } from '#shell/services/permission-service';
 import { MnemonicService } from '#wallet/keys/mnemonic-service';
 import { WalletService } from '#wallet/services/wallet-service';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
 
 /** Where the user learns why a stored wallet does not open; a failed guard would leave a blank screen. */
 const UNREADABLE_WALLET = 'wallet/mnemonic/unreadable-wallet';
@@ -26,6 +27,7 @@ export class WalletSignInGuard implements CanActivate {
   private readonly nav = inject(NavController);
   private readonly environment = inject(Environment);
   private readonly wallets = inject(WalletService);
+  private readonly store = inject(WalletDataStorageService);
   private readonly console = inject(LoggerService).createLoggerForGuard(this, 'WalletSignInGuard');
   /** Whether it has been asked in this run of the app. */
   hasRun = false;
@@ -44,7 +46,10 @@ export class WalletSignInGuard implements CanActivate {
     this.hasRun = true;
     // A page that wants the password confirmed asks for it whether the lock is on or not.
     if (!isStart && this.nav.getQueryParams()['onlyPwd'] === 'true') return this.wallets.initMainWallet();
-    if (this.environment.development || this.languageWasChanged()) return this.router.parseUrl('wallet/tabs');
+    const isRestart = this.languageWasChanged();
+    await this.store.lock.takeOver(isRestart);
+    const isFree = this.environment.development || isRestart;
+    if (isFree && !(await this.store.lock.isClosed())) return this.router.parseUrl('wallet/tabs');
     if (!(await this.wallets.initMainWallet())) return this.router.parseUrl('wallet/mnemonic');
     const { passwordLock } = await this.wallets.getMainWalletInfo();
     return passwordLock === true || this.router.parseUrl('wallet/tabs');

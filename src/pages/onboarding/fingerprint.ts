@@ -11,6 +11,8 @@ export const BiometricCode = {
   lockedOut: 7,
   /** Disabled until the user resets it. */
   disabled: 9,
+  /** The phone keeps no key for a finger any more: the next password brings it back. */
+  keyLost: 21,
 } as const;
 
 const CODE_OF_PLUGIN: Record<string, number> = {
@@ -34,9 +36,13 @@ export class NativeBiometricAdaptor {
       : { isAvailable: false };
   }
 
-  async verifyIdentity(options: BiometricOptions): Promise<BiometricResult> {
+  /** @param check asks for the finger, and may need it for more than an answer */
+  async verifyIdentity(
+    options: BiometricOptions,
+    check: (options: BiometricOptions) => Promise<void> = (prompt) => NativeBiometric.verifyIdentity(prompt),
+  ): Promise<BiometricResult> {
     try {
-      await NativeBiometric.verifyIdentity({ reason: options.title, ...options });
+      await check({ reason: options.title, ...options });
       return { success: true };
     } catch (error) {
       const { message, code } = error as { message: string; code?: string };
@@ -68,12 +74,16 @@ function tellToWait(seconds: number): void {
 }
 
 /** Asks for the finger, and remembers what the phone says about further attempts. */
-export async function askForFingerprint(adaptor: NativeBiometricAdaptor): Promise<BiometricResult> {
-  const result = await adaptor.verifyIdentity({
+export async function askForFingerprint(
+  adaptor: NativeBiometricAdaptor,
+  check?: (options: BiometricOptions) => Promise<void>,
+): Promise<BiometricResult> {
+  const options = {
     maxAttempts: 5,
     title: $localize`:@@fingerprint.title:Verify Fingerprint`,
     negativeButtonText: $localize`:@@fingerprint.cancel:Cancel`,
-  });
+  };
+  const result = await adaptor.verifyIdentity(options, check);
   if (result.code === BiometricCode.lockedOut) {
     sessionStorage.setItem(FINGERPRINT_INTERVAL_SESSION_KEY, String(Date.now()));
     tellToWait(LOCKED_SECONDS);

@@ -44,7 +44,7 @@ export class WalletSignInPage extends PageBase {
   private fingerprintProhibited = false;
 
   private readonly wallets = inject(WalletService);
-  private readonly store = inject(WalletDataStorageService);
+  private readonly lock = inject(WalletDataStorageService).lock;
   private readonly biometrics = inject(NativeBiometricAdaptor);
 
   constructor() {
@@ -85,7 +85,7 @@ export class WalletSignInPage extends PageBase {
 
   protected readonly submit = singleFlight(async (skipsPassword = false) => {
     try {
-      if (!skipsPassword && !(await this.isPassword(this.inputPassword.value))) {
+      if (!skipsPassword && !(await this.lock.signIn(this.inputPassword.value))) {
         return await ToastPlugin.show($localize`:@@signIn.wrongPassword: Password inout error`);
       }
       if (this.isOnlyPwd) {
@@ -103,20 +103,18 @@ export class WalletSignInPage extends PageBase {
     }
   });
 
-  /** Reads the stored record: the password may have been changed, or the wallet deleted, since the page opened. */
-  private async isPassword(typed: string): Promise<boolean> {
-    const walleter = await this.store.getWalleterInfo();
-    return !walleter || this.store.verifyWalletPassword(walleter, typed);
-  }
-
   protected async checkFingerprint(skipsLockOut = false): Promise<void> {
     if (!skipsLockOut && !checkFingerprintTimestamp()) return;
     try {
-      const { success, code } = await askForFingerprint(this.biometrics);
+      const openKey = (await this.lock.isClosed())
+        ? this.lock.signInByFingerprint.bind(this.lock)
+        : undefined;
+      const { success, code } = await askForFingerprint(this.biometrics, openKey);
       if (success) return await this.submit(true);
       if (code === BiometricCode.noMatch && (await this.wantsAnotherTry()))
         return await this.checkFingerprint();
-      if (code === BiometricCode.disabled) await this.alert({ bodyMessage: usePasswordText });
+      if (code === BiometricCode.disabled || code === BiometricCode.keyLost)
+        await this.alert({ bodyMessage: usePasswordText });
       if (Object.values<number | undefined>(BiometricCode).includes(code)) this.switchType();
     } catch (error) {
       showFailure(error);

@@ -28,7 +28,7 @@ const directory = rootInjector(
         wallet('Ravelin', 'R'),
       ],
       getAllNotMainWalletList: async () => [[wallet('Tron', 'T1', true), wallet('Tron', 'T2', true)], []],
-      getWalleterInfo: async () => undefined,
+      getPublicWalleter: async () => undefined,
     },
   },
   { provide: WalletService, useValue: {} },

@@ -50,7 +50,7 @@ export class WalletDirectory {
     const [main, imported, walleter] = await Promise.all([
       this.wallets.getAllChainMainWallet(),
       this.wallets.getAllNotMainWalletList(),
-      this.wallets.getWalleterInfo(),
+      this.wallets.getPublicWalleter(),
     ]);
     const order = chainList.map(({ chain }) => chain);
     return {

@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { NavController } from '#shell/framework/navigation';
 import { PermissionService } from '#shell/services/permission-service';
 import type { ActiveWallet } from '#wallet/services/wallet-service';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { NotMainWallet } from '#wallet/stores/wallet-records';
 import { openBackup } from './backup-request';
 import { isImported } from './wallet-directory';
@@ -11,17 +12,17 @@ import { isImported } from './wallet-directory';
 export class WalletLinks {
   private readonly nav = inject(NavController);
   private readonly permissions = inject(PermissionService);
+  private readonly store = inject(WalletDataStorageService);
 
   /** Asks for the password, then shows the phrase of the identity wallet, or that of an imported one. */
   async backUp(backUrl: string, imported?: NotMainWallet): Promise<void> {
     const walleter = await this.permissions.requestPassword();
     if (!walleter) return;
-    const {
-      importPhrase: mnemonicString = walleter.mnemonic,
-      notMainWalletKey,
-      address,
-      chain,
-    } = imported ?? {};
+    const { notMainWalletKey, address, chain } = imported ?? {};
+    // What pages know of a wallet holds no phrase.
+    const stored =
+      imported && (await this.store.getNotMainWallet(imported.notMainWalletKey, imported.address));
+    const mnemonicString = stored ? stored.importPhrase : walleter.mnemonic;
     await openBackup(this.nav, {
       backUrl,
       mnemonicString,

@@ -1,10 +1,24 @@
 import { registerPlugin } from '@capacitor/core';
-import type { AvailableResult, BiometricOptions } from '@capgo/capacitor-native-biometric';
+import type {
+  AccessControl,
+  AvailableResult,
+  BiometricOptions,
+  SetDataOptions,
+} from '@capgo/capacitor-native-biometric';
+
+/** What the phone says when it asks for the finger. */
+export type FingerprintPrompt = Pick<BiometricOptions, 'reason' | 'title' | 'negativeButtonText'>;
+
+/** Any finger that the phone knows; its value in the plugin, whose code stays out of the first page. */
+export const BIOMETRY_ANY = 2 satisfies AccessControl.BIOMETRY_ANY;
 
 /** Texts under the Keystore of Android or in the Keychain of iOS. Without anything to read, reading fails. */
 export interface PhoneSecrets {
   getData(options: { key: string }): Promise<{ value: string }>;
-  setData(options: { key: string; value: string }): Promise<void>;
+  /** @param options.accessControl keeps the text for `getSecureData` alone, which asks for the finger */
+  setData(options: Pick<SetDataOptions, 'key' | 'value' | 'accessControl'>): Promise<void>;
+  getSecureData(options: { key: string } & FingerprintPrompt): Promise<{ value: string }>;
+  deleteData(options: { key: string }): Promise<void>;
   /** True for a stored text that cannot be read at the moment, too. */
   isDataSaved(options: { key: string }): Promise<{ isSaved: boolean }>;
 }

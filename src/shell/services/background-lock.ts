@@ -5,6 +5,7 @@ import { takeBackSecret } from '#shell/device/clipboard';
 import { Environment } from '#shell/framework/environment';
 import { NavController } from '#shell/framework/navigation';
 import { singleFlight } from '#shell/framework/pacing';
+import { UnlockRequests } from '#shell/framework/unlock-requests';
 
 const SIGN_IN_PATH = '/wallet/wallet-sign-in';
 
@@ -16,9 +17,12 @@ const readClocks = (): readonly number[] => [Date.now(), performance.now()];
 export class BackgroundLock {
   private readonly injector = inject(Injector);
   private readonly nav = inject(NavController);
+  private readonly unlockRequests = inject(UnlockRequests);
   private readonly longestAbsence = inject(Environment).test ? 60_000 : 300_000;
 
   async watch(): Promise<void> {
+    // A start leads to the sign-in page by itself.
+    this.unlockRequests.subscribe(() => this.nav.url && void this.lock());
     let left = readClocks();
     (await AppPlugin.getIsPaused$()).pipe(distinctUntilChanged()).subscribe((isPaused) => {
       const now = readClocks();

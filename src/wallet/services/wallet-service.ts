@@ -18,6 +18,7 @@ import type {
   ChainAddressInfo,
   ChainWallet,
   NotMainWallet,
+  PublicWalleter,
   Walleter,
   WithTypedPassword,
 } from '#wallet/stores/wallet-records';
@@ -25,8 +26,8 @@ import { AssetRefresh, balancesOf } from './asset-refresh';
 import { WalletAutoTaskService } from './wallet-auto-task-service';
 
 export type ActiveWallet = ChainWallet | NotMainWallet;
-/** The identity wallet with its wallet on each chain. */
-export type PublishedWalleter = Walleter & { readonly chainList: readonly ChainWallet[] };
+/** The identity wallet with its wallet on each chain, without secrets: pages fetch a phrase when they need it. */
+export type PublishedWalleter = PublicWalleter & { readonly chainList: readonly ChainWallet[] };
 export type NewWalleter = Pick<Walleter, 'name' | 'mnemonic' | 'passwordTips'> & {
   readonly password: string;
 };
@@ -109,7 +110,7 @@ export class WalletService {
   async upDateMainWalleter(): Promise<PublishedWalleter | undefined> {
     const { session } = this;
     const [stored, chainList] = await Promise.all([
-      this.wallets.getWalleterInfo(),
+      this.wallets.getPublicWalleter(),
       this.wallets.getAllChainMainWallet(),
     ]);
     if (!stored || session !== this.session) return undefined;
@@ -124,7 +125,7 @@ export class WalletService {
 
   /** Makes the identity wallet's wallet on every chain. Until the last step the app has no identity wallet. */
   async createMainWallet({ mnemonic, ...walleter }: NewWalleter, skipBackup = false): Promise<void> {
-    if (await this.wallets.getWalleterInfo()) throw new Error('Please exit the existing identity wallet.');
+    if (await this.wallets.getPublicWalleter()) throw new Error('Please exit the existing identity wallet.');
     const created: ChainWallet[] = [];
     for (const entry of this.chains.chainConfig_Map.values()) {
       const { chain, coinId, symbol } = entry;
@@ -214,7 +215,9 @@ export class WalletService {
   async mainWalletSignOut(): Promise<void> {
     // Neither may store a key after the stores are cleared.
     const allChains = this.injector.get(ChainV2Service);
-    await Promise.allSettled([this.chains.stopCompletion(), allChains.stopCompletion(), ...this.imports]);
+    const stopping = [this.chains.stopCompletion(), allChains.stopCompletion(), ...this.imports];
+    this.wallets.lock.abandon();
+    await Promise.allSettled(stopping);
     await this.authorisations.clearAll();
     await this.injector.get(WalletDataStorageV2Service).clearAll();
     await this.wallets.clearAll();
@@ -223,7 +226,6 @@ export class WalletService {
     this.shownAddressKey = undefined;
     this.autoTask.stopLarkspireChainAutoBroadcast();
     this.withdraw();
-    // An imported wallet holds its phrase.
     this.lastWalletActivate_subject.next(undefined);
     this.chains.chainBalanceReturnZero();
   }

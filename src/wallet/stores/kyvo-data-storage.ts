@@ -1,6 +1,6 @@
 import type { CryptoService } from '#wallet/crypto/crypto-service';
 import { Database } from './database';
-import { RecordProtection, SecretsLostError } from './protected-records';
+import { openKey, RecordProtection, SecretsLostError } from './protected-records';
 import type { SecureKeyStore } from './secure-key-store';
 import type { VerifyTokenInfo } from './wallet-records';
 
@@ -22,7 +22,12 @@ export class KyvoDataStorage {
 
   constructor(crypto: CryptoService, keyStore: SecureKeyStore, logger: { error(...args: unknown[]): void }) {
     // A lost token is asked for again, so a lost key may be replaced.
-    this.protection = new RecordProtection(crypto, keyStore, 'kyvo-data', ['token'], async () => false);
+    this.protection = new RecordProtection(
+      crypto,
+      openKey(keyStore, 'kyvo-data'),
+      ['token'],
+      async () => false,
+    );
     this.upgraded = this.protection
       .protectPlainRecords(this.authorized)
       .catch((error) => logger.error(error));

@@ -2,7 +2,7 @@ import type { CryptoService } from '#wallet/crypto/crypto-service';
 import type { AddressBookStore } from './address-book';
 import { AddressRecords } from './address-records';
 import { Database } from './database';
-import { RecordProtection } from './protected-records';
+import { openKey, RecordProtection } from './protected-records';
 import type { SecureKeyStore } from './secure-key-store';
 import type { WalletDataStorageExpansionTools } from './wallet-data-storage';
 import type { AddressKey, ChainAddressInfo, WalletImportType } from './wallet-records';
@@ -54,8 +54,7 @@ export class MainWalletStorage {
   ) {
     this.protection = new RecordProtection(
       crypto,
-      keyStore,
-      'wallet-v2-data',
+      openKey(keyStore, 'wallet-v2-data'),
       ['mnemonic', 'privateKey', 'importPhrase'],
       async () =>
         this.protection.isProtected([await this.mainWallets.values(), await this.addresses.values()]),

@@ -11,6 +11,23 @@ export interface ProtectedSecret {
   readonly tag: Uint8Array;
 }
 
+/** The key under which a store's secrets lie. */
+export interface DataKey {
+  /** Nothing when there is none; fails when there is one that cannot be read now. */
+  read(): Promise<Uint8Array | undefined>;
+  /** Only for stores that hold no secrets. */
+  create(): Promise<Uint8Array>;
+  /** Whether `read` would wait for the wallet's owner. */
+  isClosed(): Promise<boolean>;
+}
+
+/** A key that no password locks. */
+export const openKey = (keyStore: SecureKeyStore, alias: string): DataKey => ({
+  read: () => keyStore.read(alias),
+  create: () => keyStore.create(alias),
+  isClosed: async () => false,
+});
+
 /** Stored secrets cannot be read any more: only the mnemonic brings the wallets back, after signing out. */
 export class SecretsLostError extends Error {
   override readonly name = 'SecretsLostError';
@@ -31,8 +48,7 @@ export class RecordProtection {
    */
   constructor(
     private readonly crypto: CryptoService,
-    private readonly keyStore: SecureKeyStore,
-    private readonly alias: string,
+    private readonly key: DataKey,
     private readonly secrets: readonly string[],
     private readonly holdsSecrets: () => Promise<boolean>,
   ) {}
@@ -54,11 +70,27 @@ export class RecordProtection {
   async reveal<T>(record: T): Promise<T> {
     const secrets = fieldsOf(record, this.secrets).filter(isProtected);
     if (!secrets.length) return record;
-    const key = await this.keyStore.read(this.alias);
-    if (!key) throw new SecretsLostError();
-    const keys = await keysOf(key);
+    const keys = await this.keysForReading();
     await Promise.all(secrets.map(async (field) => field.replace(await this.decrypt(field.value, keys))));
     return record;
+  }
+
+  /** Gives the record back without its secrets. Where the key is at hand, it fails if they could not be read. */
+  async conceal<T>(record: T): Promise<T> {
+    const secrets = fieldsOf(record, this.secrets);
+    const stored = secrets.filter(isProtected);
+    if (stored.length && !(await this.key.isClosed())) {
+      const keys = await this.keysForReading();
+      await Promise.all(stored.map(({ value }) => ensureGenuine(value, keys)));
+    }
+    for (const secret of secrets) secret.replace('');
+    return record;
+  }
+
+  private async keysForReading(): Promise<Keys> {
+    const key = await this.key.read();
+    if (!key) throw new SecretsLostError();
+    return keysOf(key);
   }
 
   /** Converts what an earlier release wrote: its secrets and passwords are plain texts. */
@@ -81,11 +113,13 @@ export class RecordProtection {
   }
 
   private async keyForWriting(): Promise<Uint8Array> {
-    const key = await this.keyStore.read(this.alias).catch(() => undefined);
+    // A lock that was left behind by a deleted wallet: nobody will open it.
+    const isLeft = (await this.key.isClosed()) && !(await this.holdsSecrets());
+    const key = isLeft ? undefined : await this.key.read().catch(() => undefined);
     if (key) return key;
-    if (!(await this.holdsSecrets())) return this.keyStore.create(this.alias);
+    if (!(await this.holdsSecrets())) return this.key.create();
     // Another writer may have made the key meanwhile, and stored the secrets under it.
-    const made = await this.keyStore.read(this.alias);
+    const made = await this.key.read();
     if (!made) throw new SecretsLostError();
     return made;
   }
@@ -96,11 +130,15 @@ export class RecordProtection {
     return { counter, data, tag: new Uint8Array(tag) };
   }
 
-  private async decrypt({ counter, data, tag }: ProtectedSecret, keys: Keys): Promise<string> {
-    const genuine = await crypto.subtle.verify('HMAC', keys.tag, toBytes(tag), tagged(counter, data));
-    if (!genuine) throw new SecretsLostError();
-    return toText((await this.crypto.decryptBinary(keys.data, data, counter)).content);
+  private async decrypt(secret: ProtectedSecret, keys: Keys): Promise<string> {
+    await ensureGenuine(secret, keys);
+    return toText((await this.crypto.decryptBinary(keys.data, secret.data, secret.counter)).content);
   }
+}
+
+async function ensureGenuine({ counter, data, tag }: ProtectedSecret, keys: Keys): Promise<void> {
+  const isGenuine = await crypto.subtle.verify('HMAC', keys.tag, toBytes(tag), tagged(counter, data));
+  if (!isGenuine) throw new SecretsLostError();
 }
 
 interface Keys {

@@ -1,26 +1,8 @@
 import { expect, it } from 'vitest';
 import { CryptoService } from '#wallet/crypto/crypto-service';
-import { RecordProtection, SecretsLostError } from './protected-records';
+import { phone } from '#wallet/testing/phone';
+import { openKey, RecordProtection, SecretsLostError } from './protected-records';
 import { PhoneKeyStore } from './secure-key-store';
-
-/** A phone that keeps texts, unless it is broken, and gives them out, unless it is locked. */
-function phone(isBroken = false) {
-  const texts = new Map<string, string>();
-  return {
-    isLocked: false,
-    async getData({ key }: { key: string }) {
-      const value = texts.get(key);
-      if (value === undefined || this.isLocked) throw new Error('Failed to get data');
-      return { value };
-    },
-    async isDataSaved({ key }: { key: string }) {
-      return { isSaved: texts.has(key) };
-    },
-    async setData({ key, value }: { key: string; value: string }) {
-      if (!isBroken) texts.set(key, value);
-    },
-  };
-}
 
 it('makes one key for all who ask a phone at the same time, and finds it at the next start', async () => {
   const own = phone();
@@ -67,8 +49,7 @@ it('an unreadable key on which nothing depends hinders no new wallet', async () 
 const protectionBy = (own: ReturnType<typeof phone>, holdsSecrets: boolean) =>
   new RecordProtection(
     new CryptoService(),
-    new PhoneKeyStore(own),
-    'wallets',
+    openKey(new PhoneKeyStore(own), 'wallets'),
     ['phrase'],
     async () => holdsSecrets,
   );
@@ -79,5 +60,7 @@ async function secretOf(own: ReturnType<typeof phone>) {
 }
 
 it('gives no key that the phone would not give again', async () => {
-  await expect(new PhoneKeyStore(phone(true)).create('a')).rejects.toThrow('does not keep keys');
+  await expect(new PhoneKeyStore(phone({ isBroken: true })).create('a')).rejects.toThrow(
+    'does not keep keys',
+  );
 });

@@ -1,17 +1,30 @@
 import { InjectionToken } from '@angular/core';
 import { base64 } from '@scure/base';
-import { NativeBiometric, type PhoneSecrets } from '#shell/device/biometric';
+import {
+  BIOMETRY_ANY,
+  NativeBiometric,
+  type FingerprintPrompt,
+  type PhoneSecrets,
+} from '#shell/device/biometric';
 import { onPhone } from '#shell/device/phone';
 import { randomBytes, toBytes } from '#wallet/crypto/digests';
 import { Database } from './database';
 
-/** Keeps 256-bit keys where only this app reaches them. */
+/** Keeps 256-bit keys, and what is made of them, where only this app reaches them. */
 export interface SecureKeyStore {
   /** Nothing when there is no key; fails when there is one that cannot be read now. */
   read(alias: string): Promise<Uint8Array | undefined>;
   /** Makes a key, unless there is one that can be read, as another tab's. Only for stores that hold no secrets. */
   create(alias: string): Promise<Uint8Array>;
+  /** Replaces what is there in one step. */
+  write(alias: string, value: Uint8Array): Promise<void>;
+  /** Keeps a text beside the key that the phone gives out for a matching finger alone. False where it cannot. */
+  writeForFingerprint(alias: string, text: string): Promise<boolean>;
+  readByFingerprint(alias: string, prompt: FingerprintPrompt): Promise<string>;
+  dropForFingerprint(alias: string): Promise<void>;
 }
+
+export type { FingerprintPrompt };
 
 export const SECURE_KEY_STORE = new InjectionToken<SecureKeyStore>('secure-key-store', {
   providedIn: 'root',
@@ -44,6 +57,28 @@ export class PhoneKeyStore implements SecureKeyStore {
     return creation;
   }
 
+  async write(alias: string, value: Uint8Array): Promise<void> {
+    this.known.delete(alias);
+    await this.phone.setData({ key: alias, value: base64.encode(value) });
+  }
+
+  async writeForFingerprint(alias: string, value: string): Promise<boolean> {
+    // Some phones only have what counts as a weak check, such as a look at the face.
+    return this.phone.setData({ key: forFingerprint(alias), value, accessControl: BIOMETRY_ANY }).then(
+      () => true,
+      () => false,
+    );
+  }
+
+  async readByFingerprint(alias: string, prompt: FingerprintPrompt): Promise<string> {
+    return (await this.phone.getSecureData({ key: forFingerprint(alias), ...prompt })).value;
+  }
+
+  async dropForFingerprint(alias: string): Promise<void> {
+    // What stays after a failure opens for the owner's finger alone.
+    await this.phone.deleteData({ key: forFingerprint(alias) }).catch(() => undefined);
+  }
+
   private async makeMissing(alias: string): Promise<Uint8Array> {
     if (!(await this.read(alias).catch(() => undefined))) {
       await this.phone.setData({ key: alias, value: base64.encode(randomBytes(32)) });
@@ -54,6 +89,8 @@ export class PhoneKeyStore implements SecureKeyStore {
     return key;
   }
 }
+
+const forFingerprint = (alias: string): string => `${alias}-fingerprint`;
 
 interface WrappedKey {
   readonly wrappingKey: CryptoKey;
@@ -74,6 +111,20 @@ export class BrowserKeyStore implements SecureKeyStore {
     const fresh = await wrap(randomBytes(32));
     return unwrap((await this.keys.update(alias, (stored) => stored ?? fresh))!);
   }
+
+  async write(alias: string, value: Uint8Array): Promise<void> {
+    await this.keys.put(alias, await wrap(value));
+  }
+
+  async writeForFingerprint(): Promise<boolean> {
+    return false;
+  }
+
+  readByFingerprint(): Promise<string> {
+    return Promise.reject(new Error('A browser keeps nothing for a finger'));
+  }
+
+  async dropForFingerprint(): Promise<void> {}
 }
 
 async function wrap(key: Uint8Array): Promise<WrappedKey> {

@@ -1,5 +1,6 @@
 import { inject, Injectable, InjectionToken } from '@angular/core';
 import { LoggerService } from '#shell/framework/logger';
+import { UnlockRequests } from '#shell/framework/unlock-requests';
 import { CryptoService } from '#wallet/crypto/crypto-service';
 import { AddressBookStore } from './address-book';
 import { Database } from './database';
@@ -24,6 +25,7 @@ export class WalletDataStorageService extends WalletDataStorage {
       inject(WALLET_DATA_STORAGE_EXPANSION_TOOLS),
       inject(LoggerService).createLoggerForService(WalletDataStorageService, 'walletDataStorage'),
     );
+    this.lock.awaited$.subscribe(inject(UnlockRequests));
   }
 }
 

@@ -3,6 +3,7 @@ import type { CryptoService, PasswordHash } from '#wallet/crypto/crypto-service'
 import { AddressBookStore } from './address-book';
 import { AddressRecords } from './address-records';
 import { Database, type Table } from './database';
+import { KeyLock } from './key-lock';
 import { RecordProtection } from './protected-records';
 import type { SecureKeyStore } from './secure-key-store';
 import { TokenDetailStore } from './token-details';
@@ -13,9 +14,11 @@ import type {
   ChainWallet,
   ChainWalletInfo,
   NotMainWallet,
+  PublicWalleter,
   Walleter,
   WithTypedPassword,
 } from './wallet-records';
+import { WalletLock } from './wallet-lock';
 
 /** Reorders lists after the store ordered them. */
 export interface WalletDataStorageExpansionTools {
@@ -45,6 +48,9 @@ export class WalletDataStorage {
   private readonly addresses = this.database.table<ChainAddressInfo>('chainAddress');
   private readonly addressBook = this.database.table<ChainAddressBook>('chainAddressBook');
 
+  private readonly key: KeyLock;
+  /** For the pages that ask for the wallet's owner. */
+  readonly lock: WalletLock;
   private readonly protection: RecordProtection;
   /** Everything that touches wallet records waits for it. */
   private readonly upgraded: Promise<void>;
@@ -56,10 +62,11 @@ export class WalletDataStorage {
     readonly expansionTools: WalletDataStorageExpansionTools,
     private readonly logger: { error(...args: unknown[]): void },
   ) {
+    this.key = new KeyLock(keyStore, 'wallet-data', crypto);
+    this.lock = new WalletLock(this.key, crypto, { table: this.walleters, key: MAIN_WALLETER }, logger);
     this.protection = new RecordProtection(
       crypto,
-      keyStore,
-      'wallet-data',
+      this.key,
       ['mnemonic', 'privateKey', 'importPhrase'],
       async () =>
         (await Promise.all(this.secretTables.map((table) => table.values()))).some((records) =>
@@ -79,6 +86,8 @@ export class WalletDataStorage {
     chainWallets: readonly ChainWallet[],
   ): Promise<void> {
     const record = await this.protectWalleter(walleter as Walleter);
+    // The lock of an earlier wallet has no part in this one.
+    if (!(await this.walleters.get(MAIN_WALLETER))) await this.key.release();
     await this.database.write([this.walleters.name, this.chainWallets.name], async (transaction) => {
       const walleters = transaction.objectStore(this.walleters.name);
       if (await walleters.get(MAIN_WALLETER)) throw new Error('Please exit the existing identity wallet.');
@@ -91,21 +100,34 @@ export class WalletDataStorage {
   }
 
   async saveWalleterInfo(walleter: WithTypedPassword<Walleter>): Promise<true> {
-    return this.walleters.put(MAIN_WALLETER, await this.protectWalleter(walleter as Walleter));
+    const record = await this.protectWalleter(walleter as Walleter);
+    await this.lock.change(walleter, () => this.walleters.put(MAIN_WALLETER, record));
+    return true;
   }
 
   /** Changes these fields alone, whatever else happens to the record meanwhile. */
   async updateWalleterInfo(fields: Partial<WithTypedPassword<Walleter>>): Promise<true> {
     const changed = await this.protectWalleter(fields as Partial<Walleter>);
-    await this.walleters.update(MAIN_WALLETER, (stored) => {
-      if (!stored) throw new Error('not find walleter info');
-      return { ...stored, ...changed };
-    });
+    await this.lock.change(fields, () =>
+      this.walleters.update(MAIN_WALLETER, (stored) => {
+        if (!stored) throw new Error('not find walleter info');
+        return { ...stored, ...changed };
+      }),
+    );
     return true;
   }
 
   async getWalleterInfo(): Promise<Walleter | undefined> {
     return this.reveal(() => this.walleters.get(MAIN_WALLETER));
+  }
+
+  /** Without its phrase, which nobody but its owner may bring into the memory of a locked app. */
+  async getPublicWalleter(): Promise<PublicWalleter | undefined> {
+    await this.upgraded;
+    const stored = await this.walleters.get(MAIN_WALLETER);
+    if (!stored) return undefined;
+    const { mnemonic: _secret, ...walleter } = await this.protection.conceal(stored);
+    return { ...walleter, passwordLock: walleter.passwordLock || (await this.key.isLocked()) };
   }
 
   /** Whether the typed text is the password of the identity wallet or of a wallet of a chain. */
@@ -140,7 +162,7 @@ export class WalletDataStorage {
     if (!main) return [];
     const [imported, walleter] = await Promise.all([
       this.getNotMainWalletListById(main.notMainWalletKey),
-      this.getWalleterInfo(),
+      this.getPublicWalleter(),
     ]);
     if (!walleter) throw new Error('walleter not found');
     const { name, address, addressKey } = main;
@@ -276,10 +298,12 @@ export class WalletDataStorage {
   readonly deleteChainAddressBook = this.contacts.deleteChainAddressBook;
 
   /** Signing out: token details, logos and contract information stay. */
-  clearAll(): Promise<void> {
+  async clearAll(): Promise<void> {
     const { walleters, chainWallets, notMainWallets, addresses, addressBook } = this;
     const tables = [walleters, chainWallets, notMainWallets, addresses, addressBook];
-    return this.database.clear(...tables.map((table) => table.name));
+    // First, since the next wallet may come under the same key. One that nobody can open is replaced by then.
+    if (!(await this.key.isClosed())) await this.key.release();
+    await this.database.clear(...tables.map((table) => table.name));
   }
 
   private protectWalleter<T extends Partial<Walleter>>(record: T): Promise<T> {
@@ -316,11 +340,13 @@ export class WalletDataStorage {
     } catch (error) {
       this.logger.error(error);
     }
-    try {
-      for (const table of this.secretTables) await this.protection.protectPlainRecords(table);
-    } catch (error) {
-      this.logger.error(error);
-    }
+    const conversion = this.protectPlainRecords().catch((error: unknown) => this.logger.error(error));
+    // What is left to convert under a locked key waits for the owner, but nobody waits for that.
+    if (!(await this.key.isClosed())) await conversion;
+  }
+
+  private async protectPlainRecords(): Promise<void> {
+    for (const table of this.secretTables) await this.protection.protectPlainRecords(table);
   }
 
   private async dropUnchosenAssets(): Promise<void> {

@@ -20,6 +20,9 @@ export interface Walleter {
   fingerprint?: boolean;
 }
 
+/** What may be known of it before its owner has signed in: no phrase, of the active wallet neither. */
+export type PublicWalleter = Omit<Walleter, 'mnemonic'>;
+
 /** What both kinds of wallets tell about themselves. */
 interface WalletEntry {
   name: string;

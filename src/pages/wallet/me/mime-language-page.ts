@@ -8,6 +8,7 @@ import { TesselAppBridge } from '#shell/services/tessel-app-bridge';
 import { sleep } from '#toolkit/deferred';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
 
 /** The way to the request router, which serves the app in the chosen language. */
 declare const swc: ServiceWorkerChannel;
@@ -67,6 +68,9 @@ export class MimeLanguagePage extends PageBase {
     }
     void ToastPlugin.show($localize`:@@me.restart:App restart, please wait.`);
     sessionStorage.setItem('SELECT_LANGUAGE', '1');
+    const { lock } = this.injectorForceGet(WalletDataStorageService);
+    // Without the key, the restart asks for the password.
+    await lock.handOver().catch((error: unknown) => this.console.error(error));
     if (!tessel) return location.assign('/');
     await sleep(500);
     await tessel.restart();

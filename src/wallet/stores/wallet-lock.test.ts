@@ -1,0 +1,267 @@
+import 'fake-indexeddb/auto';
+import { IDBFactory } from 'fake-indexeddb';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { sleep } from '#toolkit/deferred';
+import { CryptoService } from '#wallet/crypto/crypto-service';
+import type * as Digests from '#wallet/crypto/digests';
+import { phone } from '#wallet/testing/phone';
+import { Database } from './database';
+import { openKey, RecordProtection } from './protected-records';
+import { BrowserKeyStore, PhoneKeyStore, type SecureKeyStore } from './secure-key-store';
+import { WalletDataStorage } from './wallet-data-storage';
+import type { Walleter } from './wallet-records';
+
+// Passwords are hashed once, not 600,000 times: each case signs in often.
+vi.mock('#wallet/crypto/digests', async (load) => {
+  const digests = await load<typeof Digests>();
+  const pbkdf2: typeof Digests.pbkdf2 = (hash, password, salt, _iterations, length) =>
+    digests.pbkdf2(hash, password, salt, 1, length);
+  return { ...digests, pbkdf2 };
+});
+
+const PHRASE = 'legal winner thank year wave sausage worth useful legal winner thank yellow';
+const active = { chain: CHAIN_NAME.Tron, addressKey: 'Tron-T1' } as Walleter['lastWalletActivate'];
+const identity = { name: 'me', mnemonic: PHRASE, passwordTips: '', lastWalletActivate: active };
+
+const logger = { error: vi.fn() };
+/** A start of the app, or another window of it. */
+const start = (keys: SecureKeyStore = new BrowserKeyStore()) =>
+  new WalletDataStorage(new CryptoService(), keys, {}, logger);
+
+const devices = {
+  'a browser': () => () => new BrowserKeyStore(),
+  'a phone': () => {
+    const own = phone();
+    return () => new PhoneKeyStore(own);
+  },
+  'a phone without a strong check': () => {
+    const own = phone({ hasStrongCheck: false });
+    return () => new PhoneKeyStore(own);
+  },
+};
+
+beforeEach(() => {
+  globalThis.indexedDB = new IDBFactory();
+  logger.error.mockClear();
+});
+afterEach(() => vi.restoreAllMocks());
+
+async function create(store: WalletDataStorage, lock: Partial<Walleter> = {}): Promise<void> {
+  await store.createWalleter({ ...identity, password: 'old' }, []);
+  if (lock.passwordLock) await switchOn(store);
+  if (lock.fingerprint) await store.updateWalleterInfo(lock);
+}
+
+async function switchOn(store: WalletDataStorage): Promise<void> {
+  await store.lock.signIn('old');
+  await store.updateWalleterInfo({ passwordLock: true, fingerprint: false });
+}
+
+/** The app is killed after so many writes, to the disk or to the phone's keys: none comes through any more. */
+function stopAfter(writes: number, keys: SecureKeyStore): { readonly stopped: Promise<void>; undo(): void } {
+  let stop!: () => void;
+  const stopped = new Promise<void>((resolve) => (stop = resolve));
+  const never = () => new Promise<never>(() => stop());
+  const { write } = Database.prototype;
+  const onDisk = vi.spyOn(Database.prototype, 'write').mockImplementation(function (this: Database, ...args) {
+    return writes-- > 0 ? write.apply(this, args) : never();
+  } as typeof write);
+  if (keys instanceof PhoneKeyStore) {
+    const toPhone = keys.write.bind(keys);
+    keys.write = (...args) => (writes-- > 0 ? toPhone(...args) : never());
+  }
+  return { stopped, undo: () => onDisk.mockRestore() };
+}
+
+/** Those that open the wallet one after another, as somebody would try them. */
+async function passwordsThat(pass: (typed: string) => Promise<boolean>): Promise<string[]> {
+  const passing: string[] = [];
+  for (const typed of ['old', 'wrong', 'new']) if (await pass(typed)) passing.push(typed);
+  return passing;
+}
+
+const ON = { passwordLock: true };
+const BY_FINGER = { passwordLock: true, fingerprint: true };
+
+describe.each(Object.entries(devices))('in %s', (_device, makeDevice) => {
+  it.each<[name: string, before: Partial<Walleter>, change: (store: WalletDataStorage) => Promise<unknown>]>([
+    ['switching the lock on', {}, switchOn],
+    [
+      'switching it off',
+      ON,
+      (store) => store.updateWalleterInfo({ passwordLock: false, fingerprint: false }),
+    ],
+    ['another password', ON, (store) => store.updateWalleterInfo({ password: 'new', passwordTips: '' })],
+    ['another password without the lock', {}, (store) => store.updateWalleterInfo({ password: 'new' })],
+    ['switching the fingerprint on', ON, (store) => store.updateWalleterInfo(BY_FINGER)],
+    ['switching it off again', BY_FINGER, (store) => store.updateWalleterInfo({ ...ON, fingerprint: false })],
+    [
+      'another password beside the fingerprint',
+      BY_FINGER,
+      (store) => store.updateWalleterInfo({ password: 'new' }),
+    ],
+    ['a restart in another language', ON, (store) => store.lock.handOver()],
+    ['signing in', ON, async (store) => store.lock.signIn('old')],
+  ])('%s loses no key, wherever it is stopped', async (_name, before, change) => {
+    let isWhole = false;
+    for (let writes = 0; !isWhole; writes++) {
+      globalThis.indexedDB = new IDBFactory();
+      const device = makeDevice();
+      const keys = device();
+      const store = start(keys);
+      await create(store, before);
+      const { stopped, undo } = stopAfter(writes, keys);
+      isWhole = await Promise.race([change(store).then(() => true), stopped.then(() => false)]);
+      undo();
+
+      // The next start asks for the password wherever the key needs it, and the one that the record knows opens the wallet.
+      const { password, passwordLock } = (await start(device()).getPublicWalleter())!;
+      expect(passwordLock || !(await start(device()).lock.isClosed())).toBe(true);
+      const known = await passwordsThat((typed) => start().verifyWalletPassword({ password }, typed));
+      const opening = await passwordsThat(async (typed) => {
+        const next = start(device());
+        await next.lock.takeOver(false);
+        return (await next.lock.signIn(typed)) && (await next.getWalleterInfo())!.mnemonic === PHRASE;
+      });
+      expect(opening).toEqual(known);
+    }
+    expect(logger.error).not.toHaveBeenCalled();
+  });
+});
+
+/** Whether a thief with a copy of all that is stored can read the phrase. */
+async function isOpenToThief(keys: SecureKeyStore = new BrowserKeyStore()): Promise<boolean> {
+  const thief = new RecordProtection(
+    new CryptoService(),
+    openKey(keys, 'wallet-data'),
+    ['mnemonic'],
+    async () => true,
+  );
+  const stored = await new Database('wallet-idb', 15, []).table<Walleter>('walleter').get('main-Walleter');
+  return thief.reveal(stored!).then(
+    ({ mnemonic }) => mnemonic === PHRASE,
+    () => false,
+  );
+}
+
+/** What has settled by the time at which any reading of the disk is over. */
+const soon = <T>(work: Promise<T>) => Promise.race([work, sleep(100, () => 'waits' as const)]);
+
+it('a copied profile holds the phrase until the lock is on, also of a lock that is older than locked keys', async () => {
+  const store = start();
+  await create(store);
+  expect(await isOpenToThief()).toBe(true);
+  // As an earlier release left it.
+  const walleters = new Database('wallet-idb', 15, []).table<Walleter>('walleter');
+  await walleters.update('main-Walleter', (stored) => ({ ...stored!, passwordLock: true }));
+  expect(await start().lock.isClosed()).toBe(false);
+  expect(await start().lock.signIn('old')).toBe(true);
+  expect(await isOpenToThief()).toBe(false);
+  expect(await start().lock.isClosed()).toBe(true);
+});
+
+it('whoever wants a secret of a locked wallet waits for its owner; the rest of the app goes on', async () => {
+  await create(start(), ON);
+  const store = start();
+  const requests = vi.fn();
+  store.lock.awaited$.subscribe(requests);
+  expect(await store.getPublicWalleter()).toMatchObject({ name: 'me', passwordLock: true });
+  expect(await store.getAllChainMainWallet()).toEqual([]);
+  expect(requests).not.toHaveBeenCalled();
+
+  const phrase = store.getWalleterInfo().then((walleter) => walleter?.mnemonic);
+  expect(await soon(phrase)).toBe('waits');
+  expect(requests).toHaveBeenCalledOnce();
+  expect(await store.lock.signIn('wrong')).toBe(false);
+  expect(await soon(phrase)).toBe('waits');
+  expect(await store.lock.signIn('old')).toBe(true);
+  expect(await phrase).toBe(PHRASE);
+});
+
+it('other windows go on when one locks the wallet, gives it another password, or opens it again', async () => {
+  const [store, other] = [start(), start()];
+  await create(store);
+  expect(await other.getPublicWalleter()).toMatchObject({ passwordLock: false });
+  await switchOn(store);
+  const readsAndWrites = async () => {
+    await other.saveChainAddressInfo('Tron-T1', { ...address, mnemonic: PHRASE });
+    return (await other.getChainAddressInfo('Tron-T1')).mnemonic === PHRASE;
+  };
+  expect(await readsAndWrites()).toBe(true);
+  await store.updateWalleterInfo({ password: 'new' });
+  expect(await readsAndWrites()).toBe(true);
+  await other.updateWalleterInfo({ passwordLock: false });
+  expect(await readsAndWrites()).toBe(true);
+  expect((await start().getWalleterInfo())?.mnemonic).toBe(PHRASE);
+});
+
+it('two windows that change the password at once leave one that opens the wallet', async () => {
+  await create(start(), ON);
+  const windows = [start(), start()];
+  for (const window of windows) await window.lock.signIn('old');
+  await Promise.all(windows.map((window, i) => window.updateWalleterInfo({ password: ['new', 'wrong'][i] })));
+  // The worst moment: what one of them wrote last to the record is not what the other one wrote last to the key.
+  const password = await new CryptoService().hashPassword('lost');
+  const walleters = new Database('wallet-idb', 15, []).table<Walleter>('walleter');
+  await walleters.update('main-Walleter', (stored) => ({ ...stored!, password }));
+  expect(await passwordsThat((typed) => start().lock.signIn(typed))).toHaveLength(1);
+  expect((await windows[0]!.getWalleterInfo())?.mnemonic).toBe(PHRASE);
+});
+
+it('a locked wallet that is deleted leaves no lock to the next one, also when nobody could open it', async () => {
+  for (const isForgotten of [false, true]) {
+    const store = start();
+    await create(store, ON);
+    const last = isForgotten ? start() : store;
+    const waiting = isForgotten && last.getWalleterInfo().catch((error: Error) => error.message);
+    if (waiting) expect(await soon(waiting)).toBe('waits');
+    last.lock.abandon();
+    if (waiting) expect(await waiting).toBe('The wallet is being deleted');
+    await last.clearAll();
+    await create(last);
+    expect((await start().getWalleterInfo())?.mnemonic).toBe(PHRASE);
+    await start().clearAll();
+  }
+});
+
+it('the restart in another language finds the key, once', async () => {
+  const store = start();
+  await create(store, ON);
+  await store.lock.handOver();
+  const next = start();
+  await next.lock.takeOver(true);
+  expect((await next.getWalleterInfo())?.mnemonic).toBe(PHRASE);
+  expect(await isOpenToThief()).toBe(false);
+  const later = start();
+  await later.lock.takeOver(true);
+  expect(await later.lock.isClosed()).toBe(true);
+});
+
+it("a phone gives the key out for the owner's finger, and keeps it as before where it cannot", async () => {
+  const own = phone();
+  await create(start(new PhoneKeyStore(own)), BY_FINGER);
+  const store = start(new PhoneKeyStore(own));
+  expect(await isOpenToThief(new PhoneKeyStore(own))).toBe(false);
+  expect(await store.lock.isClosed()).toBe(true);
+  own.finger = 'of somebody else';
+  await expect(store.lock.signInByFingerprint({})).rejects.toThrow('Authentication failed');
+  expect(await store.lock.isClosed()).toBe(true);
+  own.finger = 'own';
+  await store.lock.signInByFingerprint({});
+  expect((await store.getWalleterInfo())?.mnemonic).toBe(PHRASE);
+
+  globalThis.indexedDB = new IDBFactory();
+  const simple = phone({ hasStrongCheck: false });
+  await create(start(new PhoneKeyStore(simple)), BY_FINGER);
+  expect(await start(new PhoneKeyStore(simple)).lock.isClosed()).toBe(false);
+});
+
+const address = {
+  addressKey: 'Tron-T1',
+  address: 'T1',
+  chain: CHAIN_NAME.Tron,
+  privateKey: '',
+  publicKey: '',
+  assets: [],
+};

@@ -1,0 +1,100 @@
+import type { CryptoService } from '#wallet/crypto/crypto-service';
+import type { Table } from './database';
+import type { KeyLock } from './key-lock';
+import type { FingerprintPrompt } from './secure-key-store';
+import type { Walleter, WithTypedPassword } from './wallet-records';
+
+/**
+ * Keeps the data key in step with the identity wallet's record. They lie in two places, so every change goes in steps, after
+ * each of which the app may be stopped: a key without its lock opens for whatever the record says, and a locked one for
+ * the password that the record knows.
+ */
+export class WalletLock {
+  /** Somebody wants a secret, and waits for the owner to sign in. */
+  readonly awaited$ = this.key.awaited$;
+  /** Of the password that was confirmed last: with it the lock can be switched on. */
+  private confirmed?: ReturnType<KeyLock['lockFor']>;
+
+  constructor(
+    private readonly key: KeyLock,
+    private readonly crypto: CryptoService,
+    private readonly walleter: { readonly table: Table<Walleter>; readonly key: string },
+    private readonly logger: { error(...args: unknown[]): void },
+  ) {}
+
+  /** Writes a change of the record, and what it means for the key. */
+  async change(fields: Partial<WithTypedPassword<Walleter>>, write: () => Promise<unknown>): Promise<void> {
+    const { password, passwordLock, fingerprint } = fields;
+    if (passwordLock === false) await this.key.release();
+    const isLocked = password !== undefined && (await this.key.isLocked());
+    // Nobody knows the password of a hash that was taken over: the next sign-in locks the key again.
+    if (isLocked && typeof password !== 'string') await this.key.release();
+    const lock = isLocked && typeof password === 'string' ? await this.key.lockFor(password) : undefined;
+    await this.key.close(lock, true);
+    if (fingerprint) await this.admitFingerprint();
+    await write();
+    await this.key.close(lock);
+    if (passwordLock) await this.key.close(await this.confirmed);
+    if (fingerprint === false) await this.key.dropForFingerprint();
+    if (password !== undefined || passwordLock) this.confirmed = undefined;
+  }
+
+  /** Where a phone cannot keep a key for a finger alone, the fingerprint opens an unlocked one. */
+  private async admitFingerprint(): Promise<void> {
+    if (!(await this.key.keepForFingerprint())) await this.key.release();
+  }
+
+  /** Whether the typed text is the password. It is also when there is no wallet any more. */
+  async signIn(typed: string): Promise<boolean> {
+    const walleter = await this.walleter.table.get(this.walleter.key);
+    if (!walleter) return true;
+    const verified = this.crypto.verifyPassword(typed, walleter.password);
+    const [opened, isPassword] = await Promise.all([this.key.open(typed, verified), verified]);
+    if (!(opened ?? isPassword)) return false;
+    try {
+      // The key opened for a new password whose change was cut off: it goes through now.
+      if (!isPassword) await this.renewPassword(typed);
+      if (opened || walleter.passwordLock) await this.settle(typed, walleter);
+      else this.confirmed = this.key.lockFor(typed).catch(() => undefined);
+    } catch (error) {
+      this.logger.error(error); // the owner is in, and the next time does it
+    }
+    return true;
+  }
+
+  private async renewPassword(typed: string): Promise<void> {
+    const password = await this.crypto.hashPassword(typed);
+    await this.walleter.table.update(this.walleter.key, (stored) => stored && { ...stored, password });
+  }
+
+  /** Also locks the key of a wallet whose lock is older than the lock of keys. */
+  private async settle(typed: string, { fingerprint }: Walleter): Promise<void> {
+    if (fingerprint && !(await this.key.keepForFingerprint())) await this.key.release();
+    else if (!(await this.key.isSettled())) await this.key.close(await this.key.lockFor(typed));
+  }
+
+  /** For who signs in with a finger: the phone's own check is enough unless it keeps the key. */
+  signInByFingerprint(prompt: FingerprintPrompt): Promise<void> {
+    return this.key.openByFingerprint(prompt);
+  }
+
+  /** Whether nobody has signed in yet, so that no secret can be read. */
+  isClosed(): Promise<boolean> {
+    return this.key.isClosed();
+  }
+
+  /** Before the wallet is deleted: nobody waits for its secrets any more. */
+  abandon(): void {
+    this.key.abandon(new Error('The wallet is being deleted'));
+  }
+
+  /** Before a restart that asks for no password. */
+  handOver(): Promise<void> {
+    return this.key.handOver();
+  }
+
+  /** At every start, with the answer whether it is such a restart. */
+  takeOver(isExpected: boolean): Promise<void> {
+    return this.key.takeOver(isExpected);
+  }
+}
