@@ -334,9 +334,12 @@ test.describe('the lock', () => {
 
   test('is passed over once after a change of language', async ({ page }) => {
     await lockApp(page);
-    await page.evaluate(() => sessionStorage.setItem('SELECT_LANGUAGE', '1'));
-    await page.goto('/');
-    await page.waitForURL(/\/wallet\/tabs/);
+    await page.goBack();
+    await button(page, 'Language').click();
+    await page.getByRole('radio', { name: '简体中文' }).click();
+    await button(page, 'Save').click();
+    await expect(page.locator('html')).toHaveAttribute('lang', 'zh-Hans');
+    await expect(page.getByTestId('assets')).toBeVisible();
     await page.reload();
     await page.waitForURL(/wallet-sign-in/);
   });

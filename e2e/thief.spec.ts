@@ -1,0 +1,125 @@
+import { expect, test, type Page } from '@playwright/test';
+import { createWallet, PASSWORD } from './support/new-wallet';
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
+const signIn = (page: Page) => page.locator('w-wallet-sign-in-page');
+
+async function enterPassword(page: Page): Promise<void> {
+  await signIn(page).locator('input:not([type=checkbox])').fill(PASSWORD);
+  await button(page, 'Unlock').click();
+}
+
+async function openPhrase(page: Page): Promise<string> {
+  await button(page, 'Manage').click();
+  await button(page, /Identity Wallet/).click();
+  await button(page, /Export Mnemonic/).click();
+  await page.getByRole('dialog').getByRole('textbox').fill(PASSWORD);
+  await page.getByRole('dialog').getByRole('button', { name: 'Confirm' }).click();
+  await button(page, 'Backup Your Mnemonic Now').click();
+  await button(page, 'Copy The Mnemonic').click();
+  await expect(page.getByText('The clipboard is emptied in a minute')).toBeVisible();
+  return readClipboard(page);
+}
+
+const readClipboard = (page: Page) => page.evaluate(() => navigator.clipboard.readText());
+
+/** As a phone says it. */
+async function setHidden(page: Page, isHidden: boolean): Promise<void> {
+  await page.evaluate((value) => {
+    Object.defineProperty(document, 'hidden', { value, configurable: true });
+    document.dispatchEvent(new Event('visibilitychange'));
+  }, isHidden);
+}
+
+/** What a script in the page makes of the stored wallet with everything that lies beside it. */
+const readStoredPhrase = (page: Page) =>
+  page.evaluate(async () => {
+    const read = <T>(name: string, table: string, key: string) =>
+      new Promise<T>((resolve, reject) => {
+        const opening = indexedDB.open(name);
+        opening.onerror = () => reject(opening.error);
+        opening.onsuccess = () => {
+          const request = opening.result.transaction(table).objectStore(table).get(key);
+          request.onerror = () => reject(request.error);
+          request.onsuccess = () => resolve(request.result as T);
+          opening.result.close();
+        };
+      });
+    type Bytes = Uint8Array<ArrayBuffer>;
+    const { wrappingKey, iv, wrapped } = await read<{ wrappingKey: CryptoKey; iv: Bytes; wrapped: Bytes }>(
+      'secure-keys',
+      'keys',
+      'wallet-data',
+    );
+    const dataKey = await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, wrappingKey, wrapped);
+    const { mnemonic } = await read<{ mnemonic: { data: Bytes; counter: Bytes } }>(
+      'wallet-idb',
+      'walleter',
+      'main-Walleter',
+    );
+    const digest = await crypto.subtle.digest('SHA-256', dataKey);
+    const key = await crypto.subtle.importKey('raw', digest, 'AES-CTR', false, ['decrypt']);
+    const cipher = { name: 'AES-CTR', counter: mnemonic.counter, length: 128 };
+    return new TextDecoder().decode(await crypto.subtle.decrypt(cipher, key, mnemonic.data));
+  });
+
+/** Every text in the page's memory. */
+async function readMemory(page: Page): Promise<string> {
+  const debugging = await page.context().newCDPSession(page);
+  const parts: string[] = [];
+  debugging.on('HeapProfiler.addHeapSnapshotChunk', ({ chunk }) => parts.push(chunk));
+  await debugging.send('HeapProfiler.takeHeapSnapshot');
+  return parts.join('');
+}
+
+test('the lock keeps the phrase from who has the phone, its files or a script in the page', async ({
+  page,
+  context,
+}) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  await createWallet(page);
+  const phrase = await openPhrase(page);
+  expect(phrase.split(' ')).toHaveLength(12);
+  expect(await readStoredPhrase(page)).toBe(phrase); // without the lock, the browser's profile is all it takes
+
+  // In the background, the page with the phrase leaves.
+  await setHidden(page, true);
+  await expect(page.locator('w-mnemonics-backup-page')).toHaveCount(0);
+  await setHidden(page, false);
+  await expect(page.locator('w-manage-identity-wallet-page')).toBeVisible();
+  await page.goBack();
+  await page.goBack();
+
+  await page.getByRole('tab', { name: 'Me' }).click();
+  await button(page, 'Application lock').click();
+  await page.getByRole('switch', { name: 'Wallet password' }).click();
+  await enterPassword(page);
+  await expect(page.getByRole('switch', { name: 'Wallet password' })).toBeChecked();
+
+  // The device's clock is set back while the app is away. The lock empties the clipboard, too.
+  expect(await readClipboard(page)).toBe(phrase);
+  await setHidden(page, true);
+  await page.evaluate(() => {
+    const now = performance.now.bind(performance);
+    performance.now = () => now() + 61_000;
+  });
+  await setHidden(page, false);
+  await expect(signIn(page)).toBeVisible();
+  await expect.poll(() => readClipboard(page)).toBe('');
+  await enterPassword(page);
+  await expect(signIn(page)).toHaveCount(0);
+  await page.close();
+
+  const stolen = await context.newPage();
+  await stolen.goto('/');
+  await expect(stolen.getByText('from a comic')).toBeVisible();
+  await stolen.waitForTimeout(1000); // for what goes on in the background of a start
+  const memory = await readMemory(stolen);
+  expect(memory).toContain('from a comic');
+  expect(memory.includes(phrase)).toBe(false);
+  expect(await readStoredPhrase(stolen)).not.toBe(phrase);
+
+  await enterPassword(stolen);
+  await expect(stolen.getByTestId('assets')).toBeVisible();
+  expect(await openPhrase(stolen)).toBe(phrase);
+});
