@@ -44,7 +44,7 @@ export class MnemonicConfirmBackupPage extends SecretPage {
   private readonly wallets = inject(WalletService);
   private readonly store = inject(WalletDataStorageService);
 
-  protected override get isOnlyCopy(): boolean {
+  protected override isOnlyCopy(): boolean {
     return !this._data.mnemonicString;
   }
 

@@ -43,7 +43,7 @@ export class MnemonicsBackupPage extends SecretPage {
   @PageBase.State() protected mnemonicArr: readonly string[] = [];
   @PageBase.QueryParam('export') protected export?: string;
 
-  protected override get isOnlyCopy(): boolean {
+  protected override isOnlyCopy(): boolean {
     return !this.storedPhrase;
   }
 

@@ -10,7 +10,7 @@ import { NavBackResult } from '#shell/framework/navigation';
 @Directive()
 export abstract class SecretPage extends PageBase {
   /** A new phrase stands nowhere but here, and may just be on its way into another app: it is covered meanwhile. */
-  protected get isOnlyCopy(): boolean {
+  protected isOnlyCopy(): boolean {
     return false;
   }
 
@@ -26,7 +26,7 @@ export abstract class SecretPage extends PageBase {
   protected cover(reasons: ReadonlySet<PauseReason>): void {
     if (!reasons.has('app')) return;
     this.hostElement.style.visibility = 'hidden';
-    this.isLeaving = !this.isOnlyCopy && this.nav.back() === NavBackResult.wentBack;
+    this.isLeaving = !this.isOnlyCopy() && this.nav.back() === NavBackResult.wentBack;
   }
 
   @PageBase.OnResume()
