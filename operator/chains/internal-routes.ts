@@ -103,7 +103,7 @@ export function internalRoutes(
         .map((trJson) => ({
           state: 2,
           trJson,
-          createdTime: new Date(pool.waitingSince(trJson.signature)!).toISOString(),
+          createdTime: new Date(pool.waitingSince(trJson.signature)).toISOString(),
         })),
     ),
 

@@ -54,6 +54,8 @@ export class BlockStore {
   private readonly models = blockModels(this.config.generation.name);
   private readonly TransactionInBlock = transactionModels(this.config.generation.name).TransactionInBlock;
 
+  private knownHeight?: number;
+
   /** The last ones are asked for again and again, and with all their transactions they can be large. */
   private readonly recent = new Map<number, BlockModel>();
 
@@ -68,6 +70,7 @@ export class BlockStore {
   save(block: BlockModel, applied: Iterable<[id: string, transaction: Transaction]>): void {
     const { height, transactions } = block;
     const { magic } = this.config;
+    this.knownHeight = undefined;
     const insertTransaction = this.store.prepare(
       'INSERT INTO node_transaction VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)',
     );
@@ -109,6 +112,7 @@ export class BlockStore {
   }
 
   remove(height: number): void {
+    this.knownHeight = undefined;
     this.recent.delete(height);
     for (const table of ['block', 'transaction', 'applied']) {
       this.store.run(`DELETE FROM node_${table} WHERE chain = ? AND height = ?`, this.config.magic, height);
@@ -117,9 +121,11 @@ export class BlockStore {
 
   // Blocks
 
+  /** It is read again after each change, which may have been taken back. */
   get height(): number {
     const sql = 'SELECT max(height) AS height FROM node_block WHERE chain = ?';
-    return this.store.get<{ height: number | null }>(sql, this.config.magic)?.height ?? 0;
+    return (this.knownHeight ??=
+      this.store.get<{ height: number | null }>(sql, this.config.magic)?.height ?? 0);
   }
 
   byHeight(height: number): BlockModel | undefined {

@@ -1,3 +1,4 @@
+import { sha256 } from '@noble/hashes/sha2.js';
 import { BlockUtils } from '#chain-core/blocks/block-utils';
 import type { HostModules } from '#chain-core/host/chain-state';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
@@ -18,7 +19,7 @@ import { BlockStore } from './block-store';
 import { Bookings, type Movement } from './bookings';
 import { ChainState, type Account } from './chain-state';
 import { Elections } from './elections';
-import { useNativeSignatures } from './native-signatures';
+import { useNativeSignatures, verifyAhead } from './native-signatures';
 import { transactionGetter } from './transaction-getter';
 import { TransactionPool } from './transaction-pool';
 
@@ -130,6 +131,7 @@ export class ChainNode {
   async replay(block: BlockModel): Promise<void> {
     await this.build(async () => {
       this.checkFollows(block);
+      await this.checkAhead(block.transactions.map(({ transaction }) => transaction));
       await this.loop.replay(block);
       return block;
     });
@@ -137,13 +139,24 @@ export class ChainNode {
 
   /** Has a transaction wait for a block, if one could take it after all that wait already. */
   async accept(transaction: Transaction): Promise<void> {
-    const type = this.core.transaction.getTransactionFactoryFromType(transaction.type);
-    await type.verify(transaction as never);
+    await this.checkAhead([transaction]);
+    await this.core.transaction.getTransactionFactoryFromType(transaction.type).verify(transaction as never);
     await this.inTurn(async () => {
       if (this.pool.has(transaction.signature)) return;
       await this.lookAhead();
       this.pool.keep(transaction, await this.tryNext(transaction));
     });
+    await this.pool.saved();
+  }
+
+  /** Other threads check the signatures, all at once. What they find right is right when it is asked for again. */
+  private async checkAhead(transactions: readonly Transaction[]): Promise<void> {
+    await Promise.all(
+      transactions.map((transaction) => {
+        const message = sha256(transaction.freeze().getBytes(true, true));
+        return verifyAhead(message, transaction.signatureBuffer, transaction.senderPublicKeyBuffer);
+      }),
+    );
   }
 
   /** Reads what the chain will come to with all that waits. */
@@ -156,8 +169,7 @@ export class ChainNode {
 
   /** Those that waited when the node stopped. Time may have passed some of them by. */
   async takeUpWaiting(): Promise<void> {
-    for (const transaction of await this.pool.stored(this.core.transaction))
-      this.pool.set(transaction.signature, transaction);
+    this.pool.restore(this.core.transaction);
     await this.ahead(() => undefined);
   }
 
@@ -294,7 +306,7 @@ export class ChainNode {
     this.store.atomically(() => {
       this.state.save(height, height - this.config.maxApplyAndConfirmedBlockHeightDiff);
       this.blocks.save(block, this.bookings.notes.applied);
-      this.pool.forgetStored(signatures);
+      this.pool.forgetSaved(signatures);
     });
     this.state.settle();
     for (const signature of signatures) this.pool.drop(signature);

@@ -1,6 +1,7 @@
 import { createPrivateKey, createPublicKey, sign, verify, type KeyObject } from 'node:crypto';
 import { signatures, verifyStrictly } from '#chain-core/model/accounts/keypairs';
 import { EasyWeakMap } from '#toolkit/collections';
+import { RecentlyUsed } from '#toolkit/recently-used';
 
 /** Has this process sign and check with Node's own cryptography, which takes a tenth of the time. */
 export function useNativeSignatures(): void {
@@ -25,12 +26,46 @@ export function signNatively(message: Uint8Array, secretKey: Uint8Array): Uint8A
  */
 export function verifyNatively(message: Uint8Array, signature: Uint8Array, publicKey: Uint8Array): boolean {
   if (signature.length !== 64 || publicKey.length !== 32) return false;
+  const check = nameOf(message, signature, publicKey);
+  if (check && foundRight.get(check)) return true;
   const isSigned = !isOddKey(publicKey) && verify(null, message, keyOf(publicKey), signature);
-  return isSigned || verifyStrictly(message, signature, publicKey);
+  const isRight = isSigned || verifyStrictly(message, signature, publicKey);
+  if (isRight && check) foundRight.set(check, true);
+  return isRight;
 }
 
+/** Has another thread check the hash of a message, for `verifyNatively` to know. What is wrong it finds out itself. */
+export async function verifyAhead(
+  hash: Uint8Array,
+  signature: Uint8Array,
+  publicKey: Uint8Array,
+): Promise<void> {
+  const check = nameOf(hash, signature, publicKey);
+  if (!check || foundRight.get(check) || isOddKey(publicKey)) return;
+  const key = keyOf(publicKey);
+  const isRight = await new Promise((resolve) =>
+    verify(null, hash, key, signature, (_, isRight) => resolve(isRight)),
+  );
+  if (isRight) foundRight.set(check, true);
+}
+
+/** The same transaction is checked when it comes, and again with its block. */
+const foundRight = new RecentlyUsed<string, true>(50_000);
+
+/** Only of hashes, which are short. */
+function nameOf(hash: Uint8Array, signature: Uint8Array, publicKey: Uint8Array): string | undefined {
+  if (hash.length !== 32 || signature.length !== 64 || publicKey.length !== 32) return undefined;
+  return Buffer.concat([hash, signature, publicKey]).toString('latin1');
+}
+
+const publicKeys = new RecentlyUsed<string, KeyObject>(10_000);
+
 function keyOf(publicKey: Uint8Array): KeyObject {
-  return createPublicKey({ key: { kty: 'OKP', crv: 'Ed25519', x: toBase64Url(publicKey) }, format: 'jwk' });
+  const x = toBase64Url(publicKey);
+  let key = publicKeys.get(x);
+  if (!key)
+    publicKeys.set(x, (key = createPublicKey({ key: { kty: 'OKP', crv: 'Ed25519', x }, format: 'jwk' })));
+  return key;
 }
 
 function toBase64Url({ buffer, byteOffset, length }: Uint8Array): string {

@@ -1,11 +1,21 @@
-import type { Transaction } from '#chain-core/model/transactions/transaction';
+import { baseTypeOf, type Transaction } from '#chain-core/model/transactions/transaction';
+import { encodeOnce } from '#chain-core/model/wire/embedded';
 import type { TransactionCore } from '#chain-core/transactions/transaction-core';
 import type { Store } from '../store';
 import type { Movement } from './bookings';
 
+interface WaitingRow {
+  readonly since: number;
+  readonly type: string;
+  readonly bytes: Uint8Array;
+}
+
 /** The transactions that wait for a block, by their signatures and in their order. They outlive the process. */
 export class TransactionPool extends Map<string, Transaction> {
+  private readonly times = new Map<string, number>();
   private readonly movements = new Map<string, readonly Movement[]>();
+  private unsaved: string[] = [];
+  private saving = Promise.resolve();
 
   constructor(
     private readonly store: Store,
@@ -13,47 +23,73 @@ export class TransactionPool extends Map<string, Transaction> {
   ) {
     super();
     store.run(`CREATE TABLE IF NOT EXISTS node_waiting (n INTEGER PRIMARY KEY, chain TEXT, signature TEXT,
-      since INTEGER, transaction_json TEXT, UNIQUE (chain, signature))`);
+      since INTEGER, type TEXT, bytes BLOB, UNIQUE (chain, signature))`);
   }
 
-  /** Once this is done, a killed process has it again. */
+  /** @param movements what it will change, for `movementsOf`. */
   keep(transaction: Transaction, movements: readonly Movement[]): void {
     const { signature } = transaction;
-    this.store
-      .prepare('INSERT OR IGNORE INTO node_waiting VALUES (NULL, ?, ?, ?, ?)')
-      .run(this.chain, signature, Date.now(), JSON.stringify(transaction));
     this.set(signature, transaction);
     this.movements.set(signature, movements);
+    if (!this.times.has(signature)) {
+      this.times.set(signature, Date.now());
+      if (!this.unsaved.length)
+        this.saving = new Promise((done) => setImmediate(done)).then(() => this.save());
+      this.unsaved.push(signature);
+    }
+  }
+
+  /** Once this is done, a killed process has all again that were kept. Many are written as quickly as one. */
+  saved(): Promise<void> {
+    return this.saving;
+  }
+
+  private save(): void {
+    const insert = this.store.prepare('INSERT OR IGNORE INTO node_waiting VALUES (NULL, ?, ?, ?, ?, ?)');
+    const signatures = this.unsaved;
+    this.unsaved = [];
+    this.store.atomically(() => {
+      for (const signature of signatures) {
+        const transaction = this.get(signature);
+        // Some are in a block already.
+        if (!transaction) continue;
+        const { type } = transaction;
+        insert.run(this.chain, signature, this.waitingSince(signature), type, encodeOnce(transaction));
+      }
+    });
+  }
+
+  /** What an earlier process has left, in its order. */
+  restore({ models }: TransactionCore): void {
+    const sql = 'SELECT since, type, bytes FROM node_waiting WHERE chain = ? ORDER BY n';
+    for (const { since, type, bytes } of this.store.all<WaitingRow>(sql, this.chain)) {
+      const transaction = models.getModel(baseTypeOf(type)).decode(bytes).freeze() as Transaction;
+      this.set(transaction.signature, transaction);
+      this.times.set(transaction.signature, since);
+    }
   }
 
   override delete(signature: string): boolean {
     if (!this.has(signature)) return false;
-    this.forgetStored([signature]);
+    this.forgetSaved([signature]);
     return this.drop(signature);
   }
 
   /** The part of `delete` that a database transaction can take back. */
-  forgetStored(signatures: Iterable<string>): void {
+  forgetSaved(signatures: Iterable<string>): void {
     const statement = this.store.prepare('DELETE FROM node_waiting WHERE chain = ? AND signature = ?');
     for (const signature of signatures) if (this.has(signature)) statement.run(this.chain, signature);
   }
 
   drop(signature: string): boolean {
     this.movements.delete(signature);
+    this.times.delete(signature);
     return super.delete(signature);
   }
 
-  /** What an earlier process has left, in its order. */
-  async stored(core: TransactionCore): Promise<Transaction[]> {
-    const sql = 'SELECT transaction_json AS json FROM node_waiting WHERE chain = ? ORDER BY n';
-    const rows = this.store.all<{ json: string }>(sql, this.chain);
-    return Promise.all(rows.map(({ json }) => core.recombineTransaction(JSON.parse(json))));
-  }
-
-  /** Milliseconds since 1970. */
-  waitingSince(signature: string): number | undefined {
-    const sql = 'SELECT since FROM node_waiting WHERE chain = ? AND signature = ?';
-    return this.store.get<{ since: number }>(sql, this.chain, signature)?.since;
+  /** In milliseconds since 1970. */
+  waitingSince(signature: string): number {
+    return this.times.get(signature) ?? Date.now();
   }
 
   /** What the waiting transactions will change of an account's assets. */
