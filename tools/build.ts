@@ -9,8 +9,8 @@ import { command } from './command';
 /** What the first page of a locale may weigh over the wire. */
 const FIRST_PAGE_BYTES = 250_000;
 const ROUTER = 'src/shell/request-router';
-/** What only a host needs of the chain core: a phone would load it for nothing. */
-const HOST_CODE = /^src\/chain-core\/(node\.ts|(host|blocks|verify|network)\/)/;
+/** What only a host needs of the chain core, and its connections: a phone would load them for nothing. */
+const HOST_CODE = /^(src\/chain-core\/(node\.ts|(host|blocks|verify|network)\/)|node_modules\/ws\/)/;
 
 /** Capacitor packs this folder: nothing but a release ever lies in it. */
 const RELEASE = 'www';

@@ -8,7 +8,8 @@ import type { ChainArchive } from './chain-archive';
 import { NodeNetwork } from './node-network';
 
 /** For a look at a long chain: SYNC_BLOCKS=10000. */
-const BLOCKS = Number(process.env['SYNC_BLOCKS'] ?? 400);
+const { SYNC_BLOCKS } = process.env;
+const BLOCKS = Number(SYNC_BLOCKS ?? 400);
 
 it(`takes over ${BLOCKS} blocks from four peers, of whom one dies and one lies`, async () => {
   const genesis = await firstBlockOf('homeChain');
@@ -51,9 +52,10 @@ it(`takes over ${BLOCKS} blocks from four peers, of whom one dies and one lies`,
   start = performance.now();
   await vi.waitFor(() => expect(newcomer.node.height).toBe(BLOCKS), 600_000);
   const taken = performance.now() - start;
-  console.log(
-    `${BLOCKS} blocks: replayed in ${Math.round(replayed)} ms, taken over in ${Math.round(taken)} ms`,
-  );
+  if (SYNC_BLOCKS)
+    console.log(
+      `${BLOCKS} blocks: replayed in ${Math.round(replayed)} ms, taken over in ${Math.round(taken)} ms`,
+    );
   expect(newcomer.node.stateHash()).toBe(node.stateHash());
   expect(dropped.mock.calls.map(([name]) => name).sort()).toEqual(['liar', 'mortal']);
 });

@@ -5,7 +5,7 @@ import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { ChannelResponseStatus } from '#chain-core/network/messages';
 import { ChainChannel, ChainChannelGroup, type ChainChannelEndpoint } from '#chain-core/node';
 import type { Exception } from '#toolkit/exceptions';
-import { sleep } from '#toolkit/deferred';
+import { cancelSleep, sleep } from '#toolkit/deferred';
 import type { Forgers } from '../block-loop';
 import type { ChainNode } from '../chain-node';
 import { ChainArchive } from './chain-archive';
@@ -16,6 +16,8 @@ const { log } = moduleExceptions('CHANNEL', 'NodeNetwork');
 /** What else a peer sends that makes no sense, before the node wants no more of it. */
 const MOST_FAULTS = 10;
 const MOST_WAITING = 20_000;
+const WATCH_INTERVAL = 5 * 60_000;
+const MOST_MISSED = 3;
 
 /** Searching is work: a peer can have ten pages a second. */
 const SEARCH_LIMIT = { lockTimespan: 100, refuseTimespan: 100 };
@@ -54,7 +56,27 @@ export class NodeNetwork {
     this.serve(channel);
     this.group.addChainChannel(channel);
     this.greet(channel).catch((error: unknown) => log('%s does not listen: %o', address, error));
+    void this.watch(channel);
     return channel;
+  }
+
+  /** Measures how far away the peer is, and lets go of one that no longer answers: its connection may not know. */
+  private async watch(channel: ChainChannel): Promise<void> {
+    const { time } = this.node.core;
+    let pause: Promise<void> | undefined;
+    channel.onClose(() => pause && cancelSleep(pause));
+    for (let missed = 0; missed < MOST_MISSED;) {
+      await (pause = sleep(WATCH_INTERVAL));
+      const start = time.now();
+      try {
+        await channel.getPeerInfo();
+        channel.pushDelayHistroy(time.now() - start);
+        missed = 0;
+      } catch {
+        missed++;
+      }
+    }
+    channel.close('No answer');
   }
 
   /** Tells a new peer what the others know already. */

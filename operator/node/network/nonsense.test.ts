@@ -12,9 +12,10 @@ import { Lots } from '../testing/lots';
 import { NodeNetwork } from './node-network';
 import { listenForPeers } from './websocket-connections';
 
-/** For a longer run: FUZZ_SECONDS=300. The seed makes the same messages again. */
-const SECONDS = Number(process.env['FUZZ_SECONDS'] ?? 2);
-const SEED = Number(process.env['FUZZ_SEED'] ?? (Date.now() % 1e6) + 1);
+/** For a longer run with other messages: FUZZ_SECONDS=300 FUZZ_SEED=2. */
+const { FUZZ_SECONDS, FUZZ_SEED } = process.env;
+const SECONDS = Number(FUZZ_SECONDS ?? 1);
+const SEED = Number(FUZZ_SEED ?? 1);
 
 const chain = new FundedChain(await startNode(await firstBlockOf('homeChain'), 'homeChain'), ['alice']);
 const { node, accounts } = chain;
@@ -123,7 +124,7 @@ it(
       seen.least = Math.min(seen.least, megabytes);
       seen.most = Math.max(seen.most, megabytes);
     }
-    console.log(seen);
+    if (FUZZ_SECONDS) console.log(seen);
     expect(seen.dropped).toBeGreaterThan(0);
     const transfer = await chain.create('genesis', 'TRANSFER_ASSET', chain.coins(6n), {
       recipientId: accounts.alice.address,

@@ -2,79 +2,22 @@ import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import { ErrorCodeTable } from '#chain-core/model/errors/error-codes';
 import { moduleExceptions } from '#chain-core/model/errors/refusals';
 import { ChannelCommand } from '#chain-core/model/peers/channel-command';
-import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
 import { TransactionHelper } from '#chain-core/transactions/transaction-helper';
 import { Injectable, ModuleStroge, Resolve } from '#toolkit/module-store';
-import { mapOrderedResultList, OrderedResultList } from '#toolkit/result-streams';
-import { askAround, type Outcome } from './ask-around';
-import { placeOf, type Place } from './asked-for';
-import type { ChainChannel, TransactionSort } from './chain-channel';
+import { askAround } from './ask-around';
+import type { ChainChannel } from './chain-channel';
 import type { BlockQuery } from './chain-channel-base';
 import { ChainChannelHelper } from './chain-channel-helper';
 import type { RequestOptions } from './channel-engine';
 import type { GroupOptions } from './channel-members';
-import type { AnswerOf } from './commands';
-import { GroupBroadcasts, type GroupAborterOptions } from './group-broadcasts';
-import { ListRun, type Verbose } from './list-run';
+import { GroupLists, type RunOptions } from './group-lists';
 import type { ChannelFilter } from './parallel-task';
-import { SerialRangeSet } from './serial-range-set';
 
-const {
-  log,
-  error: logError,
-  AbortException,
-  TimeOutException,
-} = moduleExceptions('CHANNEL', 'ChainChannelGroup');
-
-export interface RunOptions extends GroupAborterOptions {
-  readonly channelFilter?: ChannelFilter;
-  /** Fails when there is no peer; otherwise waits for one. */
-  readonly abortWhenNoChainChannel?: boolean;
-}
-
-export interface PageOptions extends RunOptions {
-  /** How many entries to ask for at once. */
-  readonly queryUnitLength?: number;
-}
-
-export interface TransactionListQuery {
-  readonly signature?: string;
-  readonly maxHeight?: number;
-  readonly offset?: number;
-  readonly limit?: number;
-  readonly [condition: string]: unknown;
-}
-
-export type TransactionIndex = AnswerOf<'INDEX_TRANSACTION'>['tIndexes'][number];
-
-/** Transactions one behind the other in a block, by the places that their records name. */
-export interface PlaceRange extends Place {
-  readonly length?: number;
-}
-
-const PAGE_SIZE = 100;
-/** How many peers may fail before a page or batch is given up. */
-const PATIENCE = 102;
-
-/** The two lists that can be had page by page. */
-const pagedQueries = {
-  queryTransactions: {
-    can: 'canQueryTransactions',
-    limit: 'limitQueryTransactions',
-    answer: ChannelCommand.QUERY_TRANSACTION_RETURN,
-    results: 'transactions',
-  },
-  indexTransactions: {
-    can: 'canIndexTransactions',
-    limit: 'limitIndexTransactions',
-    answer: ChannelCommand.INDEX_TRANSACTION_RETURN,
-    results: 'tIndexes',
-  },
-} as const;
+const { log, AbortException, TimeOutException } = moduleExceptions('CHANNEL', 'ChainChannelGroup');
 
 /** Several peers that answer together. */
 @Injectable('chainChannelGroup', { dependencies: ['channels', 'groupName', 'groupOptions'] as never })
-export class ChainChannelGroup extends GroupBroadcasts {
+export class ChainChannelGroup extends GroupLists {
   static create(
     modules: ModuleStroge,
     channels: Iterable<ChainChannel> = [],
@@ -85,18 +28,6 @@ export class ChainChannelGroup extends GroupBroadcasts {
     const own = new ModuleStroge(Object.entries({ channels, groupName, groupOptions }), modules);
     return Resolve(ChainChannelGroup, own);
   }
-
-  private lastRun = 0;
-
-  private taskId(what: string): string {
-    return `Group(${this.groupName}) ${what}-${Date.now()}.${++this.lastRun}`;
-  }
-
-  private aborterOf(options: RunOptions) {
-    return this.chainChannelHelper.parserAborterOptions(options, { channelGroup: this });
-  }
-
-  // Blocks
 
   /** The first peer that has the block gives it. Nothing, when nobody has it or the time is over. */
   async queryBlock(query: BlockQuery, options: RunOptions = {}): Promise<BlockModel | undefined> {
@@ -147,214 +78,4 @@ export class ChainChannelGroup extends GroupBroadcasts {
   findBlock(query: BlockQuery, options?: RunOptions): Promise<BlockModel | undefined> {
     return this.queryBlock(query, options);
   }
-
-  // Lists
-
-  queryTransactions(
-    query: TransactionListQuery,
-    sort?: TransactionSort,
-    options?: PageOptions,
-    list = new OrderedResultList<TransactionInBlock>(),
-  ): OrderedResultList<TransactionInBlock> {
-    return resultsOf(this.queryTransactionsVerbose(query, sort, options), list);
-  }
-
-  indexTransactions(
-    query: TransactionListQuery,
-    sort?: TransactionSort,
-    options?: PageOptions,
-    list = new OrderedResultList<TransactionIndex>(),
-  ): OrderedResultList<TransactionIndex> {
-    return resultsOf(this.indexTransactionsVerbose(query, sort, options), list);
-  }
-
-  downloadTransactions(
-    ranges: readonly PlaceRange[],
-    options?: RunOptions,
-    list = new OrderedResultList<TransactionInBlock>(),
-  ): OrderedResultList<TransactionInBlock> {
-    return resultsOf(this.downloadTransactionsVerbose(ranges, options), list);
-  }
-
-  /** The verbose forms tell what happens on the way, too. */
-  queryTransactionsVerbose(
-    query: TransactionListQuery,
-    sort?: TransactionSort,
-    options?: PageOptions,
-    list?: OrderedResultList<Verbose<TransactionInBlock>>,
-  ): OrderedResultList<Verbose<TransactionInBlock>> {
-    return this.queryPages('queryTransactions', query, sort, options, list);
-  }
-
-  indexTransactionsVerbose(
-    query: TransactionListQuery,
-    sort?: TransactionSort,
-    options?: PageOptions,
-    list?: OrderedResultList<Verbose<TransactionIndex>>,
-  ): OrderedResultList<Verbose<TransactionIndex>> {
-    return this.queryPages('indexTransactions', query, sort, options, list);
-  }
-
-  private queryPages<T>(
-    name: keyof typeof pagedQueries,
-    { offset = 0, limit = 0, ...query }: TransactionListQuery,
-    sort: TransactionSort = {},
-    options: PageOptions = {},
-    given?: OrderedResultList<Verbose<T>>,
-  ): OrderedResultList<Verbose<T>> {
-    const kind = pagedQueries[name];
-    const { maxHeight = 0 } = query;
-    const wanted = query.signature ? 1 : limit || Infinity;
-    const share = limit ? Math.ceil(limit / (this.size || 1)) : PAGE_SIZE;
-    const unit = options.queryUnitLength ?? share;
-    let delivered = 0;
-    return this.fillList(name, kind, options, given, async ({ ask, tell }) => {
-      const from = offset + delivered;
-      let size = 0;
-      const results = await ask({
-        about: `<offset:${from},limit:${unit}>`,
-        details: `\n[query:]${JSON.stringify(query)}\n[sort:]${JSON.stringify(sort)}`,
-        filter: (channel) => channel.maybeHeight >= maxHeight,
-        request(channel, requestOptions): Promise<Outcome> {
-          size = Math.min(unit, wanted - delivered, channel[kind.limit]);
-          return channel[name]({ ...query, offset: from, limit: size }, sort, requestOptions);
-        },
-        take: (answer) => (answer as unknown as Readonly<Record<string, readonly T[]>>)[kind.results],
-      });
-      for (const value of results) tell({ type: 'result', value });
-      delivered += results.length;
-      return results.length === size && delivered < wanted ? 'more' : 'end';
-    });
-  }
-
-  downloadTransactionsVerbose(
-    ranges: readonly PlaceRange[],
-    options: RunOptions = {},
-    given?: OrderedResultList<Verbose<TransactionInBlock>>,
-  ): OrderedResultList<Verbose<TransactionInBlock>> {
-    const kind = {
-      can: 'canDownloadTransactions',
-      answer: ChannelCommand.DOWNLOAD_TRANSACTION_RETURN,
-    } as const;
-    const places = placesIn(ranges);
-    const batchSize = Math.max(1, Math.ceil((this.limitDownloadTransactions || 1) / Math.SQRT2));
-    let done = 0;
-    return this.fillList('downloadTransactions', kind, options, given, async ({ ask, tell }) => {
-      const batch = places.slice(done, done + batchSize);
-      const order = new Map(batch.map((place, i) => [keyOf(place), i]));
-      const height = Math.max(...batch.map((place) => place.height));
-      const asked = this._formatHiList(batch);
-      const records = batch.length
-        ? await ask({
-            about: `<${asked.map((run) => `${keyOf(run)}:${run.length}`).join(',')}`,
-            filter: ({ maybeHeight }) => maybeHeight >= height,
-            request: (channel, requestOptions) =>
-              channel.downloadTransactions(asked.map(this.onWire), requestOptions),
-            take: ({ transactions }) => (transactions.length === batch.length ? transactions : undefined),
-          })
-        : [];
-      const placeIn = (record: TransactionInBlock) => order.get(keyOf(placeOf(record)))!;
-      for (const value of [...records].sort((a, b) => placeIn(a) - placeIn(b)))
-        tell({ type: 'result', value });
-      done += batch.length;
-      return done < places.length ? 'more' : 'end';
-    });
-  }
-
-  /** Dunmore has another name for a place. */
-  private readonly onWire = ({ height, tIndex, length }: Required<PlaceRange>) =>
-    this.config.generation.name === 'dunmore'
-      ? { height, index: tIndex, length }
-      : { height, tIndex, length };
-
-  /** Places one behind the other become a range. */
-  _formatHiList(places: readonly Place[]): Required<PlaceRange>[] {
-    const blocks = new Map<number, Set<number>>();
-    for (const { height, tIndex } of places)
-      blocks.set(height, (blocks.get(height) ?? new Set()).add(tIndex));
-    return [...blocks.entries()]
-      .sort(([a], [b]) => a - b)
-      .flatMap(([height, indexes]) =>
-        new SerialRangeSet([...indexes].sort((a, b) => a - b))
-          .getRangeSet()
-          .map(({ start: tIndex, length }) => ({ height, tIndex, length })),
-      );
-  }
-
-  /** The one way in which all lists are filled: each part is asked of one peer after the other, until it is there. */
-  private fillList<T>(
-    name: keyof typeof pagedQueries | 'downloadTransactions',
-    kind: {
-      readonly can: 'canQueryTransactions' | 'canIndexTransactions' | 'canDownloadTransactions';
-      readonly answer: ChannelCommand;
-    },
-    options: RunOptions,
-    given: OrderedResultList<Verbose<T>> | undefined,
-    fetchPart: (part: { ask: AskForPart; tell: ListRun<T>['tell'] }) => Promise<'more' | 'end'>,
-  ): OrderedResultList<Verbose<T>> {
-    const list = given ?? new OrderedResultList<Verbose<T>>();
-    const taskId = this.taskId(name);
-    const { channelFilter, abortWhenNoChainChannel } = options;
-    const helpers = this.$startParallelTask(taskId, {
-      channelFirewall: (channel) => channel[kind.can] && (channelFilter?.(channel) ?? true),
-      abortWhenNoChainChannel,
-      taskResponseCmd: kind.answer,
-    });
-    const aborter = this.aborterOf(options);
-    const run = new ListRun(list, !!given, aborter, () => this.$releaseParallelTask(taskId));
-    const ask: AskForPart = ({ about, details = '', filter, request, take }) => {
-      const timeoutException = ({ chainChannel: { address } }: { chainChannel: { address: string } }) =>
-        new TimeOutException(`peer(${address}) ${name}(${about}) timeout.${details}`);
-      return askAround({
-        helpers,
-        filter,
-        ask: (channel) => request(channel, { ...this.requestOptions(aborter), timeoutException }),
-        take,
-        patience: PATIENCE,
-        isOver: () => run.isOver,
-        tell: run.tell,
-        onFailure: (failure, times) => {
-          if (TimeOutException.is(failure)) return;
-          logError('[GROUP]:%s [QUERY]:%s%s [TIMES]:%d %o', this.groupName, about, details, times, failure);
-        },
-      });
-    };
-    void run.fill(() => fetchPart({ ask, tell: run.tell }));
-    return list;
-  }
-}
-
-type AskForPart = <Answer extends Outcome, Result>(part: {
-  /** Names the part when a peer is too slow. */
-  readonly about: string;
-  readonly details?: string;
-  readonly filter: ChannelFilter;
-  readonly request: (channel: ChainChannel, options: RequestOptions) => Promise<Answer>;
-  readonly take: (answer: Answer) => Result | undefined;
-}) => Promise<Result>;
-
-function keyOf({ height, tIndex }: Place): string {
-  return `${height}/${tIndex}`;
-}
-
-/** Each once, in their order. */
-function placesIn(ranges: readonly PlaceRange[]): Place[] {
-  const places = new Map<string, Place>();
-  for (const { height, tIndex, length = 1 } of ranges) {
-    for (let i = 0; i < Math.max(1, length); i++) {
-      const place = { height, tIndex: tIndex + i };
-      if (!places.has(keyOf(place))) places.set(keyOf(place), place);
-    }
-  }
-  return [...places.values()];
-}
-
-function resultsOf<T>(
-  verbose: OrderedResultList<Verbose<T>>,
-  list: OrderedResultList<T>,
-): OrderedResultList<T> {
-  mapOrderedResultList<Verbose<T>, T>(verbose, list, (item) =>
-    item.type === 'result' ? { filter: true, map: item.value } : { filter: false },
-  );
-  return list;
 }

@@ -6,9 +6,9 @@ import type { MessageModel } from '#chain-core/model/wire/message-model';
 import { PromiseOut } from '#toolkit/deferred';
 import type { Exception } from '#toolkit/exceptions';
 import type { AborterOptions } from './aborter-options';
-import { ChainChannelBase } from './chain-channel-base';
 import { isRequest } from './commands';
 import { ChainChannelMessage, ChannelErrorReturn, ChannelResponseStatus } from './messages';
+import { KnownPeer } from './known-peer';
 import { PostQueue } from './post-queue';
 import { RequestLimits, RequestLimitStrategy, type ResponseLimitConfig } from './request-limits';
 
@@ -35,23 +35,17 @@ const MESSAGE_VERSION = 2;
 const LAST_ID = 0xffff_ffff;
 /** How many requests of one peer are worked on at once. More are refused. */
 const MOST_REQUESTS = 256;
-const DELAY_SAMPLES = 32;
 
 interface PendingRequest extends PromiseOut<Uint8Array> {
   readonly cmd: ChannelCommand;
 }
 
 /** Sends requests to one peer, finds their answers, and receives what the peer asks. */
-export abstract class ChannelEngine extends ChainChannelBase {
+export abstract class ChannelEngine extends KnownPeer {
   readonly MESSAGE_VERSION = MESSAGE_VERSION;
   protected _closed = false;
-  protected _maybeHeight = 1;
-  protected _lastConsensusVersion = 1;
-  protected _address = '';
   protected readonly reqresLimitInfoEM = new RequestLimits(() => this.timeHelper.now());
   private readonly _msgPostQuene = new Map<ChannelCommand, PostQueue>();
-  private readonly _delayHistroyList = new Float32Array(DELAY_SAMPLES);
-  private meanDelay?: number;
   private queueTimes?: Map<ChannelCommand, number>;
 
   private lastId = 0;
@@ -76,40 +70,8 @@ export abstract class ChannelEngine extends ChainChannelBase {
   /** Hears of an answer that nobody waits for, since the request was sent without waiting. */
   protected abstract takeAnswerToNobody(cmd: ChannelCommand, binary: Uint8Array): void;
 
-  // What is known of the peer
-
-  get maybeHeight(): number {
-    return this._maybeHeight;
-  }
-
-  get lastConsensusVersion(): number {
-    return this._lastConsensusVersion;
-  }
-
-  get address(): string {
-    return this._address;
-  }
-
-  set address(address: string) {
-    this._address = address;
-  }
-
   get isClosed(): boolean {
     return this._closed;
-  }
-
-  get delay(): number {
-    if (this.meanDelay === undefined) {
-      const samples = this._delayHistroyList.filter((sample) => sample !== 0);
-      this.meanDelay = samples.length && samples.reduce((sum, sample) => sum + sample, 0) / samples.length;
-    }
-    return this.meanDelay;
-  }
-
-  pushDelayHistroy(ms: number): void {
-    this._delayHistroyList.copyWithin(0, 1);
-    this._delayHistroyList[DELAY_SAMPLES - 1] = ms;
-    this.meanDelay = undefined;
   }
 
   /** A silent peer costs this time, and no more. */
