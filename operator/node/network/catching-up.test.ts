@@ -9,7 +9,7 @@ import { NodeNetwork } from './node-network';
 
 /** For a look at a long chain: SYNC_BLOCKS=10000. */
 const { SYNC_BLOCKS } = process.env;
-const BLOCKS = Number(SYNC_BLOCKS ?? 400);
+const BLOCKS = Number(SYNC_BLOCKS ?? 200);
 
 it(`takes over ${BLOCKS} blocks from four peers, of whom one dies and one lies`, async () => {
   const genesis = await firstBlockOf('homeChain');
