@@ -6,6 +6,7 @@ import { wordlist } from '@scure/bip39/wordlists/english.js';
 import { verifyMessage } from 'ethers';
 import { addressOf, createKeypair, detachedVerify } from '#chain-core/model/accounts/account-keys';
 import { SITE_PORT } from '../playwright.config';
+import { createLockedWallet, enterPassword, leaveFor } from './support/locked-wallet';
 import { enterPhrase, PASSWORD } from './support/new-wallet';
 import { TesselHost } from './support/tessel-host';
 
@@ -159,6 +160,101 @@ test('another app asks for addresses and signatures, and the ledgers take what w
     await accept(signature);
     await expect(signaturePage(page)).toHaveCount(0);
   }
-  expect([...(await host.raw()).answerCounts.values()]).toEqual(Array(1 + kinds.length).fill(1));
+  expect([...(await host.connected()).answerCounts.values()]).toEqual(Array(1 + kinds.length).fill(1));
+  host.stop();
+});
+
+test('whatever asks is answered once: without a wallet, behind the lock, and whatever it asks for', async ({
+  page,
+}) => {
+  const host = await TesselHost.start({
+    answers: {
+      'shop.example.tessel': shop,
+      'liar.example.tessel': { short_name: 'Ravelin' },
+      'markup.example.tessel': {
+        short_name: '<img src=x onerror=alert(1)>',
+        icons: [{ src: 'javascript:alert(1)' }],
+      },
+    },
+  });
+  const ask = (path: string, query: Record<string, string> = {}, from?: string) =>
+    host.ask(`/wallet/authorize/${path}`, query, from);
+  const refuse = (requestPage = addressPage(page)) => requestPage.locator('footer button').first().click();
+
+  await page.goto(host.page);
+  expect(await ask('address')).toBeNull(); // nobody has a wallet yet
+
+  await createLockedWallet(page, host.page);
+  await leaveFor(page, 61_000);
+  await expect(page.locator('w-wallet-sign-in-page')).toBeVisible();
+  const early = ask('address');
+  await page.waitForTimeout(1_000);
+  await expect(addressPage(page)).toHaveCount(0);
+  await enterPassword(page, PASSWORD);
+  await expect(addressPage(page)).toBeVisible();
+  await page.goBack();
+  expect(await early).toBeNull();
+
+  // At a new start, too
+  await page.reload();
+  await expect(page.locator('w-wallet-sign-in-page')).toBeVisible();
+  const first = ask('address', { type: 'all' }, 'markup.example.tessel');
+  await page.waitForTimeout(2_500);
+  await expect(addressPage(page)).toHaveCount(0);
+  await enterPassword(page, PASSWORD);
+  await expect(addressPage(page)).toContainText('<img src=x onerror=alert(1)>');
+  await refuse();
+  expect(await first).toBeNull();
+
+  for (const from of ['liar.example.tessel', 'nobody.example.tessel']) {
+    const asked = ask('address', {}, from);
+    await expect(addressPage(page)).toContainText('Unknown app');
+    await expect(addressPage(page)).toContainText(from);
+    await refuse();
+    expect(await asked).toBeNull();
+  }
+
+  // What is never signed does not even bother the user.
+  const own = 'c9Xt2E1sGkFxxmWuTW68B5C5HiJn14FPAt';
+  const [chainName, senderAddress, receiveAddress] = ['Ravelin', own, own];
+  const certificate = JSON.stringify({ body: { version: 1 }, signature: { senderId: own } });
+  const evm = {
+    chainName: 'Ethereum',
+    senderAddress: `0x${'1'.repeat(40)}`,
+    receiveAddress: `0x${'2'.repeat(40)}`,
+  };
+  for (const request of [
+    { type: 0, chainName, senderAddress, message: certificate },
+    { type: 3, chainName, senderAddress, message: certificate },
+    { type: 0, chainName, senderAddress, message: `device:LSK-${own}-00ff` },
+    { type: 0, chainName, senderAddress, message: '\b\u0001\u0012' },
+    { type: 1, ...evm, balance: '1', contractInfo: { assetType: 'ETH', decimals: 2 } },
+    { type: 1, chainName, senderAddress, receiveAddress, balance: '-1' },
+    { type: 1, chainName, senderAddress, receiveAddress: '<b>me</b>', balance: '1' },
+    { type: 1, chainName: 'No Chain', senderAddress, receiveAddress, balance: '1' },
+    { type: 1, chainName },
+    'no request',
+  ]) {
+    expect(await ask('signature', { signaturedata: JSON.stringify([request]) })).toBeNull();
+  }
+  expect(await ask('signature', { signaturedata: 'no JSON' })).toBeNull();
+  expect(await host.ask('/wallet/export/keys')).toBeNull();
+  await expect(signaturePage(page)).toHaveCount(0);
+
+  // One app asks without end, and another one for far too much.
+  const connection = await host.connected();
+  const many = Array.from({ length: 10_000 }, () => ask('address', {}, 'flood.example.tessel'));
+  const huge = await connection.request(`http://x/${'x'.repeat(100 * 2 ** 20)}`, {});
+  expect(huge.statusCode).toBe(413);
+  for (let shown = 0; shown < 3; shown++) {
+    await expect(addressPage(page)).toContainText('flood.example.tessel');
+    await refuse();
+    await expect(addressPage(page)).toHaveCount(0);
+  }
+  expect(new Set(await Promise.all(many))).toEqual(new Set([null]));
+  expect(new Set(connection.answerCounts.values())).toEqual(new Set([1]));
+
+  await page.getByRole('tab', { name: 'Wallet' }).click();
+  await expect(page.getByTestId('wallet').getByRole('heading')).toBeVisible();
   host.stop();
 });

@@ -1,5 +1,6 @@
 import { createServer, request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { WebSocketServer, type WebSocket } from 'ws';
 import { SITE_PORT } from '../../playwright.config';
 
@@ -25,14 +26,13 @@ export interface HostOptions {
 export class TesselHost {
   readonly calls: ModuleCall[] = [];
   readonly windowState: Record<string, string> = { topBarBackgroundColor: '#123456' };
-  private readonly connected: Promise<ExternalConnection>;
-  private connect!: (connection: ExternalConnection) => void;
+  /** Every start of the app makes a new one. */
+  private connection?: ExternalConnection;
 
   private constructor(
     private readonly options: HostOptions,
     private readonly server = createServer((request, response) => this.answer(request, response)),
   ) {
-    this.connected = new Promise((resolve) => (this.connect = resolve));
     const sockets = new WebSocketServer({ server, maxPayload: 2 ** 28 });
     sockets.on('connection', (socket, request) => this.accept(socket, request));
   }
@@ -60,7 +60,7 @@ export class TesselHost {
     query: Record<string, string> = {},
     from = 'shop.example.tessel',
   ): Promise<unknown> {
-    const connection = await this.connected;
+    const connection = await this.connected();
     const url = `http://ravelin.tessel${path}?${new URLSearchParams(query)}`;
     const { statusCode, body } = await connection.request(url, { 'X-External-Tessel-Host': from });
     if (statusCode !== 200) throw new Error(`status ${statusCode}`);
@@ -68,8 +68,9 @@ export class TesselHost {
   }
 
   /** For what no app would send. */
-  raw(): Promise<ExternalConnection> {
-    return this.connected;
+  async connected(): Promise<ExternalConnection> {
+    while (!this.connection?.isOpen) await sleep(50);
+    return this.connection;
   }
 
   private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -97,7 +98,7 @@ export class TesselHost {
 
   private accept(socket: WebSocket, { headers, url = '' }: IncomingMessage): void {
     if (headers.host?.startsWith('external')) {
-      if (url === '/wallet-1') this.connect(new ExternalConnection(socket));
+      if (url === '/wallet-1') this.connection = new ExternalConnection(socket);
       else socket.terminate();
       return;
     }
@@ -158,6 +159,10 @@ export class ExternalConnection {
         this.received = this.received.subarray(end);
       }
     });
+  }
+
+  get isOpen(): boolean {
+    return this.socket.readyState === this.socket.OPEN;
   }
 
   request(url: string, headers: Record<string, string>): Promise<Answer> {

@@ -74,7 +74,7 @@ export interface ChainServiceInterface<Transaction = unknown> {
   /** The signed authorisation of the key's address for the device. */
   getChainAuthInfo(privateKey: string, deviceId: string): Promise<ChainAuthInfo>;
   /** Fails for a text whose signature would mean something to a chain or to the operator. */
-  checkMessage(message: string): void;
+  checkMessage(message: string): Promise<void>;
   /** @param secret the mnemonic on internal chains, the private key on the others */
   signMessage(message: string, secret: string): Promise<string>;
 }
@@ -291,7 +291,7 @@ export abstract class ChainServiceBase {
   }
 
   /** Another app may ask for signatures: one that it could use as the user's authorisation is never made. */
-  checkMessage(message: string): void {
+  async checkMessage(message: string): Promise<void> {
     if (isAuthorisationText(message))
       throw new Error('A device authorisation cannot be signed as a message.');
   }

@@ -122,13 +122,13 @@ export abstract class InternalChainServiceBase extends ChainServiceBase {
     return { ...authorised, signature: await this.larkspireCrypto.signToString(text, secretKey) };
   }
 
-  override checkMessage(message: string): void {
-    super.checkMessage(message);
+  override async checkMessage(message: string): Promise<void> {
+    await super.checkMessage(message);
     refuseChainDocument(message);
   }
 
   async signMessage(message: string, secret: string): Promise<string> {
-    this.checkMessage(message);
+    await this.checkMessage(message);
     const { secretKey } = await this.createKeypair(secret);
     return this.larkspireCrypto.signToString(encodeStringToUTF8(message), secretKey);
   }

@@ -93,7 +93,7 @@ export abstract class OutsideChainService extends ChainServiceBase implements Ch
   }
 
   async signMessage(message: string, privateKey: string): Promise<string> {
-    this.checkMessage(message);
+    await this.checkMessage(message);
     return this.signText(message, privateKey);
   }
 

@@ -65,12 +65,12 @@ export class TronChainService extends OutsideChainService {
     return this.signHex(hexOfText(text), privateKey);
   }
 
-  override checkMessage(message: string): void {
-    super.checkMessage(textOfHex(hexFormOf(message).slice(2)));
+  override async checkMessage(message: string): Promise<void> {
+    await super.checkMessage(textOfHex(hexFormOf(message).slice(2)));
   }
 
   override async signMessage(message: string, privateKey: string): Promise<string> {
-    this.checkMessage(message);
+    await this.checkMessage(message);
     return this.signHex(hexFormOf(message), privateKey);
   }
 

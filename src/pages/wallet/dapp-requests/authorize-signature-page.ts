@@ -44,7 +44,7 @@ export class WalletAuthorizeSignaturePage extends PageBase {
   protected readonly request = this.desk.shown!;
   /** In the order of the requests. Those without rows are not ready yet. */
   @PageBase.State() protected jobs: readonly SignatureJob[] = this.request.signatures.map((request) => {
-    return { request, title: titleOf(request), rows: [] };
+    return { title: titleOf(request), rows: [] };
   });
 
   @PageBase.OnInit()

@@ -177,8 +177,16 @@ function side(name: 'to' | 'be', record: OutsideRecord): OutsideRecord {
   return {
     parentAssetType: record[`${name}ExchangeParentAssetType`],
     assetType: record[`${name}ExchangeAssetType`],
-    amount: record[`${name}ExchangeAssetPrealnum`],
+    amount: record[`${name}ExchangeAssetPrealnum`] ?? wantedByRatio(record),
   };
+}
+
+/** An offer may name a price in place of what it wants. */
+function wantedByRatio({ toExchangeAssetPrealnum: offered, assetExchangeWeightRatio }: OutsideRecord) {
+  const { toExchangeAssetWeight: to, beExchangeAssetWeight: be } = (assetExchangeWeightRatio ??
+    {}) as OutsideRecord;
+  const isPriced = [offered, to, be].every((number) => /^[1-9]\d*$/.test(String(number)));
+  return isPriced ? String((BigInt(String(offered)) * BigInt(String(be))) / BigInt(String(to))) : undefined;
 }
 
 /** Amounts for assets, names for everything else. */

@@ -14,25 +14,35 @@ import { entityKindOf, thingText, type EntityStep } from './entity-kinds';
 import { visibleText } from './outside-text';
 import {
   WALLET_AUTHORIZE_SIGNATURE_TYPE as TYPE,
+  type EntityDetail,
   type OutsideRecord,
   type SignatureRequest,
 } from './signature-request';
 
 /** A request as the user sees it, and the way to its signature. */
 export interface SignatureJob {
-  readonly request: SignatureRequest;
   readonly title: string;
+  /** None until all is known. */
   readonly rows: readonly DetailRow[];
+  /** What the app says of the things that move. */
+  readonly details?: readonly EntityDetail[];
   /** What is signed, to the letter, where rows cannot say it all. */
   readonly content?: string;
   /** Why it cannot be signed. */
   readonly problem?: string;
   readonly payer?: PayPasswordKey;
-  /** @param turn how many transactions of the same sender are signed together with this one, and before it */
-  readonly sign?: (password: PayPasswordCheckEntry | undefined, turn: number) => Promise<unknown>;
+  readonly sign?: Sign;
 }
 
-type Prepared = Pick<SignatureJob, 'rows' | 'content' | 'sign'> & { readonly paid?: boolean };
+/** @param turn how many transactions of the same sender are signed before this one, and sent together with it */
+type Sign = (password: PayPasswordCheckEntry | undefined, turn: number) => Promise<unknown>;
+
+interface Prepared {
+  readonly sign: Sign;
+  readonly content?: string;
+  /** In smallest units. What has one needs the sender's pay password, too. */
+  readonly fee?: string | bigint;
+}
 
 /** Makes of other apps' requests what the user can judge, and signs what was judged. */
 @Injectable({ providedIn: 'root' })
@@ -44,7 +54,7 @@ export class SignatureJobs {
   /** Fails for a request that lies, or that asks for what is never signed: the user is not bothered with it. */
   async check(request: SignatureRequest): Promise<void> {
     const { type, chainName: chain, senderAddress, receiveAddress, message, balance } = request;
-    const { service, symbol, decimals } = this.chains.getChainInfo(chain);
+    const { service } = this.chains.getChainInfo(chain);
     for (const address of [senderAddress, receiveAddress]) {
       if (address && !(await service.isAddress(address)))
         throw new Error(`${address} is no address of ${chain}`);
@@ -52,33 +62,33 @@ export class SignatureJobs {
     if (type === TYPE.message || type === TYPE.json) {
       if (!message) throw new Error('There is no message to sign.');
       if (type === TYPE.json) JSON.parse(message);
-      service.checkMessage(message);
+      await service.checkMessage(message);
     }
     if (type === TYPE.transfer) {
       if (!receiveAddress || !balance) throw new Error('The transfer is not complete.');
-      const { contractInfo } = request;
-      const asset = await this.assetOf(request);
-      const claimed = contractInfo?.decimals ?? asset.decimals;
-      if (Number(claimed) !== asset.decimals)
+      const asset = await this.findAsset(request);
+      const claimed = request.contractInfo?.decimals;
+      if (asset && claimed !== undefined && Number(claimed) !== asset.decimals)
         throw new Error(`${asset.assetType} has ${asset.decimals} decimals, not ${claimed}.`);
-      const isToken = asset.assetType !== symbol;
-      if (!isToken && contractInfo && asset.decimals !== decimals) throw new Error('Not the main asset.');
     }
   }
 
   /** As it is stored: what another app says of an asset counts for nothing. */
-  private async assetOf({ chainName: chain, senderAddress, contractInfo, assetType }: SignatureRequest) {
+  private async findAsset({ chainName: chain, senderAddress, contractInfo, assetType }: SignatureRequest) {
     const { symbol, decimals } = this.chains.getChainInfo(chain);
     const wanted = contractInfo?.assetType ?? assetType ?? symbol;
+    // Internal chains have one number of decimals for all assets.
+    if (wanted === symbol || this.chains.isLarkspireChainByChainName(chain))
+      return { assetType: wanted, decimals };
     const sender = await this.findSender(chain, senderAddress);
     const stored = sender?.assets.find((asset) => asset.assetType === wanted);
-    // Internal chains have one number of decimals for all assets.
-    const isKnown = wanted === symbol || this.chains.isLarkspireChainByChainName(chain);
-    if (!stored && !isKnown)
-      throw new Error(
-        $localize`:@@dapp.unknownToken:${visibleText(wanted)}:asset: is not among the assets of your wallet`,
-      );
-    return { assetType: wanted, decimals: isKnown ? decimals : Number(stored!.decimals) };
+    return stored && { assetType: wanted, decimals: Number(stored.decimals) };
+  }
+
+  private async assetOf(request: SignatureRequest) {
+    const asset = await this.findAsset(request);
+    if (!asset) throw new Error($localize`:@@dapp.unknownToken:Add this token to your assets first`);
+    return asset;
   }
 
   private async findSender(chain: string, address: string): Promise<ChainAddressInfo | undefined> {
@@ -90,26 +100,56 @@ export class SignatureJobs {
   }
 
   async prepare(request: SignatureRequest): Promise<SignatureJob> {
-    const { chainName: chain, senderAddress } = request;
-    const title = titleOf(request);
-    const sender = await this.findSender(chain, senderAddress);
+    const { type, chainName: chain, senderAddress } = request;
+    const { symbol, decimals } = this.chains.getChainInfo(chain);
+    const details = type === TYPE.ENTITY ? request.details : undefined;
+    const subject = { title: titleOf(request), details };
     const rows = [
       { label: $localize`:@@payment.chain:Network`, text: chain },
       { label: $localize`:@@payment.from:From`, text: senderAddress },
     ];
-    if (!sender) {
-      const problem = $localize`:@@dapp.notImported:This address is not in your wallet`;
-      return { request, title, rows, problem };
-    }
     try {
-      const { paid, ...job } = await this.prepareKind(request, sender);
+      rows.push(...(await this.subjectRows(request)));
+      const sender = await this.findSender(chain, senderAddress);
+      if (!sender) throw new Error($localize`:@@dapp.notImported:This address is not in your wallet`);
+      const { fee, content, sign } = await this.prepareKind(request, sender);
+      if (fee !== undefined) {
+        const text = `${trimZeros(fromBaseUnits(fee, decimals))} ${symbol}`;
+        rows.push({ label: $localize`:@@payment.fee:Network fee`, text });
+      }
       const { address, mnemonic } = sender;
-      const key = paid ? await this.payments.getPayPasswordKey(chain, address) : undefined;
+      const key = fee === undefined ? '' : await this.payments.getPayPasswordKey(chain, address);
       const payer = { chain, address, mnemonic, larkspirePasswordPublicKey: key ?? '' };
-      return { request, title, payer, ...job, rows: [...rows, ...job.rows] };
+      return { ...subject, rows, content, payer, sign };
     } catch (error) {
-      return { request, title, rows: [...rows, ...this.staticRows(request)], problem: failureText(error) };
+      return { ...subject, rows, problem: failureText(error) };
     }
+  }
+
+  /** What the request is about, and nothing that is not signed. */
+  private async subjectRows(request: SignatureRequest): Promise<readonly DetailRow[]> {
+    const { type, chainName, receiveAddress, certificate, balance = '', remark = {} } = request;
+    const memo = Object.entries(remark).map(([name, text]) => `${name}: ${text}`);
+    const rows: [label: string, text: string | undefined][] = [];
+    if (type === TYPE.transfer || type === TYPE.larkspireChainCertificateTransfer) {
+      rows.push([toLabel, receiveAddress]);
+      if (type === TYPE.transfer) {
+        const { assetType, decimals } = await this.assetOf(request);
+        const amount = `${trimZeros(fromBaseUnits(balance, decimals))} ${assetType}`;
+        rows.push([$localize`:@@transfer.amount:Amount`, amount]);
+      } else rows.push([$localize`:@@dapp.certificate:Certificate`, certificate]);
+      rows.push([$localize`:@@transfer.memo:Memo`, memo.join('\n')]);
+    }
+    const kind = type === TYPE.ENTITY ? entityKindOf(request) : undefined;
+    if (kind) {
+      const { symbol, decimals } = this.chains.getChainInfo(chainName);
+      const list = (things: readonly OutsideRecord[] = []) =>
+        things.map((thing) => thingText(thing, decimals, symbol)).join('\n');
+      if (kind.steps(request).some(({ parties }) => parties)) rows.push([toLabel, receiveAddress]);
+      rows.push([$localize`:@@dapp.gives:You give`, list(kind.gives?.(request))]);
+      rows.push([$localize`:@@dapp.gets:You get`, list(kind.gets?.(request))]);
+    }
+    return rows.flatMap(([label, text]) => (text ? [{ label, text: visibleText(text) }] : []));
   }
 
   private prepareKind(request: SignatureRequest, sender: ChainAddressInfo): Promise<Prepared> {
@@ -134,7 +174,7 @@ export class SignatureJobs {
   ): Promise<Prepared> {
     const secret = this.chains.isLarkspireChainByChainName(chain) ? mnemonic : privateKey;
     const sign = () => this.chains.getChainService(chain).signMessage(message, secret);
-    return { rows: [], content: visibleText(message), sign };
+    return { content: visibleText(message), sign };
   }
 
   private async prepareTransfer(request: SignatureRequest, sender: ChainAddressInfo): Promise<Prepared> {
@@ -148,8 +188,7 @@ export class SignatureJobs {
     const payment = await this.payments.prepare(transfer);
     if (payment.args.amount !== balance) throw new Error(`${assetType} has other decimals now.`);
     return {
-      paid: true,
-      rows: [...this.staticRows(request, decimals), this.feeRow(chain, payment.detail.fee)],
+      fee: payment.detail.fee,
       sign: async (password, turn) => {
         const inTurn: PreparedPayment = { ...payment, args: { ...payment.args, turn } };
         const signed = await this.payments.sign(inTurn, password);
@@ -166,8 +205,7 @@ export class SignatureJobs {
     await chooseFee(fee, request);
     await fee.settle({ isToken: true, remark });
     return {
-      paid: true,
-      rows: [...this.staticRows(request), this.feeRow(chain, fee.units())],
+      fee: fee.units(),
       sign: (password) =>
         service.createCertificateTransferTransaction({
           ...secretsOf(sender, password),
@@ -190,8 +228,7 @@ export class SignatureJobs {
     const total = fees.reduce((sum, fee) => sum + BigInt(fee), 0n);
     const signed = steps.map(({ remark, records }) => ({ remark, records }));
     return {
-      paid: true,
-      rows: [...this.staticRows(request), this.feeRow(request.chainName, total)],
+      fee: total,
       content: visibleText(JSON.stringify(signed.length === 1 ? signed[0] : signed, null, 1)),
       sign: async (password) => {
         const transactions: unknown[] = [];
@@ -208,42 +245,9 @@ export class SignatureJobs {
     if (!this.chains.isLarkspireChainByChainName(chain)) throw new Error(unknownText);
     return this.chains.getChainService(chain);
   }
-
-  /** What the request says itself. */
-  private staticRows(request: SignatureRequest, assetDecimals?: number): DetailRow[] {
-    const { chainName, type, balance, certificate, contractInfo, assetType, remark } = request;
-    const { symbol, decimals } = this.chains.getChainInfo(chainName);
-    const rows: [label: string, text: string | undefined][] = [
-      [$localize`:@@payment.to:To`, request.receiveAddress],
-      [$localize`:@@dapp.certificate:Certificate`, certificate],
-    ];
-    if (type === TYPE.transfer && balance && assetDecimals !== undefined) {
-      const asset = contractInfo?.assetType ?? assetType ?? symbol;
-      rows.push([
-        $localize`:@@transfer.amount:Amount`,
-        `${trimZeros(fromBaseUnits(balance, assetDecimals))} ${asset}`,
-      ]);
-    }
-    if (type === TYPE.ENTITY) {
-      const kind = entityKindOf(request);
-      const list = (things: readonly OutsideRecord[] = []) =>
-        things.map((thing) => thingText(thing, decimals, symbol)).join('\n');
-      rows.push([$localize`:@@dapp.gives:You give`, list(kind?.gives?.(request))]);
-      rows.push([$localize`:@@dapp.gets:You get`, list(kind?.gets?.(request))]);
-    } else if (remark) {
-      const lines = Object.entries(remark).map(([name, text]) => `${name}: ${text}`);
-      rows.push([$localize`:@@transfer.memo:Memo`, lines.join('\n')]);
-    }
-    return rows.flatMap(([label, text]) => (text ? [{ label, text: visibleText(text) }] : []));
-  }
-
-  private feeRow(chain: string, units: string | bigint): DetailRow {
-    const { symbol, decimals } = this.chains.getChainInfo(chain);
-    const text = `${trimZeros(fromBaseUnits(units, decimals))} ${symbol}`;
-    return { label: $localize`:@@payment.fee:Network fee`, text };
-  }
 }
 
+const toLabel = $localize`:@@payment.to:To`;
 const unknownText = $localize`:@@dapp.unknown:Unknown`;
 const cancelledText = $localize`:@@dapp.cancelled:Nothing was signed`;
 

@@ -1,0 +1,38 @@
+import { expect, type Page } from '@playwright/test';
+import { createWallet, PASSWORD } from './new-wallet';
+
+/** Puts the app into the background, as a phone does, and back after that time. Whoever is quick presses a button at once. */
+export async function leaveFor(page: Page, absence: number, button = ''): Promise<void> {
+  await page.evaluate(
+    ([absence, button]) => {
+      const show = (isHidden: boolean) => {
+        Object.defineProperty(document, 'hidden', { value: isHidden, configurable: true });
+        document.dispatchEvent(new Event('visibilitychange'));
+      };
+      show(true);
+      const { now } = Date;
+      Date.now = () => now() + absence;
+      show(false);
+      document.querySelector<HTMLElement>(button || 'none')?.click();
+    },
+    [absence, button] as const,
+  );
+}
+
+/** On the sign-in page. */
+export async function enterPassword(page: Page, password: string): Promise<void> {
+  const signIn = page.locator('w-wallet-sign-in-page');
+  await signIn.locator('input:not([type=checkbox])').fill(password);
+  await signIn.locator('footer button').click();
+}
+
+/** Makes a wallet and switches its lock on. */
+export async function createLockedWallet(page: Page, address?: string): Promise<void> {
+  await createWallet(page, address);
+  await page.getByRole('tab', { name: 'Me' }).click();
+  await page.getByText('Application lock').click();
+  await page.getByText('Wallet password').click();
+  await enterPassword(page, PASSWORD);
+  await expect(page.locator('w-application-lock')).toBeVisible();
+  await expect(page.locator('w-wallet-sign-in-page')).toHaveCount(0);
+}
