@@ -1,5 +1,8 @@
+import { createHash } from 'node:crypto';
 import { expect, type Page, test } from '@playwright/test';
+import { testVersionKey } from '#operator/version-key';
 import type { NavController } from '#shell/framework/navigation';
+import { signVersion } from '#shell/services/version-signature';
 import { SAMPLES_PORT } from '../playwright.config';
 
 test.use({ baseURL: `http://localhost:${SAMPLES_PORT}` });
@@ -221,23 +224,36 @@ test.describe('the version check', () => {
     await expect(overlay(page)).toHaveCount(0);
   });
 
-  test('installs a package that came over a safe way, and keeps a forced update open', async ({ page }) => {
-    const opened = page.context().waitForEvent('page');
-    await page.route('**/ravelin-2.apk', (route) => route.fulfill({ body: Buffer.alloc(2_500_000, 7) }));
-    await publish(page, { version: '2', force: true, fileUrl: 'http://elsewhere.example/ravelin-2.apk' });
+  test('installs nothing but the signed package, and keeps a forced update open', async ({ page }) => {
+    const body = Buffer.alloc(2_500_000, 7);
+    const sha256 = createHash('sha256').update(body).digest('hex');
+    const fileUrl = `${new URL(page.url()).origin}/ravelin-2.apk`;
+    await page.route('**/ravelin-2.apk', (route) => route.fulfill({ body }));
+    const info = { version: '2', force: true, fileUrl, sha256 };
+
+    // Forged: it may announce a version, and leads to the app's own site.
+    const site = page.context().waitForEvent('page');
+    await publish(page, { ...info, officialUrl: 'https://elsewhere.example' });
     await open(page, 'Version');
     await tapBeside(page);
     await page.keyboard.press('Escape');
     await expect(button(page, 'Later')).toHaveCount(0);
     await button(page, 'Update now').click();
-    await expect(page.getByText('The update failed')).toBeVisible();
+    expect((await site).url()).toBe(`${new URL(page.url()).origin}/`);
     await page.evaluate(() => nav.routeTo('elsewhere'));
     await expect(page.locator('sample-fee')).toBeVisible();
     await expect(page.locator('sample-home')).toHaveCount(0);
     await expect(button(page, 'Update now')).toBeEnabled();
 
     await page.reload();
-    await publish(page, { version: '2', fileUrl: `${new URL(page.url()).origin}/ravelin-2.apk` });
+    await publish(page, signVersion({ ...info, sha256: 'ab'.repeat(32) }, testVersionKey));
+    await open(page, 'Version');
+    await button(page, 'Update now').click();
+    await expect(page.getByText('The update failed')).toBeVisible();
+
+    await page.reload();
+    const opened = page.context().waitForEvent('page');
+    await publish(page, signVersion({ ...info, force: false }, testVersionKey));
     await open(page, 'Version');
     await button(page, 'Update now').click();
     expect((await opened).url()).toContain('ravelin-2.apk');

@@ -55,3 +55,10 @@ export const captcha: CaptchaSettings =
     : { script: `${operator}/captcha.js`, appId: 'stand-in' };
 
 export const servers: ServerSettings = buildKind === 'production' ? released : ownOrigin;
+
+/**
+ * The public key of those who sign versions of the app, as hex: `tools/sign-version.ts` makes one before a release. That
+ * of test builds belongs to `operator/version-key.ts`.
+ */
+export const versionKey =
+  buildKind === 'production' ? '' : 'f573d2928dc5d135e1637423cd2bdfc54809b13f9f212936a68b92b2afaf31cf';

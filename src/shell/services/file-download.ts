@@ -1,4 +1,6 @@
 import { Injectable, signal, type Signal } from '@angular/core';
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { base64 } from '@scure/base';
 import { Directory, FilesystemPlugin } from '#shell/device/files';
 
@@ -17,19 +19,28 @@ const BATCH_BYTES = 1_048_576;
 export class FileDownloadService {
   private readonly running = new Map<string, FileDownload>();
 
-  /** Joins the download of the same address that is under way. */
-  download(url: string): FileDownload {
+  /**
+   * Joins the download of the same address that is under way.
+   * @param digest the SHA-256 that the file must have, as hex
+   */
+  download(url: string, digest?: string): FileDownload {
     const known = this.running.get(url);
     if (known) return known;
     const progress = signal(0);
-    const filePath = fetchFile(url, (part) => progress.set(part)).finally(() => this.running.delete(url));
+    const filePath = fetchFile(url, digest, (part) => progress.set(part)).finally(() =>
+      this.running.delete(url),
+    );
     const download = { progress, filePath };
     this.running.set(url, download);
     return download;
   }
 }
 
-async function fetchFile(url: string, onProgress: (part: number) => void): Promise<string> {
+async function fetchFile(
+  url: string,
+  digest: string | undefined,
+  onProgress: (part: number) => void,
+): Promise<string> {
   const { protocol, origin, pathname } = new URL(url);
   // The file may be a new version of the app: nobody on the way may have changed it.
   if (protocol !== 'https:' && origin !== location.origin) throw new Error(`not over HTTPS: ${url}`);
@@ -40,7 +51,8 @@ async function fetchFile(url: string, onProgress: (part: number) => void): Promi
   /** 0 when the server does not say: then nobody knows whether what lies here is whole. */
   const total = Number(reply.headers.get('content-length'));
   const existing = await FilesystemPlugin.stat(file).catch(() => undefined);
-  if (total > 0 && existing?.size === total) {
+  // Of a file that must have a digest, its size says nothing.
+  if (total > 0 && existing?.size === total && !digest) {
     await reply.body.cancel();
     return existing.uri;
   }
@@ -48,6 +60,7 @@ async function fetchFile(url: string, onProgress: (part: number) => void): Promi
   // A part of an earlier download is written anew: it may be of another version.
   await FilesystemPlugin.writeDocumentFile({ ...file, data: '' }, false);
   const reader = reply.body.getReader();
+  const hash = sha256.create();
   let batch = new Blob();
   let written = 0;
   for (let isLast = false; !isLast;) {
@@ -55,11 +68,16 @@ async function fetchFile(url: string, onProgress: (part: number) => void): Promi
     isLast = done;
     if (value) batch = new Blob([batch, value]);
     if (batch.size < BATCH_BYTES && !isLast) continue;
-    const data = base64.encode(new Uint8Array(await batch.arrayBuffer()));
-    await FilesystemPlugin.appendDocumentFile({ ...file, data });
+    const bytes = new Uint8Array(await batch.arrayBuffer());
+    hash.update(bytes);
+    await FilesystemPlugin.appendDocumentFile({ ...file, data: base64.encode(bytes) });
     written += batch.size;
     batch = new Blob();
     onProgress(Math.min(written / (total || Infinity), 1));
+  }
+  if (digest && bytesToHex(hash.digest()) !== digest.toLowerCase()) {
+    await FilesystemPlugin.deleteFile(file);
+    throw new Error(`${url} is not the file that was announced`);
   }
   return (await FilesystemPlugin.stat(file)).uri;
 }

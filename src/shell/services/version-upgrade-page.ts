@@ -57,9 +57,11 @@ export class VersionUpgradePage extends ComponentBase {
   protected readonly description =
     this.info.description || $localize`:@@upgrade.description:Update description`;
   @ComponentBase.State() protected download?: FileDownload;
+  /** For who declined in the system's dialog and taps again. */
+  private packagePath?: string;
 
   protected readonly versionUpgrade = singleFlight(async () => {
-    const { tesselUrl, officialUrl, fileUrl, force } = this.info;
+    const { tesselUrl, officialUrl, fileUrl, force, sha256 } = this.info;
     try {
       if (tesselUrl && this.environment.TESSEL_APP) {
         if (!(await this.injectorForceGet(TesselAppBridge).appVersionUpdate(tesselUrl))) return;
@@ -67,8 +69,8 @@ export class VersionUpgradePage extends ComponentBase {
         return await BrowserPlugin.open({ url: officialUrl || this.environment.WEB_SITE_URL });
       } else {
         if (!(await this.injectorForceGet(PermissionService).requestFilesystem())) return;
-        this.download = this.injectorForceGet(FileDownloadService).download(fileUrl);
-        await FileOpenerPlugin.open(await this.download.filePath);
+        this.packagePath ??= await this.fetchPackage(fileUrl, sha256);
+        await FileOpenerPlugin.open(this.packagePath);
       }
       // The user may still decline in the system's own dialog.
       if (!force) this.overlay.close();
@@ -79,6 +81,11 @@ export class VersionUpgradePage extends ComponentBase {
       this.download = undefined;
     }
   });
+
+  private fetchPackage(fileUrl: string, sha256?: string): Promise<string> {
+    this.download = this.injectorForceGet(FileDownloadService).download(fileUrl, sha256);
+    return this.download.filePath;
+  }
 
   protected gotoWebsite(): void {
     void BrowserPlugin.open({ url: this.environment.WEB_SITE_URL });

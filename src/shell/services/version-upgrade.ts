@@ -1,4 +1,5 @@
 import { inject, Injectable, LOCALE_ID, signal } from '@angular/core';
+import { servers, versionKey } from '#shell/framework/build-settings';
 import { Environment } from '#shell/framework/environment';
 import { FetchError } from '#shell/framework/fetch-service';
 import { NavController } from '#shell/framework/navigation';
@@ -18,6 +19,10 @@ export interface LatestVersionInfo {
   readonly fileUrl?: string;
   readonly title?: string;
   readonly description?: string;
+  /** Of the package, as hex. */
+  readonly sha256?: string;
+  /** `tools/sign-version.ts` makes it. Without it the file announces a version, and leads to the operator's own hosts alone. */
+  readonly signature?: string;
 }
 
 /** Asks the operator for a newer version, and offers it. */
@@ -69,7 +74,8 @@ export class VersionUpgradeService {
         !this.environment.development && // it has no version to compare
         localStorage.getItem('UPDATE_APP') !== 'disabled' &&
         (!this.environment.TESSEL_APP || Boolean(latest.tesselUrl));
-      if (isOffered && isNewer(latest.version, this.environment.APP_VERSION)) newer = latest;
+      if (isOffered && isNewer(latest.version, this.environment.APP_VERSION))
+        newer = await trustedPart(latest);
     } finally {
       this.hasNeed.set(newer !== undefined);
     }
@@ -86,6 +92,23 @@ export class VersionUpgradeService {
     return (await reply.json()) as LatestVersionInfo;
   }
 }
+
+/** What the app may act on: nothing else of a forged file must reach an installer or a browser. */
+export async function trustedPart(
+  info: LatestVersionInfo,
+  publicKey = versionKey,
+): Promise<LatestVersionInfo> {
+  const { isSigned } = await import('./version-signature');
+  const { fileUrl, tesselUrl, officialUrl, ...announcement } = info;
+  if (!isSigned(info, publicKey)) {
+    return { ...announcement, officialUrl: isOwnAddress(officialUrl) ? officialUrl : undefined };
+  }
+  return info.sha256 ? info : { ...announcement, tesselUrl, officialUrl };
+}
+
+const isOwnAddress = (url = ''): boolean =>
+  URL.canParse(url) &&
+  [servers.webSite, servers.api].some((own) => new URL(own).origin === new URL(url).origin);
 
 const partsOf = (version: string): number[] => {
   const parts = version.replace('v', '').split('.');

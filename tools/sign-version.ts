@@ -1,0 +1,31 @@
+import { ed25519 } from '@noble/curves/ed25519.js';
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { readFile, writeFile } from 'node:fs/promises';
+import { signVersion } from '#shell/services/version-signature';
+import type { LatestVersionInfo } from '#shell/services/version-upgrade';
+
+const USAGE = `npx tsx tools/sign-version.ts new-key SECRET-FILE
+    makes a key; its public half belongs into src/shell/framework/build-settings.ts
+npx tsx tools/sign-version.ts sign SECRET-FILE VERSION.json [PACKAGE]
+    signs the file about a version, with the digest of the package that it offers`;
+
+const [command, secretFile, versionFile, packageFile] = process.argv.slice(2);
+if (command === 'new-key' && secretFile) {
+  const { secretKey, publicKey } = ed25519.keygen();
+  // Never over another key: no installed app would believe the new one.
+  await writeFile(secretFile, bytesToHex(secretKey), { flag: 'wx', mode: 0o600 });
+  console.log(bytesToHex(publicKey));
+} else if (command === 'sign' && secretFile && versionFile) {
+  const secretKey = hexToBytes((await readFile(secretFile, 'utf8')).trim());
+  const info = JSON.parse(await readFile(versionFile, 'utf8')) as LatestVersionInfo;
+  if (info.fileUrl && !packageFile) throw new Error('The file names a package: give it, too');
+  const digest = packageFile && { sha256: bytesToHex(sha256(await readFile(packageFile))) };
+  await writeFile(
+    versionFile,
+    `${JSON.stringify(signVersion({ ...info, ...digest }, secretKey), null, 2)}\n`,
+  );
+} else {
+  console.error(USAGE);
+  process.exit(1);
+}
