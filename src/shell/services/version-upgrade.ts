@@ -99,7 +99,7 @@ export async function trustedPart(
   publicKey = versionKey,
 ): Promise<LatestVersionInfo> {
   const { isSigned } = await import('./version-signature');
-  const { fileUrl, tesselUrl, officialUrl, ...announcement } = info;
+  const { fileUrl: _fileUrl, tesselUrl, officialUrl, ...announcement } = info;
   if (!isSigned(info, publicKey)) {
     return { ...announcement, officialUrl: isOwnAddress(officialUrl) ? officialUrl : undefined };
   }

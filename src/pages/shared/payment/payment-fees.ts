@@ -144,6 +144,11 @@ export class InternalFee implements Fee {
     if (this.larkspireUseFee() < least) this.larkspireUseFee.set(least);
   }
 
+  /** Whether a server asks for so much more than the chain does that it may lie. */
+  isOutrageous(least: string): boolean {
+    return BigInt(least) > this.suggestion * 100n;
+  }
+
   /** The chain asks for more than it said. The next try pays it. */
   raise(least: string): Error {
     this.larkspireDefaultFee.set(BigInt(least));
@@ -152,9 +157,14 @@ export class InternalFee implements Fee {
   }
 
   private tooLow(): Error {
-    const { decimals, symbol } = this.service.config;
-    const least = trimZeros(fromBaseUnits(this.larkspireDefaultFee(), decimals));
+    const least = this.textOf(this.larkspireDefaultFee());
+    const { symbol } = this.service.config;
     return new Error($localize`:@@payment.leastFee:The fee must be at least ${least}:fee: ${symbol}:symbol:`);
+  }
+
+  /** In whole coins. */
+  textOf(units: bigint): string {
+    return trimZeros(fromBaseUnits(units, this.service.config.decimals));
   }
 
   args(): Partial<CreateTransactionArgs> {

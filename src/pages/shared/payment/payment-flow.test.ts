@@ -2,10 +2,13 @@ import '@angular/localize/init';
 import { expect, test } from 'vitest';
 import { ChainService } from '#chains/chain-service';
 import { TRANS_STATUS } from '#chains/chain-contract';
-import { StandardDialogs } from '#shell/framework/dialogs';
+import type { InternalChainService } from '#chains/internal/internal-chain-service';
+import { StandardDialogs, type ConfirmDialogInput } from '#shell/framework/dialogs';
 import { FetchError } from '#shell/framework/fetch-service';
+import { FeeError } from '#wallet/client/wallet-fetch-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import { rootInjector } from '#wallet/testing/root-injector';
+import { InternalFee } from './payment-fees';
 import { PaymentFlow, type SignedTransaction } from './payment-flow';
 
 const timeOut = new FetchError('time out');
@@ -14,7 +17,11 @@ const refusal = new FetchError('nonce too low', 400, { success: false });
 type Knowledge = 'nothing' | 'waits' | 'inBlock' | 'noAnswer';
 
 /** Sends a payment, with the server's answers in turn; the user wants it sent again as often as that. */
-async function deliver(answers: readonly (readonly [broadcast: unknown, then: Knowledge])[]) {
+async function deliver(
+  answers: readonly (readonly [broadcast: unknown, then: Knowledge])[],
+  fee?: InternalFee,
+  questions: string[] = [],
+) {
   const sent: unknown[] = [];
   const known = () => {
     const [, knowledge] = answers[sent.length - 1]!;
@@ -33,13 +40,20 @@ async function deliver(answers: readonly (readonly [broadcast: unknown, then: Kn
     getAssetTypePendingTrans: async () =>
       known() === 'waits' ? [{ signature: 'id', status: TRANS_STATUS.BROADCASTED }] : [],
   };
+  const confirm = async ({ bodyMessage }: ConfirmDialogInput) => {
+    questions.push(bodyMessage!);
+    return sent.length < answers.length;
+  };
   const payments = rootInjector(
-    { provide: ChainService, useValue: { getChainService: () => service } },
+    {
+      provide: ChainService,
+      useValue: { getChainService: () => service, getChainInfo: () => ({ symbol: 'PWZ' }) },
+    },
     { provide: WalletDataStorageService, useValue: {} },
-    { provide: StandardDialogs, useValue: { confirm: async () => sent.length < answers.length } },
+    { provide: StandardDialogs, useValue: { confirm } },
   ).get(PaymentFlow);
   const created = { transaction: 'signed', txId: 'id', fee: '1' };
-  const payment: SignedTransaction = { chain: 'Ethereum', senderAddress: 'me', created };
+  const payment: SignedTransaction = { chain: 'Ethereum', senderAddress: 'me', created, fee };
   const result = await payments.deliver(payment).catch((error: unknown) => error);
   return { result, sent };
 }
@@ -78,4 +92,24 @@ test.each([
   const { result, sent } = await deliver(answers);
   expect(result).toBe(expected);
   expect(sent).toEqual(answers.map(() => 'signed'));
+});
+
+test.each([
+  ['a little more is paid at the next try', 6000, [], '7200'],
+  ['a fortune is asked about, and not paid', 75_000_000_000, ['900 PWZ', '0.00005 PWZ'], '5000'],
+])('a refusal that asks for a higher fee: %s', async (_, minFee, figures, paid) => {
+  const service = {
+    config: { symbol: 'PWZ', decimals: 8 },
+    getTransferTransactionMinFee: async () => '5000',
+  };
+  const draw = { factor: 0n, limit: 0, replacement: 0, offset: 0 };
+  const fee = new InternalFee(service as unknown as InternalChainService, draw);
+  await fee.settle({ isToken: false });
+  const questions: string[] = [];
+  const refused = new FeeError(new FetchError('fee', 400, { success: false }), String(minFee));
+  const { result } = await deliver([[refused, 'nothing']], fee, questions);
+  expect(result).toBeInstanceOf(Error);
+  expect(fee.args().fee).toBe(paid);
+  expect(questions).toHaveLength(figures.length && 1);
+  for (const figure of figures) expect(questions[0]).toContain(figure);
 });

@@ -80,6 +80,7 @@ export interface SignedTransaction {
   readonly cost?: string;
 }
 
+const refusedText = $localize`:@@payment.refused:The payment was not accepted`;
 export const outdatedText = $localize`:@@payment.outdated:Data has been updated, please resubmit`;
 
 /** Hands a signed transaction over. Answers whether it was taken. */
@@ -266,11 +267,10 @@ export class PaymentFlow {
     let refusal: unknown;
     try {
       if (await broadcast(payment)) return true;
-      refusal = new Error($localize`:@@payment.refused:The payment was not accepted`);
+      refusal = new Error(refusedText);
     } catch (error) {
       this.console.warn(error);
-      if (error instanceof FeeError && fee?.family === 'internal') refusal = fee.raise(error.minFee);
-      else if (error instanceof FetchError && error.reply) refusal = error;
+      if (error instanceof FetchError && error.reply) refusal = error;
     }
     try {
       if (await this.hasArrived(payment)) return true;
@@ -284,9 +284,23 @@ export class PaymentFlow {
         senderAddress,
         created.txId,
       );
-      throw refusal;
+      if (!(refusal instanceof FeeError) || fee?.family !== 'internal') throw refusal;
+      throw await this.raiseFee(fee, refusal.minFee, chain);
     }
     return false;
+  }
+
+  /** The next try pays what the server asks for, unless that is a fortune: then the user decides. */
+  private async raiseFee(fee: InternalFee, least: string, chain: string): Promise<Error> {
+    if (!fee.isOutrageous(least)) return fee.raise(least);
+    const { symbol } = this.chains.getChainInfo(chain);
+    const [high, usual] = [BigInt(least), fee.suggestion].map((units) => `${fee.textOf(units)} ${symbol}`);
+    const isWanted = await this.dialogs.confirm({
+      headerTitle: $localize`:@@payment.highFeeTitle:A very high fee`,
+      bodyMessage: $localize`:@@payment.raisedFee:The server refused the payment: it asks for a network fee of ${high}:fee:. ${usual}:usual: is usual.`,
+      confirmText: $localize`:@@payment.payHighFee:Pay it`,
+    });
+    return isWanted ? fee.raise(least) : new Error(refusedText);
   }
 
   private async hasArrived({ chain, senderAddress, created: { txId } }: SignedTransaction): Promise<boolean> {
