@@ -58,7 +58,7 @@ export const servers: ServerSettings = buildKind === 'production' ? released : o
 
 /**
  * The public key of those who sign versions of the app, as hex: `tools/sign-version.ts` makes one before a release. That
- * of test builds belongs to `src/shell/testing/version-key.ts`.
+ * of test builds belongs to `src/shell/framework/test-version-key.ts`.
  */
 export const versionKey =
   buildKind === 'production' ? '' : 'cafecfaacd0592ee886862f1b55288050fd52652b53007254115ad56962d08a3';
