@@ -109,7 +109,7 @@ export function deviceRoutes(store: Store, devices: Devices, faucet: Faucet): Ro
     get('/payment/invite/superiorCode', { inviteCode: filled }, ({ inviteCode }, ask) => {
       devices.of(ask);
       const { superior } = devices.inviteOf(inviteCode);
-      return superior ? { superiorInfo: { inviteCode: superior } } : {};
+      return { superiorInfo: { inviteCode: superior ?? '' } };
     }),
     post(
       '/payment/invite/addSuperiorCode',

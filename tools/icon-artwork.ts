@@ -408,6 +408,9 @@ export const pictures: Record<string, readonly Layer[]> = {
   'icon-usdc': coin(coins.usdc),
   'icon-zusk': coin(coins.zusk),
   'icon-usdt': coin(coins.usdt),
+  'rank-0': [{ shape: ph('trophy-fill'), color: 'invite-rank-one-color' }],
+  'rank-1': [{ shape: ph('medal-fill'), color: 'invite-rank-two-color' }],
+  'rank-2': [{ shape: ph('medal-fill'), color: 'invite-rank-three-color' }],
 };
 
 // Names

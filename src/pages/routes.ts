@@ -349,6 +349,56 @@ const pages: Routes = [
     title: $localize`:@@invite.myCode:My Invite Code`,
     loadComponent: async () => (await import('./payment/invite/my-invite-code-page')).MyInviteCodePage,
   },
+  {
+    path: 'invite',
+    title: $localize`:@@invite.title:Invite`,
+    loadComponent: async () => (await import('./payment/invite/invite-page')).InvitePage,
+  },
+  {
+    path: 'invite/invite-rule',
+    title: $localize`:@@invite.ruleRoute:Invite Rule`,
+    loadComponent: async () => (await import('./payment/invite/invite-rule-page')).InviteRuleCodePage,
+  },
+  {
+    path: 'invite/end-note',
+    title: $localize`:@@invite.endNote:End Note`,
+    loadComponent: async () => (await import('./payment/invite/end-note-page')).EndNotePage,
+  },
+  {
+    path: 'history',
+    loadComponent: async () => (await import('./payment/rewards/history-page')).HistoryPage,
+  },
+  {
+    path: 'history/invite',
+    title: $localize`:@@invite.title:Invite`,
+    loadComponent: async () => (await import('./payment/rewards/invite-reward-page')).InviteRewardPage,
+  },
+  {
+    path: 'history/withdraw',
+    title: $localize`:@@invite.withdraw:Withdraw`,
+    loadComponent: async () => (await import('./payment/rewards/withdraw-history-page')).WithdrawHistoryPage,
+  },
+  {
+    path: 'history/submitted',
+    title: $localize`:@@invite.submittedRoute:Submitted`,
+    loadComponent: async () => (await import('./payment/rewards/submitted-page')).SubmittedPage,
+  },
+  {
+    path: 'history/detail',
+    title: $localize`:@@invite.detailRoute:Detail`,
+    loadComponent: async () => (await import('./payment/rewards/history-detail-page')).HistoryDetailPage,
+  },
+  // The mint promotion
+  {
+    path: 'recharge',
+    title: $localize`:@@recharge.title:Recharge`,
+    loadComponent: async () => (await import('./payment/recharge/recharge-page')).RechargePage,
+  },
+  {
+    path: 'recharge/recharge-rule',
+    title: $localize`:@@recharge.ruleRoute:Recharge Rule`,
+    loadComponent: async () => (await import('./payment/recharge/recharge-rule-page')).RechargRulePage,
+  },
 ];
 
 export const routes: Routes = [

@@ -1,8 +1,9 @@
 import { ToastPlugin } from '#shell/device/feedback';
 
-/** What the clients of the operator's servers say when there is no answer. */
+/** What the clients of the operator's servers say when there is no answer, or nobody was asked. */
 const UNANSWERED: Readonly<Record<string, string>> = {
   'network not connected': $localize`:@@payment.offline:Network not connected`,
+  'verify token error': $localize`:@@failure.unknownDevice:Your identity has to be verified first.`,
   'time out': $localize`:@@failure.timeOut:The server does not answer. Please try again later.`,
 };
 

@@ -14,6 +14,15 @@ export type MergeRule<Entry> = (
   isFirst: boolean,
 ) => readonly Entry[];
 
+/** For lists that grow at their beginning: what a later page repeats is left out. */
+export const withoutRepeats =
+  <Entry>(idOf: (entry: Entry) => unknown): MergeRule<Entry> =>
+  (shown, page, isFirst) => {
+    if (isFirst) return page;
+    const known = new Set(shown.map(idOf));
+    return [...shown, ...page.filter((entry) => !known.has(idOf(entry)))];
+  };
+
 /** The least time for which the loading state shows, so that it does not flash. */
 const SHORTEST_LOADING_MS = 350;
 

@@ -16,6 +16,12 @@ export type QrCodePayload =
   | ({ readonly protocal: typeof QRCODE_PROTOCAL_TYPE.ADDRESS } & ScannedAddress)
   | { readonly protocal: typeof QRCODE_PROTOCAL_TYPE.INVITE_CODE; readonly inviteCode: string };
 
+/** The text of an invite code's QR code. Its members stand in this order in every code that exists. */
+export function inviteCodeText(inviteCode: string): string {
+  const payload: QrCodePayload = { protocal: QRCODE_PROTOCAL_TYPE.INVITE_CODE, inviteCode };
+  return JSON.stringify(payload);
+}
+
 /** A code's content as the scanner answers it: parsed where it is JSON, else the text. */
 export function parseScannedText(text: string): unknown {
   try {

@@ -8,9 +8,11 @@ export interface ImageFont {
 }
 
 export interface HtmlToImageOptions {
-  /** In CSS pixels, which are the picture's own pixels, too. Without them the picture is as large as the element. */
+  /** In CSS pixels. Without them the picture is as large as the element. */
   width?: number;
   height?: number;
+  /** The picture's own pixels for each CSS pixel: one, unless told otherwise. */
+  pixelRatio?: number;
   /** Font files that the document itself does not use. */
   fonts?: readonly ImageFont[];
 }
@@ -25,28 +27,36 @@ export class HtmlToImage {
 
   /** The element as it is on the screen, in a PNG's data address. Fails when a picture in it cannot be loaded. */
   async htmlToImage(element: HTMLElement, options: HtmlToImageOptions = {}): Promise<string> {
-    if (options.fonts?.length)
-      await Promise.race([this._loadFonts(options.fonts), sleep(FONT_TIME_LIMIT_MS)]);
+    if (options.fonts?.length) {
+      // A picture with another font is better than none.
+      const fonts = this._loadFonts(options.fonts).catch(() => {});
+      await Promise.race([fonts, sleep(FONT_TIME_LIMIT_MS)]);
+    }
     await Promise.all(Array.from(element.querySelectorAll('img'), (image) => image.decode()));
     const fontEmbedCSS = [await getFontEmbedCSS(element), ...this._fontMaps.values()].join('\n');
     return toPng(element, {
       width: options.width || element.scrollWidth,
       height: options.height || element.scrollHeight,
-      pixelRatio: 1,
+      pixelRatio: options.pixelRatio ?? 1,
       // Wherever the element stands on its page, it fills the picture.
       style: { margin: '0', position: 'relative', inset: 'auto', transform: 'none' },
       fontEmbedCSS,
     });
   }
 
-  /** Downloads each font once and answers the rules of all that were asked for. */
+  /**
+   * Downloads each font once and answers the rules of all that were asked for. The document gets them, too: the picture
+   * keeps the element's layout there.
+   */
   async _loadFonts(fonts: readonly ImageFont[]): Promise<string> {
     const rules = fonts.map(async ({ fontFamily, weight, url }) => {
       const known = this._fontMaps.get(url);
       if (known) return known;
       const response = await fetch(url);
       if (!response.ok) throw new Error(`the font ${url} cannot be loaded: ${response.status}`);
-      const rule = `@font-face { font-family: ${fontFamily}; font-weight: ${weight}; src: url('${await toDataUrl(response)}'); }`;
+      const source = `url('${await toDataUrl(response)}')`;
+      document.fonts.add(await new FontFace(fontFamily, source, { weight: String(weight) }).load());
+      const rule = `@font-face { font-family: ${fontFamily}; font-weight: ${weight}; src: ${source}; }`;
       this._fontMaps.set(url, rule);
       return rule;
     });

@@ -63,6 +63,8 @@ export const WALLET_SERVICE_EXPANSION_TOOLS = new InjectionToken<WalletServiceEx
 );
 
 const REFRESH_MS = 30_000;
+/** Invite codes of the identity that signs out: the next one has its own. */
+const OWNERS_SETTINGS = ['inviteCode', 'superiorCode'];
 
 /** The identity wallet as the running app sees it, and the wallets beside it. */
 @Injectable({ providedIn: 'root' })
@@ -221,6 +223,7 @@ export class WalletService {
     await this.authorisations.clearAll();
     await this.injector.get(WalletDataStorageV2Service).clearAll();
     await this.wallets.clearAll();
+    for (const setting of OWNERS_SETTINGS) globalThis.localStorage?.removeItem(setting);
     this.session = {};
     clearTimeout(this.refreshTimer);
     this.shownAddressKey = undefined;

@@ -1,8 +1,13 @@
 import { inject, Injectable } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { FetchError } from '#shell/framework/fetch-service';
+import { WalletService } from '#wallet/services/wallet-service';
 import { AuthorizedFetchService } from './authorized-fetch-service';
 import { PaymentService } from './payment-service';
+
+/** A sign-out forgets it with the wallet. */
+const CHOSEN_CODE = 'inviteCode';
 
 /** The codes under which the operator knows the device's addresses. */
 @Injectable({ providedIn: 'root' })
@@ -10,6 +15,7 @@ export class InviteCodes {
   private readonly chains = inject(ChainService);
   private readonly device = inject(AuthorizedFetchService);
   private readonly payments = inject(PaymentService);
+  private readonly wallets = inject(WalletService);
 
   /** Fails for an address without one, and for a device that the operator does not know. */
   async of(chain: string, address: string): Promise<string> {
@@ -21,5 +27,28 @@ export class InviteCodes {
     const code = codes[key] ?? codes[address];
     if (!code) throw new Error($localize`:@@orders.noCode:cannot get the corresponding invite code`);
     return code;
+  }
+
+  /** Asks the user who he is where the operator does not know the device, and fails then. */
+  async ofActiveWallet(): Promise<string> {
+    if (!(await this.device.getVerifyToken())) throw new FetchError('verify token error');
+    const { chain, address } = this.wallets.lastWalletActivate_subject.value!;
+    return this.of(chain, address);
+  }
+
+  /** The operator writes Tron's addresses in hex, which nobody recognises. Ethereum's begin with "0x". */
+  readable(addresses: readonly string[]): Promise<string[]> {
+    const tron = this.chains.getChainService(CHAIN_NAME.Tron);
+    return Promise.all(
+      addresses.map((address) => (address.startsWith('41') ? tron.addressfromHex(address) : address)),
+    );
+  }
+
+  /** The one whose rewards the user looks at; he may have several. */
+  get chosen(): string {
+    return localStorage.getItem(CHOSEN_CODE) ?? '';
+  }
+  set chosen(code: string) {
+    localStorage.setItem(CHOSEN_CODE, code);
   }
 }

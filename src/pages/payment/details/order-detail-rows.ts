@@ -94,7 +94,8 @@ export interface OrderSummary {
   readonly isRecorded: boolean;
 }
 
-export type OrderDetailKind = 'Mint Detail' | 'Redemption Detail' | 'Swap Detail' | 'IWO Detail';
+export type OrderDetailKind =
+  'Mint Detail' | 'Redemption Detail' | 'Swap Detail' | 'IWO Detail' | 'Withdraw Detail';
 
 const BIG = { 'font-weight': '500', 'font-size': '16px', color: '#1F2333' };
 const SMALL = { 'font-size': '12px' };
@@ -143,8 +144,9 @@ function mintAmounts({ paid, received }: OrderSummary): (DetailListGroup | undef
   ];
 }
 
+/** A withdrawal pays nothing. */
 function exchangedAmounts({ paid, received }: OrderSummary): DetailListGroup | undefined {
-  if (!paid) return undefined;
+  if (!paid) return received[0] && { title: getText, ...amountRow(received[0]) };
   return {
     list: [
       { subTitle: $localize`:@@orders.pay:Pay`, ...amountRow(paid) },

@@ -2,6 +2,8 @@ import type { ChainService } from '#chains/chain-service';
 import { CHAIN_NAME, NODE_CHAIN_NAME_TRANSFER } from '#chains/vocabulary/chain-names';
 import {
   RechargeRecordState,
+  WithdrawOrderStateID,
+  WithdrawRecordState,
   type OrderTxInfo,
   type PaymentOrderRecord,
 } from '#chains/vocabulary/payment-types';
@@ -26,10 +28,11 @@ export function orderDetailQuery(
 ): TransactionDetailQuery {
   const { fromTxInfo, toTxInfo, toTxInfoArray, toTxInfos } = order;
   const received = toTxInfoArray ?? (toTxInfo ? [toTxInfo] : []);
+  const first = fromTxInfo ?? toTxInfo;
   const rows = orderDetailRows(kind, {
     paid: fromTxInfo && legOf(fromTxInfo),
     received: received.map((leg) => legOf({ ...leg, txHash: toTxInfos?.[leg.asset]?.txHash ?? leg.txHash })),
-    fee: fromTxInfo && feeOf(fromTxInfo, chains),
+    fee: first && feeOf(first, chains),
     payoutFee: order.redemptionFee,
     ratio: order.swapRatio ?? order.redemptionRatio,
     created: order.createdTime,
@@ -40,11 +43,11 @@ export function orderDetailQuery(
   return {
     headerTitle: kind,
     listData: JSON.stringify(rows),
-    status: STATUS[order.state as RechargeRecordState] ?? DETAIL_TYPE.TOBEPOSTED,
+    status: statusOf(kind, order.state),
     orderState: stepOf(kind, order.orderState),
     orderFailReason: order.orderFailReason,
     orderId: order.orderId,
-    chainName: fromTxInfo && chainOf(fromTxInfo),
+    chainName: first && chainOf(first),
   };
 }
 
@@ -73,6 +76,17 @@ function feeOf(leg: OrderTxInfo, chains: Pick<ChainService, 'getChainInfo'>): De
   return toBigInt(units) > 0n ? [amountText(units, decimals), { value: symbol }] : undefined;
 }
 
+const statusOf = (kind: OrderDetailKind, state: PaymentOrderRecord['state']): DETAIL_TYPE =>
+  (kind === 'Withdraw Detail'
+    ? WITHDRAWAL_STATUS[state as WithdrawRecordState]
+    : STATUS[state as RechargeRecordState]) ?? DETAIL_TYPE.TOBEPOSTED;
+
+const WITHDRAWAL_STATUS: Readonly<Record<WithdrawRecordState, DETAIL_TYPE>> = {
+  [WithdrawRecordState.REVIEW]: DETAIL_TYPE.PENDING,
+  [WithdrawRecordState.DONE]: DETAIL_TYPE.POSTED,
+  [WithdrawRecordState.FAIL]: DETAIL_TYPE.FAIL,
+};
+
 const STATUS: Readonly<Record<RechargeRecordState, DETAIL_TYPE>> = {
   [RechargeRecordState.PENDING]: DETAIL_TYPE.PENDING,
   [RechargeRecordState.TO_BE_POSTED]: DETAIL_TYPE.TOBEPOSTED,
@@ -91,10 +105,11 @@ const STEPS: Readonly<
 };
 
 function stepOf(kind: OrderDetailKind, state: number): DETAIL_ORDER_TYPE {
+  if (kind === 'Withdraw Detail' && state === WithdrawOrderStateID.SUCCESS) return DETAIL_ORDER_TYPE.SUCCESS;
   const [payment, payout] =
     kind === 'Mint Detail'
       ? [STEPS.outside, STEPS.inside]
-      : kind === 'Redemption Detail'
+      : kind === 'Redemption Detail' || kind === 'Withdraw Detail'
         ? [STEPS.inside, STEPS.outside]
         : [STEPS.from, STEPS.to];
   const steps: Readonly<Record<number, DETAIL_ORDER_TYPE>> = {

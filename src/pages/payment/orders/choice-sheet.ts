@@ -3,18 +3,7 @@ import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { SpinnerComponent } from '#ui-kit/components/spinner';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
-
-/** Something to choose: a wallet or an asset. */
-export interface Choice {
-  readonly assetType: string;
-  readonly chain: string;
-  readonly logoUrl?: string;
-  readonly title: string;
-  readonly detail: string;
-  /** What there is of it; left out while that is not known. */
-  readonly amount?: string;
-  readonly isChosen: boolean;
-}
+import { ChoiceListComponent, type Choice } from './choice-list';
 
 /**
  * Shows what is chosen, and in a sheet all that there is to choose from. Where there is no choice, nothing opens. What
@@ -22,7 +11,7 @@ export interface Choice {
  */
 @Component({
   selector: 'w-choice-sheet',
-  imports: [AssetPictureComponent, IconComponent, PAGE_KIT, SpinnerComponent],
+  imports: [AssetPictureComponent, ChoiceListComponent, IconComponent, PAGE_KIT, SpinnerComponent],
   template: `
     @let shown = current();
     <button
@@ -71,37 +60,7 @@ export interface Choice {
             </div>
           }
           @if (choices(); as choices) {
-            <ul class="grid grid-cols-1">
-              @for (choice of choices; track $index) {
-                @if (!shownChain() || choice.chain === shownChain()) {
-                  <li>
-                    <button
-                      voRippleButton
-                      class="flex min-h-16 w-full items-center gap-3 py-2 text-start"
-                      [attr.aria-current]="choice.isChosen"
-                      (click)="choose($index)"
-                    >
-                      <w-asset-picture
-                        class="shrink-0 text-3xl"
-                        [assetType]="choice.assetType"
-                        [chain]="choice.chain"
-                        [logoUrl]="choice.logoUrl"
-                      />
-                      <span class="min-w-0 flex-1">
-                        <span class="text-title block font-medium wrap-anywhere">{{ choice.title }}</span>
-                        <span class="text-title/75 block text-xs wrap-anywhere">{{ choice.detail }}</span>
-                      </span>
-                      <span class="text-title/75 max-w-2/5 text-end text-sm wrap-anywhere tabular-nums">{{
-                        choice.amount
-                      }}</span>
-                      @if (choice.isChosen) {
-                        <ky-icon class="text-primary shrink-0 text-xl" name="checked" />
-                      }
-                    </button>
-                  </li>
-                }
-              }
-            </ul>
+            <w-choice-list [choices]="choices" [chain]="shownChain()" (chosen)="choose($event)" />
           } @else {
             <vo-spinner class="mx-auto block w-fit pt-12 text-3xl" role="status" />
           }

@@ -2,7 +2,8 @@ import { Component, inject, input, output, signal } from '@angular/core';
 import { PaymentFlow, type Holdings } from '#pages/shared/payment/payment-flow';
 import { LoggerService } from '#shell/framework/logger';
 import { amountFixed } from '#ui-kit/pipes/display-texts';
-import { ChoiceSheetComponent, type Choice } from './choice-sheet';
+import type { Choice } from './choice-list';
+import { ChoiceSheetComponent } from './choice-sheet';
 import type { SupportAsset } from './order-kind';
 
 /** Picks one of the assets that an order may pay or give. */

@@ -1,11 +1,10 @@
 import { booleanAttribute, Component, inject, input, output, signal } from '@angular/core';
-import { ChainService } from '#chains/chain-service';
-import { LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { showFailure } from '#pages/shared/failures';
 import { WalletDirectory, type SelectWalletItem } from '#pages/shared/wallet-directory';
 import { LoggerService } from '#shell/framework/logger';
-import { addressHidden, amountFixed } from '#ui-kit/pipes/display-texts';
-import { ChoiceSheetComponent, type Choice } from './choice-sheet';
+import type { Choice } from './choice-list';
+import { ChoiceSheetComponent } from './choice-sheet';
+import { WalletBalances, walletChoice } from './wallet-choices';
 
 /** Picks one of the user's wallets on some chains. */
 @Component({
@@ -30,34 +29,21 @@ export class SelectWalletComponent {
   readonly returnValue$ = output<SelectWalletItem>();
 
   private readonly directory = inject(WalletDirectory);
-  private readonly chains = inject(ChainService);
+  private readonly balances = inject(WalletBalances);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'select-wallet');
   private wallets: readonly SelectWalletItem[] = [];
   protected readonly choices = signal<readonly Choice[] | undefined>(undefined);
 
   protected choiceOf(wallet: SelectWalletItem): Choice {
-    const { chain, symbol, name, address, balance, decimals } = wallet;
-    const amount = this.hideBalance()
-      ? undefined
-      : balance === undefined
-        ? '------'
-        : `${amountFixed(balance, decimals, { removeZero: true, useGrouping: true })} ${symbol}`;
-    const { chain: ownChain, address: ownAddress } = this.wallet();
-    return {
-      assetType: symbol,
-      chain,
-      title: addressHidden(name),
-      detail: `${chain} · ${addressHidden(address, { startIndex: 6, endIndex: 6 })}`,
-      amount,
-      isChosen: chain === ownChain && address === ownAddress,
-    };
+    const choice = walletChoice(wallet, this.wallet());
+    return this.hideBalance() ? { ...choice, amount: undefined } : choice;
   }
 
   /** The wallets at once; what they have when that is known. */
   protected async openWalletList(): Promise<void> {
     try {
       this.show(await this.directory.getWalletList(this.supportChainList()));
-      if (!this.hideBalance()) this.show(await this.withBalances(this.wallets));
+      if (!this.hideBalance()) this.show(await this.balances.of(this.wallets));
     } catch (error) {
       if (this.wallets.length === 0) showFailure(error);
       this.console.warn(error);
@@ -67,20 +53,6 @@ export class SelectWalletComponent {
   private show(wallets: readonly SelectWalletItem[]): void {
     this.wallets = wallets;
     this.choices.set(wallets.map((wallet) => this.choiceOf(wallet)));
-  }
-
-  private async withBalances(wallets: readonly SelectWalletItem[]): Promise<SelectWalletItem[]> {
-    const queryParams = wallets.map(({ chain, address, symbol }) => ({
-      chainName: LOCAL_TO_NODE_CHAIN_NAME[chain]!,
-      address,
-      assetType: this.chains.isLarkspireChainByChainName(chain) ? symbol : undefined,
-    }));
-    const answers = await this.chains.getWalletListBalance({ queryParams });
-    return wallets.map((wallet) => {
-      const tag = LOCAL_TO_NODE_CHAIN_NAME[wallet.chain];
-      const known = answers.find(({ chainName, address }) => chainName === tag && address === wallet.address);
-      return { ...wallet, balance: known?.amount };
-    });
   }
 
   protected selectWallet(index: number): void {

@@ -1,6 +1,7 @@
 import { Component, inject } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
-import { ChoiceSheetComponent, type Choice } from '#pages/payment/orders/choice-sheet';
+import type { Choice } from '#pages/payment/orders/choice-list';
+import { ChoiceSheetComponent } from '#pages/payment/orders/choice-sheet';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { WalletDirectory, type SelectWalletItem } from '#pages/shared/wallet-directory';
 import { ToastPlugin } from '#shell/device/feedback';

@@ -1,7 +1,7 @@
 import { Component, input, Output } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import { showFailure } from '#pages/shared/failures';
-import { readScannedAddress, type ScannedAddress } from '#pages/shared/scanned-text';
+import { readScannedAddress, readScannedInviteCode, type ScannedAddress } from '#pages/shared/scanned-text';
 import { WalletDirectory, type WalletListData } from '#pages/shared/wallet-directory';
 import { ToastPlugin } from '#shell/device/feedback';
 import { NavComponentBase, PageBase } from '#shell/framework/bases';
@@ -40,7 +40,10 @@ export class HomeSelectWalletTransationPage extends PageBase {
   }
 }
 
-/** An address that was scanned from the home page is to be paid. The user chooses the wallet in a sheet. */
+/**
+ * What was scanned from the home page: an address is to be paid, from a wallet that the user chooses in a sheet, or a
+ * friend's invitation is to be accepted.
+ */
 @Component({
   selector: 'w-scanned-payment',
   imports: [HomeSelectWalletTransationPage, PAGE_KIT],
@@ -66,7 +69,17 @@ export class ScannedPaymentComponent extends NavComponentBase {
     new PageReturnController(this, ScannerPage).pageReturn$.subscribe((scanned) => {
       const found = readScannedAddress(scanned);
       if (found) this.choosePayer(found).catch(showFailure);
+      const inviteCode = readScannedInviteCode(scanned);
+      if (inviteCode) this.acceptInvitation(inviteCode).catch(showFailure);
     });
+  }
+
+  private async acceptInvitation(inviteCode: string): Promise<void> {
+    const [{ InviteCodeBindingService }] = await Promise.all([
+      import('#pages/payment/invite/invite-code-binding'),
+      sleep(350), // the scanner is still sliding away
+    ]);
+    await this.injectorForceGet(InviteCodeBindingService).offerToBind(inviteCode);
   }
 
   private async choosePayer(scanned: ScannedAddress): Promise<void> {

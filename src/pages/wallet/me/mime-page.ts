@@ -22,6 +22,18 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
       [backButtonDisable]="true"
       [headerTranslucent]="false"
     >
+      <div class="mx-5 mt-3 grid grid-cols-2 gap-3">
+        @for (activity of activitySlides; track activity.path) {
+          <button
+            voRippleButton
+            class="grid min-h-20 content-center rounded-2xl bg-linear-to-br from-[#6f46f9] to-[#3403c7] px-4 py-3 text-start text-white"
+            (click)="nav.routeTo(activity.path)"
+          >
+            <b class="font-semibold">{{ activity.text_1 }}</b>
+            <span class="text-sm">{{ activity.text_2 }}</span>
+          </button>
+        }
+      </div>
       <ul class="mx-5 mt-3 rounded-2xl bg-white py-1">
         @for (item of btnList; track item.routePath) {
           <li>
@@ -79,6 +91,18 @@ export class MimePage extends PageBase {
       iconName: 'al-wallet-password',
       routePath: 'wallet/mime/application-lock',
       label: $localize`:@@me.applicationLock:Application lock`,
+    },
+  ];
+  protected readonly activitySlides = [
+    {
+      path: '/invite',
+      text_1: $localize`:@@invite.friends:Invite friends`,
+      text_2: $localize`:@@invite.benefits:enjoy benefits`,
+    },
+    {
+      path: '/recharge',
+      text_1: $localize`:@@recharge.minting:Minting ZUSK`,
+      text_2: $localize`:@@recharge.bannerHint:RVLN on top`,
     },
   ];
   protected readonly appVersion = this.environment.APP_VERSION;

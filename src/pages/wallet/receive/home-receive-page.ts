@@ -1,12 +1,8 @@
 import { Component, inject } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
-import { loadOnce } from '#chains/load-once';
 import { ActionButtonComponent } from '#pages/shared/action-button';
-import { ToastPlugin } from '#shell/device/feedback';
-import { FilesystemPlugin, SharePlugin } from '#shell/device/files';
+import { PosterSharing, type Poster } from '#pages/shared/poster/poster-sharing';
 import { PageBase } from '#shell/framework/bases';
-import { singleFlight } from '#shell/framework/pacing';
-import { PermissionService } from '#shell/services/permission-service';
 import { QrcodeComponent } from '#ui-kit/components/qrcode';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
@@ -16,6 +12,7 @@ import { drawReceivePoster } from './receive-poster';
 @Component({
   selector: 'w-home-receive-page',
   imports: [ActionButtonComponent, IconComponent, PAGE_KIT, QrcodeComponent],
+  providers: [PosterSharing],
   templateUrl: './home-receive-page.html',
   styles: `
     ._qr-bg {
@@ -29,10 +26,7 @@ export class HomeReceivePage extends PageBase {
   @PageBase.QueryParam('assetType') protected assetType = '';
 
   private readonly chains = inject(ChainService);
-  private readonly permissions = inject(PermissionService);
-  /** Drawn once, for sharing and saving. */
-  private readonly _qrcodeImage = loadOnce(() => drawReceivePoster(this.address));
-  private lastTask = Promise.resolve();
+  protected readonly posters = inject(PosterSharing);
 
   /** The token standard, where the asset is not the chain's own. */
   protected get agreement(): string {
@@ -40,39 +34,8 @@ export class HomeReceivePage extends PageBase {
     return this.assetType === symbol ? '' : agreement;
   }
 
-  protected readonly shareQrcode = singleFlight(() =>
-    this.handOver(sharingFailed, async (imageData) => {
-      const successMsg = $localize`:@@receive.shared:Shared Successfully`;
-      const cancelMsg = $localize`:@@receive.shareCanceled:Share canceled`;
-      // `share` tells the user itself how it went.
-      await SharePlugin.share({ imageData }, { successMsg, cancelMsg, errorMsg: sharingFailed }).catch(
-        (error: unknown) => this.console.warn(error),
-      );
-    }),
-  );
-
-  protected readonly saveQrcode = singleFlight(() =>
-    this.handOver($localize`:@@receive.saveFailed:Save Failed`, async (imageData) => {
-      const isSaved = await FilesystemPlugin.savePicture(imageData);
-      // A developer's browser shows the download.
-      if (!isSaved || this.environment.development) return;
-      void ToastPlugin.show($localize`:@@receive.saved:Saved Successfully`);
-    }),
-  );
-
-  /** One after the other: both ask for the same permission and want the same picture. */
-  private handOver(failureText: string, take: (imageData: string) => Promise<void>): Promise<void> {
-    this.lastTask = this.lastTask.then(async () => {
-      try {
-        if (!(await this.permissions.requestFilesystem())) return;
-        await take((await this._qrcodeImage()).toDataURL());
-      } catch (error) {
-        this.console.error(error);
-        void ToastPlugin.show(failureText);
-      }
-    });
-    return this.lastTask;
+  protected get poster(): Poster {
+    const { address } = this;
+    return { content: address, draw: async () => (await drawReceivePoster(address)).toDataURL() };
   }
 }
-
-const sharingFailed = $localize`:@@receive.shareFailed:Sharing Failed`;

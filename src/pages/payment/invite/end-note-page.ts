@@ -1,0 +1,35 @@
+import { Component } from '@angular/core';
+import { PageBase } from '#shell/framework/bases';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+
+/** Opened when the operator has closed the referral programme. */
+@Component({
+  selector: 'ky-end-note',
+  imports: [IconComponent, PAGE_KIT],
+  template: `
+    <common-page headerTitle="" contentBackground="env" headerBackground="env">
+      <button
+        endMenu
+        voRippleButton
+        mode="icon"
+        class="-mr-2.5 size-11 text-2xl"
+        aria-label="History"
+        i18n-aria-label="@@orders.history"
+        (click)="nav.routeTo('/history')"
+      >
+        <ky-icon name="history" />
+      </button>
+      <div class="grid min-h-full content-center justify-items-center gap-2 px-8 pb-24 text-center">
+        <ky-icon class="text-8xl" name="no-data" />
+        <p class="text-title/75 text-sm" i18n="@@invite.ended">Oops,the event has ended.</p>
+        <p class="text-title/75 text-sm" i18n="@@invite.nextTime">Come earlier next time!~</p>
+        <p class="mt-4 font-bold" i18n="@@invite.withdrawalEnds">
+          Withdrawal for referral rewards will close on March 1,2024.If you haven't withdrawn yet,click the
+          ICON in the top right corner of this page to do so.
+        </p>
+      </div>
+    </common-page>
+  `,
+})
+export class EndNotePage extends PageBase {}

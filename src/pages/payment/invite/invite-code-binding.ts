@@ -1,0 +1,78 @@
+import { inject, Injectable } from '@angular/core';
+import { showFailure } from '#pages/shared/failures';
+import { StandardDialogs } from '#shell/framework/dialogs';
+import { singleFlight } from '#shell/framework/pacing';
+import { Overlays } from '#ui-kit/overlays/overlays';
+import { InviteCodes } from '../client/invite-codes';
+import { PaymentService } from '../client/payment-service';
+import { InviteCodeBindingSheet, type BindingInput } from './invite-code-binding-sheet';
+import { boundText, inviteFailureText, ownCodeText } from './invite-failures';
+
+/** The code of whoever invited the user. It can be bound once. */
+const REFERRER_SETTING = 'superiorCode';
+
+/** Binds the user's own invite code to that of whoever invited him. */
+@Injectable({ providedIn: 'root' })
+export class InviteCodeBindingService {
+  private readonly payments = inject(PaymentService);
+  private readonly codes = inject(InviteCodes);
+  private readonly dialogs = inject(StandardDialogs);
+  private readonly overlays = inject(Overlays);
+
+  /**
+   * Opens the sheet in which the user types the other's code; one that is bound already is only shown. Answers whether
+   * one was bound.
+   */
+  readonly openInviteCodeComponent = singleFlight(
+    async (inviteCode: string, superiorInviteCode: string): Promise<boolean> => {
+      const input: BindingInput = {
+        superiorInviteCode,
+        bind: (typed) => this.addSuperiorCode(inviteCode, typed),
+      };
+      const bound = await this.overlays.open('bottom-sheet', InviteCodeBindingSheet, { input }).answer;
+      return typeof bound === 'string' && (await this.tellBound(bound));
+    },
+  );
+
+  /** For a code that was scanned. */
+  readonly offerToBind = singleFlight(async (superiorInviteCode: string): Promise<void> => {
+    try {
+      const inviteCode = await this.codes.ofActiveWallet();
+      if (superiorInviteCode === inviteCode) return await this.tellFailure(ownCodeText);
+      const superior = await this.payments.getMySuperiorCode(inviteCode);
+      if (superior?.inviteCode) return await this.tellFailure(boundText);
+      const isWanted = await this.dialogs.confirm({
+        headerTitle: $localize`:@@invite.bindTitle:Invite code`,
+        bodyMessage: $localize`:@@invite.bindScanned:Do you accept the invitation with the code ${superiorInviteCode}:code:? It cannot be changed later.`,
+        confirmText: $localize`:@@invite.accept:Accept`,
+      });
+      if (!isWanted) return;
+      try {
+        await this.addSuperiorCode(inviteCode, superiorInviteCode);
+      } catch (error) {
+        return await this.tellFailure(inviteFailureText(error));
+      }
+      await this.tellBound(superiorInviteCode);
+    } catch (error) {
+      showFailure(error);
+    }
+  });
+
+  private async addSuperiorCode(inviteCode: string, superiorInviteCode: string): Promise<void> {
+    const { data } = await this.payments.addSuperiorCode(inviteCode, superiorInviteCode);
+    if (!data?.superiorCode) throw new Error(boundText);
+    localStorage.setItem(REFERRER_SETTING, superiorInviteCode);
+  }
+
+  private async tellBound(code: string): Promise<true> {
+    await this.dialogs.alert({
+      headerTitle: $localize`:@@invite.boundTitle:Invitation accepted`,
+      bodyMessage: $localize`:@@invite.boundTo:You were invited with the code ${code}:code:.`,
+    });
+    return true;
+  }
+
+  private tellFailure(bodyMessage: string): Promise<void> {
+    return this.dialogs.alert({ headerTitle: $localize`:@@invite.notBound:Not accepted`, bodyMessage });
+  }
+}

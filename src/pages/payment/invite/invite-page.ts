@@ -1,0 +1,174 @@
+import { DatePipe } from '@angular/common';
+import { Component, inject } from '@angular/core';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { failureText } from '#pages/shared/failures';
+import { inviteCodeText } from '#pages/shared/scanned-text';
+import { PageBase } from '#shell/framework/bases';
+import { singleFlight } from '#shell/framework/pacing';
+import { sleep } from '#toolkit/deferred';
+import { toBigInt } from '#toolkit/exact-numbers';
+import { QrcodeComponent } from '#ui-kit/components/qrcode';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { WalletService } from '#wallet/services/wallet-service';
+import { InviteCodes } from '../client/invite-codes';
+import { PaymentService, type InviteBonusInfo } from '../client/payment-service';
+import { SwapService } from '../client/swap-service';
+import { PromotionFrameComponent } from '../recharge/promotion-frame';
+import { InviteCodeBindingService } from './invite-code-binding';
+import { InvitePoster } from './invite-poster';
+import { MyInviteCodeComponent, type InviteCodeChoice } from './my-invite-code-picker';
+import { RewardAmountPipe } from './reward-amount';
+import { WithdrawComponent } from './withdraw-form';
+import { Withdrawals, type WithdrawOrder } from './withdrawals';
+
+/** "true" once a newcomer was shown where to enter the code of whoever invited him. */
+const TIP_SETTING = 'FIRST_SHOW_FILL_INVITE_CODE_TIPS';
+const TIP_MS = 3_000;
+
+const NO_BONUS: InviteBonusInfo = { totalBonus: '0', withdrawn: '0', withdrawable: '0', yesterdayBonus: '0' };
+
+/** The referral programme: the user's code for his friends, and what he has earned by them. */
+@Component({
+  selector: 'ky-invite-page',
+  imports: [
+    ActionButtonComponent,
+    DatePipe,
+    IconComponent,
+    MyInviteCodeComponent,
+    PAGE_KIT,
+    PromotionFrameComponent,
+    QrcodeComponent,
+    RewardAmountPipe,
+    WithdrawComponent,
+  ],
+  providers: [InvitePoster],
+  templateUrl: './invite-page.html',
+})
+export class InvitePage extends PageBase {
+  private readonly codes = inject(InviteCodes);
+  private readonly payments = inject(PaymentService);
+  private readonly swaps = inject(SwapService);
+  private readonly binding = inject(InviteCodeBindingService);
+  private readonly withdrawals = inject(Withdrawals);
+  protected readonly poster = inject(InvitePoster);
+  protected readonly activateAddress = inject(WalletService).lastWalletActivate_subject.value?.address ?? '';
+
+  @PageBase.State() protected inviteCode = '';
+  /** Nothing until the operator has told. */
+  @PageBase.State() protected superiorInviteCode?: string;
+  @PageBase.State() protected myBonusInfo = NO_BONUS;
+  @PageBase.State() protected talentList: Awaited<ReturnType<PaymentService['getInviteTopList']>> = [];
+  /** Of an order's worth, in per cent, by levels. */
+  @PageBase.State() protected rewards: readonly number[] = [20, 10];
+  /** Why figures may be missing. */
+  @PageBase.State() protected problem = '';
+
+  @PageBase.State() protected openSheet?: 'withdraw' | 'codes';
+  @PageBase.State() protected isQrCodeOpen = false;
+  @PageBase.State() protected isTipShown = false;
+  protected readonly nowDate = new Date();
+
+  protected readonly steps = [
+    { icon: 'share', text: $localize`:@@invite.step1:Share your code` },
+    { icon: 'invite', text: $localize`:@@invite.step2:A friend accepts it` },
+    { icon: 'mint', text: $localize`:@@invite.step3:Their orders earn you ZUSK` },
+  ];
+
+  protected get qrCodeText(): string {
+    return inviteCodeText(this.inviteCode);
+  }
+  protected get withdrawBtnDisabled(): boolean {
+    return toBigInt(this.myBonusInfo.withdrawable) <= 0n;
+  }
+  /** The second stands on the left of the first, the third on the right. */
+  protected get podium() {
+    return [1, 0, 2].map((place) => ({ place, entry: this.talentList[place] }));
+  }
+
+  @PageBase.OnInit()
+  protected readonly loadInviteCode = singleFlight(async (): Promise<void> => {
+    this.problem = '';
+    void this.loadRewards();
+    try {
+      await this.show(await this.codes.ofActiveWallet());
+    } catch (error) {
+      this.console.warn(error);
+      this.problem = failureText(error);
+    }
+  });
+
+  private async loadRewards(): Promise<void> {
+    try {
+      this.rewards = (await this.swaps.getSwapLimitedRewards()).rewards;
+    } catch (error) {
+      this.console.warn(error);
+    }
+  }
+
+  /** What comes for a code that is no longer shown is dropped. */
+  private async show(inviteCode: string): Promise<void> {
+    if (inviteCode !== this.inviteCode) {
+      this.myBonusInfo = NO_BONUS;
+      this.superiorInviteCode = undefined;
+    }
+    this.inviteCode = this.codes.chosen = inviteCode;
+    const isShown = () => inviteCode === this.inviteCode && !this.isDestroyed;
+    await Promise.all([
+      this.payments.getMySuperiorCode(inviteCode).then((superior) => {
+        if (!isShown()) return;
+        this.superiorInviteCode = superior?.inviteCode ?? '';
+        if (superior?.inviteCode === '') void this.showTip();
+      }),
+      this.payments.getInviteMyBonusInfo(inviteCode).then((bonus) => {
+        if (isShown()) this.myBonusInfo = bonus;
+      }),
+      this.payments.getInviteTopList().then((list) => {
+        if (isShown()) this.talentList = list;
+      }),
+    ]);
+  }
+
+  private async showTip(): Promise<void> {
+    if (localStorage.getItem(TIP_SETTING)) return;
+    localStorage.setItem(TIP_SETTING, 'true');
+    this.isTipShown = true;
+    await sleep(TIP_MS);
+    this.isTipShown = false;
+  }
+
+  /** Rewards come while the user is elsewhere. */
+  @PageBase.OnResume()
+  protected async refresh(): Promise<void> {
+    if (!this.inviteCode) return;
+    await this.show(this.inviteCode).catch((error: unknown) => this.console.warn(error));
+  }
+
+  protected async fillInInviteCode(): Promise<void> {
+    const { inviteCode, superiorInviteCode = '' } = this;
+    if (await this.binding.openInviteCodeComponent(inviteCode, superiorInviteCode)) await this.refresh();
+  }
+
+  protected async switchInviteCodeRefresh({ selectInviteCode }: InviteCodeChoice): Promise<void> {
+    if (selectInviteCode === this.inviteCode) return;
+    try {
+      await this.show(selectInviteCode);
+    } catch (error) {
+      this.problem = failureText(error);
+    }
+  }
+
+  protected async withdraw(order: WithdrawOrder): Promise<void> {
+    await this.withdrawals.withdraw(order);
+    await this.refresh();
+  }
+
+  protected share(): void {
+    void this.poster.share(this.poster.of(this.inviteCode, this.activateAddress));
+  }
+
+  protected openRules(): void {
+    const swapLimitedRewards = JSON.stringify({ rewards: this.rewards });
+    void this.nav.routeTo('/invite/invite-rule', { swapLimitedRewards });
+  }
+}

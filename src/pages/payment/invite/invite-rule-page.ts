@@ -1,0 +1,56 @@
+import { Component } from '@angular/core';
+import { PageBase } from '#shell/framework/bases';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+
+/** The rules of the referral programme. */
+@Component({
+  selector: 'ky-invite-rule',
+  imports: [IconComponent, PAGE_KIT],
+  templateUrl: './invite-rule-page.html',
+})
+export class InviteRuleCodePage extends PageBase {
+  /** The operator's answer about the rewards, as JSON. */
+  @PageBase.QueryParam('swapLimitedRewards') private readonly swapLimitedRewardsByString: string = '';
+  /** For the orders of friends, and of their friends, in per cent. */
+  protected rewards: readonly number[] = [20, 10];
+
+  @PageBase.OnInit()
+  protected initInfo(): void {
+    try {
+      const { rewards } = JSON.parse(this.swapLimitedRewardsByString || '{}') as { rewards?: unknown };
+      if (Array.isArray(rewards)) this.rewards = rewards.map(Number);
+    } catch (error) {
+      this.console.warn(error);
+    }
+  }
+
+  protected readonly cards = [
+    {
+      icon: 'invite',
+      lines: [
+        $localize`:@@invite.ruleCard1a:Your friends`,
+        $localize`:@@invite.ruleCard1b:accepted your own code`,
+        $localize`:@@invite.ruleCard1c:First level`,
+      ],
+    },
+    {
+      icon: 'share',
+      lines: [
+        $localize`:@@invite.ruleCard2a:Friends of friends`,
+        $localize`:@@invite.ruleCard2b:accepted a friend's code`,
+        $localize`:@@invite.ruleCard2c:Second level`,
+      ],
+    },
+  ];
+
+  protected get chain() {
+    const [first, second] = this.rewards;
+    return [
+      { name: $localize`:@@invite.ruleYou:You`, share: $localize`:@@invite.ruleInviter:invite` },
+      { name: 'Anna', share: `${first}%` },
+      { name: 'Ben', share: `${second}%` },
+      { name: 'Cara', share: '0%' },
+    ];
+  }
+}

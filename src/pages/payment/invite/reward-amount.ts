@@ -1,0 +1,11 @@
+import { Pipe, type PipeTransform } from '@angular/core';
+import { amountFixed, formatNumber, type NumberLike } from '#ui-kit/pipes/display-texts';
+import { REWARD_DECIMALS } from './withdrawals';
+
+/** A reward in ZUSK for a narrow place. */
+@Pipe({ name: 'rewardAmount' })
+export class RewardAmountPipe implements PipeTransform {
+  transform(units: NumberLike): string {
+    return formatNumber(amountFixed(units, REWARD_DECIMALS));
+  }
+}

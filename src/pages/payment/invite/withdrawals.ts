@@ -1,0 +1,121 @@
+import { inject, Injectable } from '@angular/core';
+import type { FROM_TYPE } from '#chains/chain-contract';
+import type { InternalChainName } from '#chains/vocabulary/chain-names';
+import { LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { ErrorCode } from '#chains/vocabulary/payment-types';
+import type { SelectWalletItem } from '#pages/shared/wallet-directory';
+import { ToastPlugin } from '#shell/device/feedback';
+import { StandardDialogs } from '#shell/framework/dialogs';
+import { FetchError } from '#shell/framework/fetch-service';
+import { NavController } from '#shell/framework/navigation';
+import { toBaseUnits } from '#toolkit/exact-numbers';
+import { KyvoDataStorageService } from '#wallet/stores/store-services';
+import { WithdrawService } from '../client/order-services';
+import { inviteFailureText } from './invite-failures';
+
+export const REWARD_DECIMALS = 8;
+
+/** What the user has decided in the withdrawal form. */
+export interface WithdrawOrder {
+  readonly inviteCode: string;
+  /** In whole coins, as typed. */
+  readonly amount: string;
+  readonly wallet: SelectWalletItem;
+  readonly fromType: FROM_TYPE;
+}
+
+/** After so long, a request that nobody answered is no longer on its way. */
+const LONGEST_WAY_MS = 60_000;
+
+/** Withdraws rewards, each amount once. It outlives the form and its sheet, which close before the operator answers. */
+@Injectable({ providedIn: 'root' })
+export class Withdrawals {
+  private readonly operator = inject(WithdrawService);
+  private readonly counts = inject(KyvoDataStorageService);
+  private readonly dialogs = inject(StandardDialogs);
+  private readonly nav = inject(NavController);
+  /** By their codes: withdrawals of which nobody knows whether the operator has taken them, and the order before them. */
+  private readonly unanswered = new Map<string, { readonly latest?: string; readonly sent: number }>();
+
+  /** What can be withdrawn now. Fails while it is open what became of the last withdrawal. */
+  async getWithdrawable(inviteCode: string): Promise<string> {
+    const open = this.unanswered.get(inviteCode);
+    if (open) {
+      const isTaken = (await this.latestOrder(inviteCode)) !== open.latest;
+      if (!isTaken && Date.now() - open.sent < LONGEST_WAY_MS) {
+        throw new Error(
+          $localize`:@@invite.stillOpen:Your last withdrawal has not been confirmed yet. Please wait a minute.`,
+        );
+      }
+      this.unanswered.delete(inviteCode);
+      if (isTaken) {
+        await this.count(inviteCode);
+        throw new Error(
+          $localize`:@@invite.wasTaken:Your last withdrawal was accepted. The records show it.`,
+        );
+      }
+    }
+    return (await this.operator.getWithdrawInfo(inviteCode)).withdrawable;
+  }
+
+  /** Tells the user how it went. True when the operator has the withdrawal. */
+  async withdraw(order: WithdrawOrder): Promise<boolean> {
+    const { inviteCode, amount, wallet, fromType } = order;
+    try {
+      if (!(await this.initiate(order))) {
+        await this.tellUnanswered(amount);
+        return false;
+      }
+      await this.count(inviteCode);
+    } catch (error) {
+      if (error instanceof FetchError && error.code === ErrorCode.WITHDRAW_CLOSE_ERROR.code) {
+        await this.nav.routeTo('/invite/end-note');
+      } else void ToastPlugin.show(inviteFailureText(error));
+      return false;
+    }
+    const query = { amount, receiveAddress: wallet.address, fromType, inviteCode };
+    await this.nav.routeTo('/history/submitted', query);
+    return true;
+  }
+
+  /** False when nobody can tell whether the operator has it. A refusal fails. */
+  private async initiate({ inviteCode, amount, wallet }: WithdrawOrder): Promise<boolean> {
+    const latest = await this.latestOrder(inviteCode);
+    const chainName = LOCAL_TO_NODE_CHAIN_NAME[wallet.chain] as InternalChainName;
+    const sent = Date.now();
+    try {
+      await this.operator.initiateWithdraw({
+        inviteCode,
+        amount: String(toBaseUnits(amount, REWARD_DECIMALS)),
+        toTrInfo: { chainName, address: wallet.address },
+      });
+      return true;
+    } catch (error) {
+      if (error instanceof FetchError && error.reply) throw error;
+      const isTaken = await this.latestOrder(inviteCode).then(
+        (order) => order !== latest,
+        () => false,
+      );
+      if (!isTaken) this.unanswered.set(inviteCode, { latest, sent });
+      return isTaken;
+    }
+  }
+
+  private async latestOrder(inviteCode: string): Promise<string | undefined> {
+    return (await this.operator.getWithdrawRecords(inviteCode, 1, 1)).dataList[0]?.orderId;
+  }
+
+  private async count(inviteCode: string): Promise<void> {
+    await this.counts.saveWithdrawTimes((await this.counts.getWithdrawTimes(inviteCode)) + 1, inviteCode);
+  }
+
+  private async tellUnanswered(amount: string): Promise<void> {
+    const looks = await this.dialogs.confirm({
+      headerTitle: $localize`:@@payment.unknownTitle:No answer yet`,
+      bodyMessage: $localize`:@@invite.unanswered:Your withdrawal of ${amount}:amount: ZUSK was sent, but nobody has confirmed it. The records will show whether it was accepted.`,
+      confirmText: $localize`:@@invite.records:Records`,
+      cancelText: $localize`:@@payment.later:Later`,
+    });
+    if (looks) await this.nav.routeTo('/history', { tabIndex: 1 });
+  }
+}

@@ -1,0 +1,62 @@
+import { Component, input, output } from '@angular/core';
+import { AssetPictureComponent } from '#pages/shared/asset-picture';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+
+/** Something to choose: a wallet or an asset. */
+export interface Choice {
+  readonly assetType: string;
+  readonly chain: string;
+  readonly logoUrl?: string;
+  readonly title: string;
+  readonly detail: string;
+  /** What there is of it; left out while that is not known. */
+  readonly amount?: string;
+  readonly isChosen: boolean;
+}
+
+/** What there is to choose from, with a mark at what is chosen. */
+@Component({
+  selector: 'w-choice-list',
+  imports: [AssetPictureComponent, IconComponent, PAGE_KIT],
+  template: `
+    <ul class="grid grid-cols-1">
+      @for (choice of choices(); track $index) {
+        @if (!chain() || choice.chain === chain()) {
+          <li>
+            <button
+              voRippleButton
+              class="flex min-h-16 w-full items-center gap-3 py-2 text-start"
+              [attr.aria-current]="choice.isChosen"
+              (click)="chosen.emit($index)"
+            >
+              <w-asset-picture
+                class="shrink-0 text-3xl"
+                [assetType]="choice.assetType"
+                [chain]="choice.chain"
+                [logoUrl]="choice.logoUrl"
+              />
+              <span class="min-w-0 flex-1">
+                <span class="text-title block font-medium wrap-anywhere">{{ choice.title }}</span>
+                <span class="text-title/75 block text-xs wrap-anywhere">{{ choice.detail }}</span>
+              </span>
+              <span class="text-title/75 max-w-2/5 text-end text-sm wrap-anywhere tabular-nums">{{
+                choice.amount
+              }}</span>
+              @if (choice.isChosen) {
+                <ky-icon class="text-primary shrink-0 text-xl" name="checked" />
+              }
+            </button>
+          </li>
+        }
+      }
+    </ul>
+  `,
+})
+export class ChoiceListComponent {
+  readonly choices = input.required<readonly Choice[]>();
+  /** Shows the choices of one chain alone. */
+  readonly chain = input('');
+  /** The place in the list. */
+  readonly chosen = output<number>();
+}

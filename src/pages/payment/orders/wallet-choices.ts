@@ -1,0 +1,43 @@
+import { inject, Injectable } from '@angular/core';
+import { ChainService } from '#chains/chain-service';
+import { LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import type { SelectWalletItem } from '#pages/shared/wallet-directory';
+import { addressHidden, amountFixed } from '#ui-kit/pipes/display-texts';
+import type { Choice } from './choice-list';
+
+/** What wallets have of their chains' main assets. */
+@Injectable({ providedIn: 'root' })
+export class WalletBalances {
+  private readonly chains = inject(ChainService);
+
+  /** Wallets that the server does not know stay without a balance. */
+  async of(wallets: readonly SelectWalletItem[]): Promise<SelectWalletItem[]> {
+    const queryParams = wallets.map(({ chain, address, symbol }) => ({
+      chainName: LOCAL_TO_NODE_CHAIN_NAME[chain]!,
+      address,
+      assetType: this.chains.isLarkspireChainByChainName(chain) ? symbol : undefined,
+    }));
+    const answers = await this.chains.getWalletListBalance({ queryParams });
+    return wallets.map((wallet) => {
+      const tag = LOCAL_TO_NODE_CHAIN_NAME[wallet.chain];
+      const known = answers.find(({ chainName, address }) => chainName === tag && address === wallet.address);
+      return { ...wallet, balance: known?.amount };
+    });
+  }
+}
+
+/** A wallet among others of which one is chosen. */
+export function walletChoice(
+  { chain, symbol, name, address, balance, decimals }: SelectWalletItem,
+  chosen: SelectWalletItem,
+): Choice {
+  const amount = amountFixed(balance, decimals, { removeZero: true, useGrouping: true });
+  return {
+    assetType: symbol,
+    chain,
+    title: addressHidden(name),
+    detail: `${chain} · ${addressHidden(address, { startIndex: 6, endIndex: 6 })}`,
+    amount: balance === undefined ? '------' : `${amount} ${symbol}`,
+    isChosen: chain === chosen.chain && address === chosen.address,
+  };
+}

@@ -1,0 +1,79 @@
+import { computed, DestroyRef, inject, Injectable, signal } from '@angular/core';
+import { LoggerService } from '#shell/framework/logger';
+import { singleFlight } from '#shell/framework/pacing';
+import { RechargeService, type MintRuleConfig } from '../client/order-services';
+import { buildMintFactorList, getTime } from './mint-tiers';
+
+/** The operator may be late with a tier whose time has come: then it is asked so often. */
+const ASK_AGAIN_MS = 60_000;
+
+/** The tiers of the mint promotion for one page, with the countdown to the next one. */
+@Injectable()
+export class MintPromotion {
+  private readonly operator = inject(RechargeService);
+  private readonly console = inject(LoggerService).createLoggerForService(this, 'MintPromotion');
+  private readonly config = signal<MintRuleConfig | undefined>(undefined);
+  /** Milliseconds. */
+  private readonly left = signal<number | undefined>(undefined);
+  private timer?: ReturnType<typeof setTimeout>;
+  private isOver = false;
+  /** When the end of a countdown made it ask the operator, by the clock that only goes forward. */
+  private asked = -Infinity;
+
+  /** Nothing could be loaded so far. */
+  readonly isUnanswered = signal(false);
+  readonly currentDepositId = signal(0);
+  /** Nothing until the operator has answered. */
+  readonly factorList = computed(() => {
+    const config = this.config();
+    return config && buildMintFactorList(config);
+  });
+  /** When the first tier began. */
+  readonly start = computed(() => this.factorList()?.[0]?.startTime);
+  readonly isBeMinted = computed(() => this.currentDepositId() === this.factorList()?.length);
+  readonly currentCountdownTime = computed(() => {
+    const left = this.left();
+    return left === undefined ? '' : getTime(left);
+  });
+
+  constructor() {
+    inject(DestroyRef).onDestroy(() => {
+      this.isOver = true;
+      clearTimeout(this.timer);
+    });
+  }
+
+  readonly load = singleFlight(async (): Promise<void> => {
+    try {
+      const [config, { depositId }] = await Promise.all([
+        this.operator.getMintRuleConfig(),
+        this.operator.getMintCurrentRuleConfig(),
+      ]);
+      this.config.set(config);
+      this.currentDepositId.set(depositId);
+      this.isUnanswered.set(false);
+    } catch (error) {
+      this.console.warn(error);
+      this.isUnanswered.set(!this.config());
+    }
+    this.countDown();
+  });
+
+  private countDown(): void {
+    clearTimeout(this.timer);
+    // Not all tiers are on the screen, the next one may be missing there.
+    const next = this.factorList()?.find(({ depositId }) => depositId === this.currentDepositId() + 1);
+    if (this.isOver || next?.startTime === undefined) return this.left.set(undefined);
+    const left = next.startTime - Date.now();
+    this.left.set(left);
+    if (left > 0) {
+      this.timer = setTimeout(() => this.countDown(), left % 1000 || 1000);
+      return;
+    }
+    const wait = Math.max(0, this.asked + ASK_AGAIN_MS - performance.now());
+    this.timer = setTimeout(() => {
+      this.asked = performance.now();
+      void this.load();
+    }, wait);
+  }
+}

@@ -1,0 +1,44 @@
+import { Component, input } from '@angular/core';
+import { ComponentBase } from '#shell/framework/bases';
+import { TextLinergradientDirective } from '#ui-kit/directives/text-linergradient';
+import { CommonPageComponent } from '#ui-kit/page/page-frame';
+import { ScrollFadeDirective } from './scroll-fade';
+
+/** Around the pages of a promotion: their headline scrolls away, and the header takes it over. */
+@Component({
+  selector: 'w-promotion-frame',
+  imports: [CommonPageComponent, ScrollFadeDirective, TextLinergradientDirective],
+  template: `
+    <common-page
+      headerTitle=""
+      contentBackground="env-2"
+      headerBackground="env-2"
+      [headerTranslucent]="false"
+      [headerOpacity]="headerOpacity"
+      [headerButtonColor]="headerOpacity > 0.5 ? 'dark' : 'light'"
+    >
+      <span headerTitle aria-hidden="true" [style.opacity]="headerOpacity">{{ headline() }}</span>
+      <ng-content select="[endMenu]" ngProjectAs="[endMenu]" />
+      <section
+        class="-mt-(--page-content-padding-top) bg-linear-to-br from-[#6f46f9] to-[#3403c7] px-5 pt-[calc(var(--page-content-padding-top)+0.5rem)] pb-16 text-center text-white"
+        (wScrollFade)="headerOpacity = $event"
+      >
+        <h1 class="text-2xl font-bold">{{ headline() }}</h1>
+        <p
+          class="mt-1 text-4xl font-extrabold tabular-nums"
+          [voTextLinergradient]="{ stepColors: ['#ffd8f0', '#ff7dd0'], direction: 'to bottom' }"
+        >
+          10000000000
+        </p>
+        <ng-content select="[banner]" />
+      </section>
+      <div class="relative -mt-10 grid grid-cols-1 gap-3 px-4 pb-6"><ng-content /></div>
+      <ng-content select="[footer]" ngProjectAs="[footer]" />
+    </common-page>
+  `,
+  host: { class: 'contents' },
+})
+export class PromotionFrameComponent extends ComponentBase {
+  readonly headline = input.required<string>();
+  @ComponentBase.State() protected headerOpacity = 0;
+}

@@ -1,0 +1,111 @@
+import { Component, computed, inject } from '@angular/core';
+import { FROM_TYPE } from '#chains/chain-contract';
+import { CHAIN_NAME, InternalChainName } from '#chains/vocabulary/chain-names';
+import { ActionButtonComponent } from '#pages/shared/action-button';
+import { AssetPictureComponent } from '#pages/shared/asset-picture';
+import { LoadFailureComponent } from '#pages/shared/load-failure';
+import { PosterImageRenderer } from '#pages/shared/poster/poster-image-renderer';
+import { PosterSharing, type Poster } from '#pages/shared/poster/poster-sharing';
+import { PageBase } from '#shell/framework/bases';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { addressHidden, amountFixed, formatNumber } from '#ui-kit/pipes/display-texts';
+import { RechargeService, type ContractPoolEntry, type ContractPoolInfo } from '../client/order-services';
+import { MintPromotion } from './mint-promotion';
+import { MintTierComponent } from './mint-tier';
+import { PromotionFrameComponent } from './promotion-frame';
+
+const DECIMALS = 8;
+
+/** The mint promotion: what a deposit brings now and later, and how to take part. */
+@Component({
+  selector: 'ky-recharge-page',
+  imports: [
+    ActionButtonComponent,
+    AssetPictureComponent,
+    IconComponent,
+    LoadFailureComponent,
+    MintTierComponent,
+    PAGE_KIT,
+    PromotionFrameComponent,
+  ],
+  providers: [MintPromotion, PosterSharing],
+  templateUrl: './recharge-page.html',
+})
+export class RechargePage extends PageBase {
+  private readonly operator = inject(RechargeService);
+  private readonly renderer = inject(PosterImageRenderer);
+  protected readonly promotion = inject(MintPromotion);
+  protected readonly posters = inject(PosterSharing);
+
+  @PageBase.State() protected contractPoolInfo: ContractPoolInfo = { eth: [], bsc: [], tron: [], lsk: [] };
+  protected readonly loading = { loadMore: () => this.promotion.load() };
+
+  /** The first two and the last two, where there are more. */
+  protected readonly factorList = computed(() => {
+    const all = this.promotion.factorList() ?? [];
+    return all.length > 4 ? [...all.slice(0, 2), ...all.slice(-2)] : all;
+  });
+
+  protected get pools() {
+    const { eth, bsc, tron, lsk } = this.contractPoolInfo;
+    const amountOf = ({ balance, assetType }: ContractPoolEntry, decimals = DECIMALS) =>
+      `${formatNumber(amountFixed(balance, decimals))} ${assetType}`;
+    const onChain = (name: CHAIN_NAME) => (entry: ContractPoolEntry) => ({
+      name,
+      amount: amountOf(entry, entry.decimal),
+    });
+    return [
+      {
+        title: $localize`:@@recharge.outsidePools:Deposited on other chains`,
+        rows: [
+          ...eth.map(onChain(CHAIN_NAME.Ethereum)),
+          ...bsc.map(onChain(CHAIN_NAME.Binance)),
+          ...tron.map(onChain(CHAIN_NAME.Tron)),
+        ],
+      },
+      {
+        title: $localize`:@@recharge.insidePools:Ready to be paid out on Ravelin`,
+        rows: lsk.map((entry) => ({ name: addressHidden(entry.address), amount: amountOf(entry) })),
+      },
+    ];
+  }
+
+  protected readonly steps = [
+    {
+      icon: 'receive',
+      text: $localize`:@@recharge.step1:Have USDT or USDC on Tron, Ethereum or BNB Smart Chain`,
+    },
+    { icon: 'mint', text: $localize`:@@recharge.step2:Choose a wallet that receives, and mint` },
+    { icon: 'wallet', text: $localize`:@@recharge.step3:ZUSK and RVLN arrive in your wallet` },
+  ];
+
+  /** The tiers may have changed while the user was elsewhere. */
+  @PageBase.OnInit()
+  @PageBase.OnResume()
+  protected load(): void {
+    void this.promotion.load();
+    void this.getContractPoolInfo();
+  }
+
+  private async getContractPoolInfo(): Promise<void> {
+    try {
+      this.contractPoolInfo = await this.operator.getContractPoolInfo(InternalChainName.RAVELIN);
+    } catch (error) {
+      this.console.warn(error);
+    }
+  }
+
+  protected readonly poster: Poster = {
+    content: 'recharge',
+    fileName: 'ravelin-recharge',
+    draw: async () => {
+      const { RechargePosterShareComponent } = await import('./recharge-poster');
+      return this.renderer.draw(RechargePosterShareComponent);
+    },
+  };
+
+  protected goToMint(): void {
+    void this.nav.routeTo('/mint', { fromType: FROM_TYPE.HOME });
+  }
+}

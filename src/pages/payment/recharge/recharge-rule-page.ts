@@ -1,0 +1,60 @@
+import { Component, computed, inject, LOCALE_ID } from '@angular/core';
+import { ExternalChainName } from '#chains/vocabulary/chain-names';
+import { LoadFailureComponent } from '#pages/shared/load-failure';
+import { PageBase } from '#shell/framework/bases';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { AmountFixedPipe } from '#ui-kit/pipes/pipes';
+import { RechargeService, type MintSupportConfig } from '../client/order-services';
+import { MintPromotion } from './mint-promotion';
+import { MintTierComponent } from './mint-tier';
+import { getStartDate } from './mint-tiers';
+
+/** The rules of the mint promotion. */
+@Component({
+  selector: 'ky-recharge-rule-page',
+  imports: [AmountFixedPipe, LoadFailureComponent, MintTierComponent, PAGE_KIT],
+  providers: [MintPromotion],
+  templateUrl: './recharge-rule-page.html',
+})
+export class RechargRulePage extends PageBase {
+  private readonly operator = inject(RechargeService);
+  private readonly locale = inject(LOCALE_ID);
+  protected readonly promotion = inject(MintPromotion);
+
+  @PageBase.State() protected mintSupportConfig?: MintSupportConfig;
+  @PageBase.State() protected isUnanswered = false;
+  protected readonly loading = { loadMore: () => this.load() };
+
+  protected readonly startDate = computed(() => {
+    const start = this.promotion.start();
+    return start ? getStartDate(start, this.locale) : '--';
+  });
+
+  @PageBase.OnInit()
+  @PageBase.OnResume()
+  protected async load(): Promise<void> {
+    const tiers = this.promotion.load();
+    try {
+      this.mintSupportConfig = await this.operator.getMintSupportConfig();
+      this.isUnanswered = false;
+    } catch (error) {
+      this.console.warn(error);
+      this.isUnanswered = !this.mintSupportConfig;
+    }
+    await tiers;
+  }
+
+  /** "USDT、USDC" */
+  protected supportOn(chain: keyof typeof STANDARDS): string {
+    const assets = Object.values(this.mintSupportConfig?.depositSupport[chain]?.depositInfo ?? {});
+    return assets.map(({ assetType }) => assetType).join('、');
+  }
+
+  protected readonly standards = Object.entries(STANDARDS) as [keyof typeof STANDARDS, string][];
+}
+
+const STANDARDS = {
+  [ExternalChainName.ETH]: 'Ethereum (ERC-20)',
+  [ExternalChainName.BSC]: 'BNB Smart Chain (BEP-20)',
+  [ExternalChainName.TRON]: 'Tron (TRC-20)',
+};

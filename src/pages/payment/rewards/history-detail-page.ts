@@ -1,0 +1,138 @@
+import { Component, inject, input } from '@angular/core';
+import { PagedList, withoutRepeats } from '#pages/shared/paged-list';
+import { PagedListComponent } from '#pages/shared/paged-list-view';
+import { ComponentBase, PageBase } from '#shell/framework/bases';
+import { InfiniteScrollDirective, InfiniteScrollSpinnerComponent } from '#ui-kit/lists/infinite-scroll';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { PaymentService, type InviteLevelRecords, type InviteLevelReward } from '../client/payment-service';
+import { RewardAmountPipe } from '../invite/reward-amount';
+import { RewardRecordComponent } from './reward-record';
+
+const PAGE_SIZE = 10;
+
+/** What friends, or their friends, have brought. */
+@Component({
+  selector: 'ky-level-rewards',
+  imports: [
+    InfiniteScrollDirective,
+    InfiniteScrollSpinnerComponent,
+    PAGE_KIT,
+    RewardAmountPipe,
+    RewardRecordComponent,
+  ],
+  template: `
+    @let shown = reward();
+    @let hasRecords = list.entries().length > 0;
+    <div class="flex flex-wrap items-end justify-between gap-3">
+      <p>
+        <span class="block font-medium">
+          @if (shown.level === 1) {
+            <ng-container i18n="@@invite.level1">Your friends</ng-container>
+          } @else {
+            <ng-container i18n="@@invite.level2">Friends of friends</ng-container>
+          }
+        </span>
+        <b class="text-xl font-semibold tabular-nums">{{ shown.reward | rewardAmount }} ZUSK</b>
+        <span class="text-title/75 block text-sm" i18n="@@invite.levelFigures">
+          {{ shown.depositNum }} orders of {{ shown.addressNum }} addresses
+        </span>
+      </p>
+      <button
+        voRippleButton
+        class="min-h-11 rounded-xl px-5 text-sm"
+        i18n="@@invite.details"
+        [class]="hasRecords ? 'bg-title text-white' : 'bg-line text-title/75'"
+        [disabled]="!hasRecords"
+        [attr.aria-expanded]="checked"
+        (click)="checked = !checked"
+      >
+        Details
+      </button>
+    </div>
+    @if (checked) {
+      <div
+        class="mt-3 max-h-80 overflow-y-auto overscroll-contain"
+        wInfiniteScroll
+        [hasMore]="list.hasMore()"
+        (infinited$)="$event.waitFor(list.loadMore())"
+      >
+        <ul>
+          @for (record of list.entries(); track $index) {
+            <li>
+              <w-reward-record
+                [address]="record.orderAddress"
+                [reward]="record.inviteReward"
+                [time]="record.createdTime"
+                [amount]="record.orderAmount"
+                [asset]="record.orderAsset"
+              />
+            </li>
+          }
+        </ul>
+        <vo-infinite-scroll-spinner class="text-title/75 py-2 text-sm" i18n="@@list.loadingMore">
+          Loading more…
+        </vo-infinite-scroll-spinner>
+      </div>
+    }
+  `,
+  host: { class: 'block rounded-2xl bg-white p-4' },
+})
+export class LevelRewardsComponent extends ComponentBase {
+  readonly inviteCode = input.required<string>();
+  readonly reward = input.required<InviteLevelReward>();
+  @ComponentBase.State() protected checked = false;
+
+  private readonly payments = inject(PaymentService);
+  protected readonly list = new PagedList<InviteLevelRecords['dataList'][number]>(async (page = 1) => {
+    const { level } = this.reward();
+    const { dataList, pageSize } = await this.payments.getInviteLevelRewardRecord(
+      this.inviteCode(),
+      level,
+      page,
+      PAGE_SIZE,
+    );
+    return { entries: dataList.slice(0, pageSize), next: dataList.length > pageSize ? page + 1 : undefined };
+  }, withoutRepeats(JSON.stringify));
+
+  @ComponentBase.OnInit()
+  protected getInviteLevelRewardRecord(): void {
+    this.list.open();
+  }
+}
+
+/** An invite code's rewards, by how far away those are who were invited. */
+@Component({
+  selector: 'ky-history-detail-page',
+  imports: [LevelRewardsComponent, PAGE_KIT, PagedListComponent],
+  template: `
+    <common-page
+      noScroll
+      headerTitle="All rewards"
+      i18n-headerTitle="@@invite.allRewards"
+      contentBackground="env-2"
+      headerBackground="env-2"
+      [contentHeaderArea]="false"
+    >
+      <w-paged-list [list]="list" emptyText="No rewards yet" i18n-emptyText="@@invite.noRewardsYet">
+        <div class="grid gap-3 px-4 pt-2">
+          @for (reward of list.entries(); track reward) {
+            <ky-level-rewards [inviteCode]="inviteCode" [reward]="reward" />
+          }
+        </div>
+      </w-paged-list>
+    </common-page>
+  `,
+})
+export class HistoryDetailPage extends PageBase {
+  @PageBase.QueryParam('inviteCode') protected readonly inviteCode: string = '';
+
+  private readonly payments = inject(PaymentService);
+  protected readonly list = new PagedList(async () => ({
+    entries: await this.payments.getInviteLevelRewardInfo(this.inviteCode),
+  }));
+
+  @PageBase.OnInit()
+  protected getInviteLevelRewardInfo(): void {
+    this.list.open();
+  }
+}

@@ -1,0 +1,75 @@
+import { Component, inject } from '@angular/core';
+import { LoadFailureComponent } from '#pages/shared/load-failure';
+import { PageBase } from '#shell/framework/bases';
+import { singleFlight } from '#shell/framework/pacing';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PullToRefreshDirective, PullToRefreshSpinnerComponent } from '#ui-kit/lists/pull-to-refresh';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { WalletService } from '#wallet/services/wallet-service';
+import { InviteCodes } from '../client/invite-codes';
+import { PaymentService, type InviteRewardInfo } from '../client/payment-service';
+import { InvitePoster } from '../invite/invite-poster';
+import { MyInviteCodeComponent, type InviteCodeChoice } from '../invite/my-invite-code-picker';
+import { RewardAmountPipe } from '../invite/reward-amount';
+import { MyInviterComponent } from './my-inviter';
+import { RewardRecordComponent } from './reward-record';
+
+/** What one of the user's invite codes has earned, and whose invitation he has accepted. */
+@Component({
+  selector: 'ky-invite-reward-page',
+  imports: [
+    IconComponent,
+    LoadFailureComponent,
+    MyInviteCodeComponent,
+    MyInviterComponent,
+    PAGE_KIT,
+    PullToRefreshDirective,
+    PullToRefreshSpinnerComponent,
+    RewardAmountPipe,
+    RewardRecordComponent,
+  ],
+  providers: [InvitePoster],
+  templateUrl: './invite-reward-page.html',
+})
+export class InviteRewardPage extends PageBase {
+  private readonly payments = inject(PaymentService);
+  private readonly poster = inject(InvitePoster);
+  private readonly walltetAddress = inject(WalletService).lastWalletActivate_subject.value?.address ?? '';
+
+  @PageBase.State() protected inviteCode = inject(InviteCodes).chosen;
+  /** Nothing until it has come. */
+  @PageBase.State() protected myInviteCodeDetails?: InviteRewardInfo;
+  @PageBase.State() protected isUnanswered = false;
+  @PageBase.State() protected openSheet?: 'codes' | 'inviter';
+
+  @PageBase.OnInit()
+  protected readonly getInviteRewardInfo = singleFlight(async (): Promise<void> => {
+    let { inviteCode } = this;
+    try {
+      do {
+        ({ inviteCode } = this);
+        this.myInviteCodeDetails = await this.payments.getInviteRewardInfo(inviteCode);
+      } while (inviteCode !== this.inviteCode); // another one was picked meanwhile
+      this.isUnanswered = false;
+    } catch (error) {
+      this.console.warn(error);
+      this.isUnanswered = true;
+    }
+  });
+  protected readonly loading = { loadMore: () => this.getInviteRewardInfo() };
+
+  protected confirmChangeMyInviteCode({ selectInviteCode }: InviteCodeChoice): void {
+    if (selectInviteCode === this.inviteCode) return;
+    this.inviteCode = selectInviteCode;
+    this.myInviteCodeDetails = undefined;
+    void this.getInviteRewardInfo();
+  }
+
+  protected goToHistoryDetail(): void {
+    void this.nav.routeTo('/history/detail', { inviteCode: this.inviteCode });
+  }
+
+  protected share(): void {
+    void this.poster.share(this.poster.of(this.inviteCode, this.walltetAddress));
+  }
+}

@@ -1,0 +1,40 @@
+import { Component, inject, input } from '@angular/core';
+import { PagedList } from '#pages/shared/paged-list';
+import { PagedListComponent } from '#pages/shared/paged-list-view';
+import { PageBase } from '#shell/framework/bases';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { InviteCodes } from '../client/invite-codes';
+import { PaymentService } from '../client/payment-service';
+
+/** The addresses behind an invite code. */
+@Component({
+  selector: 'ky-my-inviter',
+  imports: [PAGE_KIT, PagedListComponent],
+  template: `
+    <common-page noScroll [headerTitle]="sourceCode()">
+      <w-paged-list [list]="list" emptyText="No addresses" i18n-emptyText="@@invite.noAddresses">
+        <ul class="px-4">
+          @for (address of list.entries(); track address) {
+            <li class="border-line border-b-(length:--ddpx) py-3 text-sm break-all last:border-0">
+              {{ address }}
+            </li>
+          }
+        </ul>
+      </w-paged-list>
+    </common-page>
+  `,
+})
+export class MyInviterComponent extends PageBase {
+  readonly sourceCode = input('');
+
+  private readonly payments = inject(PaymentService);
+  private readonly codes = inject(InviteCodes);
+  protected readonly list = new PagedList(async () => ({
+    entries: await this.codes.readable(await this.payments.getAddressByCode(this.sourceCode())),
+  }));
+
+  @PageBase.OnInit()
+  protected initMyInviterComponentInfo(): void {
+    this.list.open();
+  }
+}

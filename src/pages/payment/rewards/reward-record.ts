@@ -1,0 +1,25 @@
+import { Component, input } from '@angular/core';
+import { AddressHiddenPipe, DayFormatPipe, FormatNumberPipe } from '#ui-kit/pipes/pipes';
+import { RewardAmountPipe } from '../invite/reward-amount';
+
+/** One order of somebody who was invited, and what it has brought. */
+@Component({
+  selector: 'w-reward-record',
+  imports: [AddressHiddenPipe, DayFormatPipe, FormatNumberPipe, RewardAmountPipe],
+  template: `
+    <span>{{ address() | addressHidden }}</span>
+    <b class="text-end font-medium tabular-nums">+{{ reward() | rewardAmount }} ZUSK</b>
+    <time class="text-title/75 text-xs">{{ time() | dayFormat }}</time>
+    <span class="text-title/75 text-end text-xs">{{ amount() | formatNumber }} {{ asset() }}</span>
+  `,
+  host: {
+    class: 'border-line grid grid-cols-[1fr_auto] gap-x-3 gap-y-1 border-t-(length:--ddpx) py-3 text-sm',
+  },
+})
+export class RewardRecordComponent {
+  readonly address = input.required<string>();
+  readonly reward = input.required<string>();
+  readonly time = input.required<number>();
+  readonly amount = input.required<string>();
+  readonly asset = input.required<string>();
+}

@@ -1,0 +1,106 @@
+import { Component, inject } from '@angular/core';
+import { FROM_TYPE } from '#chains/chain-contract';
+import { ChainService } from '#chains/chain-service';
+import { WithdrawRecordState, type PaymentOrderRecord } from '#chains/vocabulary/payment-types';
+import { showFailure } from '#pages/shared/failures';
+import { PagedList, withoutRepeats } from '#pages/shared/paged-list';
+import { PagedListComponent } from '#pages/shared/paged-list-view';
+import { PageBase } from '#shell/framework/bases';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { AddressHiddenPipe, DayFormatPipe, WithdrawTypePipe } from '#ui-kit/pipes/pipes';
+import { InviteCodes } from '../client/invite-codes';
+import { WithdrawService, type WithdrawInfo } from '../client/order-services';
+import { orderDetailQuery } from '../history/recorded-order';
+import { MyInviteCodeComponent, type InviteCodeChoice } from '../invite/my-invite-code-picker';
+import { RewardAmountPipe } from '../invite/reward-amount';
+import { WithdrawComponent } from '../invite/withdraw-form';
+import { Withdrawals, type WithdrawOrder } from '../invite/withdrawals';
+import { PanelFrameComponent } from '../tab-nav/panel-frame';
+
+/** What was withdrawn of an invite code's rewards, and what can be. */
+@Component({
+  selector: 'ky-withdraw-history-page',
+  imports: [
+    AddressHiddenPipe,
+    DayFormatPipe,
+    IconComponent,
+    MyInviteCodeComponent,
+    PAGE_KIT,
+    PagedListComponent,
+    PanelFrameComponent,
+    RewardAmountPipe,
+    WithdrawComponent,
+    WithdrawTypePipe,
+  ],
+  templateUrl: './withdraw-history-page.html',
+})
+export class WithdrawHistoryPage extends PageBase {
+  private readonly codes = inject(InviteCodes);
+  private readonly operator = inject(WithdrawService);
+  private readonly chains = inject(ChainService);
+  private readonly withdrawals = inject(Withdrawals);
+
+  protected readonly FROM_TYPE = FROM_TYPE;
+  protected readonly DONE = WithdrawRecordState.DONE;
+  @PageBase.State() protected inviteCode = this.codes.chosen;
+  @PageBase.State() protected withdrawInfo?: WithdrawInfo;
+  @PageBase.State() protected openSheet?: 'withdraw' | 'codes';
+
+  protected readonly list = new PagedList<PaymentOrderRecord>(
+    async (page = 1) => {
+      const { dataList, pageSize } = await this.operator.getWithdrawRecords(this.inviteCode, page, PAGE_SIZE);
+      return {
+        entries: dataList.slice(0, pageSize),
+        next: dataList.length > pageSize ? page + 1 : undefined,
+      };
+    },
+    withoutRepeats(({ orderId }) => orderId),
+  );
+
+  /** Orders move on by themselves. */
+  @PageBase.OnInit()
+  @PageBase.OnResume()
+  updatePageInfo(): void {
+    this.refresh().catch(() => {}); // the list itself tells
+  }
+
+  protected readonly refresh = async (): Promise<void> => {
+    await Promise.all([this.getWithdrawInfo(), this.list.refresh()]);
+  };
+
+  private async getWithdrawInfo(): Promise<void> {
+    const { inviteCode } = this;
+    try {
+      const info = await this.operator.getWithdrawInfo(inviteCode);
+      if (inviteCode === this.inviteCode) this.withdrawInfo = info;
+    } catch (error) {
+      this.console.warn(error);
+    }
+  }
+
+  protected confirmChangeMyInviteCode({ selectInviteCode }: InviteCodeChoice): void {
+    if (selectInviteCode === this.inviteCode) return;
+    this.inviteCode = selectInviteCode;
+    this.withdrawInfo = undefined;
+    void this.getWithdrawInfo();
+    this.list.restart();
+  }
+
+  protected async withdraw(order: WithdrawOrder): Promise<void> {
+    await this.withdrawals.withdraw(order);
+    this.updatePageInfo();
+  }
+
+  protected async gotoDetails(record: PaymentOrderRecord): Promise<void> {
+    try {
+      const detail = await this.operator.getWithdrawDetail({ orderId: record.orderId });
+      const query = orderDetailQuery('Withdraw Detail', { ...record, ...detail }, this.chains);
+      await this.nav.routeTo('/mint/transaction-detail', query);
+    } catch (error) {
+      showFailure(error);
+    }
+  }
+}
+
+const PAGE_SIZE = 20;

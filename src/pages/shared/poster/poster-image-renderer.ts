@@ -1,0 +1,49 @@
+import { ApplicationRef, createComponent, inject, Injectable, LOCALE_ID, type Type } from '@angular/core';
+import { HtmlToImage, type ImageFont } from '#ui-kit/images/html-to-image';
+
+/** Posters are drawn with these, so that they look alike wherever they come from. `tools/poster-fonts.ts` makes them. */
+const POSTER_FONTS = [
+  { fontFamily: 'Poster Latin', file: 'latin' },
+  { fontFamily: 'Poster Han', file: 'zh-Hans' },
+  { fontFamily: 'Poster Han', file: 'zh-Hant' },
+];
+
+/** In the picture, for each CSS pixel of the poster. */
+const PIXEL_RATIO = 2;
+
+/** Makes pictures of components that nobody sees on the screen. */
+@Injectable({ providedIn: 'root' })
+export class PosterImageRenderer {
+  private readonly app = inject(ApplicationRef);
+  private readonly locale = inject(LOCALE_ID);
+  private readonly images = new HtmlToImage();
+
+  /** The first element of the component is the poster. Answers a data address. */
+  async draw(poster: Type<unknown>, inputs: Readonly<Record<string, unknown>> = {}): Promise<string> {
+    const component = createComponent(poster, { environmentInjector: this.app.injector });
+    for (const [name, value] of Object.entries(inputs)) component.setInput(name, value);
+    const host = component.location.nativeElement as HTMLElement;
+    host.ariaHidden = 'true';
+    host.style.cssText = `position: fixed; top: 0; left: 200vw; font-family: 'Poster Latin', 'Poster Han', var(--font-sans)`;
+    this.app.attachView(component.hostView);
+    document.body.append(host);
+    try {
+      component.changeDetectorRef.detectChanges();
+      const element = host.firstElementChild as HTMLElement;
+      return await this.images.htmlToImage(element, { fonts: this.fonts, pixelRatio: PIXEL_RATIO });
+    } finally {
+      component.destroy();
+    }
+  }
+
+  private get fonts(): ImageFont[] {
+    return POSTER_FONTS.filter(({ file }) => file === 'latin' || file === this.locale).flatMap(
+      ({ fontFamily, file }) =>
+        [400, 700].map((weight) => ({
+          fontFamily,
+          weight,
+          url: `/assets/fonts/poster/${file}-${weight}.woff2`,
+        })),
+    );
+  }
+}

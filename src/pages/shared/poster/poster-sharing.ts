@@ -1,0 +1,78 @@
+import { inject, Injectable } from '@angular/core';
+import { ToastPlugin } from '#shell/device/feedback';
+import { FilesystemPlugin, SharePlugin } from '#shell/device/files';
+import { Environment } from '#shell/framework/environment';
+import { LoggerService } from '#shell/framework/logger';
+import { singleFlight } from '#shell/framework/pacing';
+import { PermissionService } from '#shell/services/permission-service';
+
+/** A picture for others to scan. */
+export interface Poster {
+  /** What it shows; other content is drawn anew. */
+  readonly content: string;
+  /** Without its ending. */
+  readonly fileName?: string;
+  /** Answers a data address. */
+  draw(): Promise<string>;
+}
+
+/** Hands a page's poster over: to the share sheet, or to the user's own pictures. It is drawn when it is first wanted. */
+@Injectable()
+export class PosterSharing {
+  private readonly permissions = inject(PermissionService);
+  private readonly environment = inject(Environment);
+  private readonly console = inject(LoggerService).createLoggerForService(this, 'posters');
+  private drawn?: { readonly content: string; readonly imageData: string };
+  private lastTask = Promise.resolve();
+
+  readonly share = singleFlight((poster: Poster) =>
+    this.handOver(poster, sharingFailed, async (imageData) => {
+      const successMsg = $localize`:@@receive.shared:Shared Successfully`;
+      const cancelMsg = $localize`:@@receive.shareCanceled:Share canceled`;
+      const { fileName } = poster;
+      // `share` tells the user itself how it went.
+      const messages = { successMsg, cancelMsg, errorMsg: sharingFailed };
+      await SharePlugin.share({ imageData, fileName }, messages).catch((error: unknown) =>
+        this.console.warn(error),
+      );
+    }),
+  );
+
+  readonly save = singleFlight((poster: Poster) =>
+    this.handOver(poster, $localize`:@@receive.saveFailed:Save Failed`, async (imageData) => {
+      const isSaved = await FilesystemPlugin.savePicture(imageData);
+      // A developer's browser shows the download.
+      if (!isSaved || this.environment.development) return;
+      void ToastPlugin.show($localize`:@@receive.saved:Saved Successfully`);
+    }),
+  );
+
+  /** One after the other: both ask for the same permission and want the same picture. */
+  private handOver(
+    poster: Poster,
+    failureText: string,
+    take: (imageData: string) => Promise<void>,
+  ): Promise<void> {
+    this.lastTask = this.lastTask.then(async () => {
+      let problem = failureText;
+      try {
+        if (!(await this.permissions.requestFilesystem())) return;
+        problem = $localize`:@@receive.drawFailed:The picture could not be drawn. Please try again.`;
+        const imageData = await this.draw(poster);
+        problem = failureText;
+        await take(imageData);
+      } catch (error) {
+        this.console.error(error);
+        void ToastPlugin.show(problem);
+      }
+    });
+    return this.lastTask;
+  }
+
+  private async draw({ content, draw }: Poster): Promise<string> {
+    if (this.drawn?.content !== content) this.drawn = { content, imageData: await draw() };
+    return this.drawn.imageData;
+  }
+}
+
+const sharingFailed = $localize`:@@receive.shareFailed:Sharing Failed`;

@@ -1,0 +1,62 @@
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import subsetFont from 'subset-font';
+import { command } from './command';
+
+/**
+ * Cuts the fonts of the share posters down to what the posters say. The fonts and the list of their characters are
+ * committed, so run this (`npx tsx tools/poster-fonts.ts`) when a text of `locales/<locale>/poster.json` is new.
+ */
+const FONTS = 'src/assets/fonts/poster';
+const CHARACTERS = 'tools/poster-characters.json';
+
+/** Fetched when they are cut, since whole they are as large as all other packages together. */
+const sources = {
+  latin: '@fontsource/inter@5.3.1/inter-latin',
+  'zh-Hans': '@fontsource/noto-sans-sc@5.3.1/noto-sans-sc-chinese-simplified',
+  'zh-Hant': '@fontsource/noto-sans-tc@5.3.0/noto-sans-tc-chinese-traditional',
+};
+
+/** Codes, addresses and numbers may hold any of these. */
+const ascii = Array.from({ length: 95 }, (_, index) => String.fromCharCode(32 + index)).join('');
+
+/** The characters of a locale's posters that the Latin font does not have. */
+export async function posterCharacters(locale: string): Promise<string> {
+  const file = await readFile(`src/locales/${locale}/poster.json`, 'utf8');
+  const { translations } = JSON.parse(file) as { translations: Record<string, string> };
+  const used = new Set(Object.values(translations).join(''));
+  return [...used]
+    .filter((character) => !ascii.includes(character))
+    .sort()
+    .join('');
+}
+
+export async function cutCharacters(): Promise<Record<string, string>> {
+  return JSON.parse(await readFile(CHARACTERS, 'utf8')) as Record<string, string>;
+}
+
+async function main(): Promise<void> {
+  const characters: Record<string, string> = { latin: `${ascii}“”—…` };
+  for (const locale of await readdir('src/locales')) characters[locale] = await posterCharacters(locale);
+  const folder = await mkdtemp(join(tmpdir(), 'poster-fonts-'));
+  try {
+    const packages = Object.values(sources).map((source) => source.slice(0, source.lastIndexOf('/')));
+    await command(`npm install --prefix ${folder} --ignore-scripts --no-audit ${packages.join(' ')}`);
+    for (const [name, source] of Object.entries(sources)) {
+      const [scope, version, file] = source.split('/');
+      const files = join(folder, 'node_modules', scope, version.split('@')[0], 'files');
+      for (const weight of [400, 700]) {
+        const whole = await readFile(join(files, `${file}-${weight}-normal.woff2`));
+        const cut = await subsetFont(whole, characters[name], { targetFormat: 'woff2' });
+        await writeFile(`${FONTS}/${name}-${weight}.woff2`, cut);
+      }
+    }
+  } finally {
+    await rm(folder, { recursive: true });
+  }
+  await writeFile(CHARACTERS, `${JSON.stringify(characters, undefined, 2)}\n`);
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1]).href) await main();
