@@ -84,7 +84,7 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
     ['0', 'Enter a valid number'],
   ] as const) {
     await amount(form).fill(typed);
-    await expect(form.locator('w-form-field').getByRole('alert')).toHaveText(problem);
+    await expect(form.locator('w-form-field').getByRole('alert').first()).toHaveText(problem);
     await expect(submit(form)).toBeDisabled();
   }
   await amount(form).fill('100');

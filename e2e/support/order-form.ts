@@ -3,7 +3,7 @@ import { PASSWORD } from './new-wallet';
 
 /** The app's own tabs, below the page. */
 export const tab = (page: Page, name: string) => page.locator('w-tabs > nav').getByRole('tab', { name });
-export const amount = (form: Locator) => form.getByRole('textbox');
+export const amount = (form: Locator) => form.getByRole('textbox').first();
 export const submit = (form: Locator) => form.locator('form > button').last();
 /** What the paying wallet has, as the form shows it. */
 export const balance = (form: Locator) => form.locator('dd').first();

@@ -44,6 +44,13 @@ export class OrderDraft {
     return this.receiver.asset && this.terms.payoutFee?.(this.receiver.asset);
   }
 
+  /** One identity has the same address on all internal chains. */
+  get isForItself(): boolean {
+    const { payer, receiver } = this;
+    const isSameAsset = payer.asset.assetType === receiver.asset?.assetType;
+    return isSameAsset && payer.wallet.address === receiver.wallet.address;
+  }
+
   /** Why nothing can be ordered at present. */
   get closed(): string | undefined {
     return this.terms.closed?.();

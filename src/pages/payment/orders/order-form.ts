@@ -112,13 +112,16 @@ export class OrderFormComponent extends ComponentBase {
     this.form.reset();
     try {
       const terms = await this.kind().loadTerms();
-      const [payer, receiver] = await Promise.all([
-        this.preselect(terms.payable, 'pay', this.picked.payer),
-        this.preselect(terms.receivable, 'receive', this.picked.receiver),
+      const [payers, receivers] = await Promise.all([
+        this.directory.getWalletList(chainsOf(terms.payable)),
+        this.directory.getWalletList(chainsOf(terms.receivable)),
       ]);
       if (this.isDestroyed) return;
       this.terms = terms;
       this.isUnanswered = false;
+      const { pay, receive } = this.kind().defaultChains;
+      const payer = this.preselect(payers, pay, this.picked.payer);
+      const receiver = this.preselect(receivers, receive, this.picked.receiver);
       if (payer && receiver) this.choose({ payer, receiver }, true);
     } catch (error) {
       this.console.warn(error);
@@ -128,18 +131,16 @@ export class OrderFormComponent extends ComponentBase {
   });
 
   /** The user's own choice, or the active wallet, or the main one on the usual chain. */
-  private async preselect(
-    assets: readonly SupportAsset[],
-    side: keyof OrderKind['defaultChains'],
+  private preselect(
+    list: readonly SelectWalletItem[],
+    usualChain: CHAIN_NAME,
     picked?: SelectWalletItem,
-  ): Promise<SelectWalletItem | undefined> {
-    const list = await this.directory.getWalletList(chainsOf(assets));
+  ): SelectWalletItem | undefined {
     const active = this.wallets.lastWalletActivate_subject.value;
-    const usual = this.kind().defaultChains[side];
     return (
       list.find((wallet) => isSameWallet(wallet, picked)) ??
       list.find((wallet) => isSameWallet(wallet, active)) ??
-      list.find(({ isMain, chain }) => isMain && chain === usual) ??
+      list.find(({ isMain, chain }) => isMain && chain === usualChain) ??
       list[0]
     );
   }
@@ -300,6 +301,7 @@ export class OrderFormComponent extends ComponentBase {
 
   protected readonly onSubmit = singleFlight(async (): Promise<void> => {
     try {
+      if (this.draft.isForItself) throw new Error(sameTokenText);
       if (!(await this.isStillOffered(this.draft))) return;
       const { kind, draft } = this;
       const placed = await this.placement.place(kind(), draft, async () => {
@@ -330,6 +332,8 @@ export class OrderFormComponent extends ComponentBase {
     void this.nav.routeTo(history.path, { ...history.query, fromType, chain, address, symbol, supportList });
   }
 }
+
+const sameTokenText = $localize`:@@swap.sameToken:Same wallet and same token swap is not possible`;
 
 const chainsOf = (assets: readonly SupportAsset[]): CHAIN_NAME[] => [
   ...new Set(assets.map(({ chain }) => chain)),
