@@ -1,33 +1,7 @@
-import { renameSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { expect, test } from '@playwright/test';
-import encodeQR from 'qr';
 import { findChromium } from '../tools/chromium';
 import { SAMPLES_PORT } from '../playwright.config';
-
-/** A film of one frame, for the browser's pretended camera: a QR code in the middle of a white wall. */
-function filmOf(text: string): string {
-  const [width, height, dot] = [640, 480, 8];
-  const code = encodeQR(text, 'raw');
-  const [left, top] = [width, height].map((size) => Math.floor((size - code.length * dot) / 2));
-  const light = Buffer.alloc(width * height, 235);
-  code.forEach((row, y) =>
-    row.forEach((dark, x) => {
-      for (let line = 0; dark && line < dot; line++) {
-        const start = (top! + y * dot + line) * width + left! + x * dot;
-        light.fill(16, start, start + dot);
-      }
-    }),
-  );
-  const file = join(tmpdir(), 'ravelin-camera.y4m');
-  const header = Buffer.from(`YUV4MPEG2 W${width} H${height} F10:1 Ip A1:1 C420jpeg\nFRAME\n`);
-  const film = Buffer.concat([header, light, Buffer.alloc((width * height) / 2, 128)]);
-  // Whole at once: another run may be watching it.
-  writeFileSync(`${file}.${process.pid}`, film);
-  renameSync(`${file}.${process.pid}`, file);
-  return file;
-}
+import { filmOf } from './support/camera-film';
 
 test.use({
   baseURL: `http://localhost:${SAMPLES_PORT}`,
