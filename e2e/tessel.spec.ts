@@ -33,7 +33,7 @@ async function tellLedger(path: string, content: unknown): Promise<unknown> {
   return answer.result;
 }
 
-/** A pay password and a certificate, on an internal chain. Answers the certificate's id. */
+/** Two pay passwords and a certificate, on internal chains. Answers the certificate's id. */
 async function prepareAccount(phrase: string): Promise<string> {
   const env = { ...process.env, PHRASE: phrase, PAY_PASSWORD };
   const script = 'e2e/support/prepare-account.ts';
@@ -42,8 +42,8 @@ async function prepareAccount(phrase: string): Promise<string> {
 }
 
 /** Whoever signs for other apps may sign several transactions: the ledger takes them all. */
-async function takeOnChain(signed: object): Promise<void> {
-  for (const transaction of [signed].flat()) await tellLedger('orvanev2/transactions/broadcast', transaction);
+async function takeOnChain(signed: object, chain = 'orvanev2'): Promise<void> {
+  for (const transaction of [signed].flat()) await tellLedger(`${chain}/transactions/broadcast`, transaction);
 }
 
 interface Address {
@@ -102,7 +102,7 @@ test('another app asks for addresses and signatures, and the ledgers take what w
       request: { type: 1, ...onChain, balance: '150000000', remark: { order: '7' } },
       shows: ['Initiate Transfer', friend, '1.5 OVT', 'order: 7'],
       pays: true,
-      accept: takeOnChain,
+      accept: (signed: object) => takeOnChain(signed),
     },
     {
       request: {
@@ -130,7 +130,7 @@ test('another app asks for addresses and signatures, and the ledgers take what w
       request: { type: 2, ...onChain, certificate },
       shows: ['Certificate Transfer'],
       pays: true,
-      accept: takeOnChain,
+      accept: (signed: object) => takeOnChain(signed),
     },
     {
       request: {
@@ -147,7 +147,7 @@ test('another app asks for addresses and signatures, and the ledgers take what w
       },
       shows: ['Initate gifts', 'You give', '2 OVT'],
       pays: true,
-      accept: takeOnChain,
+      accept: (signed: object) => takeOnChain(signed),
     },
   ];
   for (const { request, shows, pays, accept } of kinds) {
@@ -160,7 +160,31 @@ test('another app asks for addresses and signatures, and the ledgers take what w
     await accept(signature);
     await expect(signaturePage(page)).toHaveCount(0);
   }
-  expect([...(await host.connected()).answerCounts.values()]).toEqual(Array(1 + kinds.length).fill(1));
+
+  // Several payers at once: each has its own pay password, and no payment takes another's place.
+  const receiveAddress = `0x${'34'.repeat(20)}`;
+  const fromEthereum = { type: 1, chainName: 'Ethereum', senderAddress: ethereum.address, receiveAddress };
+  const together = [
+    { type: 1, ...onChain, balance: '1' },
+    { type: 1, ...onChain, chainName: 'Virelle', balance: '2' },
+    { ...fromEthereum, balance: '3' },
+    { ...fromEthereum, balance: '4' },
+  ];
+  const signed = host.ask('/wallet/authorize/signature', { signaturedata: JSON.stringify(together) });
+  await expect(signaturePage(page)).toContainText('4/4');
+  await signaturePage(page).locator('footer button').last().click();
+  await enter(page, PAY_PASSWORD);
+  await expect(sheet(page).getByRole('heading')).toHaveText('Virelle Trading Password');
+  await enter(page, PAY_PASSWORD);
+  await expect(sheet(page).getByRole('alert')).toHaveText('password input error');
+  await enter(page, `${PAY_PASSWORD} on Virelle`);
+  await enter(page, PASSWORD);
+  const [first, second, ...payments] = (await signed) as [object, object, string, string];
+  await takeOnChain(first);
+  await takeOnChain(second, 'virelle');
+  for (const signTransData of payments) await tellLedger('eth/trans/send', { signTransData, detail: {} });
+
+  expect([...(await host.connected()).answerCounts.values()]).toEqual(Array(2 + kinds.length).fill(1));
   host.stop();
 });
 
