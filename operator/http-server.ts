@@ -24,7 +24,7 @@ export function operatorServer(routes: readonly Route[], everyone: () => Switche
       return;
     }
     const body = await bodyOf(request);
-    await sleep(switches.slow ?? 0);
+    if (switches.slow) await sleep(switches.slow);
     if (switches.refuse) {
       const { message, code, minFee } = switches.refuse;
       throw new Refusal(message, code, minFee);

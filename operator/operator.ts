@@ -74,6 +74,11 @@ export async function startOperator({
     ...deskRoutes(chains, faucet, everyone),
   ];
   const server = operatorServer(routes, () => everyone.switches, siteServer(site));
+  server.on('upgrade', (request, socket, head) => {
+    const peers = chains.find(({ name }) => request.url === `/operator/peers/${name}`)?.peers;
+    if (peers) peers.admit(request, socket, head).catch(() => socket.destroy());
+    else socket.destroy();
+  });
   await once(server.listen(port, 'localhost'), 'listening');
 
   const forge = async (ledger: ChainLedger) => {
@@ -96,6 +101,7 @@ export async function startOperator({
     async stop() {
       forging.forEach(clearInterval);
       clearInterval(paying);
+      for (const { peers } of chains) peers?.stop();
       server.close();
       server.closeAllConnections();
       await once(server, 'close');

@@ -2,6 +2,7 @@ import type { OrderFeeInfo } from '#chains/vocabulary/payment-types';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
 import type { Block } from '../ledger';
 import type { Route } from '../routes';
+import type { ChainPeers } from './chain-peers';
 import type { EntityRegister } from './entities';
 
 /** Of the account on each chain that customers pay to. Like every coin here, its coins are worth nothing. */
@@ -27,6 +28,8 @@ export interface OperatorChain {
 
   /** Internal chains have entities as well. */
   readonly entities?: EntityRegister;
+  /** Other nodes can join them. */
+  readonly peers?: ChainPeers;
 
   /** The account that takes what customers pay and pays out what they get. */
   readonly treasury: string;

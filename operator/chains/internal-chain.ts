@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { addressOf, createKeypair, isAddress } from '#chain-core/model/accounts/account-keys';
+import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import type { TransactionJson } from '#chain-core/node';
 import { chainTable } from '#chains/vocabulary/chain-table';
@@ -14,6 +15,7 @@ import { assetKey } from '../node/chain-state';
 import { demand, Refusal } from '../routes';
 import type { Store } from '../store';
 import { TREASURY_SECRET, type Gift, type OperatorChain } from './chain';
+import { ChainPeers } from './chain-peers';
 import { entityRegister } from './entities';
 import { startNetwork, ZUSK } from './internal-network';
 import { internalRoutes } from './internal-routes';
@@ -35,7 +37,9 @@ export async function larkspireChain(
   const { core, bundle, config, blocks, pool } = node;
   const { magic, assetType: mainAsset, initials, beginEpochTime } = config;
   const bank = addressOf(createKeypair(DEVELOPMENT_SECRET).publicKey, initials);
-  const ledger = new NodeLedger(`${name} ${network}`, bank, node, forgers, store);
+  const peers = new ChainPeers(node);
+  const onBlock = (block: BlockModel) => peers.tellOf(block);
+  const ledger = new NodeLedger(`${name} ${network}`, bank, node, forgers, store, onBlock);
   const key = (assetType: string) => assetKey(magic, assetType);
 
   const read = async (json: TransactionJson) => {
@@ -55,7 +59,7 @@ export async function larkspireChain(
     if (!isFeeEnough) {
       throw new Refusal(`Transaction fee is not enough, minFee ${minFee}`, 400, Number(minFee));
     }
-    await node.accept(transaction);
+    await peers.send(transaction);
     return signature;
   };
 
@@ -86,6 +90,7 @@ export async function larkspireChain(
     },
 
     entities: entityRegister(node, ledger, broadcast),
+    peers,
 
     treasury: addressOf(createKeypair(TREASURY_SECRET).publicKey, initials),
     async signPayout(recipientId, gift, memo) {

@@ -36,7 +36,7 @@ export async function startNetwork(
 }
 
 /** Only "dev" networks have accounts to which we hold the keys. Of the others, a block of our own stands in for the first. */
-async function firstBlock(chain: InternalChain, network: ChainNetwork): Promise<GenesisDocument> {
+export async function firstBlock(chain: InternalChain, network: ChainNetwork): Promise<GenesisDocument> {
   if (network === 'dev') {
     const file = join(import.meta.dirname, '../../src', genesisDocumentPath(genesisIdentities[chain].dev));
     return JSON.parse(await readFile(file, 'utf8'));

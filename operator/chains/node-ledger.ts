@@ -1,3 +1,5 @@
+import type { BlockModel } from '#chain-core/model/blocks/block-models';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { Forgers } from '../node/block-loop';
 import type { ChainNode } from '../node/chain-node';
 import type { Block } from '../ledger';
@@ -11,6 +13,7 @@ import type { ChainLedger } from './chain';
 export class NodeLedger implements ChainLedger {
   /** The senders whose transactions no block takes. */
   readonly heldBack = new Set<string>();
+  private refreshing?: Promise<void>;
 
   constructor(
     /** Under this name facts are kept. */
@@ -19,6 +22,7 @@ export class NodeLedger implements ChainLedger {
     private readonly node: ChainNode,
     private readonly forgers: Forgers,
     private readonly store: Store,
+    private readonly onBlock: (block: BlockModel) => void,
   ) {}
 
   /**
@@ -67,14 +71,18 @@ export class NodeLedger implements ChainLedger {
     return this.waiting().next().done === true;
   }
 
-  async forge(): Promise<void> {
-    await this.node.forge(this.forgers, { transactions: this.waiting() });
+  forge(): Promise<void> {
+    return this.make(this.waiting());
   }
 
   /** For whoever signs by the last block's time, which after a quiet while would be long past. */
   async refresh(longest: number): Promise<void> {
-    if (Date.now() - this.lastBlock.time >= longest)
-      await this.node.forge(this.forgers, { transactions: [] });
+    if (Date.now() - this.lastBlock.time < longest) return;
+    await (this.refreshing ??= this.make([]).finally(() => (this.refreshing = undefined)));
+  }
+
+  private async make(transactions: Iterable<Transaction>): Promise<void> {
+    this.onBlock(await this.node.forge(this.forgers, { transactions }));
   }
 
   private *waiting() {

@@ -136,6 +136,11 @@ export class NodeNetwork {
     await this.group.fastBroadcastTransaction(transaction);
   }
 
+  /** Tells of a transaction that the node has taken already. */
+  passOn(transaction: Transaction): void {
+    this.group.fastBroadcastTransaction(transaction).catch((error: unknown) => log('%o', error));
+  }
+
   /** Nothing when there are too many already: the peer hears that the node is busy. */
   private async receive(transaction: Transaction, channel: ChainChannel): Promise<object | undefined> {
     const { node } = this;
@@ -157,7 +162,8 @@ export class NodeNetwork {
 
   // Blocks
 
-  private tellOf(block: BlockModel): void {
+  /** The chain has another end. */
+  tellOf(block: BlockModel): void {
     for (const [signature, { effectiveBlockHeight }] of this.node.pool) {
       if (effectiveBlockHeight <= block.height) this.node.pool.delete(signature);
     }

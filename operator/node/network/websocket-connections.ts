@@ -1,5 +1,7 @@
 import { once } from 'node:events';
+import type { IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import type { Duplex } from 'node:stream';
 import { WebSocket, WebSocketServer } from 'ws';
 import type { ChainChannelEndpoint } from '#chain-core/node';
 
@@ -20,10 +22,7 @@ export interface Listener {
 /** Waits for peers. With 0, any free port will do. */
 export async function listenForPeers(port: number, onConnection: OnConnection): Promise<Listener> {
   const server = new WebSocketServer({ port, ...options });
-  server.on('connection', (socket, { socket: { remoteAddress, remotePort } }) => {
-    if (server.clients.size > MOST_PEERS) socket.close(1013, 'Too many peers');
-    else onConnection(endpointOf(socket), `${remoteAddress}:${remotePort}`);
-  });
+  server.on('connection', welcome(server, onConnection));
   await once(server, 'listening');
   return {
     port: (server.address() as AddressInfo).port,
@@ -34,6 +33,32 @@ export async function listenForPeers(port: number, onConnection: OnConnection): 
     },
   };
 }
+
+/** Where another server lets peers in, beside what else it does. */
+export interface Entrance {
+  /** Takes over a request that asks for a WebSocket. */
+  admit(request: IncomingMessage, socket: Duplex, head: Buffer): void;
+  close(): void;
+}
+
+export function openEntrance(onConnection: OnConnection): Entrance {
+  const server = new WebSocketServer({ noServer: true, ...options });
+  const receive = welcome(server, onConnection);
+  return {
+    admit: (request, socket, head) =>
+      server.handleUpgrade(request, socket, head, (connection) => receive(connection, request)),
+    close() {
+      for (const socket of server.clients) socket.terminate();
+    },
+  };
+}
+
+const welcome =
+  (server: WebSocketServer, onConnection: OnConnection) =>
+  (socket: WebSocket, { socket: { remoteAddress, remotePort } }: IncomingMessage) => {
+    if (server.clients.size > MOST_PEERS) socket.close(1013, 'Too many peers');
+    else onConnection(endpointOf(socket), `${remoteAddress}:${remotePort}`);
+  };
 
 export async function connectToPeer(url: string, onConnection: OnConnection): Promise<void> {
   const socket = new WebSocket(url, options);

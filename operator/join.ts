@@ -1,0 +1,48 @@
+import { parseArgs } from 'node:util';
+import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { chainTable } from '#chains/vocabulary/chain-table';
+import { genesisIdentities, type InternalChain } from '#chains/vocabulary/genesis-identities';
+import { sleep } from '#toolkit/deferred';
+import { firstBlock } from './chains/internal-network';
+import { startNode } from './node/chain-node';
+import { assetKey } from './node/chain-state';
+import { NodeNetwork } from './node/network/node-network';
+import { connectToPeer } from './node/network/websocket-connections';
+import { Store } from './store';
+
+/**
+ * A second node of a chain that the operator runs. It judges every block itself, and after a stop it catches up:
+ * `tsx operator/join.ts --chain Ravelin --address cJ…` says how the address stands with each block.
+ */
+const { values } = parseArgs({
+  options: {
+    chain: { type: 'string', default: CHAIN_NAME.Ravelin },
+    operator: { type: 'string', default: 'ws://localhost:4600' },
+    data: { type: 'string', default: '.data/second-node' },
+    address: { type: 'string' },
+  },
+});
+const chain = values.chain as InternalChain;
+const { operatorTag = chain.toUpperCase() } = chainTable[chain];
+const node = await startNode(
+  await firstBlock(chain, 'dev'),
+  genesisIdentities[chain].generation,
+  new Store(values.data),
+);
+const network = new NodeNetwork(node);
+const { magic, assetType } = node.config;
+
+let told = 0;
+for (;;) {
+  if (!network.group.size) {
+    await connectToPeer(`${values.operator}/operator/peers/${operatorTag}`, (endpoint) =>
+      network.add(endpoint, values.operator),
+    ).catch(({ message }: Error) => console.log(`No connection: ${message}`));
+  }
+  if (node.height !== told) {
+    told = node.height;
+    const balance = values.address && node.account(values.address).assets.get(assetKey(magic, assetType));
+    console.log(`Block ${told}`, values.address ? `${values.address} has ${balance ?? 0}` : '');
+  }
+  await sleep(1000);
+}
