@@ -1,6 +1,8 @@
 import { describe, expect, test } from 'vitest';
 import type { TransactionJson } from '#chain-core/index';
+import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { genesisIdentities } from '#chains/vocabulary/genesis-identities';
 import { internalAccount } from '../fixtures/test-client';
 import { TestOperator } from '../fixtures/test-operator';
 
@@ -125,5 +127,51 @@ describe.each([
     expect(await broadcast(transaction)).toMatchObject({ success: true });
     const { result } = await ask(`${path}/address/info`, { address: sender.address });
     expect(result).toEqual({ accountStatus: 0, secondPublicKey: transaction.senderSecondPublicKey });
+  });
+
+  test('what one offers, another takes, and only once', async () => {
+    const [seller, buyer, late] = ['seller', 'buyer', 'late'].map((name) => `${name} on ${chain}`);
+    const accounts = await Promise.all([seller, buyer, late].map((secret) => internalAccount(chain, secret)));
+    const [{ address: from, exchanges }, { address: to }] = accounts;
+    for (const { address } of accounts) await balanceOf(address);
+    const { dev } = genesisIdentities[chain];
+    const offer = {
+      toExchangeChainName: dev.chainName,
+      toExchangeSource: dev.magic,
+      beExchangeChainName: dev.chainName,
+      beExchangeSource: dev.magic,
+      toExchangeParentAssetType: PARENT_ASSET_TYPE.ASSETS,
+      toExchangeAssetType: 'ZUSK',
+      toExchangeAssetPrealnum: '100',
+      beExchangeParentAssetType: PARENT_ASSET_TYPE.ASSETS,
+      beExchangeAssetType: assetType,
+      assetExchangeWeightRatio: { toExchangeAssetWeight: '2', beExchangeAssetWeight: '1' },
+    };
+    const options = { fee: 'AUTO', applyBlockHeight: ledger().lastBlock.height };
+    const offered = await exchanges.createToExchangeAnyTransactionJSON(
+      { mainSecret: seller },
+      options,
+      offer,
+    );
+    expect(await broadcast(offered)).toMatchObject({ success: true });
+    await ledger().forge(Date.now());
+    const take = async (mainSecret: string) => {
+      const answer = { transactionSignature: offered.signature };
+      const all = { toExchangeAssetPrealnum: '100', beExchangeAssetPrealnum: '50' };
+      const answered = { ...options, recipientId: from };
+      return broadcast(
+        await exchanges.createBeExchangeAnyTransactionJSON(
+          { mainSecret },
+          answered,
+          { ...answer, ...all },
+          offer,
+        ),
+      );
+    };
+    expect(await take(buyer)).toMatchObject({ success: true });
+    expect(await take(late)).toMatchObject({ success: false });
+    await ledger().forge(Date.now());
+    expect(await balanceOf(from)).toBe(GIFT - BigInt(offered.fee) + 50n);
+    expect(operator.balance(name, to, 'ZUSK')).toBe(GIFT + 100n);
   });
 });

@@ -96,16 +96,18 @@ export function internalRoutes(
         };
       },
     ),
-    post(`${path}/pendingTr`, { senderId: address }, ({ senderId }) =>
-      [...pool.values()]
+    post(`${path}/pendingTr`, { senderId: address }, async ({ senderId }) => {
+      // What is shown as waiting does wait, also after the operator was killed.
+      await pool.saved();
+      return [...pool.values()]
         .filter((transaction) => transaction.senderId === senderId)
         .reverse()
         .map((trJson) => ({
           state: 2,
           trJson,
           createdTime: new Date(pool.waitingSince(trJson.signature)).toISOString(),
-        })),
-    ),
+        }));
+    }),
 
     post(
       `${path}/assets`,
