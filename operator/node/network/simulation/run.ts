@@ -1,10 +1,12 @@
+import type { GenerationName } from '#chain-core/model/generation';
 import { SimulatedNetwork } from './simulated-network';
 
-/** Plays the days of the given seeds: `tsx operator/node/network/simulation/run.ts 1 200`. */
-const [from, to = from, hours = 24] = process.argv.slice(2).map(Number);
+/** Plays the days of the given seeds, and of a generation: `tsx operator/node/network/simulation/run.ts 1 200 general`. */
+const [from, to] = process.argv.slice(2, 4).map(Number);
+const generation = (process.argv[4] ?? 'homeChain') as GenerationName;
 for (let seed = from; seed <= to; seed++) {
   const start = performance.now();
-  const { problems, heap, ...result } = await SimulatedNetwork.run(seed, { hours });
+  const { problems, heap, ...result } = await SimulatedNetwork.run(seed, { generation });
   const seconds = Math.round((performance.now() - start) / 100) / 10;
   const memory = `${heap[0]}, ${heap[heap.length >> 1]}, ${heap.at(-1)} MB`;
   console.log(

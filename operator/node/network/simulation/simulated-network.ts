@@ -50,6 +50,8 @@ export interface SimulationResult {
   readonly transfers: number;
   readonly forks: number;
   readonly faults: number;
+  /** Minutes from the last fault until all have the same last block. */
+  readonly settled: number;
   readonly heap: readonly number[];
   /** What should not be. */
   readonly problems: readonly string[];
@@ -66,6 +68,7 @@ export class SimulatedNetwork {
   /** Before the first reward. */
   private coins = 0n;
   private faults = 0;
+  private settled = Infinity;
   private forks = 0;
 
   private constructor(
@@ -126,6 +129,8 @@ export class SimulatedNetwork {
       if (minute % 20 === 0) await this.remind();
       if (minute % 60 === 0) this.heap.push(measureHeap());
       await time.runUntil(start + (minute + 1) * MINUTE);
+      if (!this.areFaulty && this.haveOneEnd())
+        this.settled = Math.min(this.settled, minute + 1 - hours * 60);
     }
     // Between two blocks everybody has heard of the last one.
     const interval = forgeInterval * SECOND;
@@ -133,8 +138,8 @@ export class SimulatedNetwork {
     const problems = this.check();
     for (const { network } of this.places) network?.stop();
     const { height } = this.places[0].network!.node;
-    const { transfers, forks, faults, heap } = this;
-    return { height, transfers: transfers.length, forks, faults, heap, problems };
+    const { transfers, forks, faults, settled, heap } = this;
+    return { height, transfers: transfers.length, forks, faults, settled, heap, problems };
   }
 
   // Places and their connections
@@ -262,6 +267,8 @@ export class SimulatedNetwork {
     const amount = wallet.coins(BigInt(this.transfers.length + 1));
     const transfer = await wallet.create('genesis', 'TRANSFER_ASSET', amount, {
       recipientId: wallet.accounts[this.lots.of(receivers)].address,
+      // Of two blocks, the one with fewer transactions may bring more.
+      fee: String(100_000 * (1 + this.lots.below(100))),
       timestamp: height * this.options.forgeInterval,
       applyBlockHeight: height + 1,
       effectiveBlockHeight: height + 5000,
@@ -277,6 +284,13 @@ export class SimulatedNetwork {
   }
 
   // What must be true in the end
+
+  private haveOneEnd(): boolean {
+    const ends = this.places.map(({ network }) =>
+      String(network!.node.blocks.column('signature', network!.node.height)),
+    );
+    return new Set(ends).size === 1;
+  }
 
   private check(): string[] {
     const problems: string[] = [];
