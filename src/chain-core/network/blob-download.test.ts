@@ -75,6 +75,14 @@ it.each([
   expect(peers.close).toHaveBeenCalledWith(7);
 });
 
+it('fails with a code when the peer is too busy to open it', async () => {
+  const peers = peersWith(() => new Uint8Array(0));
+  peers.asked.on('onOpenBlob', () => undefined);
+  const failed = expect(peers.download(5)).rejects.toMatchObject({ CODE: '001-23002' });
+  await vi.advanceTimersByTimeAsync(5000);
+  await failed;
+});
+
 it('keeps what one peer has opened from all others, and closes it with the connection', async () => {
   const peers = peersWith((start, end) => new Uint8Array(end - start));
   await peers.asking.openBlob({ algorithm: 'SHA256', hash });

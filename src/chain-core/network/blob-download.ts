@@ -1,7 +1,7 @@
 import type { BlobHelper } from '#chain-core/host/blob-helper';
 import type { BlobDownload, BlobReference } from '#chain-core/host/chain-state';
 import type { DunmoreBlobHelper } from '#chain-core/host/dunmore-blob-helper';
-import { ensure } from '#chain-core/model/errors/refusals';
+import { ensure, refusal } from '#chain-core/model/errors/refusals';
 import { sleep } from '#toolkit/deferred';
 import type { AnswerOf } from './commands';
 import { isSuccess } from './message-checks';
@@ -32,12 +32,15 @@ export async function downloadBlob(
   store: BlobHelper | DunmoreBlobHelper,
 ): Promise<void> {
   if (await store.exists(blob)) return;
+  const { hash, downloadSize: size } = blob;
   const opened = await source.openBlob(blob);
-  if (opened.status === ChannelResponseStatus.busy) await sleep(BUSY_PAUSE);
+  if (opened.status === ChannelResponseStatus.busy) {
+    await sleep(BUSY_PAUSE);
+    throw refusal('FAIL_TO_DOWNLOAD_BLOB', { hash, size });
+  }
   if (!isSuccess(opened)) throw reportedFailure(opened);
   const { descriptor, contentType } = opened;
   try {
-    const size = blob.downloadSize;
     const chunkSize = Math.min(CHUNK_SIZE, size);
     const pointer = await store.requestStorage(blob, size, chunkSize, contentType, 0);
     const fetchChunk = async (index: number) => {
@@ -51,7 +54,7 @@ export async function downloadBlob(
     for (let first = 0; first < count; first += PARALLEL_CHUNKS) {
       const batch = Array.from({ length: Math.min(PARALLEL_CHUNKS, count - first) }, (_, i) => first + i);
       const lengths = await Promise.all(batch.map((index) => retried(() => fetchChunk(index))));
-      ensure(!lengths.includes(0), 'FAIL_TO_DOWNLOAD_BLOB', { hash: blob.hash, size });
+      ensure(!lengths.includes(0), 'FAIL_TO_DOWNLOAD_BLOB', { hash, size });
       received += lengths.reduce((sum, length) => sum + length, 0);
     }
     ensure(received === size, 'NOT_MATCH', {

@@ -91,6 +91,24 @@ describe('the members of a group', () => {
   });
 });
 
+it('a peer that is shared by force has worked once for each request', async () => {
+  const one = peer('a');
+  const group = groupOf(one);
+  const task = group.$startParallelTask('work');
+  const finish: (() => void)[] = [];
+  const request = () =>
+    task.requestChainChannel({}, () => new Promise<void>((resolve) => finish.push(resolve)));
+  const requests = [request(), request()];
+  await vi.advanceTimersByTimeAsync(5001);
+  expect([finish.length, group.workCounts.get(one.channel)]).toEqual([2, 1]);
+  finish[0]();
+  await requests[0];
+  expect(group.workCounts.get(one.channel)).toBe(1);
+  finish[1]();
+  await requests[1];
+  expect(group.workCounts.get(one.channel)).toBe(0);
+});
+
 describe('a block', () => {
   it('comes from the first who has it, after those who fail, lie or know of none', async () => {
     const peers = [peer('a', 9), peer('b', 9), peer('c', 8), peer('d', 9), peer('low', 3)];
@@ -170,6 +188,17 @@ describe('a list of transactions', () => {
     one.asked.length = 0;
     expect(await group.queryTransactions({ minHeight: 1, offset: 10, limit: 130 })).toHaveLength(130);
     expect(one.asked).toEqual(['10+100', '110+30']);
+  });
+
+  it('of places has pages of its own size', async () => {
+    const one = archive('a', { canIndexTransactions: true, limitIndexTransactions: 30 });
+    const limits: number[] = [];
+    one.node.on('onIndexTransaction', ({ query: { limit } }) => {
+      limits.push(limit);
+      return { tIndexes: [] };
+    });
+    expect(await groupOf(one).indexTransactions({ minHeight: 1 })).toEqual([]);
+    expect(limits).toEqual([30]);
   });
 
   it('has no gaps where peers give less, fail or lie', async () => {

@@ -67,6 +67,16 @@ describe('a request', () => {
     expect(faults).toHaveBeenCalledTimes(3);
   });
 
+  it('has its own time-out when the options have none, and leaves them as they are', async () => {
+    const peers = samplePeers('general', { carry: () => undefined });
+    const failed = vi.fn();
+    peers[0].queryBlock({ height: 7 }, Object.freeze({})).catch(failed);
+    await vi.advanceTimersByTimeAsync(999);
+    expect(failed).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(2);
+    expect(failed).toHaveBeenCalledTimes(1);
+  });
+
   it('ends with the connection, and with it no other', async () => {
     const peers = [samplePeers('general', { carry: () => undefined }), samplePeers()];
     peers[1][1].on('onQueryBlock', () => ({ block: null }));
