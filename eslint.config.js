@@ -6,7 +6,18 @@ const assetAddress =
   'Begin the address with "/assets/": on an iPhone, a page has another base than its assets.';
 
 export default tseslint.config(
-  { ignores: ['dist/', 'www/', '.angular/', 'node_modules/', 'test-results/', 'src/assets/'] },
+  {
+    ignores: [
+      'dist/',
+      'www/',
+      'android/',
+      'ios/',
+      '.angular/',
+      'node_modules/',
+      'test-results/',
+      'src/assets/',
+    ],
+  },
   {
     files: ['**/*.ts'],
     extends: [tseslint.configs.recommended, tseslint.configs.stylistic, angular.configs.tsRecommended],

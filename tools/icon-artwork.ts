@@ -1,4 +1,5 @@
 import type { NAMED_COLORS } from '#ui-kit/theme/named-colors';
+import { SIGN_PATH } from './app-logo';
 import {
   arc,
   box,
@@ -51,14 +52,7 @@ const coins = {
   mask: ['#1c68f3', ...parts(fit(packaged('token', 'mask'), 17), [0, 2, 3], [1], [4])],
   matic: ['#8247e5', ...polygonLinks()],
 
-  // The angles of a fortress wall, as in the app's own sign.
-  rvln: [
-    'ravelin',
-    fit(
-      path('M44 17 69 36v10L44 29 19 46V36z M44 36 69 54v10L44 48 19 64V54z M44 55 56 64 44 72 32 64z'),
-      19,
-    ),
-  ],
+  rvln: ['ravelin', fit(path(SIGN_PATH), 19)],
   // A moon on its way around a planet; the chain's second generation shows the planet, too.
   ovt: ['orvane', join(arc(2.6, 7.4, -20, 290), disc(2.7, 21.3, 10.8))],
   ovk: ['orvanev2', join(arc(2.6, 7.4, -20, 290), disc(2.7, 21.3, 10.8), disc(2.7))],

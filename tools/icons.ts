@@ -3,6 +3,7 @@ import { chromium } from '@playwright/test';
 import svg2ttf from 'svg2ttf';
 import ttf2woff from 'ttf2woff';
 import { NAMED_COLORS } from '#ui-kit/theme/named-colors';
+import { drawLogo } from './app-logo';
 import { ensureChromium } from './chromium';
 import { aliases, type Glyph, glyphIcons, type Layer, pictures } from './icon-artwork';
 import { toPath } from './icon-shapes';
@@ -22,6 +23,7 @@ async function main(): Promise<void> {
   for (const folder of ['fonts', 'icons', 'images']) mkdirSync(`${ASSETS}/${folder}`, { recursive: true });
   writeFileSync(`${ASSETS}/fonts/wallet-base-font-icon.woff`, font());
   writeFileSync(`${ASSETS}/icons/icon-glyph-table.json`, table());
+  writeFileSync(`${ASSETS}/images/logo.svg`, drawLogo({ corner: 22 }));
   for (const [name, layers] of Object.entries(pictures)) {
     const file = `${ASSETS}/images/${name}.${extension(name)}`;
     writeFileSync(file, PNG_PICTURES.includes(name) ? await png(layers) : svg(layers));

@@ -1,0 +1,34 @@
+/** The app's own sign, the angles of a fortress wall, in a square of 88 units: the wall, its shadow, its foot. */
+const SIDE = 88;
+const SIGN = [
+  { path: 'M44 17 69 36v10L44 29 19 46V36z', opacity: '' },
+  { path: 'M44 36 69 54v10L44 48 19 64V54z', opacity: ' opacity=".72"' },
+  { path: 'M44 55 56 64 44 72 32 64z', opacity: ' opacity=".5"' },
+];
+
+/** All of the sign in one path, for a coin. */
+export const SIGN_PATH = SIGN.map(({ path }) => path).join(' ');
+
+/** From the upper left corner to the lower right one. */
+export const GROUND_COLORS = ['#4fe39a', '#0fb864'] as const;
+
+export interface LogoShape {
+  /** The radius of the ground's corners. None: the sign alone. */
+  readonly corner?: number;
+  /** Free room around the logo. All lengths are in units of its own side, which has 88. */
+  readonly margin?: number;
+}
+
+/** The logo as an SVG. */
+export function drawLogo({ corner, margin = 0 }: LogoShape): string {
+  const [from, to] = GROUND_COLORS;
+  const ground = `  <defs><linearGradient id="g" x1="0" y1="0" x2="1" y2="1"><stop stop-color="${from}"/><stop offset="1" stop-color="${to}"/></linearGradient></defs>
+  <rect width="${SIDE}" height="${SIDE}" rx="${corner}" fill="url(#g)"/>
+`;
+  const sign = SIGN.map(({ path, opacity }) => `  <path d="${path}" fill="#fff"${opacity}/>\n`).join('');
+  const start = margin ? `${-margin} ${-margin}` : '0 0';
+  const side = SIDE + 2 * margin;
+  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${start} ${side} ${side}">
+${corner === undefined ? '' : ground}${sign}</svg>
+`;
+}

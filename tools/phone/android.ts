@@ -1,0 +1,181 @@
+import { readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { GROUND_COLORS, type LogoShape } from '../app-logo';
+import { logoPicture } from './pictures';
+import type { PluginNeeds } from './plugin-needs';
+import { edit, put, replace } from './project-files';
+
+export interface AppFacts {
+  /** Such as "1.5.2". */
+  readonly version: string;
+  /** A whole number that grows with the version. */
+  readonly build: number;
+  /** Behind the logo while the app starts. */
+  readonly splashColor: string;
+}
+
+/** Makes Capacitor's project that of this app. */
+export async function completeAndroid(
+  folder: string,
+  needs: readonly PluginNeeds[],
+  app: AppFacts,
+): Promise<void> {
+  const main = join(folder, 'app/src/main');
+  const resources = join(main, 'res');
+  await edit(join(main, 'AndroidManifest.xml'), (text) => manifest(text, needs));
+  await edit(join(folder, 'app/build.gradle'), (text) =>
+    replace(
+      replace(text, /versionCode \d+/, `versionCode ${app.build}`),
+      /versionName ".*"/,
+      `versionName "${app.version}"`,
+    ),
+  );
+  await edit(join(resources, 'xml/file_paths.xml'), (text) =>
+    needs
+      .flatMap(({ sharedFolders = [] }) => sharedFolders)
+      .filter((kind) => !text.includes(`<${kind} `))
+      .reduce(
+        (all, kind) => replace(all, /<\/paths>/, `    <${kind} name="${kind}" path="." />\n</paths>`),
+        text,
+      ),
+  );
+  for (const [file, text] of Object.entries(resourceFiles(app))) await put(join(resources, file), text);
+  await removeOldSplash(resources);
+  for (const [density, scale] of Object.entries(DENSITIES)) {
+    for (const { file, size, shape } of PICTURES) {
+      const picture = await logoPicture(shape, size * scale);
+      await put(join(resources, file.replace('*', density)), picture);
+    }
+  }
+}
+
+// The manifest
+
+const APPLICATION = {
+  // Keys stay on the phone. Since Android 12 the rules speak for moves to another phone, too.
+  allowBackup: 'false',
+  fullBackupContent: 'false',
+  dataExtractionRules: '@xml/data_extraction_rules',
+  usesCleartextTraffic: 'false',
+};
+const ACTIVITY = { screenOrientation: 'portrait' };
+
+function manifest(text: string, needs: readonly PluginNeeds[]): string {
+  const application = Object.assign({}, APPLICATION, ...needs.map((need) => need.application)) as Attributes;
+  const permissions = Object.assign({ INTERNET: true }, ...needs.map((need) => need.permissions)) as Record<
+    string,
+    true | number
+  >;
+  const lines = Object.entries(permissions).map(([name, upTo]) => {
+    // A library's own manifest may name another limit.
+    const limit =
+      upTo === true ? '' : ` android:maxSdkVersion="${upTo}" tools:replace="android:maxSdkVersion"`;
+    return `    <uses-permission android:name="android.permission.${name}"${limit} />\n`;
+  });
+  // Phones without a camera may have the app, too.
+  if (permissions['CAMERA']) {
+    lines.push('    <uses-feature android:name="android.hardware.camera" android:required="false" />\n');
+  }
+  const bare = text.replace(/ *<uses-(permission|feature)\b[^>]*>\n/g, '');
+  const edits: [RegExp, (tag: string) => string][] = [
+    [
+      /<manifest\b[^>]*>/,
+      (tag) => withAttributes(tag, { 'xmlns:tools': 'http://schemas.android.com/tools' }),
+    ],
+    [/<application\b[^>]*>/, (tag) => withAttributes(tag, named(application))],
+    [/<activity\b[^>]*>/, (tag) => withAttributes(tag, named(ACTIVITY))],
+    [/<\/manifest>/, (tag) => lines.join('') + tag],
+  ];
+  return edits.reduce(
+    (all, [pattern, change]) => replace(all, pattern, change(pattern.exec(all)?.[0] ?? '')),
+    bare,
+  );
+}
+
+type Attributes = Readonly<Record<string, string>>;
+
+const named = (attributes: Attributes): Attributes =>
+  Object.fromEntries(Object.entries(attributes).map(([name, value]) => [`android:${name}`, value]));
+
+/** New attributes stand on lines of their own where the tag's others do. */
+function withAttributes(tag: string, attributes: Attributes): string {
+  const [gap] = /\n\s+(?=.*$)/.exec(tag) ?? [' '];
+  return Object.entries(attributes).reduce((all, [name, value]) => {
+    const attribute = `${name}="${value}"`;
+    const present = new RegExp(`${name}="[^"]*"`);
+    return present.test(all) ? all.replace(present, attribute) : all.replace(/>$/, `${gap}${attribute}>`);
+  }, tag);
+}
+
+// Colours, styles and rules
+
+const DOMAINS = ['root', 'file', 'database', 'sharedpref', 'external'];
+const nothing = DOMAINS.map((domain) => `<exclude domain="${domain}" path="." />`).join('');
+
+const resource = (body: string) => `<?xml version="1.0" encoding="utf-8"?>\n${body}\n`;
+const ANDROID = 'xmlns:android="http://schemas.android.com/apk/res/android"';
+
+const icon = resource(`<adaptive-icon ${ANDROID}>
+    <background android:drawable="@drawable/ic_launcher_background" />
+    <foreground android:drawable="@mipmap/ic_launcher_foreground" />
+    <monochrome android:drawable="@mipmap/ic_launcher_foreground" />
+</adaptive-icon>`);
+
+/** The styles have the names that Capacitor and the privacy screen look for. All pages are light ones. */
+function resourceFiles({ splashColor }: AppFacts): Record<string, string> {
+  const splash = `
+        <item name="windowSplashScreenBackground">@color/splash</item>
+        <item name="windowSplashScreenAnimatedIcon">@drawable/splash_icon</item>`;
+  return {
+    'xml/data_extraction_rules.xml': resource(`<data-extraction-rules>
+    <cloud-backup>${nothing}</cloud-backup>
+    <device-transfer>${nothing}</device-transfer>
+</data-extraction-rules>`),
+    // The label is what a screen reader says when the fingerprint is asked for.
+    'values/app.xml': resource(`<resources>
+    <color name="splash">${splashColor}</color>
+    <string name="title_activity_auth_activity">@string/app_name</string>
+</resources>`),
+    // Before Android 12 the splash fades out in the style of the running app, so that one knows its looks, too.
+    'values/styles.xml': resource(`<resources>
+    <style name="AppTheme" parent="Theme.AppCompat.Light.DarkActionBar" />
+    <style name="AppTheme.NoActionBar" parent="Theme.AppCompat.Light.NoActionBar">
+        <item name="android:background">@null</item>${splash}
+    </style>
+    <style name="AppTheme.NoActionBarLaunch" parent="Theme.SplashScreen">${splash}
+        <item name="postSplashScreenTheme">@style/AppTheme.NoActionBar</item>
+    </style>
+    <style name="Splash" parent="AppTheme.NoActionBar" />
+</resources>`),
+    'drawable/splash.xml': resource(`<layer-list ${ANDROID}>
+    <item android:drawable="@color/splash" />
+    <item android:drawable="@drawable/splash_icon" android:width="288dp" android:height="288dp" android:gravity="center" />
+</layer-list>`),
+    'drawable/ic_launcher_background.xml': resource(`<shape ${ANDROID}>
+    <gradient android:startColor="${GROUND_COLORS[0]}" android:endColor="${GROUND_COLORS[1]}" android:angle="315" />
+</shape>`),
+    'mipmap-anydpi-v26/ic_launcher.xml': icon,
+    'mipmap-anydpi-v26/ic_launcher_round.xml': icon,
+  };
+}
+
+/** Capacitor's own pictures bear the name of ours, which is a drawing for all sizes. */
+async function removeOldSplash(resources: string): Promise<void> {
+  const folders = (await readdir(resources)).filter((name) => name.startsWith('drawable'));
+  await Promise.all(folders.map((name) => rm(join(resources, name, 'splash.png'), { force: true })));
+}
+
+// Pictures
+
+const DENSITIES = { mdpi: 1, hdpi: 1.5, xhdpi: 2, xxhdpi: 3, xxxhdpi: 4 };
+
+/** Sizes in dp. */
+const PICTURES: readonly { file: string; size: number; shape: LogoShape }[] = [
+  // Up to Android 7.
+  { file: 'mipmap-*/ic_launcher.png', size: 48, shape: { corner: 22, margin: 4 } },
+  { file: 'mipmap-*/ic_launcher_round.png', size: 48, shape: { corner: 44, margin: 4 } },
+  // Newer launchers cut 72 of the 108 out, in a shape of their own.
+  { file: 'mipmap-*/ic_launcher_foreground.png', size: 108, shape: { margin: 22 } },
+  // The logo is as large as on the first page of the site.
+  { file: 'drawable-*/splash_icon.png', size: 288, shape: { corner: 22, margin: 100 } },
+];

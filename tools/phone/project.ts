@@ -1,0 +1,44 @@
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { command } from '../command';
+import { type AppFacts, completeAndroid } from './android';
+import { completeIos } from './ios';
+import { installedPlugins, pluginNeeds, type PluginNeeds } from './plugin-needs';
+
+export type Platform = 'android' | 'ios';
+
+const complete = { android: completeAndroid, ios: completeIos };
+
+/**
+ * Makes the platform's project in a folder of its name, or brings it up to date: Capacitor's command line makes it and
+ * copies the site into it, we add what this app and its plugins need.
+ */
+export async function makeProject(platform: Platform, root = '.'): Promise<void> {
+  const needs = await needsOfPlugins();
+  const task = existsSync(join(root, platform)) ? 'sync' : 'add';
+  await command(`cap ${task} ${platform}`, { CI: 'true' }, root); // it puts no questions then
+  await complete[platform](join(root, platform), needs, await appFacts());
+}
+
+async function needsOfPlugins(): Promise<PluginNeeds[]> {
+  const plugins = await installedPlugins();
+  const unknown = plugins.filter((name) => !Object.hasOwn(pluginNeeds, name));
+  if (unknown.length) {
+    throw new Error(`Say in tools/phone/plugin-needs.ts what these plugins need: ${unknown.join(', ')}`);
+  }
+  return plugins.map((name) => pluginNeeds[name]);
+}
+
+async function appFacts(): Promise<AppFacts> {
+  const { version } = JSON.parse(await readFile('package.json', 'utf8')) as { version: string };
+  const [major, minor, patch] = version.split('.').map(Number);
+  const { plugins } = JSON.parse(await readFile('capacitor.config.json', 'utf8')) as {
+    plugins: { SplashScreen: { backgroundColor: string } };
+  };
+  return {
+    version,
+    build: (major * 100 + minor) * 100 + patch,
+    splashColor: plugins.SplashScreen.backgroundColor,
+  };
+}
