@@ -150,7 +150,7 @@ for (const text of languages) {
 test('a payment waits in the history, and is confirmed there', async ({ page }) => {
   await createWallet(page);
   await openAsset(page);
-  const gift = rows(page).filter({ hasText: '+ 1000 PWZ' });
+  const gift = rows(page).filter({ hasText: '+ 1,000 PWZ' });
   await pullUntil(page, (limit) => expect(gift).toBeVisible(limit));
 
   // Some of the gift goes back to where it came from.

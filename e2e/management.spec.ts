@@ -29,7 +29,7 @@ async function exportMnemonic(page: Page, password = PASSWORD): Promise<string> 
 async function shownPhrase(page: Page): Promise<string> {
   const words = page.locator('w-mnemonics-backup-page w-mnemonic-words > *');
   await expect(words).toHaveCount(12);
-  return (await words.evaluateAll((boxes) => boxes.map((box) => box.firstChild!.textContent!.trim()))).join(
+  return (await words.evaluateAll((boxes) => boxes.map((box) => box.lastChild!.textContent!.trim()))).join(
     ' ',
   );
 }

@@ -49,7 +49,7 @@ const TEXTS: Record<'en-US' | 'zh-CN' | 'zh-TW', Texts> = {
 };
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
-const passwordField = (page: Page) => page.getByRole('textbox', { name: 'Enter the password' });
+const passwordField = (page: Page) => page.getByRole('textbox', { name: 'Wallet password' });
 
 /** From the first page to the phrase, which it answers. */
 async function createUntilPhrase(
@@ -77,7 +77,7 @@ async function createUntilPhrase(
 async function shownPhrase(page: Page, length = 12): Promise<string> {
   const words = page.locator('w-mnemonics-backup-page w-mnemonic-words > *');
   await expect(words).toHaveCount(length);
-  const shown = await words.evaluateAll((boxes) => boxes.map((box) => box.firstChild!.textContent!.trim()));
+  const shown = await words.evaluateAll((boxes) => boxes.map((box) => box.lastChild!.textContent!.trim()));
   return shown.join(' ');
 }
 

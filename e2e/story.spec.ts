@@ -9,7 +9,7 @@ async function backUpPhrase(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Backup Your Mnemonic Now' }).click();
   const words = page.locator('w-mnemonics-backup-page w-mnemonic-words > *');
   await expect(words).toHaveCount(12);
-  const phrase = await words.evaluateAll((boxes) => boxes.map((box) => box.firstChild!.textContent!.trim()));
+  const phrase = await words.evaluateAll((boxes) => boxes.map((box) => box.lastChild!.textContent!.trim()));
   await page.getByRole('button', { name: 'Confirm Backed Up' }).click();
   // Test builds offer to fill in the words, one of which may be "cancel".
   await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();

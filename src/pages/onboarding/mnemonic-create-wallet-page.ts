@@ -31,9 +31,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
         <w-mnemonic-choice [(mnemonicInfo)]="mnemonicInfo" />
       </w-wallet-form>
       <w-agreement-box footer [control]="form.controls.checked" />
-      <button footer wAction [disabled]="!form.valid" i18n="@@onboarding.next" (click)="onSubmit()">
-        Next
-      </button>
+      <button footer wAction [submits]="form" i18n="@@onboarding.next" (click)="onSubmit()">Next</button>
     </common-page>
   `,
 })

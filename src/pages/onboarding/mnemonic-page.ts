@@ -15,7 +15,9 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
       contentClass="grid place-items-center"
       [backButtonDisable]="true"
     >
-      <img class="w-full max-w-[388px]" alt="Ravelin" src="/assets/images/wallet-sign-in-logo.svg" />
+      <h1 class="contents">
+        <img class="w-full max-w-[388px]" alt="Ravelin" src="/assets/images/wallet-sign-in-logo.svg" />
+      </h1>
       <div footer fadeInUp class="grid gap-3">
         <button wAction wNavLink="/wallet/mnemonic/mnemonic-create-wallet" i18n="@@onboarding.create">
           Create Wallet

@@ -48,7 +48,7 @@ import { IdentityCreation } from './identity-creation';
       <button
         footer
         wAction
-        [disabled]="!form.valid"
+        [submits]="form"
         [waitFor]="onSubmit.running"
         i18n="@@onboarding.restoreWallet"
         (click)="onSubmit()"

@@ -9,53 +9,52 @@ import { Component, computed, input, ViewEncapsulation } from '@angular/core';
     @layer components {
       w-mnemonic-words {
         --gap: 8px;
-        --height: 44px;
-        --font-size: 15px;
+        --height: 2.75rem;
+        --font-size: min(0.9375rem, 4.2vw);
 
         display: grid;
         grid-template-columns: repeat(var(--columns), minmax(0, 1fr));
         gap: var(--gap);
         font-size: var(--font-size);
 
+        &.long {
+          --gap: 5px;
+          --height: 2.125rem;
+        }
         &.many {
-          --gap: 6px;
-          --height: 34px;
-          --font-size: 13px;
+          --font-size: min(0.8125rem, 3.8vw);
         }
         &.most {
-          --gap: 5px;
-          --height: 33px;
-          --font-size: 12px;
+          --font-size: min(0.75rem, 3.2vw);
         }
-
         &.signs {
-          --font-size: 18px;
+          --font-size: 1.125rem;
         }
 
         > * {
-          position: relative;
-          display: grid;
-          place-items: center;
-          height: var(--height);
+          display: flex;
+          align-items: center;
+          justify-content: center;
+          gap: 0.25em;
+          min-width: 0;
+          min-height: var(--height);
           border-radius: 10px;
           font-weight: 500;
         }
-        &:is(.many, .most) > :has(small) {
-          padding-bottom: 6px;
-        }
+        /* The order is half of the secret. */
         small {
-          position: absolute;
-          right: 5px;
-          bottom: 3px;
-          color: var(--color-text);
-          font-size: 9px;
+          color: var(--color-title);
+          font-size: 0.75rem;
           font-weight: 400;
-          line-height: 1;
+        }
+        &:is(.many, .most) small {
+          font-size: 0.625rem;
         }
       }
     }
   `,
   host: {
+    '[class.long]': 'words().length * times() > 15',
     '[class.many]': 'columns() === 4',
     '[class.most]': 'columns() === 5',
     '[class.signs]': 'areSigns()',
@@ -68,8 +67,8 @@ export class MnemonicWordsComponent {
   readonly times = input(1);
 
   protected readonly columns = computed(() => {
-    const count = this.words().length * this.times();
-    return count <= 30 ? 3 : count <= 48 ? 4 : 5;
+    const count = this.words().length;
+    return this.times() === 1 || count <= 15 ? 3 : count <= 24 ? 4 : 5;
   });
   /** A Chinese word is one sign, and needs its strokes to be seen. */
   protected readonly areSigns = computed(() => this.words().every((word) => word.length === 1));

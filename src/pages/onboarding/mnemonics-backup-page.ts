@@ -1,8 +1,9 @@
-import { Component } from '@angular/core';
+import { Component, viewChild, type ElementRef } from '@angular/core';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { SecretPage } from '#pages/shared/secret-page';
 import { SecretViewComponent } from '#pages/shared/secret-views';
 import { PageBase } from '#shell/framework/bases';
+import { LazyDirective } from '#ui-kit/components/lazy';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import type { ShownMnemonic } from './entry-guards';
 import { MnemonicWordsComponent } from './mnemonic-words';
@@ -10,9 +11,9 @@ import { MnemonicWordsComponent } from './mnemonic-words';
 /** The phrase, to be written down. */
 @Component({
   selector: 'w-mnemonics-backup-page',
-  imports: [ActionButtonComponent, MnemonicWordsComponent, PAGE_KIT, SecretViewComponent],
+  imports: [ActionButtonComponent, LazyDirective, MnemonicWordsComponent, PAGE_KIT, SecretViewComponent],
   template: `
-    <common-page headerTitle="" contentSafeArea>
+    <common-page headerTitle="" contentSafeArea [contentFooterArea]="false">
       <w-secret-view
         heading="Backup Mnemonic"
         i18n-heading="@@backup.title"
@@ -24,10 +25,11 @@ import { MnemonicWordsComponent } from './mnemonic-words';
         <w-mnemonic-words [words]="mnemonicArr">
           @for (word of mnemonicArr; track $index) {
             <span class="bg-env-2"
-              >{{ word }}<small>{{ $index + 1 }}</small></span
+              ><small>{{ $index + 1 }}</small> {{ word }}</span
             >
           }
         </w-mnemonic-words>
+        <div #end wLazy [debunceTime]="0" class="h-px" (lazyStateChange)="isSeenWhole = true"></div>
       </w-secret-view>
       <button footer wAction="text" isSecret [wClickToCopy]="mnemonicString" i18n="@@backup.copy">
         Copy The Mnemonic
@@ -42,6 +44,9 @@ export class MnemonicsBackupPage extends SecretPage {
   @PageBase.State() protected mnemonicString = '';
   @PageBase.State() protected mnemonicArr: readonly string[] = [];
   @PageBase.QueryParam('export') protected export?: string;
+  /** The last word was in view. */
+  protected isSeenWhole = false;
+  private readonly end = viewChild.required<ElementRef<HTMLElement>>('end');
 
   protected override isOnlyCopy(): boolean {
     return !this.storedPhrase;
@@ -55,7 +60,12 @@ export class MnemonicsBackupPage extends SecretPage {
     this.mnemonicArr = mnemonicArr;
   }
 
+  /** Who has not seen the last word yet is taken to it first. */
   protected confirmClick(): void {
+    if (!this.isSeenWhole) {
+      this.end().nativeElement.scrollIntoView({ block: 'end', behavior: 'smooth' });
+      return;
+    }
     const query = { ...this.nav.getQueryParams(), mnemonicArr: this.mnemonicArr };
     void this.nav.routeTo('wallet/mnemonic/mnemonic-confirm-backup', query, this.export === 'true');
   }

@@ -48,7 +48,7 @@ import { WalletDataStorageService } from '#wallet/stores/store-services';
       <button
         footer
         wAction
-        [disabled]="!form.valid"
+        [submits]="form"
         [waitFor]="onSubmit.running"
         i18n="@@payPassword.submit"
         (click)="onSubmit()"

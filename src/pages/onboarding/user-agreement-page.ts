@@ -11,7 +11,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
   encapsulation: ViewEncapsulation.None,
   template: `
     <common-page contentBackground="env" headerBackground="env" contentSafeArea>
-      <article class="agreement" [innerHTML]="makeHtml"></article>
+      <article class="agreement" tabindex="0" [innerHTML]="makeHtml"></article>
       @if (isMissing) {
         <p class="text-text mt-40 mb-6 text-center" i18n="@@agreement.missing">
           The user agreement could not be loaded.
@@ -26,26 +26,26 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
     @layer components {
       .agreement {
         padding-block: 8px 48px;
-        font-size: 14px;
+        font-size: 0.875rem;
         line-height: 1.7;
         overflow-wrap: anywhere;
 
         h1 {
           margin-bottom: 4px;
-          font-size: 22px;
+          font-size: 1.375rem;
           font-style: italic;
           font-weight: 600;
           text-align: center;
         }
         blockquote {
           margin-bottom: 16px;
-          color: var(--color-text);
-          font-size: 12px;
+          color: var(--text-color-text);
+          font-size: 0.75rem;
           text-align: center;
         }
         h2 {
           margin: 24px 0 4px;
-          font-size: 16px;
+          font-size: 1rem;
           font-weight: 600;
         }
         p + p {

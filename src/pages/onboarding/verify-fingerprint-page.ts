@@ -28,12 +28,12 @@ import {
       <button
         voRippleButton
         mode="icon"
-        class="bg-env text-primary size-28 text-7xl"
+        class="bg-env size-28 text-7xl"
         aria-label="Verify Fingerprint"
         i18n-aria-label="@@fingerprint.title"
         (click)="checkFingerprint()"
       >
-        <ky-icon name="al-touch-id" />
+        <ky-icon class="text-primary" name="al-touch-id" />
       </button>
     </common-page>
   `,

@@ -1,4 +1,6 @@
-import { booleanAttribute, Component, computed, input } from '@angular/core';
+import { afterNextRender, booleanAttribute, Component, input } from '@angular/core';
+import type { AbstractControl } from '@angular/forms';
+import { DirectiveBase } from '#shell/framework/bases';
 import { LoadingWrapperComponent } from '#ui-kit/components/loading-wrapper';
 import { RippleButtonDirective } from '#ui-kit/directives/ripple-button';
 
@@ -8,7 +10,10 @@ const LOOKS = {
   text: 'text-text',
 } as const;
 
-/** A page's large button. While its task runs it shows dots: `<button wAction [waitFor]="save.running">`. */
+/**
+ * A page's large button. While its task runs it shows dots: `<button wAction [waitFor]="save.running">`. With a form,
+ * `<button wAction [submits]="form">`, it is grey until that is complete; a tap then marks what is missing.
+ */
 @Component({
   selector: 'button[wAction]',
   imports: [LoadingWrapperComponent],
@@ -18,16 +23,39 @@ const LOOKS = {
   `,
   host: {
     class: 'min-h-12 w-full rounded-2xl px-4 font-medium transition-colors',
-    '[class]': 'look()',
+    '[class]': 'look',
     '[disabled]': 'disabled() || !!waitFor()',
+    '[attr.aria-disabled]': 'isIncomplete || null',
   },
 })
-export class ActionButtonComponent {
+export class ActionButtonComponent extends DirectiveBase {
   readonly wAction = input<keyof typeof LOOKS | ''>('');
   readonly disabled = input(false, { transform: booleanAttribute });
   readonly waitFor = input<Promise<unknown>>();
+  /** Held by the page as `State`, so that the button follows it. */
+  readonly submits = input<AbstractControl>();
 
-  protected readonly look = computed(() =>
-    this.disabled() ? 'bg-line text-title/75' : LOOKS[this.wAction() || 'filled'],
-  );
+  constructor() {
+    super();
+    // Before the page hears of the tap.
+    this.hostElement.addEventListener('click', (tap) => this.isIncomplete && this.markMissing(tap), true);
+  }
+
+  protected get isIncomplete(): boolean {
+    return this.submits()?.valid === false;
+  }
+
+  protected get look(): string {
+    const isGrey = this.disabled() || this.isIncomplete;
+    return isGrey ? 'bg-line text-title/75' : LOOKS[this.wAction() || 'filled'];
+  }
+
+  private markMissing(tap: Event): void {
+    tap.stopImmediatePropagation();
+    this.submits()!.markAllAsTouched();
+    const page = this.hostElement.closest('common-page');
+    afterNextRender(() => page?.querySelector<HTMLElement>('[aria-invalid=true]')?.focus(), {
+      injector: this.injector,
+    });
+  }
 }

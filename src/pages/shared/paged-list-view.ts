@@ -38,6 +38,7 @@ type ShownList = Pick<
         class="h-full overflow-x-hidden overflow-y-auto overscroll-contain pb-6"
         wPullToRefresh
         wInfiniteScroll
+        [attr.tabindex]="shown.entries().length > 0 ? null : 0"
         [hasMore]="shown.hasMore()"
         (pulled$)="$event.waitFor(refresh()())"
         (infinited$)="$event.waitFor(shown.loadMore())"

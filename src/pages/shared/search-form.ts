@@ -13,7 +13,7 @@ import { IconComponent } from '#ui-kit/icons/icons';
       role="search"
       (submit)="$event.preventDefault(); disabled() || searched.emit()"
     >
-      <label class="bg-env-2 flex h-11 min-w-0 flex-1 items-center gap-2 rounded-xl pl-3">
+      <label class="bg-env-2 flex min-h-11 min-w-0 flex-1 items-center gap-2 rounded-xl pl-3">
         <ky-icon class="text-text text-xl" name="search" />
         <input
           class="min-w-0 flex-1 bg-transparent outline-none"
@@ -42,7 +42,7 @@ import { IconComponent } from '#ui-kit/icons/icons';
       <button
         voRippleButton
         type="submit"
-        class="text-title -mr-2 h-11 px-2 font-medium"
+        class="text-title -mr-2 min-h-11 px-2 font-medium"
         i18n="@@tokens.search"
         [disabled]="disabled()"
       >

@@ -4,10 +4,10 @@ import { Component, input } from '@angular/core';
 @Component({
   selector: 'w-secret-warning',
   template: `
-    <img class="mx-auto mt-4 h-40" alt="" [src]="picture()" />
-    <h1 class="mt-6 text-center text-2xl font-semibold text-balance">{{ heading() }}</h1>
-    <p class="text-text mt-3 text-center text-sm">{{ text() }}</p>
-    <section class="bg-error/8 mt-8 rounded-2xl p-4 text-sm">
+    <img class="low:mt-0 low:h-12 mx-auto mt-4 h-40" alt="" [src]="picture()" />
+    <h1 class="low:mt-2 low:text-xl mt-6 text-center text-2xl font-semibold text-balance">{{ heading() }}</h1>
+    <p class="text-text low:mt-1 mt-3 text-center text-sm">{{ text() }}</p>
+    <section class="bg-error/8 low:mt-3 low:p-3 mt-8 rounded-2xl p-4 text-sm">
       <h2 class="text-error font-semibold" i18n="@@secret.important">Important Hint !</h2>
       <ul class="mt-2 grid gap-2">
         @for (hint of hints(); track hint) {
@@ -32,10 +32,10 @@ export class SecretWarningComponent {
 @Component({
   selector: 'w-secret-view',
   template: `
-    <h1 class="text-2xl font-semibold">{{ heading() }}</h1>
-    <p class="text-text mt-1 text-sm">{{ caption() }}</p>
-    <div class="mt-4"><ng-content /></div>
-    <p class="text-text mt-4 text-xs leading-5">{{ note() }}</p>
+    <h1 class="low:text-xl text-2xl font-semibold">{{ heading() }}</h1>
+    <p class="text-text low:mt-0 mt-1 text-sm">{{ caption() }}</p>
+    <div class="low:mt-2 mt-4"><ng-content /></div>
+    <p class="text-text low:mt-2 mt-4 text-xs leading-5">{{ note() }}</p>
   `,
   host: { class: 'block' },
 })

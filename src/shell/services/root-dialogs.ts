@@ -79,12 +79,12 @@ interface QuestionInput extends TipDialogInput, ConfirmDialogInput, PromptDialog
     <common-card #card="card" [headerTitle]="input.headerTitle">
       @if (isPrompt) {
         <form
-          class="border-line focus-within:border-title flex h-12 items-center rounded-xl border"
+          class="border-line focus-within:border-title flex min-h-12 items-center rounded-xl border"
           (submit)="$event.preventDefault(); card.returnValue$.return(text())"
         >
           <input
             #field
-            class="h-full min-w-0 flex-1 px-4 outline-none"
+            class="min-w-0 flex-1 self-stretch px-4 outline-none"
             autocomplete="off"
             autocapitalize="off"
             autocorrect="off"

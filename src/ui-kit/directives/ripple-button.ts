@@ -40,7 +40,7 @@ export class RippleButtonDirective extends DirectiveBase {
   }
 
   protected press(event: PointerEvent): void {
-    if ((this.hostElement as HTMLButtonElement).disabled) {
+    if (this.hostElement.matches(':disabled, [aria-disabled=true]')) {
       event.preventDefault();
       this.refuse();
       return;

@@ -63,14 +63,12 @@ export const TIP_MESSAGE = new InjectionToken('tip-message', {
 
 /** Classes of the buttons, by the theme of their footer. */
 const LOOKS: Record<string, { confirm?: string; cancel?: string; tip?: string } | undefined> = {
-  primary: { confirm: 'bg-primary text-white', tip: 'border-primary-2 text-primary-2' },
-  normal: {
-    confirm: 'rounded-full bg-primary text-white',
-    cancel: 'rounded-full border-primary text-primary',
-  },
-  'primary-2': { confirm: 'bg-primary-2 text-white' },
-  warn: { confirm: 'border-error text-error' },
-  error: { confirm: 'border-0 bg-error text-white' },
+  primary: { confirm: 'bg-title text-white', cancel: 'border-title', tip: 'border-title' },
+  normal: { confirm: 'rounded-full bg-title text-white', cancel: 'rounded-full border-title' },
+  'primary-2': { confirm: 'bg-title text-white' },
+  // Where the answer destroys something, the safe one stands out.
+  warn: { confirm: 'border-error text-error', cancel: 'bg-title text-white' },
+  error: { confirm: 'border-error text-error', cancel: 'bg-title text-white' },
 };
 
 @Component({

@@ -60,7 +60,8 @@ export class CommonPageComponent extends ComponentBase {
   /** When given, it alone decides whether one can go back. */
   readonly backButtonDisable = input<boolean>();
   readonly backButtonHref = input<string>();
-  readonly closeable = input(inject(IN_BOTTOM_SHEET), { transform: booleanAttribute });
+  protected readonly isSheet = inject(IN_BOTTOM_SHEET);
+  readonly closeable = input(this.isSheet, { transform: booleanAttribute });
   /** "dark", "light", or any other word for the primary colour. */
   readonly headerButtonColor = input('dark');
 

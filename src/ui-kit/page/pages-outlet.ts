@@ -7,7 +7,7 @@ import {
   type AfterRenderRef,
   type Provider,
 } from '@angular/core';
-import { REMOVE_STYLES_ON_COMPONENT_DESTROY } from '@angular/platform-browser';
+import { REMOVE_STYLES_ON_COMPONENT_DESTROY, Title } from '@angular/platform-browser';
 import { RouterOutlet, TitleStrategy } from '@angular/router';
 import { catchSecondTap, isStill, PageTransitionTiming } from '#shell/framework/animations';
 import { ComponentBase, type PageBase } from '#shell/framework/bases';
@@ -52,6 +52,9 @@ export class CommonPagesOutlet extends ComponentBase {
   private readonly scrolling = inject(RestoreScrollPositionDirective);
   private readonly statusBar = inject(StatusBarStyleStack);
   private readonly colors = inject(ColorService);
+  private readonly title = inject(Title);
+  /** What was in focus in each page when the user left it. */
+  private readonly focused = new WeakMap<Element, HTMLElement>();
   /** The page that the screen shows still, though it was left. */
   private left?: PageBase;
   private change?: AfterRenderRef;
@@ -61,7 +64,12 @@ export class CommonPagesOutlet extends ComponentBase {
   @ComponentBase.OnInit()
   protected watchTaps(): void {
     this.takeUntilDestroy(this.nav.isNavigating$).subscribe((isNavigating) => {
-      if (isNavigating) catchSecondTap(this.hostElement);
+      if (!isNavigating) return;
+      catchSecondTap(this.hostElement);
+      const focused = document.activeElement as HTMLElement;
+      const page = Array.from(this.hostElement.children).find((child) => child.contains(focused));
+      // A field would bring the keyboard back with it.
+      if (page && !focused.matches('input, textarea')) this.focused.set(page, focused);
     });
   }
 
@@ -87,6 +95,7 @@ export class CommonPagesOutlet extends ComponentBase {
     this.left = undefined;
 
     entering.ngOnResume('nav');
+    this.announce(entering.hostElement);
     if (direction !== 'back' && this.effectStatusBar()) void this.followTheme(entering);
 
     const motion = motionOf(direction, animationType);
@@ -117,6 +126,19 @@ export class CommonPagesOutlet extends ComponentBase {
     };
   }
 
+  /** Screen readers go on from the page's heading, or from what had led away from it. */
+  private announce(page: HTMLElement): void {
+    const headings = Array.from(page.querySelectorAll<HTMLElement>('h1, h2'));
+    const heading = headings.find((each) => each.textContent.trim() && each.checkVisibility(SEEN));
+    if (!this.title.getTitle()) this.title.setTitle(heading?.textContent.trim() ?? 'Ravelin');
+    // The page may have brought something into focus itself, or opened a dialog.
+    if (document.activeElement !== document.body) return;
+    const last = this.nav.direction === 'back' ? this.focused.get(page) : undefined;
+    const target = last?.isConnected ? last : (heading ?? page);
+    if (target !== last) target.tabIndex = -1;
+    target.focus({ preventScroll: true });
+  }
+
   private async followTheme(page: PageBase): Promise<void> {
     const theme$ = page.pageTheme$;
     await undefined; // drawing the page has changed its theme, which is announced in a job of its own
@@ -132,6 +154,8 @@ export class CommonPagesOutlet extends ComponentBase {
     this.finish?.();
   }
 }
+
+const SEEN: CheckVisibilityOptions = { visibilityProperty: true };
 
 interface Motion {
   readonly enter: Keyframe[];

@@ -82,8 +82,11 @@ export class AssetRefresh {
   }
 }
 
+/** What nobody has asked the chain for yet is unknown, and not nothing. */
 export function balancesOf(assets: readonly ChainAddressAsset[]): Record<string, string> {
-  return Object.fromEntries(assets.map(({ assetType, amount }) => [assetType, amount ?? '0']));
+  return Object.fromEntries(
+    assets.flatMap(({ assetType, amount }) => (amount === undefined ? [] : [[assetType, amount]])),
+  );
 }
 
 /**

@@ -19,7 +19,7 @@ import { HomeAddWalletStep2Page } from './home-add-wallet-step2-page';
           <li>
             <button
               voRippleButton
-              class="flex h-16 w-full items-center gap-3 px-4 text-start"
+              class="flex min-h-16 w-full items-center gap-3 px-4 text-start"
               (click)="openAddSheet(row)"
             >
               <ky-icon class="text-4xl" [name]="row.symbol | chainIcon: { chain: row.chain }" />

@@ -22,9 +22,7 @@ import { newWalletControls, type NewWallet } from './new-wallet';
       <w-wallet-form class="mt-3" passwordNotice [fields]="form.controls">
         <w-mnemonic-choice [(mnemonicInfo)]="mnemonicInfo" />
       </w-wallet-form>
-      <button footer wAction [disabled]="!form.valid" i18n="@@addWallet.next" (click)="onSubmit()">
-        Next
-      </button>
+      <button footer wAction [submits]="form" i18n="@@addWallet.next" (click)="onSubmit()">Next</button>
     </common-page>
   `,
 })

@@ -58,7 +58,7 @@ const TYPING_MS = 400;
       <button
         footer
         wAction
-        [disabled]="!form.valid"
+        [submits]="form"
         [waitFor]="onSubmit.running"
         i18n="@@addWallet.submitImport"
         (click)="onSubmit()"

@@ -34,7 +34,7 @@ interface ManagedWallet extends Pick<NotMainWallet, 'name' | 'prohibitChangeName
           <w-management-rows class="mt-3" [rows]="identityRows()" />
         }
         <section class="mt-3 flex items-center gap-3 rounded-2xl bg-white p-4">
-          <ky-icon class="text-[44px]" [name]="'wallet-' + chain + '-s'" />
+          <ky-icon class="text-[2.75rem]" [name]="'wallet-' + chain + '-s'" />
           <p class="min-w-0 flex-1 text-sm">
             <span class="text-text block" i18n="@@manage.address">Wallet Address</span>
             <span class="text-title mt-0.5 block break-all">{{ walletAddress }}</span>

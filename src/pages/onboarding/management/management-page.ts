@@ -40,7 +40,7 @@ export interface ManagementRow {
               @if (row.isIdentity) {
                 <ky-icon
                   role="img"
-                  class="text-[44px]"
+                  class="text-[2.75rem]"
                   name="head"
                   aria-label="User avatar and nickname"
                   i18n-aria-label="@@manage.avatar"

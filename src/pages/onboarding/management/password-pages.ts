@@ -82,7 +82,7 @@ const TYPING_MS = 400;
       <button
         footer
         wAction
-        [disabled]="!form.valid"
+        [submits]="form"
         [waitFor]="onSubmit.running"
         i18n="@@manage.savePassword"
         (click)="onSubmit()"
@@ -145,7 +145,7 @@ export class ChangePasswordPage extends NewPasswordPage {
       <button
         footer
         wAction
-        [disabled]="!form.valid"
+        [submits]="form"
         [waitFor]="onSubmit.running"
         i18n="@@manage.savePassword"
         (click)="onSubmit()"

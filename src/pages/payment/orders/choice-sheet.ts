@@ -17,10 +17,10 @@ import { ChoiceListComponent, type Choice } from './choice-list';
     <button
       voRippleButton
       class="flex min-h-14 w-full items-center gap-3 rounded-xl px-1 text-start"
-      [attr.aria-label]="headerTitle() + ': ' + shown.title + ', ' + shown.detail"
       [disabled]="isFixed()"
       (click)="open()"
     >
+      <span class="sr-only">{{ headerTitle() }}: </span>
       <w-asset-picture
         class="shrink-0 text-3xl"
         [assetType]="shown.assetType"

@@ -37,6 +37,7 @@ interface Overview {
     <common-page noScroll contentBackground="env-2" headerBackground="env-2" [contentHeaderArea]="false">
       <div
         class="h-full overflow-x-hidden overflow-y-auto overscroll-contain px-4 pb-6"
+        tabindex="0"
         wPullToRefresh
         [emitDistance]="158"
         [maxDistance]="200"

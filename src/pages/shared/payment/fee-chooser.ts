@@ -28,7 +28,7 @@ export class FeeChooserComponent extends ComponentBase {
   @ComponentBase.State() protected readonly larkspireChainFee = new FormControl('0', { nonNullable: true });
 
   protected readonly rowClass =
-    'border-line flex h-12 w-full items-center justify-between rounded-xl border px-4 text-left';
+    'border-line flex min-h-12 w-full items-center justify-between rounded-xl border px-4 text-left';
 
   @ComponentBase.OnInit()
   protected cleanTypedFee(): void {
@@ -38,7 +38,12 @@ export class FeeChooserComponent extends ComponentBase {
     });
   }
 
+  /** A fee that did not come is asked for again. */
   protected startChangeLarkspireChainFee(fee: InternalFee): void {
+    if (!fee.larkspireDefaultFee()) {
+      fee.initialize().catch((error: unknown) => this.console.warn(error));
+      return;
+    }
     this.larkspireChainFee.setValue(trimZeros(fromBaseUnits(fee.larkspireUseFee(), this.decimals())));
     this.dialogIsOpen = true;
   }
@@ -63,6 +68,7 @@ export class FeeChooserComponent extends ComponentBase {
       headerTitle: $localize`:@@payment.highFeeTitle:A very high fee`,
       bodyMessage: $localize`:@@payment.highFee:You would lose ${high}:fee: as the network fee. ${usual}:usual: would do.`,
       confirmText: $localize`:@@payment.payHighFee:Pay it`,
+      footerTheme: 'warn',
     });
   }
 }

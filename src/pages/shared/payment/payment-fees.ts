@@ -128,9 +128,14 @@ export class InternalFee implements Fee {
     private readonly draw: FeeDraw,
   ) {}
 
+  /** The chain did not name its least fee at the last try. */
+  readonly isUnanswered = signal(false);
+
   /** Asks for the least fee once, however many wait for it: on some chains every answer differs. */
-  private readonly initialize = singleFlight(async () => {
+  readonly initialize = singleFlight(async () => {
+    this.isUnanswered.set(true);
     const least = BigInt(await this.service.getTransferTransactionMinFee());
+    this.isUnanswered.set(false);
     this.larkspireDefaultFee.set(least);
     this.suggestion = drawFee(least, this.draw);
     this.larkspireUseFee.set(this.suggestion);

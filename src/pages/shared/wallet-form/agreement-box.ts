@@ -1,6 +1,9 @@
-import { Component, inject, input } from '@angular/core';
+import { Component, computed, inject, input } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ReactiveFormsModule, type FormControl } from '@angular/forms';
+import { switchMap } from 'rxjs';
 import { ComponentBase } from '#shell/framework/bases';
+import { controlErrors$ } from '#ui-kit/pipes/control-errors';
 import { UserAgreementService } from './user-agreement-service';
 
 /** The consent to the user agreement, with the way to its text. */
@@ -8,11 +11,22 @@ import { UserAgreementService } from './user-agreement-service';
   selector: 'w-agreement-box',
   imports: [ReactiveFormsModule],
   template: `
-    <label class="text-text flex items-center gap-2 py-1 text-sm">
-      <input type="checkbox" class="accent-primary size-5" [formControl]="control()" />
+    <label
+      class="flex min-h-11 items-center gap-2 text-sm"
+      [class]="isMissing() ? 'text-error' : 'text-text'"
+    >
+      <input
+        type="checkbox"
+        class="accent-title size-5 shrink-0"
+        [formControl]="control()"
+        [attr.aria-invalid]="isMissing()"
+      />
       <span i18n="@@walletForm.agreement"
         >I have read and agree to the
-        <a class="text-title font-medium underline underline-offset-2" (click)="toUserAgreement($event)"
+        <a
+          class="text-title font-medium underline underline-offset-2"
+          href="/wallet/mnemonic/user-agreement"
+          (click)="toUserAgreement($event)"
           >User Agreement</a
         ></span
       >
@@ -21,6 +35,9 @@ import { UserAgreementService } from './user-agreement-service';
 })
 export class AgreementBoxComponent extends ComponentBase {
   readonly control = input.required<FormControl<boolean>>();
+
+  private readonly errors = toSignal(toObservable(this.control).pipe(switchMap(controlErrors$)));
+  protected readonly isMissing = computed(() => !!this.errors());
 
   constructor() {
     super();

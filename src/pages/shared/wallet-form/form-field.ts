@@ -1,7 +1,14 @@
-import { Component, computed, inject, input, ViewEncapsulation } from '@angular/core';
+import { afterRenderEffect, Component, computed, inject, input, ViewEncapsulation } from '@angular/core';
+import { AbstractControl } from '@angular/forms';
+import { DirectiveBase } from '#shell/framework/bases';
 import { SwitchErrorsDirective } from '#ui-kit/forms/switch-errors';
 
-/** A label with the first error of its controls, over their inputs: `<w-form-field label="…" [controls]="{ name }">`. */
+let count = 0;
+
+/**
+ * A label with the first error of its controls, over their inputs: `<w-form-field label="…" [controls]="{ name }">`.
+ * Screen readers hear the label as the name of the first input; further ones are named by their placeholders.
+ */
 @Component({
   selector: 'w-form-field',
   hostDirectives: [{ directive: SwitchErrorsDirective, inputs: ['wSwitchErrors: controls'] }],
@@ -9,24 +16,50 @@ import { SwitchErrorsDirective } from '#ui-kit/forms/switch-errors';
   styleUrl: './form-field.css',
   template: `
     <div class="mb-2 flex flex-wrap items-baseline justify-between gap-x-3">
-      <span class="font-medium" [class.text-error]="error() !== undefined">{{ label() }}</span>
-      <span class="text-error text-xs" role="alert">{{ error() }}</span>
+      <span class="font-medium" [class.text-error]="error() !== undefined" [id]="id + '-label'">{{
+        label()
+      }}</span>
+      <span class="text-error text-sm" role="alert" [id]="id + '-error'">{{ error() }}</span>
     </div>
     <ng-content />
   `,
-  host: { role: 'group', '[attr.aria-label]': 'label()' },
+  host: {
+    '[attr.role]': "isGroup() ? 'group' : null",
+    '[attr.aria-labelledby]': "isGroup() ? id + '-label' : null",
+  },
 })
-export class FormFieldComponent {
+export class FormFieldComponent extends DirectiveBase {
   readonly label = input.required<string>();
 
-  private readonly errors = inject(SwitchErrorsDirective).errors;
+  protected readonly id = `field-${count++}`;
+  private readonly checked = inject(SwitchErrorsDirective);
+  protected readonly isGroup = computed(() => {
+    const controls = this.checked.wSwitchErrors();
+    return !!controls && !(controls instanceof AbstractControl) && Object.keys(controls).length > 1;
+  });
   protected readonly error = computed(() => {
-    const [control, errors] = Object.entries(this.errors()).find(([, found]) => found) ?? [];
+    const [control, errors] = Object.entries(this.checked.errors()).find(([, found]) => found) ?? [];
     const [key, detail] = Object.entries(errors ?? {})[0] ?? [];
     if (!key) return undefined;
     // A check of the page's own brings its text along; none where the page says it elsewhere.
     return typeof detail === 'string' ? detail : ERROR_TEXTS[key]!(detail, control!);
   });
+
+  constructor() {
+    super();
+    afterRenderEffect(() => {
+      this.checked.errors();
+      const inputs = this.hostElement.querySelectorAll<HTMLInputElement>(
+        'input:not([type=checkbox]), textarea',
+      );
+      inputs.forEach((field, index) => {
+        if (index === 0) field.setAttribute('aria-labelledby', `${this.id}-label`);
+        else field.ariaLabel = field.placeholder;
+        field.setAttribute('aria-describedby', `${this.id}-error`);
+        field.ariaInvalid = String(field.matches('.ng-invalid:is(.ng-dirty, .ng-touched)'));
+      });
+    });
+  }
 }
 
 const missing = (_: unknown, control: string): string =>

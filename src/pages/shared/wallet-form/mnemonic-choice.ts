@@ -49,7 +49,7 @@ export const DEFAULT_MNEMONIC: MnemonicInfo = {
           @for (option of mnemonicBottomSheetInfo.data; track option.value) {
             <button
               voRippleButton
-              class="border-line flex h-13 w-full items-center justify-between not-last:border-b"
+              class="border-line flex min-h-13 w-full items-center justify-between not-last:border-b"
               (click)="getChange(option)"
             >
               {{ option.text }}
@@ -74,7 +74,7 @@ export class MnemonicChoiceComponent extends ComponentBase {
 
   protected readonly wordCount = wordCount;
   protected readonly buttonClass =
-    'border-line flex h-12 items-center justify-between rounded-xl border px-4 text-left';
+    'border-line flex min-h-12 items-center justify-between rounded-xl border px-4 text-left';
 
   protected selectLanguage(): void {
     this.mnemonicBottomSheetInfo = {

@@ -25,7 +25,7 @@ import { FormFieldComponent } from './form-field';
       min-height: 84px;
       max-height: 150px;
       padding-block: 12px;
-      line-height: 20px;
+      line-height: 1.25rem;
       resize: none;
       field-sizing: content;
       overflow-wrap: anywhere;

@@ -15,7 +15,11 @@ import { addressTypeOf, type AddressType } from './address-types';
       <ul listFadeInRight class="mx-5 my-3 overflow-hidden rounded-2xl bg-white py-1">
         @for (item of chainList; track item.chain) {
           <li>
-            <button voRippleButton class="flex h-16 w-full items-center gap-3 px-4" (click)="select(item)">
+            <button
+              voRippleButton
+              class="flex min-h-16 w-full items-center gap-3 px-4"
+              (click)="select(item)"
+            >
               <ky-icon class="text-4xl" [name]="item.iconName" />
               {{ item.chain }}
             </button>

@@ -23,7 +23,7 @@ test.each<[string, string, Partial<ChainTransactionRecord>, text: string]>([
 });
 
 test.each([
-  ['AST-02', { transferAsset: {} }, '0x11111111...11111112', 'Transfer'],
+  ['AST-02', { transferAsset: {} }, '0x1111...111112', 'Transfer'],
   ['BSE-01', { signature: {} }, 'Set transaction password', 'Set transaction password'],
   ['AST-99', {}, 'Unregistered', 'Unregistered'],
 ])('%s: the other party of a payment, else the type', (code, asset, caption, type) => {

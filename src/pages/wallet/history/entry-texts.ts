@@ -11,7 +11,7 @@ import {
 } from '#chains/transaction-type-names';
 import { CHAIN_NAME, isEvmChain, isInternalChain } from '#chains/vocabulary/chain-names';
 import { toBigInt } from '#toolkit/exact-numbers';
-import { addressHidden, amountFixed, type NumberLike } from '#ui-kit/pipes/display-texts';
+import { addressHidden, amountFixed, numberFormat, type NumberLike } from '#ui-kit/pipes/display-texts';
 
 /** Whose history an entry stands in. */
 export interface HistoryOwner {
@@ -56,6 +56,13 @@ export function amountChangeOf(
   return { text, entityId: '' };
 }
 
+/** Digits in groups, as everywhere, and no line between a sign and its number. */
+export const readable = (change: string): string =>
+  change.replaceAll(
+    /([+-]) (\d+(?:\.\d+)?)(?= )/g,
+    (_, sign: string, amount: string) => `${sign}\u00a0${numberFormat(amount)}`,
+  );
+
 /** Each outside chain's server has its own words. */
 type OutsideTransaction = Partial<TronHistoryEntry & EvmHistoryEntry>;
 
@@ -81,7 +88,9 @@ export function captionOf(entry: ChainTransactionRecord, owner: HistoryOwner): s
     const { typeName = '', i18n } = typeOf(transaction as TransactionJson, owner.chain);
     if (!i18n || !BETWEEN_TWO.has(typeName)) return i18n ?? unregistered;
   }
-  return addressHidden(isOwn(owner, senderId) ? recipientId : senderId) || unregistered;
+  const other = isOwn(owner, senderId) ? recipientId : senderId;
+  // Short enough for the smallest phone, which would shorten it once more.
+  return addressHidden(other, { startIndex: 6, endIndex: 6 }) || unregistered;
 }
 
 function typeOf(transaction: TransactionJson, chain: string) {

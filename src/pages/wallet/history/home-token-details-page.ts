@@ -13,7 +13,8 @@ import { DayFormatPipe } from '#ui-kit/pipes/pipes';
 import type { AddressKey } from '#wallet/stores/wallet-records';
 import { HomeTransferPage } from '../transfer/home-transfer-page';
 import { AssetHistory, mergeHistory, type HistoryAsset, type HistoryCursor } from './asset-history';
-import { amountChangeOf, captionOf, isOwn } from './entry-texts';
+import { amountChangeOf, captionOf, isOwn, readable } from './entry-texts';
+import { watchPending } from './pending-watch';
 
 /** Names an asset of an address; a query holds texts. */
 interface AssetQuery {
@@ -106,6 +107,21 @@ export class HomeTokenDetailsPage extends PageBase {
     this.currentConfig.open();
   }
 
+  @PageBase.OnInit()
+  protected watchPending(): void {
+    const pending = () => this.currentConfig.entries().filter(isPending);
+    watchPending(
+      this,
+      () => pending().length > 0,
+      async () => {
+        // The list is drawn anew, from its top, for news alone.
+        const { entries } = await new AssetHistory(this.chains, this.assetInfo!).load(this.selectType);
+        const waiting = new Set(entries.filter(isPending).map(({ signature }) => signature));
+        if (pending().some(({ signature }) => !waiting.has(signature))) await this.resetTransList();
+      },
+    );
+  }
+
   protected selectTransType(type: FIND_TRANS_TYPE): void {
     this.selectType = type;
     this.openList();
@@ -118,7 +134,7 @@ export class HomeTokenDetailsPage extends PageBase {
   };
 
   protected getShowTransactionAmount(entry: ChainTransactionRecord): string {
-    return amountChangeOf(entry, this.assetInfo!).text;
+    return readable(amountChangeOf(entry, this.assetInfo!).text);
   }
 
   protected getTranscationTypeName(entry: ChainTransactionRecord): string {
@@ -137,7 +153,8 @@ export class HomeTokenDetailsPage extends PageBase {
 
   protected async goToTrsDetails(entry: ChainTransactionRecord): Promise<void> {
     const { address: userAddress, chain } = this.assetInfo!;
-    const query = { trsStringify: JSON.stringify(entry), status: entry.status, userAddress, chain };
+    const [trsStringify, asset] = [entry, this.assetInfo].map((value) => JSON.stringify(value));
+    const query = { trsStringify, status: entry.status, userAddress, chain, asset };
     await this.nav.routeTo('wallet/mnemonic/home-token-transaction-details', query);
   }
 
@@ -151,6 +168,8 @@ export class HomeTokenDetailsPage extends PageBase {
     await this.nav.routeTo('wallet/home-receive', { chain, address, assetType });
   }
 }
+
+const isPending = ({ status }: ChainTransactionRecord): boolean => status === TRANS_STATUS.BROADCASTED;
 
 interface StateMark {
   readonly text: string;

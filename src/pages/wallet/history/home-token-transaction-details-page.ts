@@ -1,6 +1,6 @@
 import { Component, inject } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
-import { TRANS_STATUS, type ChainTransactionRecord } from '#chains/chain-contract';
+import { FIND_TRANS_TYPE, TRANS_STATUS, type ChainTransactionRecord } from '#chains/chain-contract';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { DetailRowsComponent, type DetailRow } from '#pages/shared/detail-rows';
@@ -10,7 +10,9 @@ import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { addressHidden } from '#ui-kit/pipes/display-texts';
 import { DayFormatPipe } from '#ui-kit/pipes/pipes';
-import { amountChangeOf, feeOf, tronFeeOf, typeNameOf } from './entry-texts';
+import { AssetHistory, type HistoryAsset } from './asset-history';
+import { amountChangeOf, feeOf, readable, tronFeeOf, typeNameOf } from './entry-texts';
+import { watchPending } from './pending-watch';
 
 const { EFFECTIVED, BROADCASTED, CONFIRM } = TRANS_STATUS;
 const STATES: Readonly<Partial<Record<number, { readonly iconName: string; readonly message: string }>>> = {
@@ -20,7 +22,7 @@ const STATES: Readonly<Partial<Record<number, { readonly iconName: string; reado
 };
 const FAILED = { iconName: 'trade-failed', message: $localize`:@@transaction.failed:Fail` };
 
-/** One entry of a history, as it was there. */
+/** One entry of a history. While it waits for a block, the page follows it. */
 @Component({
   selector: 'w-home-token-transaction-details-page',
   imports: [ActionButtonComponent, DayFormatPipe, DetailRowsComponent, IconComponent, PAGE_KIT],
@@ -30,26 +32,46 @@ export class HomeTokenTransactionDetailsPage extends PageBase {
   @PageBase.QueryParam('trsStringify') private readonly trsStringify!: string;
   /** The address in whose history the entry stands. */
   @PageBase.QueryParam('userAddress') private readonly userAddress!: string;
-  @PageBase.QueryParam('status') private readonly status!: string;
+  @PageBase.QueryParam('status') private readonly firstStatus!: string;
+  /** The history's asset, as JSON. */
+  @PageBase.QueryParam('asset') private readonly asset?: string;
   @PageBase.QueryParam('chain') private readonly chain!: string;
 
   private readonly chains = inject(ChainService);
-  protected trs!: ChainTransactionRecord;
-  protected state = FAILED;
+  @PageBase.State() protected trs!: ChainTransactionRecord;
+  @PageBase.State() private status = BROADCASTED;
   @PageBase.State() protected rows: readonly DetailRow[] = [];
 
+  protected get state() {
+    return STATES[this.status] ?? FAILED;
+  }
   protected get isConfirmed(): boolean {
-    return Number(this.status) === CONFIRM;
+    return this.status === CONFIRM;
   }
   protected get isTimedOut(): boolean {
-    return Number(this.status) === EFFECTIVED;
+    return this.status === EFFECTIVED;
   }
 
   @PageBase.OnInit()
   protected dataInit(): void {
-    this.trs = JSON.parse(this.trsStringify) as ChainTransactionRecord;
-    this.state = STATES[Number(this.status)] ?? FAILED;
-    this.rows = this.describe(feeOf(this.trs, this.chains.getChainInfo(this.chain)));
+    this.show(JSON.parse(this.trsStringify) as ChainTransactionRecord, Number(this.firstStatus));
+    if (!this.asset) return;
+    const asset = JSON.parse(this.asset) as HistoryAsset;
+    watchPending(
+      this,
+      () => this.status === BROADCASTED,
+      async () => {
+        const { entries } = await new AssetHistory(this.chains, asset).load(FIND_TRANS_TYPE.ALL);
+        const entry = entries.find(({ signature }) => signature === this.trs.signature);
+        if (entry) this.show(entry, entry.status);
+      },
+    );
+  }
+
+  private show(entry: ChainTransactionRecord, status: TRANS_STATUS): void {
+    this.trs = entry;
+    this.status = status;
+    this.rows = this.describe(feeOf(entry, this.chains.getChainInfo(this.chain)));
   }
 
   private describe(fee: string): DetailRow[] {
@@ -65,7 +87,7 @@ export class HomeTokenTransactionDetailsPage extends PageBase {
           ? $localize`:@@transaction.assetChange:Asset Change`
           : $localize`:@@transaction.amount:Amount`,
         // One change in a line, under the name of what changed.
-        text: change.text.replaceAll(', ', '\n').replace(': ', ':\n'),
+        text: readable(change.text).replaceAll(', ', '\n').replace(': ', ':\n'),
         copy: change.entityId,
       },
       { label: $localize`:@@transaction.fee:Fee`, text: fee },

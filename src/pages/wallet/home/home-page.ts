@@ -14,6 +14,7 @@ import {
 import { ChainService } from '#chains/chain-service';
 import { isInternalChain, type InternalChain } from '#chains/vocabulary/chain-names';
 import { chainTable } from '#chains/vocabulary/chain-table';
+import { AssetAmountComponent } from '#pages/shared/asset-amount';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { showFailure } from '#pages/shared/failures';
 import { isImported, WalletDirectory, type WalletListData } from '#pages/shared/wallet-directory';
@@ -25,7 +26,7 @@ import { KIT_COMPONENTS } from '#ui-kit/components/kit-components';
 import { ChainIconPipe } from '#ui-kit/icons/chain-icon';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
-import { AddressHiddenPipe, AmountFixedPipe } from '#ui-kit/pipes/pipes';
+import { AddressHiddenPipe } from '#ui-kit/pipes/pipes';
 import { WalletService, type ActiveWallet } from '#wallet/services/wallet-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ChainAddressAsset } from '#wallet/stores/wallet-records';
@@ -54,7 +55,7 @@ const FREEZE_CHECK_MS = 180_000;
     PAGE_KIT,
     KIT_COMPONENTS,
     AddressHiddenPipe,
-    AmountFixedPipe,
+    AssetAmountComponent,
     AssetPictureComponent,
     ChainIconPipe,
     EntityListComponent,

@@ -21,7 +21,7 @@ declare const swc: ServiceWorkerChannel;
       <button
         endMenu
         voRippleButton
-        class="text-primary -mr-2 h-11 px-2 disabled:opacity-50"
+        class="text-primary -mr-2 min-h-11 px-2 disabled:opacity-50"
         i18n="@@me.save"
         [disabled]="language === localeId || !!saveSelectLanguage.running"
         (click)="saveSelectLanguage()"
@@ -30,11 +30,11 @@ declare const swc: ServiceWorkerChannel;
       </button>
       <ul class="mx-5 mt-3 rounded-2xl bg-white py-1" role="radiogroup">
         @for (item of languageList; track item.value) {
-          <li>
+          <li role="none">
             <button
               voRippleButton
               role="radio"
-              class="flex h-14 w-full items-center justify-between px-4"
+              class="flex min-h-14 w-full items-center justify-between px-4"
               [attr.aria-checked]="item.value === language"
               [lang]="item.value"
               (click)="language = item.value"

@@ -1,10 +1,10 @@
 import { Component, inject } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
+import { AssetAmountComponent } from '#pages/shared/asset-amount';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { PageBase } from '#shell/framework/bases';
 import { ReturnValueSubject } from '#shell/framework/page-results';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
-import { AmountFixedPipe } from '#ui-kit/pipes/pipes';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 
 /** The chosen asset; it has no amount while the balances do not name it. */
@@ -22,13 +22,13 @@ interface TokenRow extends Omit<SelectedToken, 'assetType'> {
 /** The assets of an address; a tap answers one. */
 @Component({
   selector: 'w-clq-home-select-token-page',
-  imports: [AmountFixedPipe, AssetPictureComponent, PAGE_KIT],
+  imports: [AssetAmountComponent, AssetPictureComponent, PAGE_KIT],
   template: `
     <common-page contentSafeArea contentBackground="env-2" contentClass="pt-3" [contentHeaderArea]="false">
       @for (row of tokeyArr; track row.tokeyName) {
         <button
           voRippleButton
-          class="mb-2 flex h-16 w-full items-center gap-3 rounded-2xl bg-white px-4 text-start"
+          class="mb-2 flex min-h-16 w-full items-center gap-3 rounded-2xl bg-white px-4 text-start"
           (click)="confirmSelect(row)"
         >
           <w-asset-picture
@@ -38,13 +38,7 @@ interface TokenRow extends Omit<SelectedToken, 'assetType'> {
             [logoUrl]="row.logoUrl"
           />
           <span class="font-medium">{{ row.tokeyName }}</span>
-          <span class="ml-auto tabular-nums">
-            {{
-              row.amount === undefined
-                ? '------'
-                : (row.amount | amountFixed: row.decimals : { removeZero: true, useGrouping: true })
-            }}
-          </span>
+          <w-asset-amount class="ml-auto text-end" [units]="row.amount" [decimals]="row.decimals" />
         </button>
       }
     </common-page>

@@ -11,6 +11,7 @@ import { ChainService, type ChainEntry } from '#chains/chain-service';
 import { rowOf } from '#chains/vocabulary/chain-names';
 import { isKnownSymbol } from '#chains/vocabulary/known-tokens';
 import { ActionButtonComponent } from '#pages/shared/action-button';
+import { AssetAmountComponent } from '#pages/shared/asset-amount';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { showFailure } from '#pages/shared/failures';
 import { amountField, fundsError, spendable, type Funds } from '#pages/shared/payment/amount-rules';
@@ -33,7 +34,7 @@ import { IconComponent } from '#ui-kit/icons/icons';
 import { Overlays } from '#ui-kit/overlays/overlays';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { amountFixed } from '#ui-kit/pipes/display-texts';
-import { AmountFixedPipe } from '#ui-kit/pipes/pipes';
+import { WalletService } from '#wallet/services/wallet-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ChainAddressAsset } from '#wallet/stores/wallet-records';
 import { HomeSelectTokenPage } from './home-select-token-page';
@@ -59,7 +60,7 @@ interface Payer {
   selector: 'w-home-transfer-page',
   imports: [
     ActionButtonComponent,
-    AmountFixedPipe,
+    AssetAmountComponent,
     AssetPictureComponent,
     FeeChooserComponent,
     FormFieldComponent,
@@ -85,6 +86,7 @@ export class HomeTransferPage extends PageBase {
 
   private readonly chains = inject(ChainService);
   private readonly wallets = inject(WalletDataStorageService);
+  private readonly assets = inject(WalletService);
   private readonly payments = inject(PaymentFlow);
   private readonly overlays = inject(Overlays);
 
@@ -102,7 +104,7 @@ export class HomeTransferPage extends PageBase {
     amount: amountField(
       this,
       () => this.asset?.decimals ?? 0,
-      (units) => this.funds && fundsError(units, this.funds),
+      (units) => this.missingBalance ?? (this.funds && fundsError(units, this.funds)),
     ),
     memo: new FormControl('', { nonNullable: true, validators: Validators.maxLength(24) }),
   });
@@ -114,7 +116,7 @@ export class HomeTransferPage extends PageBase {
   constructor() {
     super();
     effect(() => {
-      this.funds?.fee.units(); // balances and fees move while the form is open
+      void [this.funds?.fee.units(), this.missingBalance]; // both move while the form is open
       untracked(() => this.checkAmountAnew());
     });
   }
@@ -273,7 +275,16 @@ export class HomeTransferPage extends PageBase {
     return { balance, mainBalance, isToken: asset.assetType !== symbol, symbol, fee: payer.fee };
   }
 
+  /** Why the balance is not known: whatever is typed then is neither too much nor enough. */
+  private get missingBalance(): string | undefined {
+    if (!this.asset || this.currentAddressAssets[this.asset.assetType] !== undefined) return undefined;
+    return this.assets.isOutdated()
+      ? $localize`:@@home.unanswered:Balances could not be updated. Trying again…`
+      : $localize`:@@list.loading:Loading…`;
+  }
+
   protected fullAssets(): void {
+    if (this.missingBalance) return;
     this.allAmount = amountFixed(spendable(this.funds!), this.asset!.decimals, { removeZero: true });
     this.fillIn('amount', this.allAmount);
   }

@@ -19,7 +19,7 @@ import { HomeWalletListComponent } from './wallet-list';
         <button
           endMenu
           voRippleButton
-          class="text-primary h-11"
+          class="text-primary min-h-11"
           i18n="@@wallets.manage"
           (click)="nav.routeTo('wallet/home-manage-wallets')"
         >

@@ -1,0 +1,94 @@
+import { readFile } from 'node:fs/promises';
+import type { Page } from '@playwright/test';
+
+type Query = Readonly<Record<string, unknown>>;
+
+/** What some pages are told when the app opens them: the owner's wallet on Ravelin, and things that are in it. */
+function queriesOf({ chain, address, addressKey }: OpenedWallet): Record<string, Query> {
+  const asset = { chain, symbol: 'RVLN', assetType: 'RVLN', decimals: 8, address, addressKey };
+  const newWallet = { chain: 'Ethereum', symbol: 'ETH', walletName: 'ETH-9', backUrl: 'wallet/tabs' };
+  const words = 'abandon '.repeat(23) + 'art';
+  const payment = {
+    transaction: {
+      type: 'RVLN-RAVELIN-AST-01',
+      senderId: address,
+      fee: '20536',
+      asset: { transferAsset: { assetType: 'RVLN', amount: '123456712345678' } },
+    },
+    senderId: address,
+    recipientId: address,
+    signature: 'a1b2c3d4'.repeat(16),
+    timestamp: 1_700_000_000_000,
+    decimals: 8,
+  };
+  return {
+    'wallet/home-import-wallet': { ...newWallet, type: 'mnemonic' },
+    'wallet/home-create-wallet': newWallet,
+    'wallet/home-one-step-create-wallet': { ...newWallet, notMainWalletKey: 'ethereum-notMain' },
+    'wallet/mnemonic/manage': { chain, walletAddress: address, addressKey },
+    'wallet/mnemonic/set-transaction-password': asset,
+    'wallet/mnemonic/mnemonic-backup-tips': { skipBackup: true },
+    'wallet/mnemonic/mnemonics-backup': { mnemonicString: words },
+    'wallet/mnemonic/mnemonic-confirm-backup': { mnemonicArr: words.split(' ') },
+    'wallet/mnemonic/export-private-key': { importPhrase: `0x${'0123456789abcdef'.repeat(4)}` },
+    'wallet/mnemonic/address-password-backup': { mnemonicString: 'a free secret', export: true },
+    'wallet/home-receive': asset,
+    'wallet/home-add-token': { chain, addressKey, walletName: 'RVLN', chainSymbol: 'RVLN' },
+    'wallet/home-token-info': asset,
+    'wallet/mnemonic/home-select-token': asset,
+    'wallet/mnemonic/home-token-details': asset,
+    'wallet/mnemonic/home-token-transaction-details': {
+      trsStringify: JSON.stringify(payment),
+      status: 1,
+      userAddress: address,
+      chain,
+    },
+  };
+}
+
+export interface OpenedWallet {
+  readonly chain: string;
+  readonly address: string;
+  readonly addressKey: string;
+}
+
+interface DevHandles {
+  readonly d: { readonly nav: { routeTo(path: string, query?: Query): Promise<boolean> } };
+}
+
+/** Before the app starts: it then lets itself be steered, as it does in a gallery of its parts. */
+export async function allowSteering(page: Page): Promise<void> {
+  await page.addInitScript(() => Object.defineProperty(navigator, 'storybook', { value: true }));
+}
+
+/** Every address of the route table. */
+export async function pageAddresses(): Promise<string[]> {
+  const table = await readFile('src/pages/routes.ts', 'utf8');
+  return [...table.matchAll(/^ {4}path: '(.+)',$/gm)].map(([, address]) => address!);
+}
+
+/** Opens the page over the one that is shown. Answers whether the app let it. */
+export async function openPage(page: Page, address: string, wallet: OpenedWallet): Promise<boolean> {
+  const query = queriesOf(wallet)[address] ?? {};
+  const isOpen = await page.evaluate(
+    ([address, query]) => (globalThis as unknown as DevHandles).d.nav.routeTo(address, query),
+    [address, query] as const,
+  );
+  await page.waitForTimeout(300); // what comes once the page stands still
+  return isOpen;
+}
+
+export function readWallet(page: Page, chain: string): Promise<OpenedWallet> {
+  return page.evaluate(async (chain) => {
+    const result = <T>(request: IDBRequest<T>) =>
+      new Promise<T>((resolve, reject) => {
+        request.onsuccess = () => resolve(request.result);
+        request.onerror = () => reject(request.error);
+      });
+    const database = await result(indexedDB.open('wallet-idb'));
+    const records = database.transaction('chainWallet').objectStore('chainWallet').getAll();
+    const wallet = ((await result(records)) as OpenedWallet[]).find((each) => each.chain === chain)!;
+    database.close();
+    return { chain, address: wallet.address, addressKey: wallet.addressKey };
+  }, chain);
+}

@@ -1,0 +1,23 @@
+import { distinctUntilChanged, EMPTY, exhaustMap, map, switchMap, timer } from 'rxjs';
+import type { PageBase } from '#shell/framework/bases';
+
+/** About the time of a block on most chains. */
+const BLOCK_MS = 10_000;
+
+/**
+ * While something waits for a block and the page is in view, asks again with each block, and at once when the user
+ * returns: who believes that a payment never came pays it again.
+ */
+export function watchPending(page: PageBase, isPending: () => boolean, ask: () => Promise<unknown>): void {
+  const isInView$ = page.pauseReasons$.pipe(
+    map((reasons) => reasons.size === 0),
+    distinctUntilChanged(),
+  );
+  const moments$ = isInView$.pipe(switchMap((isInView) => (isInView ? timer(0, BLOCK_MS) : EMPTY)));
+  const answers$ = moments$.pipe(
+    exhaustMap(async () => {
+      if (isPending()) await ask().catch((error: unknown) => page.console.warn(error));
+    }),
+  );
+  page.takeUntilDestroy(answers$).subscribe();
+}
