@@ -132,7 +132,7 @@ test('comes back in the chosen language, and asks for the password only the next
   await tab(page, 'Me').click();
   await page.getByRole('button', { name: 'Application lock' }).click();
   await page.getByRole('switch', { name: 'Wallet password' }).click();
-  await page.getByRole('textbox', { name: 'Enter the password' }).fill(PASSWORD);
+  await page.getByRole('textbox', { name: 'Wallet password' }).fill(PASSWORD);
   await page.getByRole('button', { name: 'Unlock' }).click();
   await expect(page.getByRole('switch', { name: 'Wallet password' })).toBeChecked();
   await page.locator('w-application-lock').getByRole('button', { name: 'Back' }).click();

@@ -8,9 +8,10 @@ function queriesOf({ chain, address, addressKey }: OpenedWallet): Record<string,
   const asset = { chain, symbol: 'RVLN', assetType: 'RVLN', decimals: 8, address, addressKey };
   const newWallet = { chain: 'Ethereum', symbol: 'ETH', walletName: 'ETH-9', backUrl: 'wallet/tabs' };
   const words = 'abandon '.repeat(23) + 'art';
+  const property = { chain, entityId: 'm_ravelinarts_finch' };
   const payment = {
     transaction: {
-      type: 'RVLN-RAVELIN-AST-01',
+      type: 'RVLN-RAVELIN-AST-02',
       senderId: address,
       fee: '20536',
       asset: { transferAsset: { assetType: 'RVLN', amount: '123456712345678' } },
@@ -37,9 +38,11 @@ function queriesOf({ chain, address, addressKey }: OpenedWallet): Record<string,
     'wallet/home-token-info': asset,
     'wallet/mnemonic/home-select-token': asset,
     'wallet/mnemonic/home-token-details': asset,
+    'wallet/mnemonic/home-entity-list': { ...property, pic: '', quantity: 3, dpName: 'Finch', address },
+    'wallet/mnemonic/home-entity-details': property,
     'wallet/mnemonic/home-token-transaction-details': {
       trsStringify: JSON.stringify(payment),
-      status: 1,
+      status: 3,
       userAddress: address,
       chain,
     },

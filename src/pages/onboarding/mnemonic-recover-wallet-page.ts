@@ -81,6 +81,14 @@ export class MnemonicRecoverWalletPage extends PageBase {
     ...walletControls(this),
   });
 
+  /** From who has just shown to know it. */
+  @PageBase.QueryParam('word') private readonly known: string = '';
+
+  @PageBase.OnInit()
+  protected fillIn(): void {
+    if (this.known) this.form.controls.word.setValue(this.known);
+  }
+
   protected readonly onSubmit = singleFlight(async () => {
     const { word, name, pwd, tip } = this.form.getRawValue();
     try {

@@ -103,6 +103,17 @@ export class WalletSignInPage extends PageBase {
     }
   });
 
+  protected readonly restoreWallet = singleFlight(async () => {
+    const isOverPages = this.backgroundVerification === 'true';
+    try {
+      const { ForgottenPassword } = await import('./forgotten-password');
+      const forgotten = this.injectorForceGet(ForgottenPassword);
+      await forgotten.restore(async () => (isOverPages ? this.nav.unlock() : undefined));
+    } catch (error) {
+      showFailure(error);
+    }
+  });
+
   protected async checkFingerprint(skipsLockOut = false): Promise<void> {
     if (!skipsLockOut && !checkFingerprintTimestamp()) return;
     try {
