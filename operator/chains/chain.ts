@@ -1,6 +1,5 @@
 import type { OrderFeeInfo } from '#chains/vocabulary/payment-types';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
-import type { Block } from '../ledger';
 import type { Route } from '../routes';
 import type { ChainPeers } from './chain-peers';
 import type { EntityRegister } from './entities';
@@ -41,6 +40,12 @@ export interface OperatorChain {
   broadcast(transaction: unknown, now: number): unknown;
   /** How a transaction fares that the chain has taken. */
   receiptOf(id: string): Receipt | undefined;
+}
+
+export interface Block {
+  readonly height: number;
+  /** When it was made, in milliseconds since 1970. */
+  readonly time: number;
 }
 
 /** What the operator asks of any chain: of a ledger that it keeps itself, or of a node. Amounts are in smallest units. */

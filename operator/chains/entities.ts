@@ -77,7 +77,10 @@ export function entityRegister(
       return { issuedAt: timeOf(issue), ownedAt: timeOf(latest?.record.transaction ?? issue) };
     },
     async issue(recipientId, names) {
-      await (factory ??= openFactory());
+      await (factory ??= openFactory().catch((error: unknown) => {
+        factory = undefined;
+        throw error;
+      }));
       const entities = {
         entityStructList: names.map((name) => ({
           entityId: `m_${FACTORY.factoryId}_${name}`,

@@ -1,6 +1,6 @@
 import { getAddress, id, isAddress, Transaction, Wallet } from 'ethers';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
-import { Ledger } from '../ledger';
+import { OutsideLedger } from './outside-ledger';
 import { outsideAssets } from './outside-assets';
 import { amount, attempt, demand, filled, get, post, whole } from '../routes';
 import type { Store } from '../store';
@@ -34,7 +34,7 @@ export function evmChain(name: 'ETH' | 'BSC', store: Store): OperatorChain {
   const { prefix, tokens, chainId, forgeInterval, baseFee } = profiles[name];
   const assets = outsideAssets[name];
   const [main] = assets;
-  const ledger = new Ledger<OutsideRecord>(name, store, development.address);
+  const ledger = new OutsideLedger<OutsideRecord>(name, store, development.address);
   ledger.begin(Date.now(), issuedOf(assets));
 
   /** Who the sender is follows from the signature. */

@@ -1,6 +1,6 @@
 import { isAddress } from '#chain-core/model/accounts/account-keys';
 import type { TransactionJson } from '#chain-core/node';
-import type { Block } from '../ledger';
+import type { Block } from './chain';
 import type { ChainNode } from '../node/chain-node';
 import { assetKey, type Asset } from '../node/chain-state';
 import { filled, get, paged, post, text, whole, type Route } from '../routes';

@@ -2,7 +2,7 @@ import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { Forgers } from '../node/block-loop';
 import type { ChainNode } from '../node/chain-node';
-import type { Block } from '../ledger';
+import type { Block } from './chain';
 import type { Store } from '../store';
 import type { ChainLedger } from './chain';
 

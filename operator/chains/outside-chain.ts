@@ -1,5 +1,5 @@
 import { Interface } from 'ethers';
-import type { Ledger } from '../ledger';
+import type { OutsideLedger } from './outside-ledger';
 import { outsideAssets, type OutsideAsset, type OutsideChainName } from './outside-assets';
 import { attempt, filled, get, listOf, paged, post, text, whole, type Route } from '../routes';
 import type { Coin, Gift } from './chain';
@@ -21,7 +21,7 @@ type Address = (value: unknown) => string | undefined;
 export function commonPaths(
   prefix: string,
   chain: OutsideChainName,
-  ledger: Ledger<OutsideRecord>,
+  ledger: OutsideLedger<OutsideRecord>,
   address: Address,
 ): Route[] {
   const assets = outsideAssets[chain];
@@ -105,7 +105,7 @@ export interface Payment extends Pick<OutsideRecord, 'extra' | 'details'> {
 }
 
 export function acceptPayment(
-  ledger: Ledger<OutsideRecord>,
+  ledger: OutsideLedger<OutsideRecord>,
   main: OutsideAsset,
   { id, sender, recipient, asset: { symbol }, sum, fee, extra, details }: Payment,
   now: number,

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { createBase58check } from '@scure/base';
 import { id, recoverAddress, Wallet } from 'ethers';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
-import { Ledger } from '../ledger';
+import { OutsideLedger } from './outside-ledger';
 import { outsideAssets } from './outside-assets';
 import { attempt, demand, filled, get, listOf, post, read, record, text, whole } from '../routes';
 import type { Store } from '../store';
@@ -36,7 +36,7 @@ const development = fromEvm(developmentKey.address);
 const treasuryKey = new Wallet(id(TREASURY_SECRET));
 
 export function tronChain(store: Store): OperatorChain {
-  const ledger = new Ledger<OutsideRecord>('TRON', store, development);
+  const ledger = new OutsideLedger<OutsideRecord>('TRON', store, development);
   ledger.begin(Date.now(), issuedOf(assets));
 
   const isActive = (address: string): boolean =>

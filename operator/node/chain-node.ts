@@ -8,7 +8,6 @@ import type { GenerationName } from '#chain-core/model/generation';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { CaltrisV2Patch, type ApplyTransactionEvent, type GenesisDocument } from '#chain-core/node';
 import { LarkspireChainBundleCore, type BundleCoreModule } from '#chain-core/transactions/setup';
-import type { Exception } from '#toolkit/exceptions';
 import { ModuleStroge, Resolve } from '#toolkit/module-store';
 import { Store } from '../store';
 import { accountGetter } from './account-getter';
@@ -16,9 +15,10 @@ import { blockGetter, blockTicks } from './block-getter';
 import { blobStore } from './blob-store';
 import { BlockLoop, type Forgers, type OnRefused } from './block-loop';
 import { BlockStore } from './block-store';
-import { Bookings, type Movement } from './bookings';
+import { Bookings } from './bookings';
 import { ChainState, type Account } from './chain-state';
 import { Elections } from './elections';
+import { isOnlyEarly, Lookahead } from './lookahead';
 import { useNativeSignatures, verifyAhead } from './native-signatures';
 import { transactionGetter } from './transaction-getter';
 import { TransactionPool } from './transaction-pool';
@@ -59,8 +59,7 @@ export class ChainNode {
   readonly host: HostModules;
   readonly blocks: BlockStore;
   readonly pool: TransactionPool;
-  /** Whether the state has come to where the waiting transactions will lead. */
-  private isAhead = false;
+  private readonly lookahead: Lookahead;
   /** Answers that hold until the next block. */
   private readonly cache = new Map<string, unknown>();
   private readonly state: ChainState;
@@ -106,6 +105,10 @@ export class ChainNode {
     };
     for (const [name, helper] of Object.entries(this.host)) modules.set(name, helper);
     this.utils = Resolve(BlockUtils, modules);
+    this.lookahead = new Lookahead(this.pool, bookings, async (transaction) => {
+      await core.transactionLogicVerifier.judge(transaction, this.height + 1);
+      await this.apply(transaction);
+    });
     this.loop = new BlockLoop(core, this.config, this.host, bookings);
     core.patchInstaller.on('error', (failure) => (this.failure = failure));
     if (this.height) this.bookings.begin(this.height + 1);
@@ -143,8 +146,8 @@ export class ChainNode {
     await this.core.transaction.getTransactionFactoryFromType(transaction.type).verify(transaction as never);
     await this.inTurn(async () => {
       if (this.pool.has(transaction.signature)) return;
-      await this.lookAhead();
-      this.pool.keep(transaction, await this.tryNext(transaction));
+      await this.lookahead.reach();
+      await this.lookahead.add(transaction);
     });
     await this.pool.saved();
   }
@@ -162,7 +165,7 @@ export class ChainNode {
   /** Reads what the chain will come to with all that waits. */
   ahead<T>(read: (state: ChainState) => T): Promise<T> {
     return this.inTurn(async () => {
-      await this.lookAhead();
+      await this.lookahead.reach();
       return read(this.state);
     });
   }
@@ -173,38 +176,9 @@ export class ChainNode {
     await this.ahead(() => undefined);
   }
 
-  private async lookAhead(): Promise<void> {
-    if (this.isAhead) return;
-    for (const transaction of this.pool.values()) {
-      try {
-        this.pool.keep(transaction, await this.tryNext(transaction));
-      } catch (reason) {
-        if (!isOnlyEarly(reason)) this.pool.delete(transaction.signature);
-      }
-    }
-    this.isAhead = true;
-  }
-
-  /** Applies the transaction as the next block would, or changes nothing. */
-  private tryNext(transaction: Transaction): Promise<Movement[]> {
-    return this.state.attempt(async () => {
-      await this.core.transactionLogicVerifier.judge(transaction, this.height + 1);
-      const { movements } = this.bookings;
-      const begin = movements.length;
-      await this.apply(transaction);
-      return movements.slice(begin);
-    });
-  }
-
-  /** Before a block is made or taken back, the state is that of the last one. */
-  private lookBack(): void {
-    if (!this.isAhead) return;
-    this.isAhead = false;
-    this.state.discard();
-    this.startAfresh();
-  }
-
+  /** The state is that of the last block, and nothing has been asked yet. */
   private startAfresh(): void {
+    this.lookahead.isReached = false;
     this.cache.clear();
     this.bookings.begin(this.height + 1);
   }
@@ -228,7 +202,10 @@ export class ChainNode {
   private build(work: () => Promise<BlockModel>): Promise<BlockModel> {
     return this.inTurn(async () => {
       if (this.failure) throw this.failure;
-      this.lookBack();
+      if (this.lookahead.isReached) {
+        this.state.discard();
+        this.startAfresh();
+      }
       try {
         const block = await work();
         this.commit(block);
@@ -267,10 +244,9 @@ export class ChainNode {
         });
       } finally {
         state.forgetStored();
-        this.isAhead = false;
         this.startAfresh();
       }
-      for (const { transaction } of transactions) this.pool.set(transaction.signature, transaction);
+      for (const { transaction } of transactions) this.pool.keep(transaction);
       await this.followRules();
     });
   }
@@ -318,9 +294,4 @@ export class ChainNode {
     this.lastTurn = turn.catch(() => undefined);
     return turn;
   }
-}
-
-/** It may pass later. */
-function isOnlyEarly(reason: unknown): boolean {
-  return (reason as Exception).SEVERIFY === 'minor';
 }

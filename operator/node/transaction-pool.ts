@@ -27,7 +27,7 @@ export class TransactionPool extends Map<string, Transaction> {
   }
 
   /** @param movements what it will change, for `movementsOf`. */
-  keep(transaction: Transaction, movements: readonly Movement[]): void {
+  keep(transaction: Transaction, movements: readonly Movement[] = []): void {
     const { signature } = transaction;
     this.set(signature, transaction);
     this.movements.set(signature, movements);

@@ -6,7 +6,7 @@ import { TransactionCore } from '#chain-core/transactions/transaction-core';
 import { ensure } from '#chain-core/model/errors/refusals';
 import { Inject, Injectable } from '#toolkit/module-store';
 import { BlockHelper } from './block-helper';
-import { HostHelpers } from './host-helpers';
+import { HostHelpers } from '#chain-core/host/host-helpers';
 import { MilestonesHelper } from './milestones';
 
 /** What the caller says of a new block. A finished block has it as well. */

@@ -6,7 +6,7 @@ import type { BlockBody } from './block-checks';
 import { BlockFactoryBase } from './block-factory';
 import { compareField, ensureSame } from './chain-comparer';
 import { checkGenesisAsset } from './genesis-checks';
-import { HostHelpers } from './host-helpers';
+import { HostHelpers } from '#chain-core/host/host-helpers';
 import type { ByKind } from './kinds';
 import type { ReplayOptions } from './replay-block';
 import { mismatch, replayWording } from './wordings';

@@ -12,7 +12,7 @@ import { Injectable } from '#toolkit/module-store';
 import { BlockLookup } from './block-lookup';
 import { blockRules, rankCandidates, type Ranked } from './block-rules';
 import { hasRulesOf } from './dunmore-versions';
-import { HostHelpers } from './host-helpers';
+import { HostHelpers } from '#chain-core/host/host-helpers';
 import { BlockPlotChecker, combineRun, type BlockSummary } from './plot-checker';
 import {
   paysFees,

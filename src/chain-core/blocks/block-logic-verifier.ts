@@ -9,7 +9,7 @@ import { BlockCore } from './block-core';
 import { compareFigures, type RoundFigures } from './block-factories';
 import { BlockHelper } from './block-helper';
 import { ChainComparer, ensureSame } from './chain-comparer';
-import { HostHelpers } from './host-helpers';
+import { HostHelpers } from '#chain-core/host/host-helpers';
 import { serviceFor, type ByKind } from './kinds';
 import { logStep } from './log';
 import { mismatch, verifierWording } from './wordings';

@@ -4,7 +4,7 @@ import { BlockType, type BlockModel } from '#chain-core/model/blocks/block-model
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { ensure } from '#chain-core/model/errors/refusals';
 import { encodeBinaryToHex } from '#toolkit/bytes';
-import type { HostHelpers } from './host-helpers';
+import type { HostHelpers } from '#chain-core/host/host-helpers';
 
 /**
  * Finds blocks in the host's chain, and the place of a height in its round. What begins with "force" fails where the

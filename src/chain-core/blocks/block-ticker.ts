@@ -8,7 +8,7 @@ import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { ensure } from '#chain-core/model/errors/refusals';
 import { Inject, Injectable, ModuleStroge, Resolve, type Class } from '#toolkit/module-store';
 import { BlockHelper } from './block-helper';
-import { HostHelpers } from './host-helpers';
+import { HostHelpers } from '#chain-core/host/host-helpers';
 import { serviceFor, type ByKind } from './kinds';
 import type { HoldingSplit, ShareEntityHolder, VoterEquity, VotingSplit } from './rewards';
 

@@ -7,7 +7,7 @@ import { TransactionCore } from '#chain-core/transactions/transaction-core';
 import type { ApplyEmitter } from '#chain-core/transactions/types/apply-events';
 import { MAX_DEPTH } from '#chain-core/transactions/types/composite-types';
 import { Injectable } from '#toolkit/module-store';
-import { HostHelpers } from './host-helpers';
+import { HostHelpers } from '#chain-core/host/host-helpers';
 
 const callOf = new WeakMap<Transaction, Transaction>();
 

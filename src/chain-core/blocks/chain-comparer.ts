@@ -6,7 +6,7 @@ import { ensure } from '#chain-core/model/errors/refusals';
 import { Injectable } from '#toolkit/module-store';
 import { BlockHelper } from './block-helper';
 import { BlockGeneratorCalculator, type GeneratorSlot } from './generator-schedule';
-import { HostHelpers } from './host-helpers';
+import { HostHelpers } from '#chain-core/host/host-helpers';
 import { mismatch, type Mismatch, type Wording } from './wordings';
 
 export enum BlockForkReason {

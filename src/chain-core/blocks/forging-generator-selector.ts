@@ -3,7 +3,7 @@ import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { TransactionHelper } from '#chain-core/transactions/transaction-helper';
 import { Injectable } from '#toolkit/module-store';
 import { BlockHelper } from './block-helper';
-import { HostHelpers } from './host-helpers';
+import { HostHelpers } from '#chain-core/host/host-helpers';
 
 /** Names those who forge the next round. Where too few were elected, forgers of earlier rounds go on. */
 @Injectable('forgingGeneratorSelector', {

@@ -8,7 +8,7 @@ import { Injectable } from '#toolkit/module-store';
 import { CommonBlockVerify, type BlockBody } from './block-checks';
 import { announce, type BlockEmitter } from './block-emitter';
 import { BlockHelper } from './block-helper';
-import { HostHelpers } from './host-helpers';
+import { HostHelpers } from '#chain-core/host/host-helpers';
 import { logStep } from './log';
 import { setPayload, type Payload } from './payload';
 import { placeOf, TransactionPassage, type TransactionSequence } from './transaction-passage';

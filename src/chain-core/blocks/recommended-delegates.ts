@@ -5,7 +5,7 @@ import { EasyMap } from '#toolkit/collections';
 import type { FractionLike } from '#toolkit/exact-numbers';
 import { Injectable } from '#toolkit/module-store';
 import { BlockHelper } from './block-helper';
-import { HostHelpers } from './host-helpers';
+import { HostHelpers } from '#chain-core/host/host-helpers';
 
 export interface RecommendedDelegatesOptions {
   readonly maxNumberOfRecommended: number;

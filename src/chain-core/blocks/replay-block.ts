@@ -15,7 +15,7 @@ import { CommonBlockVerify } from './block-checks';
 import { announce, type BlockEmitter } from './block-emitter';
 import { BlockHelper } from './block-helper';
 import { ChainComparer, compareField, ensureSame } from './chain-comparer';
-import { HostHelpers } from './host-helpers';
+import { HostHelpers } from '#chain-core/host/host-helpers';
 import { logStep } from './log';
 import { payloadSection, type PayloadInfo } from './payload';
 import { placeOf, TransactionPassage, type TransactionSequence } from './transaction-passage';

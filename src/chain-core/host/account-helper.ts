@@ -1,4 +1,4 @@
-import { HostHelpers } from '#chain-core/blocks/host-helpers';
+import { HostHelpers } from './host-helpers';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import type { GenerationName, PerGeneration } from '#chain-core/model/generation';
 import { Injectable } from '#toolkit/module-store';

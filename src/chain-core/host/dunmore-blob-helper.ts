@@ -1,4 +1,4 @@
-import { HostHelpers } from '#chain-core/blocks/host-helpers';
+import { HostHelpers } from './host-helpers';
 import { TimeHelper } from '#chain-core/model/config/time-helper';
 import { ensure } from '#chain-core/model/errors/refusals';
 import { encodeBinaryToHex } from '#toolkit/bytes';

@@ -1,5 +1,5 @@
 import type { Found, TransactionGetterHelper } from '#chain-core/host/chain-state';
-import { HostHelpers } from '#chain-core/blocks/host-helpers';
+import { HostHelpers } from '#chain-core/host/host-helpers';
 import { ensure } from '#chain-core/model/errors/refusals';
 import type { Transaction, TransactionJson } from '#chain-core/model/transactions/transaction';
 import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';

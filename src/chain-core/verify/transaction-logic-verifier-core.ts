@@ -1,5 +1,5 @@
 import { BlockHelper } from '#chain-core/blocks/block-helper';
-import { HostHelpers } from '#chain-core/blocks/host-helpers';
+import { HostHelpers } from '#chain-core/host/host-helpers';
 import { MigrateCertificateHelper } from '#chain-core/certificates/migrate-certificate';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { TimeHelper } from '#chain-core/model/config/time-helper';

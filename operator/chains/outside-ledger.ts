@@ -1,12 +1,7 @@
-import { Refusal } from './routes';
-import type { Row, Store } from './store';
-
-/** A change of one balance: what is taken has a minus. */
-export interface Movement {
-  readonly address: string;
-  readonly asset: string;
-  readonly amount: bigint;
-}
+import type { Movement } from '../node/bookings';
+import { Refusal } from '../routes';
+import type { Row, Store } from '../store';
+import type { Block, ChainLedger } from './chain';
 
 /** An accepted transaction, as the histories need it. */
 export interface Entry {
@@ -20,12 +15,6 @@ export interface Entry {
   readonly record: object;
 }
 
-export interface Block {
-  readonly height: number;
-  /** Milliseconds since 1970. */
-  readonly time: number;
-}
-
 export interface StoredEntry<R> extends Pick<Entry, 'id' | 'sender' | 'recipient' | 'asset'> {
   /** Counts all entries in the order in which they were accepted. */
   readonly n: number;
@@ -35,34 +24,26 @@ export interface StoredEntry<R> extends Pick<Entry, 'id' | 'sender' | 'recipient
   readonly record: R;
 }
 
-/** Which transactions a history shows; what is missing or empty does not matter. */
+/** Which transactions a history shows. */
 export interface HistoryFilter {
-  readonly id?: string;
   /** On either side. */
-  readonly address?: string;
-  readonly sender?: string;
-  readonly recipient?: string;
-  readonly asset?: string;
-  readonly maxHeight?: number;
+  readonly address: string;
+  readonly asset: string;
   /** The `n` of an entry: only what was accepted earlier. */
   readonly before?: number;
 }
 
 const conditions: Readonly<Record<keyof HistoryFilter, string>> = {
-  id: 'id = :id',
   address: '(sender = :address OR recipient = :address)',
-  sender: 'sender = :sender',
-  recipient: 'recipient = :recipient',
   asset: 'asset = :asset',
-  maxHeight: 'height <= :maxHeight',
   before: 'n < :before',
 };
 
 /**
- * The balances and transactions of one chain. What a transaction takes is gone when it is accepted, so that nobody pays
+ * The balances and transactions of an outside chain. What a transaction takes is gone when it is accepted, so that nobody pays
  * twice with the same coins; what it gives arrives with its block. Only gifts to newcomers arrive at once.
  */
-export class Ledger<R extends object = object> {
+export class OutsideLedger<R extends object = object> implements ChainLedger {
   constructor(
     readonly chain: string,
     private readonly store: Store,
@@ -197,10 +178,6 @@ export class Ledger<R extends object = object> {
   /** What else the chain knows, under a key such as "account" and an address. */
   fact<T>(key: string): T | undefined {
     return this.store.fact(this.chain, key);
-  }
-
-  facts<T>(prefix: string): [rest: string, value: T][] {
-    return this.store.facts(this.chain, prefix);
   }
 
   setFact(key: string, value: object): void {
