@@ -6,6 +6,7 @@ const samples: Record<string, () => Promise<{ start(): Promise<unknown> }>> = {
   frame: () => import('./frame/sample'),
   gallery: () => import('./gallery/sample'),
   overlays: () => import('./overlays/sample'),
+  'mini-app': () => import('./mini-app/sample'),
 };
 
 const sample = new URLSearchParams(location.search).get('sample') ?? sessionStorage.getItem('sample') ?? '';

@@ -10,6 +10,8 @@ export interface ServerSettings {
   /** Of Nebrivo, the partner's application for digital property. */
   readonly nebrivo: string;
   readonly fontCdn: string;
+  /** The only page that may show the app in a frame and talk to it. */
+  readonly miniAppHost: string;
 }
 
 declare const BUILD_KIND: BuildKind | undefined;
@@ -30,6 +32,7 @@ const ownOrigin: ServerSettings = {
   webSite: local,
   nebrivo: `${local}/nebrivo`,
   fontCdn: `${local}/assets/fonts`,
+  miniAppHost: local,
 };
 
 /** Set the operator's real addresses here before a release is packed. */
@@ -40,6 +43,7 @@ const released: ServerSettings = {
   webSite: 'https://ravelin.example',
   nebrivo: 'https://nebrivo.example',
   fontCdn: 'https://fonts.ravelin.example',
+  miniAppHost: 'https://host.ravelin.example',
 };
 
 /** The captcha vendor's script, and the number under which the vendor knows this app. */
