@@ -73,6 +73,14 @@ it('exchanges transactions, blocks and a blob of 3 MiB, and is rid of a peer tha
   }
   await vi.waitFor(() => expect(second.node.stateHash()).toBe(first.node.stateHash()), 30_000);
   expect(first.node.pool.size + second.node.pool.size).toBe(0);
+
+  const { senderId, signature, type } = transfer;
+  const byPlace = await second.group.downloadTransactions(
+    await second.group.indexTransactions({ signature }),
+  );
+  for (const found of [byPlace, await second.group.queryTransactions({ senderId, type, minHeight: 2 })]) {
+    expect(found.map(({ transaction }) => transaction.signature)).toEqual([signature]);
+  }
   expect(first.group.size).toBe(1);
   await vi.waitFor(() => expect(farewell.mock.calls[0][0]).toContain('No more of this'));
 });
