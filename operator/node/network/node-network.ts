@@ -13,7 +13,7 @@ import { ChainFollower } from './chain-follower';
 
 const { log } = moduleExceptions('CHANNEL', 'NodeNetwork');
 
-/** What else a peer sends that makes no sense, before the node wants no more of it. */
+/** How often a peer may send what makes no sense. */
 const MOST_FAULTS = 10;
 const MOST_WAITING = 20_000;
 const WATCH_INTERVAL = 5 * 60_000;
@@ -21,8 +21,7 @@ const MOST_MISSED = 3;
 
 /** Searching is work: a peer can have ten pages a second. */
 const SEARCH_LIMIT = { lockTimespan: 100, refuseTimespan: 100 };
-const isSearch = (answer: ChannelCommand) =>
-  answer === ChannelCommand.QUERY_TRANSACTION_RETURN || answer === ChannelCommand.INDEX_TRANSACTION_RETURN;
+const searches = [ChannelCommand.QUERY_TRANSACTION_RETURN, ChannelCommand.INDEX_TRANSACTION_RETURN];
 
 enum TransactionStatus {
   Taken = 1,
@@ -65,7 +64,7 @@ export class NodeNetwork {
     const { time } = this.node.core;
     let pause: Promise<void> | undefined;
     channel.onClose(() => pause && cancelSleep(pause));
-    for (let missed = 0; missed < MOST_MISSED;) {
+    for (let missed = 0; missed < MOST_MISSED && !channel.isClosed;) {
       await (pause = sleep(WATCH_INTERVAL));
       const start = time.now();
       try {
@@ -116,7 +115,7 @@ export class NodeNetwork {
       this.follower.hear(channel, announced);
       return true;
     });
-    channel.on('onGetResponseLimitConfig', ({ cmd }) => (isSearch(cmd) ? SEARCH_LIMIT : undefined));
+    channel.on('onGetResponseLimitConfig', ({ cmd }) => (searches.includes(cmd) ? SEARCH_LIMIT : undefined));
     let faults = 0;
     channel.on('handleMessageError', ({ error }) => {
       if (++faults === MOST_FAULTS) this.drop(channel, error);
