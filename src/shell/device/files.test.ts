@@ -63,7 +63,7 @@ test('a picture is shared as a file of its own kind, which is gone afterwards', 
   expect(asked).toEqual([
     ['write', { path: '/Share/poster.jpeg', directory: 'EXTERNAL', data: 'aGk=', recursive: true }],
     ['share', { url }],
-    ['delete', { path: url }],
+    ['delete', { path: '/Share/poster.jpeg', directory: 'EXTERNAL' }],
     ['toast', { text: 'shared', duration: 'short', position: 'bottom' }],
   ]);
 });

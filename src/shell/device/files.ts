@@ -73,15 +73,15 @@ export const FilesystemPlugin = {
       return true;
     }
     const { Share } = await import('@capacitor/share');
-    const url = await writeSharedPicture(imageData, String(Date.now()));
+    const picture = await writeSharedPicture(imageData, String(Date.now()));
     try {
-      const { activityType } = await Share.share({ url });
+      const { activityType } = await Share.share({ url: picture.uri });
       return activityType?.endsWith('SaveToCameraRoll') === true;
     } catch (error) {
       if (isCancel(error)) return false;
       throw error;
     } finally {
-      await FilesystemPlugin.deleteFile({ path: url }).catch(() => {});
+      await FilesystemPlugin.deleteFile(picture).catch(() => {});
     }
   },
 
@@ -96,8 +96,8 @@ export const FilesystemPlugin = {
     return (await filesystem()).Filesystem.writeFile({ recursive: true, ...options });
   },
 
-  async deleteFile(options: DeleteFileOptions): Promise<void> {
-    await (await filesystem()).Filesystem.deleteFile(options);
+  async deleteFile({ path, directory }: DeleteFileOptions): Promise<void> {
+    await (await filesystem()).Filesystem.deleteFile({ path, directory });
   },
   async appendDocumentFile(options: AppendFileOptions): Promise<void> {
     await (await filesystem()).Filesystem.appendFile(options);
@@ -147,11 +147,16 @@ export const SharePlugin = {
       throw new Error('your device does not support the sharing function');
     }
     const { imageData, fileName = String(Date.now()), afterSharedDel, ...shared } = options;
+    let file: DeleteFileOptions | undefined = shared.url ? { path: shared.url } : undefined;
     try {
       let result: ShareResult;
       if (imageData && !onPhone) result = await sharePicture(imageData, fileName, shared);
       else {
-        if (imageData) shared.url = await writeSharedPicture(imageData, fileName);
+        if (imageData) {
+          const picture = await writeSharedPicture(imageData, fileName);
+          file = picture;
+          shared.url = picture.uri;
+        }
         result = await Share.share(shared);
       }
       void ToastPlugin.show(result ? messages.successMsg : messages.cancelMsg, 'short');
@@ -163,8 +168,7 @@ export const SharePlugin = {
       throw error;
     } finally {
       // The picture was only made for sharing: one that cannot be deleted is no failure of it.
-      if (afterSharedDel && shared.url)
-        await FilesystemPlugin.deleteFile({ path: shared.url }).catch(() => {});
+      if (afterSharedDel && file) await FilesystemPlugin.deleteFile(file).catch(() => {});
     }
   },
 
@@ -176,9 +180,14 @@ export const SharePlugin = {
 
 const pictureType = (imageData: string) => /^data:image\/([^;,]+)/.exec(imageData)?.[1] ?? 'png';
 
-async function writeSharedPicture(imageData: string, fileName: string): Promise<string> {
-  const path = `/Share/${fileName}.${pictureType(imageData)}`;
-  return (await FilesystemPlugin.writePhotoFile(imageData, path, Directory.External, false)).uri;
+/** To delete the file by its address alone, Android 11 and 12 ask for a right to the user's own pictures. */
+async function writeSharedPicture(
+  imageData: string,
+  fileName: string,
+): Promise<DeleteFileOptions & { uri: string }> {
+  const file = { path: `/Share/${fileName}.${pictureType(imageData)}`, directory: Directory.External };
+  const { uri } = await FilesystemPlugin.writePhotoFile(imageData, file.path, file.directory, false);
+  return { ...file, uri };
 }
 
 /** The plugin hands no files to a browser's share sheet. */

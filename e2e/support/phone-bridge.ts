@@ -1,0 +1,84 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from '@playwright/test';
+import { phone } from '#wallet/testing/phone';
+import { installedPlugins } from '../../tools/phone/plugin-needs';
+
+/** What the app cannot do without. All other calls are answered with an empty record. */
+const ANSWERS: Record<string, object> = {
+  'Camera.checkPermissions': { camera: 'granted', photos: 'granted' },
+  'Device.getId': { identifier: '0123456789abcdef' },
+  'Filesystem.checkPermissions': { publicStorage: 'granted' },
+  'NativeBiometric.isAvailable': { isAvailable: false },
+  'Network.getStatus': { connected: true, connectionType: 'wifi' },
+  'StatusBar.getInfo': { visible: true, style: 'LIGHT', overlays: true },
+};
+
+/**
+ * Starts the site as a packed app on Android does: Capacitor's own script runs before each page, and a phone answers.
+ * Its plugins have the methods that their native sources have, so that a call of any other fails as it would there.
+ *
+ * @returns the calls that reached the phone, such as "SplashScreen.hide"
+ */
+export async function actAsPhone(page: Page): Promise<string[]> {
+  const calls: string[] = [];
+  const keyStore = phone() as unknown as Record<string, (options: object) => Promise<object>>;
+  await page.exposeFunction('askPhone', async (plugin: string, method: string, options: object) => {
+    const call = `${plugin}.${method}`;
+    calls.push(call);
+    if (plugin !== 'NativeBiometric' || !keyStore[method]) return { data: ANSWERS[call] ?? {} };
+    return keyStore[method](options).then(
+      (data) => ({ data }),
+      (error: Error) => ({ error: { ...error, message: error.message } }),
+    );
+  });
+
+  const plugins = await installedPlugins();
+  const headers = plugins.flatMap((name) => pluginHeaders(join('node_modules', name, 'android/src/main')));
+  const script = 'node_modules/@capacitor/android/capacitor/src/main/assets/native-bridge.js';
+  await page.addInitScript(`
+    window.Capacitor = { DEBUG: false, isLoggingEnabled: false, Plugins: {} };
+    window.WEBVIEW_SERVER_URL = location.origin;
+    window.androidBridge = {
+      async postMessage(message) {
+        const { callbackId, pluginId, methodName, options } = JSON.parse(message);
+        if (!pluginId || methodName.endsWith('Listener')) return;
+        const { data, error } = await window.askPhone(pluginId, methodName, options);
+        window.Capacitor.fromNative({ callbackId, pluginId, methodName, success: !error, data, error });
+      },
+    };
+    ${readFileSync(script, 'utf8')}
+    window.Capacitor.PluginHeaders = ${JSON.stringify(headers)};
+  `);
+  return calls;
+}
+
+interface PluginHeader {
+  readonly name: string;
+  readonly methods: readonly { readonly name: string; readonly rtype?: 'promise' }[];
+}
+
+/** Every plugin inherits these. */
+const INHERITED = [
+  { name: 'addListener' },
+  { name: 'removeListener' },
+  { name: 'removeAllListeners', rtype: 'promise' },
+  { name: 'checkPermissions', rtype: 'promise' },
+  { name: 'requestPermissions', rtype: 'promise' },
+] as const;
+
+function pluginHeaders(folder: string): PluginHeader[] {
+  const files = readdirSync(folder, { recursive: true, encoding: 'utf8' });
+  return files
+    .filter((name) => /\.(java|kt)$/.test(name))
+    .map((name) => readFileSync(join(folder, name), 'utf8'))
+    .flatMap((source) => {
+      const name = /@CapacitorPlugin\(\s*name = "(\w+)"/.exec(source)?.[1];
+      if (!name) return [];
+      const declared = source.matchAll(/@PluginMethod(.*)[^{}]*?\b(?:void|fun) (\w+)\(/g);
+      const methods = Array.from(declared, ([, kind, method]) =>
+        kind.includes('RETURN_CALLBACK') ? { name: method } : { name: method, rtype: 'promise' as const },
+      );
+      return [{ name, methods: [...methods, ...INHERITED] }];
+    });
+}
