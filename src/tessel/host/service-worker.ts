@@ -10,12 +10,17 @@ import { asks, external_url, pluginOf, read, socketUrl } from './module-client';
 
 const CALLER_HEADER = 'X-External-Tessel-Host';
 const EXTERNAL_URL = 'X-Ondrel-External-Url';
+/** In ms: a user waits for it, to learn who asks. */
+const LONGEST_QUERY = 5_000;
 
 export const ServiceWorkerPlugin = pluginOf('dns.std.tessel', {
   close: asks('/close', read.boolean),
   restart: asks('/restart', read.object),
   /** What the platform knows of an app. */
-  query: asks<MicroModuleManifest, string>('/query', read.object, (mmid) => ({ mmid })),
+  query: (plugin) => async (mmid: string) =>
+    plugin
+      .fetchApi('/query', { search: { mmid }, signal: AbortSignal.timeout(LONGEST_QUERY) })
+      .object<MicroModuleManifest>(),
 });
 
 /** Whether the platform has the app. */

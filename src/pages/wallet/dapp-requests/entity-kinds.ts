@@ -172,6 +172,26 @@ const kinds: readonly EntityKind[] = [
 export const entityKindOf = ({ transactionType }: SignatureRequest): EntityKind | undefined =>
   kinds.find(({ code }) => code !== undefined && code === transactionType);
 
+// The records come from outside: the chain core judges them.
+
+export function priceStep(service: InternalChainService, step: EntityStep): Promise<string> {
+  const { minFee, remark, records, parties } = step;
+  const ask = service[minFee] as (...args: unknown[]) => Promise<string>;
+  return parties ? ask(parties, remark, ...records) : ask(remark, ...records);
+}
+
+export function signStep(
+  service: InternalChainService,
+  { create, remark, records, parties }: EntityStep,
+  args: ChainBuildArgs,
+): Promise<unknown> {
+  return (service[create] as (...args: unknown[]) => Promise<unknown>)(
+    { ...args, ...parties },
+    remark,
+    ...records,
+  );
+}
+
 /** One side of an exchange, in the members that gifts have, too. */
 function side(name: 'to' | 'be', record: OutsideRecord): OutsideRecord {
   return {

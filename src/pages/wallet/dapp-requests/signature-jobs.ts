@@ -10,7 +10,7 @@ import type { PayPasswordCheckEntry, PayPasswordKey } from '#pages/shared/paymen
 import { fromBaseUnits, trimZeros } from '#toolkit/exact-numbers';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ChainAddressInfo } from '#wallet/stores/wallet-records';
-import { entityKindOf, thingText, type EntityStep } from './entity-kinds';
+import { entityKindOf, priceStep, signStep, thingText } from './entity-kinds';
 import { visibleText } from './outside-text';
 import {
   WALLET_AUTHORIZE_SIGNATURE_TYPE as TYPE,
@@ -224,7 +224,7 @@ export class SignatureJobs {
     const steps = kind.steps(request);
     if (!steps.length) throw new Error('The request is not complete.');
     const fees: string[] = [];
-    for (const step of steps) fees.push(await askMinFee(service, step));
+    for (const step of steps) fees.push(await priceStep(service, step));
     const total = fees.reduce((sum, fee) => sum + BigInt(fee), 0n);
     const signed = steps.map(({ remark, records }) => ({ remark, records }));
     return {
@@ -233,8 +233,8 @@ export class SignatureJobs {
       sign: async (password) => {
         const transactions: unknown[] = [];
         for (const [index, step] of steps.entries()) {
-          const args = { ...secretsOf(sender, password), ...step.parties, fee: fees[index] };
-          transactions.push(await create(service, step, args));
+          const args = { ...secretsOf(sender, password), fee: fees[index] };
+          transactions.push(await signStep(service, step, args));
         }
         return transactions;
       },
@@ -281,12 +281,3 @@ function secretsOf(
   const usePaySecretV1 = password?.status === PAYSECRET_CHECK_RESULT.OLD_SUCCESS;
   return { mainSecret, paySecret: password?.paysecret, usePaySecretV1 };
 }
-
-// The records come from outside: the chain core judges them.
-
-const askMinFee = (service: InternalChainService, { minFee, remark, records, parties }: EntityStep) => {
-  const ask = service[minFee] as (...args: unknown[]) => Promise<string>;
-  return parties ? ask(parties, remark, ...records) : ask(remark, ...records);
-};
-const create = (service: InternalChainService, step: EntityStep, args: ChainBuildArgs) =>
-  (service[step.create] as (...args: unknown[]) => Promise<unknown>)(args, step.remark, ...step.records);

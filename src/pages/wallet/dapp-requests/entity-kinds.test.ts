@@ -1,0 +1,131 @@
+import '@angular/localize/init';
+import { readFile } from 'node:fs/promises';
+import { expect, it } from 'vitest';
+import type { TransactionJson } from '#chain-core/index';
+import { ChainServiceLoader } from '#chains/chain-service-loader';
+import { GENESIS_READER } from '#chains/internal/internal-chain-service';
+import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { AppEnvironment, Environment } from '#shell/framework/environment';
+import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
+import { rootInjector } from '#wallet/testing/root-injector';
+import { entityKindOf, priceStep, signStep, thingText } from './entity-kinds';
+import { visibleText } from './outside-text';
+import type { OutsideRecord, SignatureRequest } from './signature-request';
+
+const readGenesis = async (path: string) => JSON.parse(await readFile(`src${path}`, 'utf8'));
+const server = { APP_URL: (path: string) => path, get: async () => ({ height: 100, timestamp: 50_000 }) };
+const service = rootInjector(
+  { provide: Environment, useValue: new AppEnvironment('test') },
+  { provide: WalletFetchService, useValue: server },
+  { provide: GENESIS_READER, useValue: readGenesis },
+)
+  .get(ChainServiceLoader)
+  .get(CHAIN_NAME.Virelle);
+const friend = await service.getAddressByPublicKeyString('12'.repeat(32));
+const own = { toExchangeChainName: 'virelle', toExchangeSource: service.config.magic };
+
+const transactionSignature = 'ab'.repeat(64);
+const ratio = { assetExchangeWeightRatio: { toExchangeAssetWeight: '1', beExchangeAssetWeight: '2' } };
+const gold = {
+  toExchangeParentAssetType: 5,
+  toExchangeAssetType: 'GOLD',
+  toExchangeAssetPrealnum: '900000000',
+};
+const silver = { beExchangeParentAssetType: 5, beExchangeAssetType: 'SILVER' };
+const taken = {
+  transactionSignature,
+  toExchangeAssetPrealnum: '400000000',
+  beExchangeAssetPrealnum: '800000000',
+};
+const gift = {
+  parentAssetType: 5,
+  assetType: 'GOLD',
+  amount: '900000000',
+  totalGrabableTimes: 2,
+  giftDistributionRule: 0,
+};
+const entityFactory = {
+  factoryId: 'forge',
+  entityPrealnum: '1000',
+  entityFrozenAssetPrealnum: '5',
+  purchaseAssetPrealnum: '7',
+};
+const ofFactory = { entityFactoryPossessor: friend, entityFactory, taxAssetPrealnum: '0' };
+
+const request = (members: Partial<SignatureRequest>): SignatureRequest => {
+  return { type: 4, chainName: 'Virelle', senderAddress: friend, receiveAddress: friend, ...members };
+};
+
+it.each<[string, Partial<SignatureRequest>, { gives?: string[]; gets?: string[]; ids?: string[] }]>([
+  [
+    'ECA-00',
+    {
+      details: [
+        { assetInfo: { ...gold, ...silver, ...ratio } },
+        { assetInfo: { ...gold, ...silver, ...ratio } },
+      ],
+    },
+    { gives: ['9 GOLD', '9 GOLD'], gets: ['18 SILVER', '18 SILVER'] },
+  ],
+  [
+    'ECA-01',
+    { beExchangeInfo: taken, toExchangeInfo: { ...own, ...gold, ...silver, ...ratio } },
+    { gives: ['8 SILVER'], gets: ['4 GOLD'] },
+  ],
+  [
+    'ECA-02',
+    { toExchangeInfoList: [{ ...gold, ...ratio }], beExchangeInfo: silver },
+    { gives: ['9 GOLD'], gets: ['SILVER'] },
+  ],
+  [
+    'ECA-03',
+    {
+      transactionSignature,
+      toExchangeInfoList: [{ ...own, ...gold, ...ratio }],
+      beExchangeInfo: { ...silver, beExchangeAssetPrealnum: '1800000000' },
+    },
+    { gives: ['18 SILVER'], gets: ['9 GOLD'] },
+  ],
+  ['ETY-01', { assetInfo: ofFactory, details: [{ entityId: 'one' }] }, { ids: ['forge_one'] }],
+  [
+    'ETY-04',
+    {
+      assetInfo: {
+        ...ofFactory,
+        entityStructList: ['one', 'm_forge_two'].map((entityId) => ({ entityId, taxAssetPrealnum: '0' })),
+      },
+    },
+    { ids: ['m_forge_one', 'm_forge_two'] },
+  ],
+  ['ETY-03', { assetInfo: entityFactory }, {}],
+  ['AST-14', { giftInfo: gift }, { gives: ['9 GOLD'] }],
+  [
+    'AST-15',
+    {
+      giftInfo: gift,
+      assetInfo: { blockSignature: transactionSignature, transactionSignature, amount: '400000000' },
+    },
+    { gets: ['4 GOLD'] },
+  ],
+])(
+  'a request of the type %s becomes that transaction, and says what moves',
+  async (code, members, expected) => {
+    const asked = request({ transactionType: code, ...members });
+    const kind = entityKindOf(asked)!;
+    const texts = (things?: readonly OutsideRecord[]) => things?.map((thing) => thingText(thing, 8, 'VRLX'));
+    expect([texts(kind.gives?.(asked)), texts(kind.gets?.(asked))]).toEqual([expected.gives, expected.gets]);
+    for (const step of kind.steps(asked)) {
+      const fee = await priceStep(service, step);
+      const signed = (await signStep(service, step, { mainSecret: 'a secret', fee })) as TransactionJson;
+      expect(signed).toMatchObject({ type: expect.stringMatching(`${code}$`), fee });
+      const ids = JSON.stringify(signed).match(/(?<="entityId":")\w+/g);
+      if (expected.ids) expect(ids).toEqual(expected.ids);
+    }
+  },
+);
+
+it('shows what a text from outside would hide', () => {
+  expect(visibleText('pay \u202e001\u202c\u0000\n\tcafé 👩‍🚀 \u{e0041}')).toBe(
+    'pay \\u{202e}001\\u{202c}\\u{0}\n\tcafé 👩‍🚀 \\u{e0041}',
+  );
+});

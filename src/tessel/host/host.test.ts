@@ -1,0 +1,129 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, expect, it, vi } from 'vitest';
+import { WebSocketServer } from 'ws';
+import type { IpcRemote } from '../ipc/endpoint';
+import { IPC_ROLE } from '../ipc/messages';
+import { socketIpc } from '../ipc/web-socket';
+
+const remote: IpcRemote = {
+  mmid: 'host.tessel',
+  name: '',
+  ipc_support_protocols: { cbor: false, protobuf: false, raw: false },
+  tessel_deeplinks: [],
+  categories: [],
+};
+
+const asked: string[] = [];
+const answers: Record<string, unknown> = {
+  '/internal/window-info': { wid: 'w1' },
+  '/window.sys.tessel/createModal': { modalId: 'm1', renderId: 'r1' },
+  '/window.sys.tessel/getState': { topBarBackgroundColor: 'red', topBarContentColor: '#FFFFFF' },
+};
+const server = createServer((request, response) => {
+  asked.push(request.url!);
+  const { pathname } = new URL(request.url!, 'http://host');
+  const isRefused = pathname.startsWith('/torch');
+  response.writeHead(isRefused ? 403 : 200, isRefused ? 'no torch here' : undefined);
+  response.end(JSON.stringify(answers[pathname] ?? true));
+});
+
+/** What the host does on a socket, by its path. */
+const sockets: Record<string, (socket: WebSocket) => unknown> = {
+  '/internal/registry-callback': async (socket) => {
+    const ipc = socketIpc(socket, remote, IPC_ROLE.SERVER);
+    const tell = (callback: object) =>
+      ipc.request('http://app/', { method: 'POST', body: JSON.stringify(callback) });
+    await tell({ type: 'open' });
+    await tell({ type: 'close-alert', confirm: true });
+  },
+  '/geolocation.sys.tessel/location': (socket) =>
+    setTimeout(() => ['', 'no JSON', '{"x":1}'].forEach((reading) => socket.send(reading)), 50),
+  '/window.sys.tessel/observe': (socket) => {
+    socket.send(new TextEncoder().encode('{"topBarContentColor":"#000000"}\n{"topBar'));
+    socket.send(new TextEncoder().encode('Overlay":true}\n'));
+    socket.close();
+  },
+};
+new WebSocketServer({ server }).on('connection', (socket, { url }) => {
+  asked.push(url!);
+  sockets[url!.split('?')[0]!]!(socket as unknown as WebSocket);
+});
+await new Promise<void>((resolve) => server.listen(0, resolve));
+afterAll(() => void server.close());
+
+const origin = `http://localhost:${(server.address() as AddressInfo).port}`;
+vi.stubGlobal('location', new URL(origin));
+const listeners = new Map<string, (event: object) => void>();
+vi.stubGlobal('addEventListener', (type: string, listener: (event: object) => void) =>
+  listeners.set(type, listener),
+);
+const [{ alert }, { GeolocationPlugin }, { WindowPlugin }, { TesselStatusBarPlugin }, plugins, { Insets }] =
+  await Promise.all([
+    import('./modals'),
+    import('./subscriptions'),
+    import('./window'),
+    import('./bars'),
+    import('./plugins'),
+    import('./insets'),
+  ]);
+
+it('draws an alert over the window, and tells what the user chose', async () => {
+  expect(await alert({ title: 'Sure?', type: 'kind' })).toBe(true);
+  const { searchParams } = new URL(
+    asked.findLast((url) => url.includes('createModal'))!,
+    origin,
+  );
+  expect([...searchParams.keys()]).toEqual(['type', 'title', 'callbackUrl', 'open', 'once']);
+  expect(JSON.parse(searchParams.get('callbackUrl')!)).toMatch(/\/internal\/callback\?id=alert-\w+$/);
+});
+
+it('gives readings as they come, and drops what is none', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const subscription = await GeolocationPlugin.createLocation({ precise: true });
+  const reading = await new Promise((resolve) => subscription.listen(resolve));
+  subscription.stop();
+  expect(reading).toEqual({ x: 1 });
+  expect(asked.at(-1)).toBe('/geolocation.sys.tessel/location?precise=true');
+});
+
+it("follows the window's state, which the bars show", async () => {
+  expect(await TesselStatusBarPlugin.getState()).toMatchObject({ color: 'red', style: 'LIGHT' });
+  const states: unknown[] = [];
+  const stop = WindowPlugin.state.onChange((state) => states.push(state));
+  await WindowPlugin.state.observe();
+  stop();
+  expect(states).toEqual([{ topBarContentColor: '#000000' }, { topBarOverlay: true }]);
+  expect(asked.at(-1)).toBe('/window.sys.tessel/observe?wid=w1');
+});
+
+it('asks modules in their own words', async () => {
+  await plugins.TesselToastPlugin.show({ text: 'Hello' });
+  await plugins.TesselSplashScreenPlugin.show({ autoHide: false });
+  await plugins.TesselSplashScreenPlugin.hide();
+  expect(asked.slice(-3)).toEqual([
+    '/toast.sys.tessel/show?message=Hello&duration=long&position=bottom',
+    '/splash-screen.nativeui.browser.tessel/show?autoHide=false',
+    '/splash-screen.nativeui.browser.tessel/hide',
+  ]);
+  expect(await plugins.BiometricsPlugin.check()).toBe(0);
+  await expect(plugins.TorchPlugin.toggleTorch()).rejects.toThrow('no torch here');
+  expect(new Insets(0, 96, 0, 48).toCss({ density: 3 })).toEqual([
+    ['--inset-left', '0px'],
+    ['--inset-top', '32px'],
+    ['--inset-right', '0px'],
+    ['--inset-bottom', '16px'],
+  ]);
+});
+
+it('closes what lies on top when the user goes back, where the platform cannot', async () => {
+  const { CloseWatcher } = await import('./close-watcher');
+  const closed: string[] = [];
+  for (const name of ['lower', 'upper']) {
+    vi.stubGlobal('navigator', { userActivation: { isActive: true } });
+    new CloseWatcher().onclose = () => closed.push(name);
+  }
+  await Promise.resolve();
+  for (const key of ['a', 'Escape', 'Escape', 'Escape']) listeners.get('keydown')!({ key });
+  expect(closed).toEqual(['upper', 'lower']);
+});
