@@ -56,6 +56,11 @@ test('mints from three chains into three others, and redeems; each order comes t
     await expect(balance(form)).toHaveText(left);
   }
 
+  const inviter = form.locator('w-inviter-field');
+  await inviter.getByRole('textbox').fill('NOBODY');
+  await inviter.getByRole('button').click();
+  await expect(inviter.getByRole('alert')).toHaveText('There is no such invite code. Please check it.');
+
   await page.getByRole('tab', { name: 'Redemption' }).click();
   const redeeming = redemption(page);
   await pick(page, walletChoice(redeeming, 0), 'Ravelin');
@@ -182,6 +187,7 @@ test('a long history is read page by page; an order is looked at, and the list s
   // Another wallet has its own orders, and the form that opened the history pays from it.
   await page.getByRole('button', { name: 'Select a wallet' }).filter({ visible: true }).click();
   await page.locator('w-home-wallet-list').getByRole('button', { name: /^ETH/ }).click();
+  await expect(page.locator('vo-overlay')).toHaveCount(0); // what is behind it counts as hidden
   await expect(orders(page)).toHaveCount(0);
   await page.goBack();
   await expect(walletChoice(form, 0)).toContainText('Ethereum');

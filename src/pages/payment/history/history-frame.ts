@@ -83,9 +83,11 @@ export class HistoryFrameComponent extends ComponentBase {
   protected async onSelectWallet(wallet: ActiveWallet): Promise<void> {
     try {
       const { chain, address } = wallet;
-      await this.directory.activate(wallet);
-      this.wallet.set({ chain, address });
       const items = await this.directory.getWalletList([chain]);
+      await this.directory.activate(wallet);
+      if (this.isDestroyed) return;
+      // Both at once: who sees the other wallet's orders may leave at any moment.
+      this.wallet.set({ chain, address });
       this.picked.emit(items.find((item) => item.address === address)!);
     } catch (error) {
       showFailure(error);

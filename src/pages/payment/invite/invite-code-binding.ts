@@ -58,7 +58,7 @@ export class InviteCodeBindingService {
     }
   });
 
-  private async addSuperiorCode(inviteCode: string, superiorInviteCode: string): Promise<void> {
+  async addSuperiorCode(inviteCode: string, superiorInviteCode: string): Promise<void> {
     const { data } = await this.payments.addSuperiorCode(inviteCode, superiorInviteCode);
     if (!data?.superiorCode) throw new Error(boundText);
     localStorage.setItem(REFERRER_SETTING, superiorInviteCode);

@@ -1,13 +1,14 @@
 import { Component, effect, inject, input, signal, untracked } from '@angular/core';
 import { FormControl, ReactiveFormsModule } from '@angular/forms';
 import { ActionButtonComponent } from '#pages/shared/action-button';
-import { showFailure } from '#pages/shared/failures';
 import type { SelectWalletItem } from '#pages/shared/wallet-directory';
 import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';
 import { LoggerService } from '#shell/framework/logger';
 import { singleFlight } from '#shell/framework/pacing';
 import { InviteCodes } from '../client/invite-codes';
 import { PaymentService } from '../client/payment-service';
+import { InviteCodeBindingService } from '../invite/invite-code-binding';
+import { inviteFailureText } from '../invite/invite-failures';
 
 /** Who has invited the owner of a wallet, or a field to say so. It can be said once. */
 @Component({
@@ -57,6 +58,7 @@ import { PaymentService } from '../client/payment-service';
 export class InviterFieldComponent {
   readonly wallet = input<SelectWalletItem>();
 
+  private readonly binding = inject(InviteCodeBindingService);
   private readonly codes = inject(InviteCodes);
   private readonly payments = inject(PaymentService);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'inviter');
@@ -89,10 +91,12 @@ export class InviterFieldComponent {
     const code = this.bindInviteCode.value.trim();
     try {
       await this.payments.getInviteCheck(code);
-      await this.payments.addSuperiorCode(this.ownCode(), code);
+      await this.binding.addSuperiorCode(this.ownCode(), code);
       this.superiorInviteCode.set(code);
     } catch (error) {
-      showFailure(error);
+      this.console.warn(error);
+      this.bindInviteCode.setErrors({ refused: inviteFailureText(error) });
+      this.bindInviteCode.markAsDirty();
     }
   });
 }
