@@ -66,7 +66,8 @@ export function entityRegister(
             owner: possessor,
             creator: applicant,
             issueId: details['issueId'] as string,
-          })),
+          }))
+          .sort((a, b) => (a.id < b.id ? -1 : 1)),
       ),
     datesOf({ id, issueId }) {
       const { blocks, pool } = node;

@@ -49,7 +49,7 @@ process.once('message', async ({ port, name, count, rate }: Errand) => {
   process.send!('ready');
 
   process.once('message', async () => {
-    const agent = new Agent({ keepAlive: true, maxSockets: 64 });
+    const agent = new Agent({ keepAlive: true, maxSockets: 256 });
     const send = (body: string) =>
       new Promise<{ success: boolean; error?: { message: string } }>((resolve, reject) => {
         const path = `/operator${PATH}/transactions/broadcast`;

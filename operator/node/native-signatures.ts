@@ -43,10 +43,22 @@ export async function verifyAhead(
   const check = nameOf(hash, signature, publicKey);
   if (!check || foundRight.get(check) || isOddKey(publicKey)) return;
   const key = keyOf(publicKey);
+  await endOfTurn();
   const isRight = await new Promise((resolve) =>
     verify(null, hash, key, signature, (_, isRight) => resolve(isRight)),
   );
   if (isRight) foundRight.set(check, true);
+}
+
+/** Waking other threads costs more than a check, unless there are many checks for them at once. */
+let turn: Promise<void> | undefined;
+function endOfTurn(): Promise<void> {
+  return (turn ??= new Promise((resolve) =>
+    setImmediate(() => {
+      turn = undefined;
+      resolve();
+    }),
+  ));
 }
 
 /** The same transaction is checked when it comes, and again with its block. */
