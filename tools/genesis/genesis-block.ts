@@ -40,10 +40,36 @@ export async function genesisBlock(
   network: ChainNetwork,
   generation = genesisIdentities[chain].generation,
 ): Promise<BlockModel> {
+  const block = unsignedBlock(chain, network, network, generation);
+  if (network === 'dev') await new DevelopmentBlock(block, generation).complete();
+  return block;
+}
+
+/**
+ * Begins a chain here that wallets take for that of a network which others run: under its name, but with the accounts and the
+ * parameters of a "dev" network.
+ */
+export async function ownGenesisBlock(chain: InternalChain, network: ChainNetwork): Promise<BlockModel> {
+  const { generation, dev } = genesisIdentities[chain];
+  const block = unsignedBlock(chain, network, 'dev', generation);
+  block.generatorPublicKeyBuffer = hexToBytes(dev.generatorPublicKey!);
+  await new DevelopmentBlock(block, generation).complete();
+  return block;
+}
+
+function unsignedBlock(
+  chain: InternalChain,
+  network: ChainNetwork,
+  parametersFrom: ChainNetwork,
+  generation: GenerationName,
+): BlockModel {
   const { [network]: identity } = genesisIdentities[chain];
-  const parameters: Record<string, unknown> = { ...shared[generation], ...parametersOf(chain, network) };
+  const parameters: Record<string, unknown> = {
+    ...shared[generation],
+    ...parametersOf(chain, parametersFrom),
+  };
   const label = { DNM: 'velto', VRLX: 'vrl' }[identity.assetType] ?? identity.assetType.toLowerCase();
-  const block = blockModels(generation)
+  return blockModels(generation)
     .KM.get(BlockType.GENESIS)!
     .fromObject({
       // Dunmore's older versions lack some of the parameters.
@@ -59,18 +85,6 @@ export async function genesisBlock(
       },
       transactionInfo: {},
     }) as BlockModel;
-  if (network === 'dev') await new DevelopmentBlock(block, generation).complete();
-  return block;
-}
-
-/** The same for a network that others run, with accounts of our own: by it, a chain can begin here that wallets take for theirs. */
-export async function ownGenesisBlock(chain: InternalChain, network: ChainNetwork): Promise<BlockModel> {
-  const { generation, dev } = genesisIdentities[chain];
-  const block = await genesisBlock(chain, network);
-  block.generatorPublicKeyBuffer = hexToBytes(dev.generatorPublicKey!);
-  block.asset.genesisAsset!.assign({ blockPerRound: 4, delegates: 8 });
-  await new DevelopmentBlock(block, generation).complete();
-  return block;
 }
 
 interface Account {
