@@ -71,6 +71,8 @@ export class NodeNetwork {
         await channel.getPeerInfo();
         channel.pushDelayHistroy(time.now() - start);
         missed = 0;
+        // Where news got lost, there may be none for a while.
+        await this.tellLastBlock(channel);
       } catch {
         missed++;
       }
@@ -80,12 +82,16 @@ export class NodeNetwork {
 
   /** Tells a new peer what the others know already. */
   private async greet(channel: ChainChannel): Promise<void> {
-    const [cmd, binary] = channel.initBroadcastBlockArg(this.lastBlock);
-    await channel._sendWithBinaryData(cmd, binary);
+    await this.tellLastBlock(channel);
     for (const transaction of [...this.node.pool.values()]) {
       const { status } = await channel.broadcastTransaction(transaction);
       if (status === ChannelResponseStatus.busy) return;
     }
+  }
+
+  private async tellLastBlock(channel: ChainChannel): Promise<void> {
+    const [cmd, binary] = channel.initBroadcastBlockArg(this.lastBlock);
+    await channel._sendWithBinaryData(cmd, binary);
   }
 
   stop(): void {
