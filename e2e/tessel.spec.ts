@@ -184,7 +184,19 @@ test('another app asks for addresses and signatures, and the ledgers take what w
   await takeOnChain(second, 'virelle');
   for (const signTransData of payments) await tellLedger('eth/trans/send', { signTransData, detail: {} });
 
-  expect([...(await host.connected()).answerCounts.values()]).toEqual(Array(2 + kinds.length).fill(1));
+  // An app may show pictures of what it offers.
+  const imgLink = 'data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA=';
+  const details = [1, 2].map((number) => ({ content: `Apple ${number}`, imgLink, assetInfo: {} }));
+  const offer = { type: 4, ...onChain, transactionType: 'ECA-00', details };
+  const refused = host.ask('/wallet/authorize/signature', { signaturedata: JSON.stringify([offer]) });
+  await signaturePage(page).getByRole('button', { name: 'Apple 1' }).click();
+  await page.getByRole('button', { name: 'Next' }).click();
+  await expect(page.getByText('2/2')).toBeVisible();
+  await page.keyboard.press('Escape');
+  await signaturePage(page).locator('footer button').first().click();
+  expect(await refused).toBeNull();
+
+  expect([...(await host.connected()).answerCounts.values()]).toEqual(Array(3 + kinds.length).fill(1));
   host.stop();
 });
 

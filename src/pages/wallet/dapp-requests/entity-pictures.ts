@@ -19,7 +19,7 @@ import type { EntityDetail } from './signature-request';
         {{ content() }}
       </button>
     }
-    <common-bottom-sheet panelClass="h-2/3" [isOpen]="shown() >= 0" (isOpenChange)="shown.set(-1)">
+    <common-bottom-sheet panelClass="h-2/3" [isOpen]="shown() >= 0" (isOpenChange)="$event || shown.set(-1)">
       <ng-template>
         <common-page contentSafeArea [headerTitle]="content()">
           <img
