@@ -7,7 +7,7 @@ import type { BuildKind } from '#shell/framework/build-settings';
 import { command } from './command';
 
 /** What the first page of a locale may weigh over the wire. */
-const FIRST_PAGE_BYTES = 250_000;
+const FIRST_PAGE_BYTES = 180_000;
 const ROUTER = 'src/shell/request-router';
 /** What only a host needs of the chain core, and its connections: a phone would load them for nothing. */
 const HOST_CODE = /^(src\/chain-core\/(node\.ts|(host|blocks|verify|network)\/)|node_modules\/ws\/)/;

@@ -19,9 +19,11 @@ export interface DetailRow {
         <div class="flex items-start justify-between gap-4">
           <dt class="text-text shrink-0">{{ row.label }}</dt>
           <dd class="flex min-w-0 items-start text-end">
-            <span class="text-title min-w-0 text-balance wrap-anywhere whitespace-pre-line">{{
-              row.text
-            }}</span>
+            <span
+              class="text-title min-w-0 text-balance wrap-anywhere whitespace-pre-line"
+              [translate]="!row.copy"
+              >{{ row.text }}</span
+            >
             @if (row.copy) {
               <button
                 voRippleButton

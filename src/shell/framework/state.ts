@@ -1,6 +1,6 @@
 import { signal, untracked } from '@angular/core';
-import { AbstractControl } from '@angular/forms';
 import { Subject, type Subscription } from 'rxjs';
+import { isControl } from './form-controls';
 import { addLifecycleHooks, LAST } from './lifecycle';
 
 export interface StateOptions {
@@ -82,7 +82,7 @@ class StateSlot {
 
   private readonly view = (value: unknown, depth: number): unknown => {
     if (value instanceof Subject) this.follow(value, value);
-    else if (value instanceof AbstractControl) this.follow(value, value.events);
+    else if (isControl(value)) this.follow(value, value.events);
     else if (depth > 0 && isWatchable(value)) return watch(value, depth, this.view, this.changed);
     return value;
   };

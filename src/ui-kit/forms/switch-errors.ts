@@ -10,8 +10,9 @@ import {
   type EmbeddedViewRef,
 } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { AbstractControl, type ValidationErrors } from '@angular/forms';
+import type { AbstractControl, ValidationErrors } from '@angular/forms';
 import { combineLatest, of, switchMap, type Observable } from 'rxjs';
+import { isControl } from '#shell/framework/form-controls';
 import { controlErrors$ } from '#ui-kit/pipes/control-errors';
 
 type Controls = Readonly<Record<string, AbstractControl>>;
@@ -47,7 +48,7 @@ export class SwitchErrorsDirective {
 
 function errorsOf(target: AbstractControl | Controls | null | undefined): Observable<Errors> {
   if (!target) return of({});
-  const controls = target instanceof AbstractControl ? { [SINGLE]: target } : target;
+  const controls = isControl(target) ? { [SINGLE]: target } : target;
   return combineLatest(
     Object.fromEntries(Object.entries(controls).map(([name, control]) => [name, controlErrors$(control)])),
   );

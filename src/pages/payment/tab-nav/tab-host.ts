@@ -31,6 +31,7 @@ export interface TabPanel {
     <div
       class="flex min-h-0 flex-1 snap-x snap-mandatory overflow-x-auto overflow-y-hidden [scrollbar-width:none]"
       wTabGroup
+      tabindex="0"
       [selectedIndex]="index()"
       [scrollSmooth]="false"
       (selectedIndexChange$)="index.set($event)"

@@ -1,6 +1,6 @@
 import { afterRenderEffect, Component, computed, inject, input, ViewEncapsulation } from '@angular/core';
-import { AbstractControl } from '@angular/forms';
 import { DirectiveBase } from '#shell/framework/bases';
+import { isControl } from '#shell/framework/form-controls';
 import { SwitchErrorsDirective } from '#ui-kit/forms/switch-errors';
 
 let count = 0;
@@ -35,7 +35,7 @@ export class FormFieldComponent extends DirectiveBase {
   private readonly checked = inject(SwitchErrorsDirective);
   protected readonly isGroup = computed(() => {
     const controls = this.checked.wSwitchErrors();
-    return !!controls && !(controls instanceof AbstractControl) && Object.keys(controls).length > 1;
+    return !!controls && !isControl(controls) && Object.keys(controls).length > 1;
   });
   protected readonly error = computed(() => {
     const [control, errors] = Object.entries(this.checked.errors()).find(([, found]) => found) ?? [];

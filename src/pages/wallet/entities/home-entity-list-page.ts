@@ -56,7 +56,7 @@ export interface LimitedEdition {
               </button>
             </li>
           } @empty {
-            <w-empty-list class="!pt-8 pb-8" i18n="@@property.empty">No DP found</w-empty-list>
+            <li><w-empty-list class="!pt-8 pb-8" i18n="@@property.empty">No DP found</w-empty-list></li>
           }
         </ul>
       }

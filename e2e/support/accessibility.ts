@@ -1,0 +1,24 @@
+import { readFile } from 'node:fs/promises';
+import { createRequire } from 'node:module';
+import type { Page } from '@playwright/test';
+import type { AxeResults, RunOptions } from 'axe-core';
+
+const AXE = createRequire(import.meta.url).resolve('axe-core/axe.min.js');
+
+declare const axe: { run(context: Document, options: RunOptions): Promise<AxeResults> };
+
+const OPTIONS: RunOptions = {
+  resultTypes: ['violations'],
+  // It overlooks labels that are scrolled out of view. That fields have names, another rule checks.
+  rules: { 'label-title-only': { enabled: false } },
+};
+
+/** What keeps people from using the page as it is shown now: a line per fault, with the elements that have it. */
+export async function findFaults(page: Page): Promise<string[]> {
+  const isLoaded = await page.evaluate(() => 'axe' in globalThis);
+  if (!isLoaded) await page.evaluate(await readFile(AXE, 'utf8'));
+  const { violations } = await page.evaluate((options) => axe.run(document, options), OPTIONS);
+  return violations
+    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+    .map(({ id, nodes }) => `${id}: ${nodes.map(({ target }) => target.join(' ')).join(', ')}`);
+}
