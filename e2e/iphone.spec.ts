@@ -32,3 +32,13 @@ test('starts without a request router, finds all its files, and changes its lang
   await expect(page.getByRole('tab', { name: '我的' })).toBeVisible();
   expect(missing).toEqual([]);
 });
+
+test('comes back where it was when the phone loads it anew', async ({ page }) => {
+  await createWallet(page);
+  // The server inside the app answers with the root page wherever there is no file.
+  await page.route(/\/wallet\/tabs/, async (route) =>
+    route.fulfill({ response: await route.fetch({ url: '/' }) }),
+  );
+  await page.reload();
+  await expect(page.locator('w-home-page')).toBeVisible();
+});

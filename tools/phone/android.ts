@@ -25,21 +25,13 @@ export async function completeAndroid(
   await edit(join(main, 'AndroidManifest.xml'), (text) => manifest(text, needs));
   await edit(join(folder, 'app/build.gradle'), (text) =>
     replace(
-      replace(text, /versionCode \d+/, `versionCode ${app.build}`),
-      /versionName ".*"/,
-      `versionName "${app.version}"`,
+      text,
+      [/versionCode \d+/, `versionCode ${app.build}`],
+      [/versionName ".*"/, `versionName "${app.version}"`],
     ),
   );
-  await edit(join(resources, 'xml/file_paths.xml'), (text) =>
-    needs
-      .flatMap(({ sharedFolders = [] }) => sharedFolders)
-      .filter((kind) => !text.includes(`<${kind} `))
-      .reduce(
-        (all, kind) => replace(all, /<\/paths>/, `    <${kind} name="${kind}" path="." />\n</paths>`),
-        text,
-      ),
-  );
-  for (const [file, text] of Object.entries(resourceFiles(app))) await put(join(resources, file), text);
+  for (const [file, text] of Object.entries(resourceFiles(app, needs)))
+    await put(join(resources, file), text);
   await removeOldSplash(resources);
   for (const [density, scale] of Object.entries(DENSITIES)) {
     for (const { file, size, shape } of PICTURES) {
@@ -77,7 +69,8 @@ function manifest(text: string, needs: readonly PluginNeeds[]): string {
     lines.push('    <uses-feature android:name="android.hardware.camera" android:required="false" />\n');
   }
   const bare = text.replace(/ *<uses-(permission|feature)\b[^>]*>\n/g, '');
-  const edits: [RegExp, (tag: string) => string][] = [
+  return replace(
+    bare,
     [
       /<manifest\b[^>]*>/,
       (tag) => withAttributes(tag, { 'xmlns:tools': 'http://schemas.android.com/tools' }),
@@ -85,10 +78,6 @@ function manifest(text: string, needs: readonly PluginNeeds[]): string {
     [/<application\b[^>]*>/, (tag) => withAttributes(tag, named(application))],
     [/<activity\b[^>]*>/, (tag) => withAttributes(tag, named(ACTIVITY))],
     [/<\/manifest>/, (tag) => lines.join('') + tag],
-  ];
-  return edits.reduce(
-    (all, [pattern, change]) => replace(all, pattern, change(pattern.exec(all)?.[0] ?? '')),
-    bare,
   );
 }
 
@@ -107,7 +96,7 @@ function withAttributes(tag: string, attributes: Attributes): string {
   }, tag);
 }
 
-// Colours, styles and rules
+// Resources
 
 const DOMAINS = ['root', 'file', 'database', 'sharedpref', 'external'];
 const nothing = DOMAINS.map((domain) => `<exclude domain="${domain}" path="." />`).join('');
@@ -122,11 +111,15 @@ const icon = resource(`<adaptive-icon ${ANDROID}>
 </adaptive-icon>`);
 
 /** The styles have the names that Capacitor and the privacy screen look for. All pages are light ones. */
-function resourceFiles({ splashColor }: AppFacts): Record<string, string> {
+function resourceFiles({ splashColor }: AppFacts, needs: readonly PluginNeeds[]): Record<string, string> {
+  const folders = ['external-path', 'cache-path', ...needs.flatMap((need) => need.sharedFolders ?? [])];
   const splash = `
         <item name="windowSplashScreenBackground">@color/splash</item>
         <item name="windowSplashScreenAnimatedIcon">@drawable/splash_icon</item>`;
   return {
+    'xml/file_paths.xml': resource(`<paths>
+${folders.map((kind) => `    <${kind} name="${kind}" path="." />`).join('\n')}
+</paths>`),
     'xml/data_extraction_rules.xml': resource(`<data-extraction-rules>
     <cloud-backup>${nothing}</cloud-backup>
     <device-transfer>${nothing}</device-transfer>

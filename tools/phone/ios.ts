@@ -83,7 +83,7 @@ function keepOutOfBackups(text: string): string {
             try? folder.setResourceValues(values)
         }
 `;
-  return replace(text, / *\/\/ Override point for customization after application launch\.\n/, code);
+  return replace(text, [/ *\/\/ Override point for customization after application launch\.\n/, code]);
 }
 
 // The splash screen
@@ -114,10 +114,10 @@ function launchScreen(text: string, color: string): string {
   const ground =
     `<color key="backgroundColor" red="${red}" green="${green}" blue="${blue}" alpha="1"` +
     ' colorSpace="custom" customColorSpace="sRGB"/>';
-  const edits: [RegExp, string][] = [
+  return replace(
+    text,
     [/contentMode="\w+"/, 'contentMode="center"'],
     [/<color key="backgroundColor"[^>]*\/>/, ground],
     [/<image name="Splash"[^>]*\/>/, `<image name="Splash" width="${LOGO}" height="${LOGO}"/>`],
-  ];
-  return edits.reduce((all, [pattern, replacement]) => replace(all, pattern, replacement), text);
+  );
 }

@@ -13,8 +13,12 @@ export async function edit(file: string, change: (text: string) => string): Prom
   await put(file, change(await readFile(file, 'utf8')));
 }
 
-/** Fails where there is nothing to replace: the projects of a newer Capacitor may look different. */
-export function replace(text: string, pattern: RegExp, replacement: string): string {
-  if (text.search(pattern) < 0) throw new Error(`The project has no ${String(pattern)}`);
-  return text.replace(pattern, replacement);
+type Replacement = readonly [pattern: RegExp, by: string | ((found: string) => string)];
+
+/** Fails where there is nothing to replace: the projects of another Capacitor may look different. */
+export function replace(text: string, ...replacements: readonly Replacement[]): string {
+  return replacements.reduce((all, [pattern, by]) => {
+    if (!pattern.test(all)) throw new Error(`The project has no ${String(pattern)}`);
+    return all.replace(pattern, (found) => (typeof by === 'string' ? by : by(found)));
+  }, text);
 }
