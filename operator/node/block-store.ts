@@ -14,8 +14,8 @@ const SCHEMA = [
   'CREATE INDEX IF NOT EXISTS node_block_by_signature ON node_block (chain, signature)',
   `CREATE TABLE IF NOT EXISTS node_transaction (chain TEXT, height INTEGER, place INTEGER, type TEXT, sender TEXT,
     recipient TEXT, storageKey TEXT, storageValue TEXT, bytes BLOB, PRIMARY KEY (chain, height, place))`,
-  'CREATE INDEX IF NOT EXISTS node_transaction_by_sender ON node_transaction (chain, sender, height)',
-  'CREATE INDEX IF NOT EXISTS node_transaction_by_recipient ON node_transaction (chain, recipient, height)',
+  'CREATE INDEX IF NOT EXISTS node_transaction_by_sender ON node_transaction (chain, sender, height, place)',
+  'CREATE INDEX IF NOT EXISTS node_transaction_by_recipient ON node_transaction (chain, recipient, height, place)',
   `CREATE TABLE IF NOT EXISTS node_applied (chain TEXT, signature BLOB, height INTEGER, place INTEGER, type TEXT,
     sender TEXT, about TEXT, PRIMARY KEY (chain, signature, height)) WITHOUT ROWID`,
   'CREATE INDEX IF NOT EXISTS node_applied_by_height ON node_applied (chain, height)',
@@ -198,22 +198,32 @@ export class BlockStore {
 
   /** One by one, from the first on or from the last. What is not given does not matter. */
   *search(
-    { minHeight = 0, maxHeight = Number.MAX_SAFE_INTEGER, ...columns }: RecordConditions,
+    { minHeight = 0, maxHeight = Number.MAX_SAFE_INTEGER, address, ...columns }: RecordConditions,
     { isReversed = false, offset = 0, limit = -1 }: SearchOptions = {},
   ): Generator<{ record: TransactionInBlock; height: number }> {
+    const direction = isReversed ? 'DESC' : 'ASC';
+    const order = `ORDER BY height ${direction}, place ${direction}`;
     const given = Object.entries(columns).filter(([, value]) => value);
-    const conditions = given.map(([name]) =>
-      name === 'address' ? 'AND (sender = ? OR recipient = ?)' : `AND ${name} = ?`,
-    );
-    const order = isReversed ? 'DESC' : 'ASC';
-    const sql = `SELECT bytes, height FROM node_transaction
-      WHERE chain = ? AND height BETWEEN ? AND ? ${conditions.join(' ')}
-      ORDER BY height ${order}, place ${order} LIMIT ? OFFSET ?`;
-    const values = given.flatMap(([name, value]) => (name === 'address' ? [value!, value!] : [value!]));
-    const { magic } = this.config;
-    for (const row of this.store
-      .prepare(sql)
-      .iterate(magic, minHeight, maxHeight, ...values, limit, offset)) {
+    const select = (side?: 'sender' | 'recipient') => `SELECT height, place, bytes FROM node_transaction
+      WHERE chain = :chain AND height BETWEEN :minHeight AND :maxHeight
+      ${given.map(([name]) => `AND ${name} = :${name}`).join(' ')} ${side ? `AND ${side} = :address` : ''}
+      ${order} LIMIT :most`;
+    // Each side has an index of its own. Without them, whoever has no history would be looked for everywhere.
+    const found = address
+      ? `SELECT * FROM (${select('sender')}) UNION SELECT * FROM (${select('recipient')})`
+      : `SELECT * FROM (${select()})`;
+    const values: Record<string, SQLInputValue> = {
+      ...Object.fromEntries(given),
+      chain: this.config.magic,
+      minHeight,
+      maxHeight,
+      most: limit < 0 ? limit : offset + limit,
+      limit,
+      offset,
+    };
+    if (address) values['address'] = address;
+    const statement = this.store.prepare(`${found} ${order} LIMIT :limit OFFSET :offset`);
+    for (const row of statement.iterate(values)) {
       const record = this.TransactionInBlock.decode(row['bytes'] as Uint8Array);
       yield { record, height: row['height'] as number };
     }
