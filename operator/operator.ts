@@ -81,13 +81,20 @@ export async function startOperator({
   });
   await once(server.listen(port, 'localhost'), 'listening');
 
-  const forge = async (ledger: ChainLedger) => {
-    if (!ledger.isIdle) await ledger.forge(Date.now());
+  /** The blocks that are being made. A chain that has fallen behind makes one at a time. */
+  const underWay = new Map<ChainLedger, Promise<void>>();
+  const forge = (ledger: ChainLedger) => {
+    if (ledger.isIdle || underWay.has(ledger)) return;
+    const block = Promise.resolve(ledger.forge(Date.now()))
+      .catch((error: unknown) => console.error('No block', error))
+      .finally(() => underWay.delete(ledger));
+    underWay.set(ledger, block);
   };
   // A first block at once: nobody signs for the time before the operator was there.
-  for (const { ledger } of chains) await forge(ledger);
+  for (const { ledger } of chains) forge(ledger);
+  await Promise.all(underWay.values());
   const forgers = [
-    ...chains.map(({ ledger, forgeInterval }) => ({ forge: () => void forge(ledger), forgeInterval })),
+    ...chains.map(({ ledger, forgeInterval }) => ({ forge: () => forge(ledger), forgeInterval })),
     { forge: () => bitcoin.forge(Date.now()), forgeInterval: bitcoin.forgeInterval },
   ];
   const forging = forgers.map((chain) =>
@@ -105,8 +112,8 @@ export async function startOperator({
       server.close();
       server.closeAllConnections();
       await once(server, 'close');
-      // A step that is under way still writes.
-      await payments.advance();
+      // What is under way still writes.
+      await Promise.all([payments.advance(), ...underWay.values()]);
       store.close();
     },
   };

@@ -53,7 +53,6 @@ export async function larkspireChain(
   const broadcast = async (json: TransactionJson): Promise<string> => {
     const { transaction } = await read(json);
     const { signature, type } = transaction;
-    if (pool.has(signature)) return signature;
     const verifier = core.transactionLogicVerifier.getTransactionLogicVerifierFromType(type);
     const { isFeeEnough, minFee } = verifier.checkTrsFeeAndWebFee(transaction, transaction.getBytes().length);
     if (!isFeeEnough) {

@@ -2,9 +2,8 @@ import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { Forgers } from '../node/block-loop';
 import type { ChainNode } from '../node/chain-node';
-import type { Block } from './chain';
 import type { Store } from '../store';
-import type { ChainLedger } from './chain';
+import type { Block, ChainLedger } from './chain';
 
 /**
  * What the operator's wallet and payment servers ask of an internal chain. What somebody sends is gone at once, and

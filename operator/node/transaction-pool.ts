@@ -33,8 +33,7 @@ export class TransactionPool extends Map<string, Transaction> {
     this.movements.set(signature, movements);
     if (!this.times.has(signature)) {
       this.times.set(signature, Date.now());
-      if (!this.unsaved.length)
-        this.saving = new Promise((done) => setImmediate(done)).then(() => this.save());
+      if (!this.unsaved.length) this.saveSoon();
       this.unsaved.push(signature);
     }
   }
@@ -42,6 +41,12 @@ export class TransactionPool extends Map<string, Transaction> {
   /** Once this is done, a killed process has all again that were kept. Many are written as quickly as one. */
   saved(): Promise<void> {
     return this.saving;
+  }
+
+  private saveSoon(): void {
+    this.saving = new Promise((resolve) => setImmediate(resolve)).then(() => this.save());
+    // Whoever waits for it hears of a failure.
+    this.saving.catch(() => undefined);
   }
 
   private save(): void {
