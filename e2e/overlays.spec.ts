@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { expect, type Page, test } from '@playwright/test';
-import { testVersionKey } from '#shell/framework/test-version-key';
+import { testVersionKey } from '#shell/services/testing/version-key';
 import type { NavController } from '#shell/framework/navigation';
 import { signVersion } from '#shell/services/version-signature';
 import { SAMPLES_PORT } from '../playwright.config';

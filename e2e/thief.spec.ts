@@ -123,3 +123,40 @@ test('the lock keeps the phrase from who has the phone, its files or a script in
   await expect(stolen.getByTestId('assets')).toBeVisible();
   expect(await openPhrase(stolen)).toBe(phrase);
 });
+
+test('a hole in a page lets no script in, and nothing out to hosts that the app does not name', async ({
+  page,
+}) => {
+  await page.goto('/');
+  await expect(button(page, 'Create Wallet')).toBeVisible();
+  const refused = await page.evaluate(async () => {
+    const directives: string[] = [];
+    const listen = (event: SecurityPolicyViolationEvent) => directives.push(event.effectiveDirective);
+    document.addEventListener('securitypolicyviolation', listen);
+    document.body.insertAdjacentHTML('beforeend', '<img src="/none" onerror="globalThis.isIn = true">');
+    const script = document.createElement('script');
+    script.text = 'globalThis.isIn = true';
+    document.body.append(script);
+    await fetch('https://thief.example').catch(() => undefined);
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    return { directives: [...new Set(directives)].sort(), isIn: 'isIn' in globalThis };
+  });
+  expect(refused).toEqual({ directives: ['connect-src', 'script-src-attr', 'script-src-elem'], isIn: false });
+});
+
+test('a file that was spoilt on its way is neither run nor kept', async ({ page, context }) => {
+  await page.goto('/');
+  await expect(button(page, 'Create Wallet')).toBeVisible();
+  const spoilt: string[] = [];
+  await context.route(/\/locales\/en-US\/(main|chunk)-.*\.js$/, async (route) => {
+    const url = route.request().url();
+    if (spoilt.includes(url)) return route.continue();
+    spoilt.push(url);
+    const reply = await route.fetch();
+    await route.fulfill({ response: reply, body: `${await reply.text()};globalThis.isIn = true;` });
+  });
+  await page.reload();
+  await expect(button(page, 'Create Wallet')).toBeVisible();
+  expect(spoilt.length).toBeGreaterThan(2);
+  expect(await page.evaluate(() => 'isIn' in globalThis)).toBe(false);
+});

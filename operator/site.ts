@@ -33,7 +33,7 @@ export function siteServer(folder: string) {
     }
     const type = extname(file);
     // Hashed names never change; everything else is asked for anew.
-    const lasting = /-[A-Z0-9]{8}\.\w+$/.test(file);
+    const lasting = /-[\w-]{8}\.(js|css)$/.test(file);
     response.setHeader('content-type', TYPES[type] ?? 'application/octet-stream');
     response.setHeader('cache-control', lasting ? 'public, max-age=31536000, immutable' : 'no-cache');
     if (!PACKED.has(type) || !/\bbr\b/.test(String(request.headers['accept-encoding']))) {

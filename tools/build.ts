@@ -5,6 +5,7 @@ import { gzipSync } from 'node:zlib';
 import { build as bundle } from 'esbuild';
 import type { BuildKind } from '#shell/framework/build-settings';
 import { command } from './command';
+import { withPolicy } from './content-policy';
 
 /** What the first page of a locale may weigh over the wire. */
 const FIRST_PAGE_BYTES = 180_000;
@@ -28,18 +29,20 @@ export async function buildSite(
 
   const version = (JSON.parse(await readFile('package.json', 'utf8')) as { version: string }).version;
   const channel = process.env['APP_CHANNEL'] ?? 'beta';
-  const publish = async (from: string, to: string) => {
-    const page = await readFile(from, 'utf8');
-    await writeFile(to, page.replaceAll('%version%', version).replaceAll('%channel%', channel));
-  };
+  const pages = new Map([[join(site, 'index.html'), `${ROUTER}/splash.html`]]);
   const locales: Record<string, string[]> = {};
   for (const locale of await readdir(join(site, 'locales'))) {
     const folder = join(site, 'locales', locale);
-    await publish(`${folder}/index.html`, `${folder}/index.html`);
+    pages.set(`${folder}/index.html`, `${folder}/index.html`);
     locales[locale] = await readdir(folder, { recursive: true });
-    await checkFirstPage(folder);
   }
-  await publish(`${ROUTER}/splash.html`, join(site, 'index.html'));
+  const texts = await Promise.all([...pages.values()].map((source) => readFile(source, 'utf8')));
+  const filledIn = texts.map((text) =>
+    text.replaceAll('%version%', version).replaceAll('%channel%', channel),
+  );
+  const guarded = withPolicy(filledIn.map(putBaseFirst), { kind, channel });
+  await Promise.all([...pages.keys()].map((page, index) => writeFile(page, guarded[index])));
+  for (const locale of Object.keys(locales)) await checkFirstPage(join(site, 'locales', locale));
   await mkdir(join(site, 'assets'), { recursive: true });
   await cp('src/assets', join(site, 'assets'), { recursive: true });
 
@@ -56,6 +59,12 @@ export async function buildSite(
   });
   // Last: its time is that of a whole build.
   await writeFile(join(site, 'metadata.json'), JSON.stringify({ version, locales }));
+}
+
+/** The map holds the digests of the files that load later, by addresses that it takes from the page's base when it is read. */
+function putBaseFirst(page: string): string {
+  const [map = ''] = /<script type="importmap">[^]*?<\/script>/.exec(page) ?? [];
+  return page.replace(map, '').replace(/<base [^>]*>/, (base) => `${base}\n    ${map}`);
 }
 
 /** @param report what the bundler says about its inputs. It is no part of the site. */

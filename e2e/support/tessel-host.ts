@@ -2,6 +2,7 @@ import { createServer, request as httpRequest, type IncomingMessage, type Server
 import type { AddressInfo } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { WebSocketServer, type WebSocket } from 'ws';
+import { withPolicy } from '../../tools/content-policy';
 import { SITE_PORT } from '../../playwright.config';
 
 /** A request that the app made to one of the platform's modules. */
@@ -131,7 +132,9 @@ function passToSite(request: IncomingMessage, response: ServerResponse): void {
     for await (const part of reply) page += part;
     const { 'content-length': _length, ...kept } = reply.headers;
     response.writeHead(reply.statusCode!, kept);
-    response.end(page.replace(/APP_CHANNEL = '\w+'/, "APP_CHANNEL = 'tessel'"));
+    const channel = 'tessel';
+    const onPlatform = page.replace(/APP_CHANNEL = '\w+'/, `APP_CHANNEL = '${channel}'`);
+    response.end(withPolicy([onPlatform], { kind: 'test', channel })[0]);
   });
   passed.on('error', () => response.destroy());
   request.pipe(passed);

@@ -35,7 +35,7 @@ const ownOrigin: ServerSettings = {
   miniAppHost: local,
 };
 
-/** Set the operator's real addresses here before a release is packed. */
+/** Set the operator's real addresses here before a release is packed. The app connects to no other host. */
 const released: ServerSettings = {
   api: 'https://api.ravelin.example',
   swapPool: 'https://pool.ravelin.example',
@@ -58,11 +58,13 @@ export const captcha: CaptchaSettings =
     ? { script: 'https://turing.captcha.qcloud.com/TJCaptcha.js', appId: '' }
     : { script: `${operator}/captcha.js`, appId: 'stand-in' };
 
-export const servers: ServerSettings = buildKind === 'production' ? released : ownOrigin;
+export const serversOf = (kind: BuildKind): ServerSettings => (kind === 'production' ? released : ownOrigin);
+
+export const servers = serversOf(buildKind);
 
 /**
  * The public key of those who sign versions of the app, as hex: `tools/sign-version.ts` makes one before a release. That
- * of test builds belongs to `src/shell/framework/test-version-key.ts`.
+ * of test builds belongs to `src/shell/services/testing/version-key.ts`.
  */
 export const versionKey =
   buildKind === 'production' ? '' : 'cafecfaacd0592ee886862f1b55288050fd52652b53007254115ad56962d08a3';

@@ -31,12 +31,17 @@ class LocaleServiceWorker {
     }
     // A reload at an inner page starts at the entry page, so that guards run and no lock is skipped.
     const path = pathname === '/' || event.request.mode === 'navigate' ? '/index.html' : pathname;
-    event.respondWith(this.ready().then(() => this.serve(path)));
+    event.respondWith(this.ready().then(() => this.serve(path, event.request.integrity)));
   }
 
   /** One address has a file in each language, so the page must not keep it; the file itself may be cached. */
-  private async serve(path: string): Promise<Response> {
-    const { body, status, headers } = await fetch(`/locales/${this.current}${path}`);
+  private async serve(path: string, integrity: string): Promise<Response> {
+    const address = `/locales/${this.current}${path}`;
+    // The page refuses a file that was spoilt on its way. One that the browser has kept so would end the app for good.
+    const { body, status, headers } = await fetch(address, { integrity }).catch((error: unknown) => {
+      if (!integrity) throw error;
+      return fetch(address, { integrity, cache: 'reload' });
+    });
     const reply = new Response(body, { status, headers });
     reply.headers.set('cache-control', 'no-cache');
     return reply;

@@ -1,6 +1,6 @@
 import '@angular/compiler';
 import { expect, test } from 'vitest';
-import { testVersionKey } from '#shell/framework/test-version-key';
+import { testVersionKey } from '#shell/services/testing/version-key';
 import { signVersion } from './version-signature';
 import { isNewer, trustedPart, type LatestVersionInfo } from './version-upgrade';
 
