@@ -119,7 +119,8 @@ export class StreamIpc extends Ipc {
   }
 
   private decode(payload: Bytes): unknown {
-    if (this.support_cbor) return decodeCbor(payload);
+    if (this.support_cbor)
+      return decodeCbor(new Uncopied(payload.buffer, payload.byteOffset, payload.length));
     const text = bytesToText(payload);
     return controls.includes(text) ? text : JSON.parse(text);
   }
@@ -148,6 +149,13 @@ export class StreamIpc extends Ipc {
       default:
         throw new Error(`no message has the type ${fields.type}`);
     }
+  }
+}
+
+/** The decoder would copy the bytes that it finds: the pieces of a stream are long, and nobody changes them. */
+class Uncopied extends Uint8Array<ArrayBuffer> {
+  override slice(start?: number, end?: number): Bytes {
+    return new Uint8Array(this.buffer, this.byteOffset, this.length).subarray(start, end);
   }
 }
 
