@@ -11,51 +11,55 @@ import { NodeNetwork } from './node-network';
 const { SYNC_BLOCKS } = process.env;
 const BLOCKS = Number(SYNC_BLOCKS ?? 200);
 
-it(`takes over ${BLOCKS} blocks from four peers, of whom one dies and one lies`, async () => {
-  const genesis = await firstBlockOf('homeChain');
-  const chain = new FundedChain(await startNode(genesis, 'homeChain'), ['alice']);
-  const { node, accounts } = chain;
-  while (node.height < BLOCKS) {
-    const transfer = () =>
-      chain.create('genesis', 'TRANSFER_ASSET', chain.coins(5n), { recipientId: accounts.alice.address });
-    await chain.forge(...(node.height % 3 ? [] : [await transfer()]));
-  }
+it(
+  `takes over ${BLOCKS} blocks from four peers, of whom one dies and one lies`,
+  async () => {
+    const genesis = await firstBlockOf('homeChain');
+    const chain = new FundedChain(await startNode(genesis, 'homeChain'), ['alice']);
+    const { node, accounts } = chain;
+    while (node.height < BLOCKS) {
+      const transfer = () =>
+        chain.create('genesis', 'TRANSFER_ASSET', chain.coins(5n), { recipientId: accounts.alice.address });
+      await chain.forge(...(node.height % 3 ? [] : [await transfer()]));
+    }
 
-  const alone = await startNode(genesis, 'homeChain');
-  let start = performance.now();
-  while (alone.height < BLOCKS) await alone.replay(node.blocks.byHeight(alone.height + 1)!);
-  const replayed = performance.now() - start;
+    const alone = await startNode(genesis, 'homeChain');
+    let start = performance.now();
+    while (alone.height < BLOCKS) await alone.replay(node.blocks.byHeight(alone.height + 1)!);
+    const replayed = performance.now() - start;
 
-  const newcomer = new NodeNetwork(await startNode(genesis, 'homeChain'));
-  const dropped = vi.fn();
-  for (const name of ['first', 'second', 'mortal', 'liar']) {
-    const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
-    const network = new NodeNetwork(node);
-    const { block: answer } = network['archive'];
-    let answers = 0;
-    vi.spyOn(network['archive'], 'block').mockImplementation(function (this: ChainArchive, request) {
-      answers++;
-      if (name === 'mortal' && answers === BLOCKS / 8) near.close('dead');
-      return name === 'liar' && answers > 20 ? forge(request.query.height) : answer.call(this, request);
-    });
-    network.add(far, 'newcomer');
-    newcomer.add(near, name).onClose((reason) => dropped(name, reason));
-  }
-  const liar = createKeypair('liar');
-  function forge(height: number): Uint8Array {
-    const block = node.blocks.byHeight(height)!.with({ generatorPublicKeyBuffer: liar.publicKey });
-    block.signatureBuffer = detachedSign(block.getBytes(true, true, true), liar.secretKey);
-    const { QueryBlockReturn } = channelMessages('homeChain');
-    return new QueryBlockReturn({ status: ChannelResponseStatus.success, someBlock: { block } }).getBytes();
-  }
+    const newcomer = new NodeNetwork(await startNode(genesis, 'homeChain'));
+    const dropped = vi.fn();
+    for (const name of ['first', 'second', 'mortal', 'liar']) {
+      const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
+      const network = new NodeNetwork(node);
+      const { block: answer } = network['archive'];
+      let answers = 0;
+      vi.spyOn(network['archive'], 'block').mockImplementation(function (this: ChainArchive, request) {
+        answers++;
+        if (name === 'mortal' && answers === BLOCKS / 8) near.close('dead');
+        return name === 'liar' && answers > 20 ? forge(request.query.height) : answer.call(this, request);
+      });
+      network.add(far, 'newcomer');
+      newcomer.add(near, name).onClose((reason) => dropped(name, reason));
+    }
+    const liar = createKeypair('liar');
+    function forge(height: number): Uint8Array {
+      const block = node.blocks.byHeight(height)!.with({ generatorPublicKeyBuffer: liar.publicKey });
+      block.signatureBuffer = detachedSign(block.getBytes(true, true, true), liar.secretKey);
+      const { QueryBlockReturn } = channelMessages('homeChain');
+      return new QueryBlockReturn({ status: ChannelResponseStatus.success, someBlock: { block } }).getBytes();
+    }
 
-  start = performance.now();
-  await vi.waitFor(() => expect(newcomer.node.height).toBe(BLOCKS), 600_000);
-  const taken = performance.now() - start;
-  if (SYNC_BLOCKS)
-    console.log(
-      `${BLOCKS} blocks: replayed in ${Math.round(replayed)} ms, taken over in ${Math.round(taken)} ms`,
-    );
-  expect(newcomer.node.stateHash()).toBe(node.stateHash());
-  expect(dropped.mock.calls.map(([name]) => name).sort()).toEqual(['liar', 'mortal']);
-});
+    start = performance.now();
+    await vi.waitFor(() => expect(newcomer.node.height).toBe(BLOCKS), 600_000);
+    const taken = performance.now() - start;
+    if (SYNC_BLOCKS)
+      console.log(
+        `${BLOCKS} blocks: replayed in ${Math.round(replayed)} ms, taken over in ${Math.round(taken)} ms`,
+      );
+    expect(newcomer.node.stateHash()).toBe(node.stateHash());
+    expect(dropped.mock.calls.map(([name]) => name).sort()).toEqual(['liar', 'mortal']);
+  },
+  BLOCKS * 50 + 120_000,
+);

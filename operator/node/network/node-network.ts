@@ -13,8 +13,9 @@ import { ChainFollower } from './chain-follower';
 
 const { log } = moduleExceptions('CHANNEL', 'NodeNetwork');
 
-/** How often a peer may send what makes no sense. */
+/** How often a peer may send what makes no sense within some minutes. */
 const MOST_FAULTS = 10;
+const FORGIVEN_AFTER = 10 * 60_000;
 const MOST_WAITING = 20_000;
 const WATCH_INTERVAL = 5 * 60_000;
 const MOST_MISSED = 3;
@@ -122,8 +123,14 @@ export class NodeNetwork {
       return true;
     });
     channel.on('onGetResponseLimitConfig', ({ cmd }) => (searches.includes(cmd) ? SEARCH_LIMIT : undefined));
+    const { time } = node.core;
     let faults = 0;
+    let since = 0;
     channel.on('handleMessageError', ({ error }) => {
+      if (time.now() - since > FORGIVEN_AFTER) {
+        faults = 0;
+        since = time.now();
+      }
       if (++faults === MOST_FAULTS) this.drop(channel, error);
     });
   }
