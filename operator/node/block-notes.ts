@@ -1,4 +1,4 @@
-import { idOf } from '#chain-core/blocks/block-utils';
+import { idOf } from '#chain-core/blocks/applied-transactions';
 import type { AssetsChange } from '#chain-core/host/chain-state';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { subjectOf } from './block-store';

@@ -1,5 +1,5 @@
 import { sha256 } from '@noble/hashes/sha2.js';
-import { BlockUtils } from '#chain-core/blocks/block-utils';
+import { BlockUtils } from '#chain-core/blocks/applied-transactions';
 import type { HostModules } from '#chain-core/host/chain-state';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import { blockModels, BlockType } from '#chain-core/model/blocks/block-models';

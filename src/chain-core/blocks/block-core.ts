@@ -10,7 +10,7 @@ import type { BlockEmitter } from './block-emitter';
 import { BlockFactoryRegistry } from './block-factories';
 import type { BlockFactoryBase } from './block-factory';
 import { BlockHelper } from './block-helper';
-import { serviceFor } from './kinds';
+import { serviceFor } from './services-by-kind';
 import type { ReplayOptions } from './replay-block';
 import type { TransactionSequence } from './transaction-passage';
 

@@ -7,7 +7,7 @@ import { BlockFactoryBase } from './block-factory';
 import { compareField, ensureSame } from './chain-comparer';
 import { checkGenesisAsset } from './genesis-checks';
 import { HostHelpers } from '#chain-core/host/host-helpers';
-import type { ByKind } from './kinds';
+import type { ByKind } from './services-by-kind';
 import type { ReplayOptions } from './replay-block';
 import { mismatch, replayWording } from './wordings';
 

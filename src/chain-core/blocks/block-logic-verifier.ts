@@ -10,7 +10,7 @@ import { compareFigures, type RoundFigures } from './block-factories';
 import { BlockHelper } from './block-helper';
 import { ChainComparer, ensureSame } from './chain-comparer';
 import { HostHelpers } from '#chain-core/host/host-helpers';
-import { serviceFor, type ByKind } from './kinds';
+import { serviceFor, type ByKind } from './services-by-kind';
 import { logStep } from './log';
 import { mismatch, verifierWording } from './wordings';
 

@@ -9,7 +9,7 @@ import { ensure } from '#chain-core/model/errors/refusals';
 import { Inject, Injectable, ModuleStroge, Resolve, type Class } from '#toolkit/module-store';
 import { BlockHelper } from './block-helper';
 import { HostHelpers } from '#chain-core/host/host-helpers';
-import { serviceFor, type ByKind } from './kinds';
+import { serviceFor, type ByKind } from './services-by-kind';
 import type { HoldingSplit, ShareEntityHolder, VoterEquity, VotingSplit } from './rewards';
 
 export type ForgingAndVotingReward = VotingSplit & {

@@ -12,7 +12,7 @@ import type { ChainListener } from '#toolkit/emitters';
 import { Injectable } from '#toolkit/module-store';
 import { CommonBlockVerify } from './block-checks';
 import type { BlockEmitter } from './block-emitter';
-import { BlockUtils } from './block-utils';
+import { BlockUtils } from './applied-transactions';
 import { Payload, type PayloadInfo } from './payload';
 
 export type TransactionSequence = AsyncIterable<TransactionInBlock> | Iterable<TransactionInBlock>;
