@@ -54,13 +54,18 @@ export function operatorServer(routes: readonly Route[], everyone: () => Switche
     handler(request, response).catch((error: unknown) => {
       if (response.headersSent) response.destroy();
       else if (error instanceof Refusal) refuse(response, error.code === 404 ? 404 : 400, error);
-      else if (error instanceof Exception) refuse(response, 400, new Refusal(error.message));
+      else if (error instanceof Exception) refuse(response, 400, refusalOf(error));
       else {
         console.error(request.method, request.url, error);
         refuse(response, 500, refusal('SYSTEM_BUSY'));
       }
     });
   });
+}
+
+/** The chain core says the least fee where one is too low. */
+function refusalOf({ message, detail }: Exception): Refusal {
+  return new Refusal(message, 400, Number(detail?.['minFee']) || undefined);
 }
 
 /** The one form in which the operator's servers refuse. */

@@ -52,14 +52,8 @@ export async function larkspireChain(
 
   const broadcast = async (json: TransactionJson): Promise<string> => {
     const { transaction } = await read(json);
-    const { signature, type } = transaction;
-    const verifier = core.transactionLogicVerifier.getTransactionLogicVerifierFromType(type);
-    const { isFeeEnough, minFee } = verifier.checkTrsFeeAndWebFee(transaction, transaction.getBytes().length);
-    if (!isFeeEnough) {
-      throw new Refusal(`Transaction fee is not enough, minFee ${minFee}`, 400, Number(minFee));
-    }
     await peers.send(transaction);
-    return signature;
+    return transaction.signature;
   };
 
   /** Two equal transfers of one second would be one and the same transaction, but for their remarks. */
