@@ -6,6 +6,18 @@ import { environment } from './framework/environment';
 import { ServiceWorkerChannel } from './request-router/service-worker-channel';
 import { TesselAppBridge } from './services/tessel-app-bridge';
 
+/**
+ * Asks at once for the files of the first page: else each would be asked for when the one before it has run. Who has
+ * opened the tabs before will most likely do so again.
+ */
+function fetchFirstPage(): void {
+  const hasSeenTabs = localStorage.getItem('⏲APP_INSTALL_TIMESTAMP') !== null;
+  const page = hasSeenTabs ? import('#pages/wallet/tabs/tabs') : import('#pages/onboarding/mnemonic-page');
+  // The router asks again, and tells of a failure.
+  Promise.all([import('#pages/routes'), page]).catch(() => undefined);
+}
+
+fetchFirstPage();
 setupDevRegistry();
 Object.assign(globalThis, { swc: new ServiceWorkerChannel() });
 
