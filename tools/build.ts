@@ -1,5 +1,6 @@
+import { createHash } from 'node:crypto';
 import { cp, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { gzipSync } from 'node:zlib';
 import { build as bundle } from 'esbuild';
@@ -37,7 +38,7 @@ export async function buildSite(
     pages.set(`${folder}/index.html`, `${folder}/index.html`);
     locales[locale] = await readdir(folder, { recursive: true });
   }
-  const texts = await Promise.all([...pages.values()].map((source) => readFile(source, 'utf8')));
+  const texts = await Promise.all([...pages.values()].map(readPage));
   const filledIn = texts.map((text) =>
     text.replaceAll('%version%', version).replaceAll('%channel%', channel),
   );
@@ -60,6 +61,23 @@ export async function buildSite(
   });
   // Last: its time is that of a whole build.
   await writeFile(join(site, 'metadata.json'), JSON.stringify({ version, locales }));
+}
+
+/** With shorter digests than Angular's, which are as good: a page of hundreds of them cannot be compressed. */
+async function readPage(path: string): Promise<string> {
+  const page = await readFile(path, 'utf8');
+  const names = [...page.matchAll(/"\.\/([\w-]+\.js)":"sha384-/g)].map(([, name]) => name!);
+  const digests = new Map(
+    await Promise.all(
+      names.map(async (name): Promise<[string, string]> => {
+        const file = await readFile(join(dirname(path), name));
+        return [name, createHash('sha256').update(file).digest('base64')];
+      }),
+    ),
+  );
+  return page.replaceAll(/"\.\/([\w-]+\.js)":"sha384-[^"]+"/g, (_, name: string) => {
+    return `"./${name}":"sha256-${digests.get(name)}"`;
+  });
 }
 
 /** The map holds the digests of the files that load later, by addresses that it takes from the page's base when it is read. */
