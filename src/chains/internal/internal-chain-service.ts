@@ -165,6 +165,12 @@ export class InternalChainService
     );
   }
 
+  /** What a new factory of so many entities costs beside the fee. */
+  async getEntityFactoryPrice(entityPrealnum: string): Promise<bigint> {
+    const { transactionHelper } = (await this.bundleCore()).orvaneCore;
+    return transactionHelper.calcDestroyMainAssetsOfIsseuEntityFactory(entityPrealnum);
+  }
+
   private builderOf<Given extends readonly object[]>(operation: ExchangeOperation<Given>) {
     return async (args: ChainBuildArgs, remark: Remark, ...given: Given): Promise<TransactionJson> => {
       const secrets = secretsOf(args, `Missing address:${this.chain}- mainSecret`);

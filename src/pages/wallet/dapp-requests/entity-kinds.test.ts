@@ -69,7 +69,11 @@ it.each<[string, Partial<SignatureRequest>, { gives?: string[]; gets?: string[];
   ],
   [
     'ECA-01',
-    { beExchangeInfo: taken, toExchangeInfo: { ...own, ...gold, ...silver, ...ratio } },
+    // What an acceptance says of the things themselves is not signed.
+    {
+      beExchangeInfo: { ...taken, beExchangeAssetType: 'TIN', toExchangeAssetType: 'RUBY' },
+      toExchangeInfo: { ...own, ...gold, ...silver, ...ratio },
+    },
     { gives: ['8 SILVER'], gets: ['4 GOLD'] },
   ],
   [
@@ -81,12 +85,20 @@ it.each<[string, Partial<SignatureRequest>, { gives?: string[]; gets?: string[];
     'ECA-03',
     {
       transactionSignature,
-      toExchangeInfoList: [{ ...own, ...gold, ...ratio }],
+      toExchangeInfoList: [
+        { ...own, ...gold, ...ratio },
+        { ...own, ...gold, toExchangeAssetType: 'RUBY', ...ratio },
+      ],
       beExchangeInfo: { ...silver, beExchangeAssetPrealnum: '1800000000' },
     },
-    { gives: ['18 SILVER'], gets: ['9 GOLD'] },
+    // The price is that of each.
+    { gives: ['36 SILVER'], gets: ['9 GOLD', '9 RUBY'] },
   ],
-  ['ETY-01', { assetInfo: ofFactory, details: [{ entityId: 'one' }] }, { ids: ['forge_one'] }],
+  [
+    'ETY-01',
+    { assetInfo: ofFactory, details: [{ entityId: 'one' }] },
+    { gives: ['0.00000012 VRLX'], ids: ['forge_one'] },
+  ],
   [
     'ETY-04',
     {
@@ -95,10 +107,24 @@ it.each<[string, Partial<SignatureRequest>, { gives?: string[]; gets?: string[];
         entityStructList: ['one', 'm_forge_two'].map((entityId) => ({ entityId, taxAssetPrealnum: '0' })),
       },
     },
-    { ids: ['m_forge_one', 'm_forge_two'] },
+    { gives: ['0.00000024 VRLX'], ids: ['m_forge_one', 'm_forge_two'] },
   ],
-  ['ETY-03', { assetInfo: entityFactory }, {}],
+  ['ETY-03', { assetInfo: entityFactory }, { gives: ['10 VRLX'] }],
   ['AST-14', { giftInfo: gift }, { gives: ['9 GOLD'] }],
+  [
+    'AST-14',
+    {
+      giftInfo: {
+        ...gift,
+        parentAssetType: 3,
+        assetType: 'forge_one',
+        amount: '1',
+        totalGrabableTimes: 1,
+        taxInformation: { taxCollector: friend, taxAssetPrealnum: '700000000' },
+      },
+    },
+    { gives: ['forge_one', '7 VRLX'] },
+  ],
   [
     'AST-15',
     {
@@ -113,7 +139,8 @@ it.each<[string, Partial<SignatureRequest>, { gives?: string[]; gets?: string[];
     const asked = request({ transactionType: code, ...members });
     const kind = entityKindOf(asked)!;
     const texts = (things?: readonly OutsideRecord[]) => things?.map((thing) => thingText(thing, 8, 'VRLX'));
-    expect([texts(kind.gives?.(asked)), texts(kind.gets?.(asked))]).toEqual([expected.gives, expected.gets]);
+    const given = texts(await kind.gives?.(asked, service));
+    expect([given, texts(kind.gets?.(asked))]).toEqual([expected.gives, expected.gets]);
     for (const step of kind.steps(asked)) {
       const fee = await priceStep(service, step);
       const signed = (await signStep(service, step, { mainSecret: 'a secret', fee })) as TransactionJson;

@@ -17,12 +17,14 @@ type Operation<Pattern extends string> = Extract<keyof InternalChainService, Pat
 type MinFee = Operation<`getCreate${string}MinFee`>;
 type Create = Exclude<Operation<`create${string}`>, 'createTransaction' | 'createKeypair'>;
 
+type Things = readonly OutsideRecord[];
+
 interface EntityKind {
   readonly code?: string;
   readonly label: string;
-  /** What the sender gives, and what it gets for that. */
-  readonly gives?: (request: SignatureRequest) => readonly OutsideRecord[];
-  readonly gets?: EntityKind['gives'];
+  /** All that leaves the sender beside the fee, and what it gets for that. */
+  readonly gives?: (request: SignatureRequest, service: InternalChainService) => Things | Promise<Things>;
+  readonly gets?: (request: SignatureRequest) => Things;
   readonly steps: (request: SignatureRequest) => readonly EntityStep[];
 }
 
@@ -46,7 +48,7 @@ const kinds: readonly EntityKind[] = [
   {
     code: TO_EXCHANGE_ANY,
     label: initiate,
-    gives: ({ details = [] }) => details.map(({ assetInfo }) => side('to', given(assetInfo))),
+    gives: ({ details = [] }) => details.flatMap(({ assetInfo }) => withTax(side('to', given(assetInfo)))),
     gets: ({ details = [] }) => details.map(({ assetInfo }) => side('be', given(assetInfo))),
     steps: ({ details = [] }) =>
       details.map(({ remark = {}, assetInfo }) => ({
@@ -59,8 +61,8 @@ const kinds: readonly EntityKind[] = [
   {
     code: BE_EXCHANGE_ANY,
     label: accept,
-    gives: ({ toExchangeInfo, beExchangeInfo }) => [side('be', { ...toExchangeInfo, ...beExchangeInfo })],
-    gets: ({ toExchangeInfo, beExchangeInfo }) => [side('to', { ...toExchangeInfo, ...beExchangeInfo })],
+    gives: (request) => withTax(side('be', accepted(request))),
+    gets: (request) => [side('to', accepted(request))],
     steps: (request) => [
       {
         minFee: 'getCreateBeExchangeAnyTransactionMinFee',
@@ -74,7 +76,8 @@ const kinds: readonly EntityKind[] = [
   {
     code: TO_EXCHANGE_ANY_MULTI,
     label: initiate,
-    gives: ({ toExchangeInfoList = [] }) => toExchangeInfoList.map((record) => side('to', record)),
+    gives: ({ toExchangeInfoList = [] }) =>
+      toExchangeInfoList.flatMap((record) => withTax(side('to', record))),
     gets: ({ beExchangeInfo }) => [side('be', given(beExchangeInfo))],
     steps: ({ remark = {}, toExchangeInfoList = [], beExchangeInfo }) => [
       {
@@ -88,7 +91,14 @@ const kinds: readonly EntityKind[] = [
   {
     code: BE_EXCHANGE_ANY_MULTI,
     label: accept,
-    gives: ({ beExchangeInfo }) => [side('be', given(beExchangeInfo))],
+    gives: ({ beExchangeInfo, toExchangeInfoList = [] }) => {
+      const thing = side('be', given(beExchangeInfo));
+      // The price is that of each thing. Nodes do not count certificates.
+      const items = toExchangeInfoList.filter(
+        (item) => item['toExchangeParentAssetType'] !== PARENT_ASSET_TYPE.CERTIFICATE,
+      );
+      return withTax({ ...thing, amount: String(unitsOf(thing['amount']) * BigInt(items.length)) });
+    },
     gets: ({ toExchangeInfoList = [] }) => toExchangeInfoList.map((record) => side('to', record)),
     steps: (request) => [
       {
@@ -103,6 +113,8 @@ const kinds: readonly EntityKind[] = [
   {
     code: types.ISSUE_ENTITY,
     label: createEntity,
+    gives: ({ details = [], assetInfo }) =>
+      coins(details.reduce((sum, detail) => sum + priceOfEntity(detail.assetInfo ?? assetInfo), 0n)),
     steps: (request) =>
       (request.details ?? []).map(({ remark = {}, assetInfo = request.assetInfo, entityId }) => ({
         minFee: 'getCreateIssueEntityTransactionMinFee',
@@ -115,6 +127,10 @@ const kinds: readonly EntityKind[] = [
   {
     code: types.ISSUE_ENTITY_MULTI,
     label: createEntity,
+    gives: ({ assetInfo }) => {
+      const { length } = (assetInfo?.['entityStructList'] ?? []) as Things;
+      return coins(BigInt(length) * priceOfEntity(assetInfo));
+    },
     steps: (request) => [
       {
         minFee: 'getCreateIssueEntityMultiTransactionMinFee',
@@ -128,6 +144,8 @@ const kinds: readonly EntityKind[] = [
   {
     code: types.ISSUE_ENTITY_FACTORY_V1,
     label: $localize`:@@dapp.createFactory:Create entity factory`,
+    gives: async ({ assetInfo }, service) =>
+      coins(await service.getEntityFactoryPrice(String(unitsOf(assetInfo?.['entityPrealnum'])))),
     steps: (request) => [
       {
         minFee: 'getCreateIssueEntityFactoryTransactionMinFee',
@@ -141,7 +159,7 @@ const kinds: readonly EntityKind[] = [
   {
     code: types.GIFT_ANY,
     label: 'Initate gifts',
-    gives: ({ giftInfo }) => [given(giftInfo)],
+    gives: ({ giftInfo }) => withTax(given(giftInfo)),
     steps: (request) => [
       {
         minFee: 'getCreateGiftTransactionMinFee',
@@ -155,7 +173,7 @@ const kinds: readonly EntityKind[] = [
   {
     code: types.GRAB_ANY,
     label: 'Receiving gifts',
-    gets: ({ giftInfo, assetInfo }) => [{ ...giftInfo, ...assetInfo }],
+    gets: ({ giftInfo, assetInfo }) => [{ ...giftInfo, amount: assetInfo?.['amount'] }],
     steps: (request) => [
       {
         minFee: 'getCreateGrabTransactionMinFee',
@@ -192,9 +210,16 @@ export function signStep(
   );
 }
 
+/** The copy of an offer, with the few things that an acceptance says itself. Whatever else it names is not signed. */
+function accepted({ toExchangeInfo, beExchangeInfo }: SignatureRequest): OutsideRecord {
+  const { toExchangeAssetPrealnum, beExchangeAssetPrealnum, taxInformation } = given(beExchangeInfo);
+  return { ...toExchangeInfo, toExchangeAssetPrealnum, beExchangeAssetPrealnum, taxInformation };
+}
+
 /** One side of an exchange, in the members that gifts have, too. */
 function side(name: 'to' | 'be', record: OutsideRecord): OutsideRecord {
   return {
+    taxInformation: record['taxInformation'],
     parentAssetType: record[`${name}ExchangeParentAssetType`],
     assetType: record[`${name}ExchangeAssetType`],
     amount: record[`${name}ExchangeAssetPrealnum`] ?? wantedByRatio(record),
@@ -207,6 +232,25 @@ function wantedByRatio({ toExchangeAssetPrealnum: offered, assetExchangeWeightRa
     {}) as OutsideRecord;
   const isPriced = [offered, to, be].every((number) => /^[1-9]\d*$/.test(String(number)));
   return isPriced ? String((BigInt(String(offered)) * BigInt(String(be))) / BigInt(String(to))) : undefined;
+}
+
+/** Some of the chain's main asset. */
+const coins = (units: bigint): Things =>
+  units ? [{ parentAssetType: PARENT_ASSET_TYPE.ASSETS, amount: String(units) }] : [];
+
+const unitsOf = (amount: unknown): bigint => BigInt(/^\d+$/.test(String(amount)) ? String(amount) : 0);
+
+/** Whoever gives an entity away pays its tax. */
+function withTax(thing: OutsideRecord): Things {
+  const { taxAssetPrealnum } = (thing['taxInformation'] ?? {}) as OutsideRecord;
+  const isTaxed = thing['parentAssetType'] === PARENT_ASSET_TYPE.ENTITY;
+  return isTaxed ? [thing, ...coins(unitsOf(taxAssetPrealnum))] : [thing];
+}
+
+/** The issuer pays the factory's owner, and lays down a deposit. */
+function priceOfEntity(assetInfo: OutsideRecord | undefined): bigint {
+  const factory = (assetInfo?.['entityFactory'] ?? {}) as OutsideRecord;
+  return unitsOf(factory['purchaseAssetPrealnum']) + unitsOf(factory['entityFrozenAssetPrealnum']);
 }
 
 /** Amounts for assets, names for everything else. */

@@ -138,7 +138,8 @@ export class SignatureJobs {
         const amount = `${trimZeros(fromBaseUnits(balance, decimals))} ${assetType}`;
         rows.push([$localize`:@@transfer.amount:Amount`, amount]);
       } else rows.push([$localize`:@@dapp.certificate:Certificate`, certificate]);
-      rows.push([$localize`:@@transfer.memo:Memo`, memo.join('\n')]);
+      if (this.chains.isLarkspireChainByChainName(chainName))
+        rows.push([$localize`:@@transfer.memo:Memo`, memo.join('\n')]);
     }
     const kind = type === TYPE.ENTITY ? entityKindOf(request) : undefined;
     if (kind) {
@@ -146,7 +147,8 @@ export class SignatureJobs {
       const list = (things: readonly OutsideRecord[] = []) =>
         things.map((thing) => thingText(thing, decimals, symbol)).join('\n');
       if (kind.steps(request).some(({ parties }) => parties)) rows.push([toLabel, receiveAddress]);
-      rows.push([$localize`:@@dapp.gives:You give`, list(kind.gives?.(request))]);
+      const given = await kind.gives?.(request, this.internalService(chainName));
+      rows.push([$localize`:@@dapp.gives:You give`, list(given)]);
       rows.push([$localize`:@@dapp.gets:You get`, list(kind.gets?.(request))]);
     }
     return rows.flatMap(([label, text]) => (text ? [{ label, text: visibleText(text) }] : []));
