@@ -38,15 +38,16 @@ const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEventName>> = {
     const { state, config } = books;
     books.move(address, assetKey(magic, assetType), BigInt(amount));
     // One offer can hold back an amount of an asset, and in the same asset the taxes of other things.
-    const before = state.frozen.get(address, frozenId, assetType, magic)?.amount ?? 0n;
+    const before = state.frozen.get(address, frozenId, assetType, magic);
     state.frozen.put({
       address,
       frozenId,
       magic,
       assetType,
       chainName: state.assets.get(magic, assetType)?.chainName ?? config.chainName,
-      amount: before + BigInt(sourceAmount),
-      minEffectiveHeight: info.minEffectiveHeight,
+      amount: (before?.amount ?? 0n) + BigInt(sourceAmount),
+      // What is added to a stake must not release the rest of it early.
+      minEffectiveHeight: Math.max(before?.minEffectiveHeight ?? 0, info.minEffectiveHeight),
       maxEffectiveHeight: info.maxEffectiveHeight,
       remainUnfrozenTimes: info.totalUnfrozenTimes,
     });

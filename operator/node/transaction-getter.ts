@@ -22,14 +22,35 @@ export function transactionGetter(
   core: TransactionCore,
 ): TransactionGetterHelper {
   const everywhere = { start: 1, end: Number.MAX_SAFE_INTEGER };
-  const find = (signature: string, range: HeightRange) => {
+  const find = async (signature: string, range: HeightRange) => {
     const found = blocks.transaction(signature, range);
-    return found && { height: found.height, transaction: found.record.transaction };
+    const transaction = found && (await findIn(found.record.transaction, signature));
+    return transaction && { height: found.height, transaction };
+  };
+  const findIn = async (transaction: Transaction, signature: string): Promise<Transaction | undefined> => {
+    if (transaction.signature === signature) return transaction;
+    const { carried } = transaction;
+    // Some chains keep only the name of what a promise or a macro releases, and no copy.
+    const inner = carried.length ? carried : [await releasedBy(transaction)];
+    for (const one of inner) {
+      const found = one && (await findIn(one, signature));
+      if (found) return found;
+    }
+    return undefined;
+  };
+  const releasedBy = async ({ asset }: Transaction): Promise<Transaction | undefined> => {
+    const { resolve, call } = asset as Partial<AssetOf<'PROMISE_RESOLVE'> & AssetOf<'MACRO_CALL'>>;
+    if (resolve) return (await findOf('PROMISE', resolve.promiseId))?.kept;
+    return call && resultOf(call.macroId, call.inputs);
   };
   /** The transaction of that type, also when another one carries it. */
-  const findOf = (key: TransactionTypeKey, signature: string) => {
+  const findOf = async (key: TransactionTypeKey, signature: string) => {
     const Model = core.models.getModel(core.models.KV.get(key)!) as TransactionClass;
-    return find(signature, everywhere)?.transaction.as(Model, signature);
+    return (await find(signature, everywhere))?.transaction.as(Model, signature);
+  };
+  const resultOf = async (macroId: string, inputs: Readonly<Record<string, string>>) => {
+    const { macro } = ((await findOf('MACRO', macroId))?.asset ?? {}) as Partial<AssetOf<'MACRO'>>;
+    return macro?.template && generateTransaction(core, macro.template, macro.inputs, inputs);
   };
   /** What the block in the making has in it counts as well. */
   const count = (signatures: readonly string[], range: HeightRange) => {
@@ -42,9 +63,10 @@ export function transactionGetter(
     bookings.notes.hasSent(sender, about, type) || blocks.hasSent(sender, about, range, type);
 
   return {
-    getTransactionBySignature: (signature, range) => find(signature, range)?.transaction.toJSON(),
-    getTransactionAndBlockSignatureBySignature(signature, range) {
-      const found = find(signature, range);
+    getTransactionBySignature: async (signature, range) =>
+      (await find(signature, range))?.transaction.toJSON(),
+    async getTransactionAndBlockSignatureBySignature(signature, range) {
+      const found = await find(signature, range);
       return (
         found && {
           transaction: found.transaction.toJSON(),
@@ -60,12 +82,8 @@ export function transactionGetter(
       hasSent(senderId, storageValue, heightRange),
     getPurchaseDApp: (senderId, dappid) =>
       hasSent(senderId, dappid, everywhere, core.transactionHelper.DAPP_PURCHASING) ? { dappid } : undefined,
-    getPromiseTransaction: (promiseId) => findOf('PROMISE', promiseId)?.kept?.toJSON(),
-    async getMacroCallTransaction(macroId, inputs) {
-      const { macro } = (findOf('MACRO', macroId)?.asset ?? {}) as Partial<AssetOf<'MACRO'>>;
-      if (!macro?.template) return undefined;
-      return (await generateTransaction(core, macro.template, macro.inputs, inputs)).toJSON();
-    },
+    getPromiseTransaction: async (promiseId) => (await findOf('PROMISE', promiseId))?.kept?.toJSON(),
+    getMacroCallTransaction: async (macroId, inputs) => (await resultOf(macroId, inputs))?.toJSON(),
     getRegisterNewDelegates: (height) => elections.newDelegates(height).map(({ address }) => address),
   };
 }

@@ -91,3 +91,16 @@ it.each([
   await story.tell(assets(story));
   expect(await story.balances('GOLD')).toEqual(balances);
 });
+
+it('releases no stake early because something was added to it', async () => {
+  const story = await Story.begin('homeChain');
+  const { create, chain, verdict } = story;
+  const { assetType } = chain.node.config;
+  const stake = { ...chain.source, stakeId: 'mine', assetType, assetPrealnum: '100' };
+  const lay = (beginUnstakeHeight: number) =>
+    create({ key: 'STAKE_ASSET', by: 'bob', record: { ...stake, beginUnstakeHeight } });
+  await chain.forge(await lay(100));
+  await chain.forge(await lay(chain.node.height + 1));
+  const early = await create({ key: 'UNSTAKE_ASSET', by: 'bob', record: stake });
+  expect(await verdict(early)).toContain('not begin to unfrozen yet');
+});

@@ -198,3 +198,50 @@ it.each([
   await story.tell(composites(story));
   expect(await story.balances('GOLD')).toEqual(balances);
 });
+
+it.each(['general', 'homeChain'] as const)(
+  'has what a promise gave answered on a %s chain',
+  async (generation) => {
+    const story = await Story.begin(generation);
+    const { create, chain, signature } = story;
+    const record = {
+      ...chain.coins(30n),
+      cipherPublicKeys: [],
+      totalGrabableTimes: 3,
+      giftDistributionRule: 0,
+    };
+    const gift = await create({ key: 'GIFT_ASSET', by: 'alice', record });
+    const transactionSignature = gift.signature;
+    await story.tell([
+      { key: 'PROMISE', by: 'alice', to: 'bob', record: { transaction: gift } },
+      {
+        key: 'PROMISE_RESOLVE',
+        by: 'bob',
+        to: 'alice',
+        record: ({ copy }) => ({
+          promiseId: signature('PROMISE'),
+          ...(generation === 'homeChain' && copy('PROMISE')),
+        }),
+      },
+      {
+        key: 'GRAB_ASSET',
+        by: 'carol',
+        to: 'alice',
+        record: async () => {
+          const { transactionGetterHelper } = chain.node.host;
+          const range = { start: 1, end: 1000 };
+          const found = await transactionGetterHelper.getTransactionAndBlockSignatureBySignature(
+            transactionSignature,
+            range,
+          );
+          return {
+            transactionSignature,
+            blockSignature: found!.blockSignature,
+            amount: '10',
+            giftAsset: record,
+          };
+        },
+      },
+    ]);
+  },
+);

@@ -29,7 +29,8 @@ export const amountEffects = {
       sourceChainMagic: assetInfo.magic,
       assetType: assetInfo.assetType,
       amount: String(BigInt(before?.amount ?? 0) + BigInt(info.sourceAmount)),
-      minEffectiveHeight,
+      // What is added to a stake must not release the rest of it early.
+      minEffectiveHeight: Math.max(before?.minEffectiveHeight ?? 0, minEffectiveHeight),
       maxEffectiveHeight,
       remainUnfrozenTimes: info.totalUnfrozenTimes,
     });
