@@ -280,6 +280,7 @@ test('whatever asks is answered once: without a wallet, behind the lock, and wha
   // One app asks without end, and another one for far too much.
   const connection = await host.connected();
   const many = Array.from({ length: 10_000 }, () => ask('address', {}, 'flood.example.tessel'));
+  expect((await connection.request('http://[', {})).body).toBe('{"data":null}');
   const huge = await connection.request(`http://x/${'x'.repeat(100 * 2 ** 20)}`, {});
   expect(huge.statusCode).toBe(413);
   for (let shown = 0; shown < 3; shown++) {

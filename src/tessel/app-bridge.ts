@@ -10,12 +10,7 @@ import {
   type ServiceWorkerFetchEvent,
 } from './host/service-worker';
 import { WindowPlugin } from './host/window';
-
-/** What other apps ask for, by the end of their requests' paths. */
-export enum WALLET_AUTHORIZE_PATH {
-  getAddress = '/wallet/authorize/address',
-  signature = '/wallet/authorize/signature',
-}
+import { WALLET_AUTHORIZE_PATH } from './request-paths';
 
 /** An app that asks, as far as the platform knows it. */
 export interface CallerApp {
@@ -41,7 +36,8 @@ export class TesselAppBridge {
     this.platform.onFetch((event) => {
       const eventId = `eventId:${Date.now()}-${this.requests++}`;
       this.pending.set(eventId, event);
-      handler(eventId, event.url, event.caller);
+      if (URL.canParse(event.address, document.baseURI)) handler(eventId, event.url, event.caller);
+      else this.removeEventId(eventId);
     });
   }
 

@@ -39,6 +39,11 @@ export class ServiceWorkerFetchEvent {
 
   constructor(private readonly request: IpcRequest) {}
 
+  /** As the other app wrote it: it need not be one. */
+  get address(): string {
+    return this.request.url;
+  }
+
   get url(): URL {
     return this.request.parsed_url;
   }

@@ -6,13 +6,12 @@ import { OpenOverlays } from '#shell/framework/overlays';
 import { singleFlight } from '#shell/framework/pacing';
 import { TesselAppBridge } from '#shell/services/tessel-app-bridge';
 import { VersionUpgradeService } from '#shell/services/version-upgrade';
+import { WALLET_AUTHORIZE_PATH } from '#tessel/request-paths';
 import { PromiseOut, sleep } from '#toolkit/deferred';
 import { WalletService } from '#wallet/services/wallet-service';
 import { describeCaller, type CallerInfo } from './caller-app';
 import { SignatureJobs } from './signature-jobs';
 import { readSignatureRequests, type SignatureRequest } from './signature-request';
-
-const PATHS = { address: '/wallet/authorize/address', signature: '/wallet/authorize/signature' } as const;
 
 /** Whoever asks faster than the user can answer is refused. */
 const MOST_WAITING = 12;
@@ -20,7 +19,7 @@ const MOST_OF_ONE_APP = 3;
 
 interface WaitingRequest {
   readonly eventId: string;
-  readonly path: string;
+  readonly path: WALLET_AUTHORIZE_PATH;
   readonly query: URLSearchParams;
   readonly caller?: string;
 }
@@ -57,7 +56,7 @@ export class RequestDesk {
     await this.upgrade.needUpgradeApp.waitClose;
     await sleep(1_500);
     this.bridge.initAppOndrelEventListener((eventId, { pathname, searchParams: query }, caller) => {
-      const path = Object.values(PATHS).find((known) => pathname.endsWith(known));
+      const path = Object.values(WALLET_AUTHORIZE_PATH).find((known) => pathname.endsWith(known));
       const ofApp = this.waiting.filter((request) => request.caller === caller).length;
       if (!path || ofApp >= MOST_OF_ONE_APP || this.waiting.length >= MOST_WAITING) {
         this.bridge.removeEventId(eventId);
@@ -97,7 +96,7 @@ export class RequestDesk {
     if (!(await this.wallets.initMainWallet())) return;
     await this.opened.promise;
     const signatures =
-      path === PATHS.signature ? readSignatureRequests(query.get('signaturedata') ?? '') : [];
+      path === WALLET_AUTHORIZE_PATH.signature ? readSignatureRequests(query.get('signaturedata') ?? '') : [];
     for (const request of signatures) await this.signatures.check(request);
     const app = describeCaller(await this.bridge.getCallerAppInfo(eventId));
     // A new page closes every sheet and dialog: the user ends what is under way first.
