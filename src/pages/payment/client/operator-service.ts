@@ -1,6 +1,7 @@
 import { inject } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import { CHAIN_NAME, ExternalChainName, LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import type { PaymentOrderRecord } from '#chains/vocabulary/payment-types';
 import { AuthorizedFetchService, type Authorisation } from './authorized-fetch-service';
 
 /** For paths that answer a device without a token, too. */
@@ -19,6 +20,12 @@ export abstract class OperatorService {
 
   protected get<Answer>(path: string, query?: object, authorized?: Authorisation): Promise<Answer> {
     return this.fetch.get(this.fetch.APP_URL(path), query, authorized);
+  }
+
+  /** One order with all its details. The operator's servers may wrap it once more than other answers. */
+  protected async getOrder(path: string, query: OrderQuery): Promise<PaymentOrderRecord> {
+    const answer = await this.get<PaymentOrderRecord | { readonly result: PaymentOrderRecord }>(path, query);
+    return 'result' in answer ? answer.result : answer;
   }
 
   protected post<Answer = unknown>(path: string, body?: object): Promise<Answer> {

@@ -86,8 +86,7 @@ export class RechargeService extends OperatorService {
   readonly getMintSupportConfig = () => this.get<MintSupportConfig>('/payment/recharge/support', {}, QUIETLY);
   readonly getContractPoolInfo = (internalChainName: InternalChainName) =>
     this.get<ContractPoolInfo>('/payment/recharge/contractPoolInfo', { internalChainName });
-  readonly getRechargeDetail = (query: OrderQuery) =>
-    this.get<PaymentOrderRecord>('/payment/recharge/recordDetail', query);
+  readonly getRechargeDetail = (query: OrderQuery) => this.getOrder('/payment/recharge/recordDetail', query);
   readonly retryExternalOnChain = (orderId: string) =>
     this.post('/payment/recharge/retryExternalOnChain', { orderId });
   readonly retryInteranlOnChain = (orderId: string) =>
@@ -173,7 +172,7 @@ export class RedemptionService extends OperatorService {
   readonly getRedemptionRecords = (query: RedemptionRecordsQuery) =>
     this.get<OrderPage>('/payment/redemption/records', query);
   readonly getRedemptionRecordDetail = (query: OrderQuery) =>
-    this.get<PaymentOrderRecord>('/payment/redemption/recordDetail', query);
+    this.getOrder('/payment/redemption/recordDetail', query);
   readonly retryExternalOnChain = (orderId: string) =>
     this.post('/payment/redemption/retryExternalOnChain', { orderId });
   readonly initiateRedemption = async (transaction: unknown, chain: string) =>
@@ -226,8 +225,7 @@ export class WithdrawService extends OperatorService {
   readonly initiateWithdraw = (request: WithdrawInitiateRequest) => this.post('/payment/withdraw', request);
   readonly getWithdrawRecords = (inviteCode: string, page: number, pageSize: number) =>
     this.get<OrderPage & { pageSize: number }>('/payment/withdraw/records', { inviteCode, page, pageSize });
-  readonly getWithdrawDetail = (query: OrderQuery) =>
-    this.get<PaymentOrderRecord>('/payment/withdraw/recordDetail', query);
+  readonly getWithdrawDetail = (query: OrderQuery) => this.getOrder('/payment/withdraw/recordDetail', query);
   readonly getWithdrawOldRewardInfo = () => this.get<unknown>('/payment/withdraw/oldRewardInfo');
   readonly getWithdrawApplyOldReward = (body: object) => this.post('/payment/withdraw/applyOldReward', body);
 }

@@ -127,3 +127,11 @@ test('writes and reads Tron addresses as the operator does', async () => {
   const [asset] = await services.get(RedemptionService).getRedemptionAssetTypeList(TRON, CHAIN_NAME.Tron);
   expect(asset).toMatchObject({ contractAddress: 'base58 of 41', chain: 'Tron', nodeChain: 'TRON' });
 });
+
+test.each([{ orderId: '1', swapRatio: '2' }, { result: { orderId: '1', swapRatio: '2' } }])(
+  'reads an order, whether it is wrapped once more or not',
+  async (given) => {
+    answer = given;
+    expect(await swaps.getSwapDetail({ orderId: '1' })).toEqual({ orderId: '1', swapRatio: '2' });
+  },
+);

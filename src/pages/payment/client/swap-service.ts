@@ -130,8 +130,7 @@ export class SwapService extends OperatorService {
   readonly getSwapLimitedPrice = () =>
     this.get<Partial<Record<SwapPriceKeyType, OperatorFraction>>>('/payment/swap/limitedSwapPrice');
   readonly getSwapNormalPrice = () => this.get<SwapNormalPrice>('/payment/swap/normalSwapPrice');
-  readonly getSwapDetail = (query: OrderQuery) =>
-    this.get<PaymentOrderRecord>('/payment/swap/recordDetail', query);
+  readonly getSwapDetail = (query: OrderQuery) => this.getOrder('/payment/swap/recordDetail', query);
   readonly retryFromTxOnChain = (orderId: string) =>
     this.post('/payment/swap/retryFromTxOnChain', { orderId });
   readonly retryToTxOnChain = (orderId: string) => this.post('/payment/swap/retryToTxOnChain', { orderId });

@@ -8,7 +8,7 @@ import {
 } from '#chains/vocabulary/payment-types';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { showFailure } from '#pages/shared/failures';
-import { PagedList } from '#pages/shared/paged-list';
+import { PagedList, withoutRepeats } from '#pages/shared/paged-list';
 import { PagedListComponent } from '#pages/shared/paged-list-view';
 import { ToastPlugin } from '#shell/device/feedback';
 import { ComponentBase } from '#shell/framework/bases';
@@ -31,14 +31,20 @@ export class OrderHistoryComponent extends ComponentBase {
 
   private readonly chains = inject(ChainService);
 
-  protected readonly list = new PagedList<PaymentOrderRecord>(async (page = 1) => {
-    const { kind, wallet } = this;
-    const { pageSize } = kind();
-    if (!kind().isPaidOn(wallet()!.chain)) return { entries: [] };
-    const { dataList = [] } = await kind().getRecords(wallet()!, page, pageSize);
-    // One more than was asked for tells that there is another page, where it stands again.
-    return { entries: dataList.slice(0, pageSize), next: dataList.length > pageSize ? page + 1 : undefined };
-  });
+  protected readonly list = new PagedList<PaymentOrderRecord>(
+    async (page = 1) => {
+      const { kind, wallet } = this;
+      const { pageSize } = kind();
+      if (!kind().isPaidOn(wallet()!.chain)) return { entries: [] };
+      const { dataList = [] } = await kind().getRecords(wallet()!, page, pageSize);
+      // One more than was asked for tells that there is another page, where it stands again.
+      return {
+        entries: dataList.slice(0, pageSize),
+        next: dataList.length > pageSize ? page + 1 : undefined,
+      };
+    },
+    withoutRepeats(({ orderId }) => orderId),
+  );
 
   constructor() {
     super();

@@ -154,8 +154,15 @@ export class OrderFormComponent extends ComponentBase {
 
   /** What the other wallet can have for it. */
   protected get receivable(): readonly SupportAsset[] {
+    const { wallet } = this.receiver!;
+    return this.receivableFor(this.payer!, wallet).filter(({ chain }) => chain === wallet.chain);
+  }
+
+  /** An asset is not exchanged for itself in the same wallet. */
+  private receivableFor({ wallet, asset }: Pick<OrderPayer, 'wallet' | 'asset'>, receiver: SelectWalletItem) {
+    const isOneWallet = isSameWallet(wallet, receiver);
     return this.terms!.receivable.filter(
-      (asset) => asset.chain === this.receiver!.wallet.chain && this.fits(this.payer!.asset, asset),
+      (other) => this.fits(asset, other) && !(isOneWallet && isSameAsset(asset, other)),
     );
   }
 
@@ -166,6 +173,8 @@ export class OrderFormComponent extends ComponentBase {
   // What the user chooses
 
   protected confirmChangeWallet(side: 'payer' | 'receiver', wallet: SelectWalletItem): void {
+    // A history also offers wallets on chains from which nothing is taken at present.
+    if (side === 'payer' && this.terms?.payable.every(({ chain }) => chain !== wallet.chain)) return;
     this.picked[side] = wallet;
     // The terms may still be on their way.
     if (this.terms && this.payer && this.receiver) this.choose({ [side]: wallet });
@@ -209,7 +218,7 @@ export class OrderFormComponent extends ComponentBase {
     const wallet = chosen.payer ?? former!.wallet;
     const receiver = chosen.receiver ?? formerReceiver!.wallet;
     const asset = assetOn(wallet.chain, terms!.payable, chosen.pay ?? former?.asset)!;
-    const fitting = terms!.receivable.filter((other) => this.fits(asset, other));
+    const fitting = this.receivableFor({ wallet, asset }, receiver);
     const received = assetOn(receiver.chain, fitting, chosen.receive ?? formerReceiver?.asset);
     this.receiver = { wallet: receiver, asset: received };
 
@@ -301,8 +310,11 @@ export class OrderFormComponent extends ComponentBase {
 
   protected readonly onSubmit = singleFlight(async (): Promise<void> => {
     try {
-      if (this.draft.isForItself) throw new Error(sameTokenText);
-      if (!(await this.isStillOffered(this.draft))) return;
+      const seen = this.draft;
+      if (seen.isForItself) throw new Error(sameTokenText);
+      // Its answer would replace the newer terms, which the operator goes by.
+      await this.updatePageInfo.running;
+      if (!(await this.isStillOffered(seen))) return;
       const { kind, draft } = this;
       const placed = await this.placement.place(kind(), draft, async () => {
         return !this.isDestroyed && (!!kind().keepsPrices || this.isStillOffered(draft));

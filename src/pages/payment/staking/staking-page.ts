@@ -71,7 +71,8 @@ export class StakingPage extends PageBase {
 
   /** Each time the tab is opened; by the Wallet tab's "Mint", too. */
   updatePageInfo(reason?: string): void {
-    if (reason === 'mint') this.tabIndex = 0;
+    // At once: the shown panel is brought up to date below.
+    if (reason === 'mint') this.host().index.set(0);
     this.isShown = true;
     // Who is not known to the operator learns it now, not when the app starts.
     this.device.getVerifyToken().catch((error: unknown) => this.console.warn(error));

@@ -38,9 +38,9 @@ export class StageCountdown {
     const now = new Date(serverTime).getTime();
     const start = nextStage(now, swapTimeInfos);
     if (swapStatus !== SwapStatus.NOT_BEGIN || start === undefined) return this.left.set(0);
-    const begin = performance.now() + start - now;
+    const begin = Date.now() + start - now;
     const tick = () => {
-      const left = begin - performance.now();
+      const left = begin - Date.now();
       this.left.set(left);
       if (left > 0) {
         this.timer = setTimeout(tick, Math.min(left, 1000));

@@ -1,8 +1,9 @@
 import '@angular/localize/init';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { ChainService } from '#chains/chain-service';
 import { TRANS_STATUS } from '#chains/chain-contract';
 import type { InternalChainService } from '#chains/internal/internal-chain-service';
+import { ToastPlugin } from '#shell/device/feedback';
 import { StandardDialogs, type ConfirmDialogInput } from '#shell/framework/dialogs';
 import { FetchError } from '#shell/framework/fetch-service';
 import { FeeError } from '#wallet/client/wallet-fetch-service';
@@ -21,6 +22,7 @@ async function deliver(
   answers: readonly (readonly [broadcast: unknown, then: Knowledge])[],
   fee?: InternalFee,
   questions: string[] = [],
+  isOrder = false,
 ) {
   const sent: unknown[] = [];
   const known = () => {
@@ -54,7 +56,8 @@ async function deliver(
   ).get(PaymentFlow);
   const created = { transaction: 'signed', txId: 'id', fee: '1' };
   const payment: SignedTransaction = { chain: 'Ethereum', senderAddress: 'me', created, fee };
-  const result = await payments.deliver(payment).catch((error: unknown) => error);
+  const hand = isOrder ? () => service.broadcast('signed') : undefined;
+  const result = await payments.deliver(payment, hand).catch((error: unknown) => error);
   return { result, sent };
 }
 
@@ -92,6 +95,15 @@ test.each([
   const { result, sent } = await deliver(answers);
   expect(result).toBe(expected);
   expect(sent).toEqual(answers.map(() => 'signed'));
+});
+
+test('an order that nobody answered may still be paid, whatever the operator says of its repetition', async () => {
+  const first = [timeOut, 'nothing'] as const;
+  const repeated = [refusal, 'nothing'] as const;
+  expect((await deliver([repeated], undefined, [], true)).result).toBe(refusal);
+  const told = vi.spyOn(ToastPlugin, 'show').mockResolvedValue();
+  expect((await deliver([first, repeated], undefined, [], true)).result).toBe(false);
+  expect(told).toHaveBeenCalledWith('nonce too low');
 });
 
 test.each([

@@ -12,6 +12,7 @@ import {
 import type { OutsideChain } from '#chains/chain-configs';
 import { CHAIN_NAME, isEvmChain } from '#chains/vocabulary/chain-names';
 import type { InternalChain } from '#chains/vocabulary/genesis-identities';
+import { showFailure } from '#pages/shared/failures';
 import { NetworkPlugin } from '#shell/device/network';
 import { StandardDialogs } from '#shell/framework/dialogs';
 import { Environment } from '#shell/framework/environment';
@@ -246,7 +247,8 @@ export class PaymentFlow {
    * @param broadcast for an order, whose operator brings the payment to the chain
    */
   async deliver(payment: SignedTransaction, broadcast = this.broadcast): Promise<boolean> {
-    while (!(await this.send(payment, broadcast))) {
+    let isRepeated = false;
+    while (!(await this.send(payment, broadcast, isRepeated))) {
       const again = await this.dialogs.confirm({
         headerTitle: $localize`:@@payment.unknownTitle:No answer yet`,
         bodyMessage: $localize`:@@payment.unknown:Your payment was sent, but nobody has confirmed it. You can send the same payment again: it is never paid twice. Or look at the history later, before you pay anew.`,
@@ -254,6 +256,7 @@ export class PaymentFlow {
         cancelText: $localize`:@@payment.later:Later`,
       });
       if (!again) return false;
+      isRepeated = true;
     }
     return true;
   }
@@ -262,7 +265,11 @@ export class PaymentFlow {
     (this.chains.getChainService(chain) as ChainServiceInterface).broadcast(created.transaction, note);
 
   /** Whether the server has it. Only a refusal of something that the chain doesn't know is a failure. */
-  private async send(payment: SignedTransaction, broadcast: Broadcast): Promise<boolean> {
+  private async send(
+    payment: SignedTransaction,
+    broadcast: Broadcast,
+    isRepeated: boolean,
+  ): Promise<boolean> {
     const { fee } = payment;
     let refusal: unknown;
     try {
@@ -270,7 +277,11 @@ export class PaymentFlow {
       refusal = new Error(refusedText);
     } catch (error) {
       this.console.warn(error);
-      if (error instanceof FetchError && error.reply) refusal = error;
+      const isRefused = error instanceof FetchError && error.reply !== undefined;
+      // An operator may have the order from the earlier try, and bring its payment to the chain later on.
+      const isUncertain = isRepeated && broadcast !== this.broadcast;
+      if (isRefused && isUncertain) showFailure(error);
+      else if (isRefused) refusal = error;
     }
     try {
       if (await this.hasArrived(payment)) return true;
