@@ -1,6 +1,7 @@
 import { expect, test, type Locator, type Page } from '@playwright/test';
 import { findChromium } from '../tools/chromium';
 import { createWallet, PASSWORD, setTroubles } from './support/new-wallet';
+import { scanPicture } from './support/scan-picture';
 import { pullUntil } from './support/touch';
 
 test.use({
@@ -33,13 +34,6 @@ async function savePoster(page: Page): Promise<{ address: string; poster: string
   const poster = test.info().outputPath('poster.png');
   await (await download).saveAs(poster);
   return { address, poster };
-}
-
-/** Scans a picture of the album. */
-async function scanPicture(page: Page, picture: string): Promise<void> {
-  const chooser = page.waitForEvent('filechooser');
-  await page.locator('w-scanner-page header button').last().click();
-  await (await chooser).setFiles(picture);
 }
 
 interface Texts {

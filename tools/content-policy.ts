@@ -17,10 +17,10 @@ interface PolicySettings {
 export function withPolicy(pages: readonly string[], { kind, channel }: PolicySettings): string[] {
   const scripts = pages.flatMap((page) => [...page.matchAll(INLINE_SCRIPT)].map(([, script]) => script));
   const hashes = scripts.map((script) => `'sha256-${createHash('sha256').update(script).digest('base64')}'`);
-  const { api, swapPool, digitalProperty, fontCdn } = serversOf(kind);
+  const { api, swapPool, digitalProperty } = serversOf(kind);
   // In a test build, they are all on the page's own origin.
   const hosts =
-    kind === 'production' ? [api, swapPool, digitalProperty, fontCdn].map((url) => new URL(url).origin) : [];
+    kind === 'production' ? [api, swapPool, digitalProperty].map((url) => new URL(url).origin) : [];
   const platform = channel.startsWith('tessel') ? ['https:', 'wss:', 'http:', 'ws:'] : [];
   const policy = Object.entries({
     'default-src': ["'self'"],

@@ -9,7 +9,6 @@ export interface ServerSettings {
   readonly webSite: string;
   /** Of Nebrivo, the partner's application for digital property. */
   readonly nebrivo: string;
-  readonly fontCdn: string;
   /** The only page that may show the app in a frame and talk to it. */
   readonly miniAppHost: string;
 }
@@ -31,7 +30,6 @@ const ownOrigin: ServerSettings = {
   digitalProperty: operator,
   webSite: local,
   nebrivo: `${local}/nebrivo`,
-  fontCdn: `${local}/assets/fonts`,
   miniAppHost: local,
 };
 
@@ -42,7 +40,6 @@ const released: ServerSettings = {
   digitalProperty: 'https://property.ravelin.example',
   webSite: 'https://ravelin.example',
   nebrivo: 'https://nebrivo.example',
-  fontCdn: 'https://fonts.ravelin.example',
   miniAppHost: 'https://host.ravelin.example',
 };
 

@@ -1,5 +1,4 @@
 import { inject, Injectable, InjectionToken, Pipe, type PipeTransform } from '@angular/core';
-import { servers } from '#shell/framework/build-settings';
 import { PipeBase } from '#shell/framework/bases';
 import { NAMED_COLORS } from './named-colors';
 
@@ -7,9 +6,6 @@ export const NamedColors = new InjectionToken<Readonly<Record<string, string>>>(
   providedIn: 'root',
   factory: () => NAMED_COLORS,
 });
-
-/** Where share posters fetch their Chinese fonts; paths such as "/ping-fang/sc-regular.woff2" follow. */
-export const FONT_CDN_BASE_URL = servers.fontCdn;
 
 /** Colours by their names in the theme. Any other text passes through: it is a colour of its own. */
 @Injectable({ providedIn: 'root' })

@@ -41,6 +41,7 @@ export interface BindingInput {
           i18n="@@invite.accept"
           [disabled]="code.disabled || !code.value.trim()"
           [waitFor]="addSuperiorCode.running"
+          (click)="submit($event)"
         >
           Accept
         </button>

@@ -33,9 +33,9 @@ import { AddressHiddenPipe } from '#ui-kit/pipes/pipes';
           <span i18n="@@poster.by">——by</span>
           <span>{{ address() | addressHidden: { startIndex: 4, endIndex: 4, placeText: '***' } }}</span>
         </p>
-        <div class="bg-env-2 mt-5 rounded-2xl px-3 py-4 text-xs">
+        <div class="bg-env-2 mt-5 rounded-2xl px-2 py-4 text-xs">
           <p class="font-bold" i18n="@@poster.steps">Friends operation steps</p>
-          <div class="mt-2 grid grid-cols-[4fr_5fr_3fr] gap-2">
+          <div class="mt-2 grid grid-cols-[4fr_5fr_3fr] gap-1">
             <span class="text-right" i18n="@@poster.stepSave">Save the picture locally</span>
             <span i18n="@@poster.stepOpen">Open the Ravelin DApp</span>
             <span class="text-left" i18n="@@poster.stepScan">Scan the picture</span>

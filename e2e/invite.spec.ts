@@ -1,0 +1,237 @@
+import { readFile, writeFile } from 'node:fs/promises';
+import { expect, test, type Browser, type Locator, type Page } from '@playwright/test';
+import decodeQR from 'qr/decode.js';
+import type { MintRuleConfig } from '#pages/payment/client/order-services';
+import { findChromium } from '../tools/chromium';
+import { createWallet, setTroubles, switchWallet } from './support/new-wallet';
+import { amount, balance, detail, order, pick, tab, toast, walletChoice } from './support/order-form';
+import { scanPicture } from './support/scan-picture';
+import { pullUntil } from './support/touch';
+
+// The scanner opens with the camera, also for a picture of the album.
+test.use({
+  launchOptions: {
+    executablePath: findChromium(),
+    args: ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream'],
+  },
+});
+
+const invitation = (page: Page) => page.locator('ky-invite-page');
+const promotion = (page: Page) => page.locator('ky-recharge-page');
+const withdrawal = (page: Page) => page.locator('ky-withdraw-component');
+/** The one on top: another may still be leaving the screen. */
+const dialog = (page: Page) => page.getByRole('dialog').last();
+const codeOf = (page: Page) => page.getByTestId('invite-code');
+
+/** Headless browsers have no share sheet: this one keeps what it is given. */
+const SHARE_SHEET = `
+  navigator.canShare = () => true;
+  navigator.share = async ({ files: [file] }) => {
+    const bytes = new Uint8Array(await file.arrayBuffer());
+    globalThis.shared = { name: file.name, base64: btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join('')) };
+  };`;
+
+/** Answers the file with the picture that a tap hands to the share sheet. */
+async function share(page: Page, button: Locator): Promise<string> {
+  await button.click();
+  const picture = await page.waitForFunction(
+    () => (globalThis as { shared?: { name: string; base64: string } }).shared,
+  );
+  const { name, base64 } = (await picture.jsonValue())!;
+  const file = test.info().outputPath(name);
+  await writeFile(file, Buffer.from(base64, 'base64'));
+  return file;
+}
+
+/** What another app reads in a picture. */
+async function readQrCode(page: Page, file: string): Promise<string> {
+  const source = `data:image/png;base64,${(await readFile(file)).toString('base64')}`;
+  const { data, width, height } = await page.evaluate(async (src) => {
+    const image = Object.assign(new Image(), { src });
+    await image.decode();
+    const canvas = new OffscreenCanvas(image.width, image.height).getContext('2d')!;
+    canvas.drawImage(image, 0, 0);
+    const pixels = canvas.getImageData(0, 0, image.width, image.height);
+    return { data: Array.from(pixels.data), width: image.width, height: image.height };
+  }, source);
+  return decodeQR({ data: new Uint8ClampedArray(data), width, height });
+}
+
+/** A phone of its own, with a new wallet. */
+async function newPhone(browser: Browser): Promise<Page> {
+  const page = await (
+    await browser.newContext({ ...test.info().project.use, permissions: ['camera'] })
+  ).newPage();
+  await page.addInitScript(SHARE_SHEET);
+  await createWallet(page);
+  return page;
+}
+
+async function openInvitation(page: Page): Promise<void> {
+  await tab(page, 'Me').click();
+  await page.getByRole('button', { name: 'Invite friends' }).click();
+  await expect(codeOf(page)).toHaveText(/^\w{8}$/);
+}
+
+/** Scans a picture of the album in the Wallet tab. */
+async function scanInvitation(page: Page, picture: string): Promise<void> {
+  await tab(page, 'Wallet').click();
+  await page.getByRole('button', { name: 'Scan' }).click();
+  await scanPicture(page, picture);
+}
+
+test('a friend scans the picture, accepts and mints; the reward is withdrawn and arrives', async ({
+  browser,
+}) => {
+  const [host, guest] = [await newPhone(browser), await newPhone(browser)];
+  await openInvitation(host);
+  const code = await codeOf(host).innerText();
+  const picture = await share(host, invitation(host).getByRole('button', { name: 'Share' }));
+  await expect(toast(host)).toHaveText('Shared Successfully');
+
+  await scanInvitation(guest, picture);
+  await expect(dialog(guest)).toContainText(code);
+  await dialog(guest).getByRole('button', { name: 'Accept' }).click();
+  await expect(dialog(guest)).toContainText(`You were invited with the code ${code}.`);
+  await dialog(guest).getByRole('button').click();
+  await scanInvitation(guest, picture);
+  await expect(dialog(guest)).toContainText('Your account is bound with an invite Code.');
+  await dialog(guest).getByRole('button').click();
+
+  await tab(guest, 'Mint').click();
+  await dialog(guest).getByRole('button').click();
+  const form = guest.locator('ky-mint-page');
+  await pick(guest, walletChoice(form, 0), 'Tron');
+  await expect(balance(form)).toHaveText('10,000 USDT');
+  await order(guest, form, '100');
+  await expect(detail(guest)).toBeVisible();
+
+  // 20 % of what the friend has minted, once his order is carried out.
+  await expect(async () => {
+    await host.goBack();
+    await host.getByRole('button', { name: 'Invite friends' }).click();
+    await expect(invitation(host)).toContainText('20.00 ZUSK', { timeout: 3000 });
+  }).toPass();
+  await invitation(host).getByRole('button', { name: 'Details' }).click();
+  await expect(host.locator('w-reward-record')).toContainText('+20.00 ZUSK');
+  await host.getByRole('button', { name: 'All rewards' }).click();
+  const levels = host.locator('ky-level-rewards');
+  await levels.first().getByRole('button', { name: 'Details' }).click();
+  await expect(levels.first().locator('w-reward-record')).toContainText('+20.00 ZUSK');
+  await expect(levels.last().getByRole('button', { name: 'Details' })).toBeDisabled();
+  await host.goBack();
+  await host.goBack();
+
+  await invitation(host).getByRole('button', { name: 'Withdraw' }).click();
+  await withdrawal(host).getByRole('button', { name: 'All' }).click();
+  await withdrawal(host).getByRole('button', { name: 'Withdraw' }).click();
+  await expect(host.locator('ky-submitted-page')).toContainText('submitted successfully');
+  await expect(host.locator('ky-submitted-page')).toContainText('20 ZUSK');
+  await host.getByRole('button', { name: 'Check the withdrawal records' }).click();
+  const records = host.locator('ky-withdraw-history-page li');
+  await pullUntil(host, (limit) => expect(records).toContainText('Done', limit));
+  await records.getByRole('button').click();
+  await expect(detail(host)).toContainText('Withdraw Detail');
+  await expect(detail(host)).toContainText('20ZUSK(Ravelin)');
+  await host.goBack();
+  await host.goBack();
+  await expect(invitation(host).getByRole('button', { name: 'Withdraw' })).toBeDisabled();
+
+  await host.goBack();
+  await tab(host, 'Wallet').click();
+  await switchWallet(host, 'RVLN');
+  const assets = host.getByTestId('assets');
+  await pullUntil(host, (limit) => expect(assets).toContainText('1,020', limit));
+});
+
+test('codes that cannot be accepted, and withdrawals that nobody answers, are told in clear words', async ({
+  browser,
+}) => {
+  const page = await newPhone(browser);
+  await openInvitation(page);
+  const own = await codeOf(page).innerText();
+  await invitation(page).getByRole('button', { name: 'Enter an invite code' }).click();
+  const sheet = page.locator('ky-invite-code-binding');
+  for (const [typed, problem] of [
+    ['NOSUCHCODE', 'There is no such invite code. Please check it.'],
+    [own, 'You cannot be invited by yourself, nor by anybody whom you have invited.'],
+  ] as const) {
+    await sheet.getByRole('textbox').fill(typed);
+    await sheet.getByRole('button', { name: 'Accept' }).click();
+    await expect(sheet.getByRole('alert')).toHaveText(problem);
+  }
+  await page.context().setOffline(true);
+  await sheet.getByRole('button', { name: 'Accept' }).click();
+  await expect(sheet.getByRole('alert')).toHaveText('Network not connected');
+  await page.context().setOffline(false);
+  await sheet.getByRole('button', { name: 'Close' }).click();
+  const picture = await share(page, invitation(page).getByRole('button', { name: 'Share' }));
+  await page.goBack();
+  await scanInvitation(page, picture);
+  await expect(dialog(page)).toContainText('Cannot use your own invitation code.');
+  await dialog(page).getByRole('button').click();
+
+  // The operator says that there are rewards; he himself knows better.
+  await setTroubles(page, {
+    paths: '/payment/(invite/myBonus|withdraw/info)',
+    result: { withdrawable: '5000000000' },
+  });
+  await openInvitation(page);
+  const open = invitation(page).getByRole('button', { name: 'Withdraw' });
+  const withdraw = withdrawal(page).getByRole('button', { name: 'Withdraw' });
+  await open.click();
+  for (const [typed, problem] of [
+    ['0.5', 'From 1 to 1000 ZUSK'],
+    ['50.00000001', 'At most 50 ZUSK'],
+    ['0', 'Enter a valid number'],
+  ] as const) {
+    await amount(withdrawal(page)).fill(typed);
+    await expect(withdrawal(page).getByRole('alert')).toHaveText(problem);
+    await expect(withdraw).toBeDisabled();
+  }
+  await amount(withdrawal(page)).fill('2');
+  await withdraw.click();
+  await expect(toast(page)).toHaveText('There is less to withdraw by now. Please check the amount.');
+  await expect(withdrawal(page)).toHaveCount(0);
+
+  await page.route('**/payment/withdraw', (route) => route.abort());
+  await open.click();
+  await amount(withdrawal(page)).fill('2');
+  await withdraw.click();
+  await expect(dialog(page)).toContainText('Your withdrawal of 2 ZUSK was sent');
+  await dialog(page).getByRole('button', { name: 'Later' }).click();
+  await open.click();
+  await amount(withdrawal(page)).fill('2');
+  await withdraw.click();
+  await expect(toast(page)).toHaveText(
+    'Your last withdrawal has not been confirmed yet. Please wait a minute.',
+  );
+});
+
+test('the promotion counts down into the next tier, and its poster can be scanned', async ({ page }) => {
+  await page.addInitScript(SHARE_SHEET);
+  await createWallet(page);
+  await tab(page, 'Me').click();
+  const openPromotion = page.getByRole('button', { name: 'Minting ZUSK' });
+  const answer = page.waitForResponse(/recharge\/rule$/);
+  await openPromotion.click();
+  const { result } = (await (await answer).json()) as { result: MintRuleConfig };
+  const current = promotion(page)
+    .locator('ky-mint-tier')
+    .filter({ has: page.getByTestId('countdown') });
+  await expect(current).toContainText('At the beginning');
+  await expect(current).toContainText(/Next tier in\s*\d+d \d\d:\d\d:\d\d/);
+
+  // The phone and the operator are a month older, and a few seconds short of the second tier.
+  const next = new Date(result.depositTimeRule[1]!.startDate).getTime();
+  await page.goBack();
+  await setTroubles(page, { time: `+${next - 8000 - Date.now()}` });
+  await page.clock.install({ time: next - 8000 });
+  await openPromotion.click();
+  await expect(current).toContainText(/0d 00:00:0\d/);
+  await expect(current).toContainText('After 1 million ZUSK are minted');
+  await expect(current).toContainText('= 40 RVLN + 100 ZUSK');
+
+  const poster = await share(page, promotion(page).getByRole('button', { name: 'Share' }));
+  expect(await readQrCode(page, poster)).toBe(new URL(page.url()).origin);
+});
