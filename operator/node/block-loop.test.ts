@@ -253,3 +253,17 @@ it('stops a node whose rules can not change as they should', async () => {
   chain.node.core.patchInstaller.emit('error', new Error('no such rule'));
   await expect(chain.forge()).rejects.toThrow('no such rule');
 });
+
+it('takes new delegates when others can accept the last block of their round', async () => {
+  const chain = await JudgedChain.start('general');
+  const { node } = chain;
+  const register = async () => chain.forgeAccepted([await chain.create('alice', 'DELEGATE')]);
+  expect((await register()).refused.size).toBe(1);
+  while (node.height < node.config.blockPerRound) await chain.forge();
+  expect((await register()).refused.size).toBe(0);
+  while (node.height < 2 * node.config.blockPerRound) await chain.forge();
+
+  const other = await startNode(await firstBlockOf('general'), 'general');
+  while (other.height < node.height) await other.replay(chain.blockAt(other.height + 1));
+  expect(other.stateHash()).toBe(node.stateHash());
+});

@@ -55,6 +55,8 @@ it.each(generations)(
   async (generation) => {
     const story = await Story.begin(generation);
     const { chain } = story;
+    // The first round takes no new delegates.
+    while (chain.node.height < chain.node.config.blockPerRound) await chain.forge();
     const balances = await story.balances(chain.node.config.assetType);
     const rest = BigInt(balances['frank'] as string) - 100_000n - 10_000_500n;
     await chain.forge(

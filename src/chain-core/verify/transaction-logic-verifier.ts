@@ -95,8 +95,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     if (!isFeeEnough) refuseFee(this.verifiers, minFee);
     this.checkTransactionBlobSize(transaction);
     await this.checkSecondaryTransaction(transaction, height);
-    const delegates = await this.countDelegatesIn(transaction);
-    if (delegates) await this.checkRegisterDelegateQuota(height, undefined, delegates);
+    await this.checkNewDelegates(transaction, height);
     await this.judgeBy(this.verifiers.host, transaction, height);
   }
 
@@ -250,10 +249,17 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     ensure(count + added <= quota, 'REGISTER_DELEGTE_QUOTA_FULL', { round });
   }
 
-  private async countDelegatesIn(transaction: Transaction): Promise<number> {
-    const { complexTransactionLogicHelper, transactionCore } = this.verifiers;
+  private async checkNewDelegates(transaction: Transaction, height: number): Promise<void> {
+    const { complexTransactionLogicHelper, transactionCore, blockHelper } = this.verifiers;
     const all = await complexTransactionLogicHelper.allIn(transaction, true);
-    return all.filter(({ type }) => transactionCore.transactionHelper.keyOf(type) === 'DELEGATE').length;
+    const isDelegate = ({ type }: Transaction) =>
+      transactionCore.transactionHelper.keyOf(type) === 'DELEGATE';
+    const added = all.filter(isDelegate).length;
+    if (!added) return;
+    // Nodes refuse the first round's last block unless it names just those with whom the chain began.
+    const round = blockHelper.calcRoundByHeight(height);
+    ensure(round > 1, 'REGISTER_DELEGTE_QUOTA_FULL', { round });
+    await this.checkRegisterDelegateQuota(height, undefined, added);
   }
 
   /** Ids of certificates can begin with the height of their issue: "120:diploma". Here, with that height or a later one. */
