@@ -206,7 +206,7 @@ test('whatever asks is answered once: without a wallet, behind the lock, and wha
   const host = await TesselHost.start({
     answers: {
       'shop.example.tessel': shop,
-      'liar.example.tessel': { short_name: 'Ravelin' },
+      'liar.example.tessel': { short_name: 'Ravelin\u200d' },
       'markup.example.tessel': {
         short_name: '<img src=x onerror=alert(1)>',
         icons: [{ src: 'javascript:alert(1)' }],

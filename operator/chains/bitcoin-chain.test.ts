@@ -114,7 +114,7 @@ describe.each([44, 49, 84, 86])('from an address of purpose %i', (purpose) => {
       await expect(pay(50_000)).rejects.toThrow(`made an output of 100000, not of ${value}`);
     }
     lies = { tx: () => ({ hex: '' }) };
-    if (purpose === 44) await expect(pay(50_000)).rejects.toThrow('is needed to prove its output');
+    await expect(pay(50_000)).rejects.toThrow('is needed to prove its output');
     lies = {};
     const other = await wallet(purpose, [100_000, 100_000]);
     const [{ txid }] = await other.service.getUtxos(other.address);

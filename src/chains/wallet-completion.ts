@@ -81,7 +81,9 @@ export abstract class WalletCompletion {
     const deviceId = await DevicePlugin.uuid();
     const known = await this.authorisations.getAuthorized(deviceId);
     if (!known) await this.authorisations.deleteAllAuthorized();
-    const isKnown = ({ address }: ChainAuthInfo) => known?.authInfos.some((info) => info.address === address);
+    // Ethereum's family shares addresses, but no authorisations.
+    const isKnown = ({ chainId, address }: ChainAuthInfo) =>
+      known?.authInfos.some((info) => info.chainId === chainId && info.address === address);
     const authInfos: ChainAuthInfo[] = [];
     for (const info of known ? added : await this.wallets.getAllChainAddressInfoList()) {
       const authorised = await this.authorise(info, deviceId);

@@ -1,6 +1,7 @@
 import { PromiseOut } from '#toolkit/deferred';
 import './host/kit';
 import type { MicroModuleManifest } from './ipc/micro-module';
+import { getTesselBrowserVersion } from './host/browser-version';
 import { UpdateControllerPlugin } from './host/plugins';
 import {
   canOpenUrl,
@@ -77,11 +78,17 @@ export class TesselAppBridge {
     };
   }
 
+  /** Brings another app to the front. It is told from where. */
+  openApp(mmid: string): void {
+    this.platform.externalFetch(mmid, new URL(document.baseURI)).catch((error) => console.warn(error));
+  }
+
   canOpenUrl = canOpenUrl;
+  getTesselBrowserVersion = getTesselBrowserVersion;
   appMaximize = WindowPlugin.maximize;
   /** Whether the platform installs the version at that address. */
   appVersionUpdate = UpdateControllerPlugin.download;
   /** Whether the platform takes the language over; the app has it after a restart. */
-  setLang = ConfigPlugin.setLang;
+  setLang = (lang: string, reload = false): Promise<boolean> => ConfigPlugin.setLang(lang, reload);
   restart = async (): Promise<void> => void (await ServiceWorkerPlugin.restart());
 }

@@ -9,6 +9,8 @@ export interface ServerSettings {
   readonly webSite: string;
   /** Of Nebrivo, the partner's application for digital property. */
   readonly nebrivo: string;
+  /** Where the Tessel platform finds its apps, Nebrivo among them. */
+  readonly tesselApps: string;
   /** The only page that may show the app in a frame and talk to it. */
   readonly miniAppHost: string;
 }
@@ -30,6 +32,7 @@ const ownOrigin: ServerSettings = {
   digitalProperty: operator,
   webSite: local,
   nebrivo: `${local}/nebrivo`,
+  tesselApps: `${local}/tessel-browser-apps/tessel-apps-test/applist.json`,
   miniAppHost: local,
 };
 
@@ -40,6 +43,7 @@ const released: ServerSettings = {
   digitalProperty: 'https://property.ravelin.example',
   webSite: 'https://ravelin.example',
   nebrivo: 'https://nebrivo.example',
+  tesselApps: 'https://nebrivo.example/tessel-browser-apps/tessel-apps/applist.json',
   miniAppHost: 'https://host.ravelin.example',
 };
 

@@ -17,6 +17,7 @@ export class AppEnvironment {
   readonly DP_SERVER_URL = servers.digitalProperty;
   readonly WEB_SITE_URL = servers.webSite;
   readonly NEBRIVO_URL = servers.nebrivo;
+  readonly TESSEL_APPS_URL = servers.tesselApps;
   readonly MINI_APP_HOST_URL = servers.miniAppHost;
   #version = readSetting('version') || '0.0.1';
 

@@ -26,7 +26,8 @@ export const ServiceWorkerPlugin = pluginOf('dns.std.tessel', {
 /** Whether the platform has the app. */
 export async function canOpenUrl(mmid: string): Promise<{ success: boolean; message: unknown }> {
   try {
-    const success = Boolean(await ServiceWorkerPlugin.query(mmid));
+    const response = await ServiceWorkerPlugin.fetchApi('/query', { search: { mmid } });
+    const success = response.ok && Boolean(await response.json());
     return { success, message: String(success) };
   } catch (message) {
     return { success: false, message };
@@ -128,7 +129,13 @@ const host: IpcRemote = {
 
 export const ConfigPlugin = pluginOf('config.sys.tessel', {
   /** The app has the language after a restart. */
-  setLang: asks<boolean, string>('/setLang', read.boolean, (lang) => ({ lang })),
+  setLang:
+    (plugin) =>
+    async (lang: string, reload = true): Promise<boolean> => {
+      const isTaken = await plugin.fetchApi('/setLang', { search: { lang } }).boolean();
+      if (isTaken && reload) ServiceWorkerPlugin.restart().catch((error: unknown) => console.warn(error));
+      return isTaken;
+    },
   /** This one is asked of the page's own address. */
   getLang: (plugin) => async () => plugin.fetchApi('/getLang', { base: location.href }).text(),
 });

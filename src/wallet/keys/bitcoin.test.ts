@@ -1,5 +1,5 @@
 import { Transaction } from '@scure/btc-signer';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { createBitcoinPsbt, getBitcoinAddressByPurpose, getBitcoinAddressType } from './bitcoin';
 import { MnemonicService } from './mnemonic-service';
 
@@ -39,6 +39,17 @@ describe('Bitcoin transfers', () => {
       expect(Number(fee) / signed.vsize).toBeCloseTo(7, 0);
     },
   );
+
+  it('takes no value on trust where it can ask for the proof', async () => {
+    const { transfer, output } = await sender(84);
+    const utxos = [{ ...output, txHex: '' }];
+    const read = vi.fn(async () => output.txHex);
+    await createBitcoinPsbt({ ...transfer, utxos, readTransaction: read });
+    expect(read).toHaveBeenCalledWith(output.txid);
+    read.mockResolvedValue('');
+    const unproved = createBitcoinPsbt({ ...transfer, utxos, readTransaction: read });
+    await expect(unproved).rejects.toThrow('is needed to prove its output');
+  });
 
   it('never signs away more than the transfer and its fee', async () => {
     const { transfer, output } = await sender(44);

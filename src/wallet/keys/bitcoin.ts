@@ -144,7 +144,9 @@ export async function createBitcoinPsbt(transfer: BitcoinTransfer): Promise<Sign
         if (made !== BigInt(value)) throw new Error(`${txid} made an output of ${made}, not of ${value}`);
         return { ...spending, txid, index: vout, nonWitnessUtxo: txHex };
       }
-      if (sender.type === 'pkh') throw new Error(`the transaction ${txid} is needed to prove its output`);
+      // A signature proves the value of its own output alone: whoever may ask for the others' proof needs it.
+      if (sender.type === 'pkh' || transfer.readTransaction)
+        throw new Error(`the transaction ${txid} is needed to prove its output`);
       const witnessUtxo = { script: sender.script, amount: BigInt(value) };
       return { ...spending, txid, index: vout, witnessUtxo };
     }),

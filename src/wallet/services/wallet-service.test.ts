@@ -105,6 +105,15 @@ describe('the identity wallet', () => {
     );
   });
 
+  it('is authorised for a chain that joined later with the address of another one', async () => {
+    await start([CHAIN_NAME.Binance]).wallet.createMainWallet(identity);
+    const { authorisations } = start();
+    await until(async () => {
+      const { authInfos = [] } = (await authorisations.getAuthorized('device')) ?? {};
+      expect(authInfos.map(({ chainId }) => chainId)).toContain('BSC');
+    });
+  });
+
   it('is not authorised in part when the signing code cannot be loaded', async () => {
     const before = start();
     await before.wallet.createMainWallet(identity);

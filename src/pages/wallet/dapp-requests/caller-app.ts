@@ -17,7 +17,7 @@ export interface CallerInfo {
 
 export function describeCaller({ id = '', manifest }: CallerApp = {}): CallerInfo {
   const said = String(manifest?.short_name || manifest?.name || '').trim();
-  const isImpostor = said.toLowerCase() === APP_NAME.toLowerCase();
+  const isImpostor = bareName(said) === bareName(APP_NAME);
   const icons = Array.isArray(manifest?.['icons']) ? manifest['icons'] : [];
   return {
     name:
@@ -28,6 +28,13 @@ export function describeCaller({ id = '', manifest }: CallerApp = {}): CallerInf
     logo: isImpostor ? undefined : pictureAddress((icons[0] as { src?: unknown } | undefined)?.src),
   };
 }
+
+/** Without what nobody sees, and in one form of the letters. */
+const bareName = (name: string): string =>
+  name
+    .normalize('NFKC')
+    .replace(/[\p{Default_Ignorable_Code_Point}\p{C}\s]/gu, '')
+    .toLowerCase();
 
 @Component({
   selector: 'w-caller-app',

@@ -7,12 +7,14 @@ import { DetailRowsComponent, type DetailRow } from '#pages/shared/detail-rows';
 import { showFailure } from '#pages/shared/failures';
 import { BrowserPlugin } from '#shell/device/app';
 import { PageBase } from '#shell/framework/bases';
+import { singleFlight } from '#shell/framework/pacing';
 import { sleep } from '#toolkit/deferred';
 import { SpinnerComponent } from '#ui-kit/components/spinner';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { addressHidden } from '#ui-kit/pipes/display-texts';
 import { DayFormatPipe } from '#ui-kit/pipes/pipes';
+import { PartnerApp } from './partner-app';
 
 /** The spinner is seen for at least so long, and a failure is not the first thing that a page shows. */
 const SHORTEST_LOADING_MS = 350;
@@ -65,6 +67,7 @@ export class HomeEntityDetailsPage extends PageBase {
   private readonly properties = inject(WalletDpService);
   private readonly chains = inject(ChainV2Service);
   private readonly days = inject(DayFormatPipe);
+  private readonly partner = inject(PartnerApp);
 
   @PageBase.OnInit()
   protected async pageInit(): Promise<void> {
@@ -113,7 +116,5 @@ export class HomeEntityDetailsPage extends PageBase {
     await BrowserPlugin.open({ url });
   }
 
-  protected async goToNebrivo(): Promise<void> {
-    await BrowserPlugin.open({ url: this.environment.NEBRIVO_URL });
-  }
+  protected readonly goToNebrivo = singleFlight(() => this.partner.goToNebrivo().catch(showFailure));
 }

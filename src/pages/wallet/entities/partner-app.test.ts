@@ -1,0 +1,39 @@
+import { expect, it, vi } from 'vitest';
+import { BrowserPlugin } from '#shell/device/app';
+import { AppEnvironment, Environment } from '#shell/framework/environment';
+import { TesselAppBridge } from '#shell/services/tessel-app-bridge';
+import { rootInjector } from '#wallet/testing/root-injector';
+import { PartnerApp } from './partner-app';
+
+const list = {
+  base_config: { base_url: 'https://apps.example', app_path: '/all' },
+  applist: { nebrivo: { tesselTarget2: 'two' } },
+};
+
+it.each([
+  ['elsewhere than on the platform, its site', undefined, list, 'site'],
+  ['the app', { has: true }, list, 'open alphanebrivo.example.tessel'],
+  [
+    'the installer of the fitting package',
+    { has: false },
+    list,
+    'install https://apps.example/all/nebrivo/two/metadata.json',
+  ],
+  ['the site when the list of apps cannot be read', { has: false }, 'no list', 'site'],
+])("opens the partner's application: %s", async (_, platform, reply, expected) => {
+  const done: string[] = [];
+  vi.spyOn(BrowserPlugin, 'open').mockImplementation(async () => void done.push('site'));
+  vi.stubGlobal('fetch', async () => Response.json(reply));
+  const bridge = platform && {
+    canOpenUrl: async () => ({ success: platform.has }),
+    openApp: async (id: string) => done.push(`open ${id}`),
+    appVersionUpdate: async (address: string) => done.push(`install ${address}`),
+    getTesselBrowserVersion: () => 2,
+  };
+  const app = rootInjector(
+    { provide: Environment, useValue: new AppEnvironment('test') },
+    { provide: TesselAppBridge, useValue: bridge },
+  ).get(PartnerApp);
+  await app.goToNebrivo();
+  expect(done).toEqual([expected]);
+});

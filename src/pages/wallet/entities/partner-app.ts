@@ -1,0 +1,46 @@
+import { inject, Injectable } from '@angular/core';
+import { BrowserPlugin } from '#shell/device/app';
+import { Environment } from '#shell/framework/environment';
+import { TesselAppBridge } from '#shell/services/tessel-app-bridge';
+
+/** Nebrivo's id on the Tessel platform, and its name in the platform's list. */
+const [APP_ID, APP_KEY] = ['nebrivo.example.tessel', 'nebrivo'];
+
+interface AppList {
+  readonly base_config: { readonly base_url: string; readonly app_path: string };
+  /** Where each package lies, by "tesselTarget" and the version of the platform's browser. */
+  readonly applist: Readonly<Record<string, Readonly<Record<string, string>>>>;
+}
+
+/** Nebrivo, the partner's application for digital property: an app of its own on the Tessel platform, elsewhere a site. */
+@Injectable({ providedIn: 'root' })
+export class PartnerApp {
+  private readonly environment = inject(Environment);
+  private readonly platform = inject(TesselAppBridge, { optional: true });
+
+  async goToNebrivo(): Promise<void> {
+    const { platform } = this;
+    if (!platform) return this.openSite();
+    const mmid = this.environment.production ? APP_ID : `alpha${APP_ID}`;
+    if ((await platform.canOpenUrl(mmid)).success) return platform.openApp(mmid);
+    let address: string;
+    try {
+      address = await this.findPackage(platform);
+    } catch {
+      return this.openSite();
+    }
+    await platform.appVersionUpdate(address);
+  }
+
+  private openSite(): Promise<void> {
+    return BrowserPlugin.open({ url: this.environment.NEBRIVO_URL });
+  }
+
+  private async findPackage(platform: TesselAppBridge): Promise<string> {
+    const reply = await fetch(`${this.environment.TESSEL_APPS_URL}?time=${Date.now()}`);
+    const { base_config, applist } = (await reply.json()) as AppList;
+    const folder = applist[APP_KEY]![`tesselTarget${platform.getTesselBrowserVersion()}`];
+    if (!folder) throw new Error('There is no package for this browser.');
+    return `${base_config.base_url}${base_config.app_path}/${APP_KEY}/${folder}/metadata.json`;
+  }
+}
