@@ -246,7 +246,7 @@ export class ChainNode {
         state.forgetStored();
         this.startAfresh();
       }
-      for (const { transaction } of transactions) this.pool.keep(transaction);
+      this.pool.putBack(transactions.map(({ transaction }) => transaction));
       await this.followRules();
     });
   }

@@ -8,7 +8,7 @@ import { expect, it } from 'vitest';
 import { Store } from '../store';
 import { startNode } from './chain-node';
 import { BusyChain } from './testing/busy-chain';
-import { firstBlockOf, FundedChain } from './testing/funded-chain';
+import { firstBlockOf, FundedChain, fundedChain } from './testing/funded-chain';
 
 const BLOCKS = 60;
 const KILLS = 3;
@@ -30,6 +30,26 @@ it.each(['general', 'homeChain', 'dunmore'] as const)(
     }
   },
 );
+
+it('keeps a payment out of the blocks that it takes back, and the one that lives on it', async () => {
+  const store = new Store();
+  const chain = await fundedChain('general', { store });
+  const pay = (from: 'alice' | 'bob', to: 'bob' | 'carol', coins: bigint) =>
+    chain.create(from, 'TRANSFER_ASSET', chain.coins(coins * 10n ** 8n), {
+      recipientId: chain.accounts[to].address,
+      applyBlockHeight: 3,
+    });
+  await chain.forge(await pay('alice', 'bob', 900_000n));
+  await chain.forge(await pay('bob', 'carol', 1_800_000n));
+  for (let block = 0; block < 2; block++) await chain.node.rollBack();
+  await chain.node.pool.saved();
+
+  const restarted = await startNode(await firstBlockOf('general'), 'general', store);
+  for (const node of [restarted, chain.node]) {
+    const waiting = [...node.pool.values()].map(({ recipientId }) => recipientId);
+    expect(waiting).toEqual([chain.accounts.bob.address, chain.accounts.carol.address]);
+  }
+});
 
 it('takes back no block that is final', async () => {
   const genesis = structuredClone(await firstBlockOf('homeChain'));

@@ -38,6 +38,16 @@ export class TransactionPool extends Map<string, Transaction> {
     }
   }
 
+  /** Takes back the transactions of a block. Those that wait may live on what these bring, so they come after them. */
+  putBack(transactions: readonly Transaction[]): void {
+    if (!transactions.length) return;
+    const others = [...this.values()];
+    for (const { signature } of others) super.delete(signature);
+    for (const transaction of transactions) this.keep(transaction);
+    for (const transaction of others) this.set(transaction.signature, transaction);
+    this.unsaved = [...this.keys()];
+  }
+
   /** Once this is done, a killed process has all again that were kept. Many are written as quickly as one. */
   saved(): Promise<void> {
     return this.saving;
@@ -50,7 +60,8 @@ export class TransactionPool extends Map<string, Transaction> {
   }
 
   private save(): void {
-    const insert = this.store.prepare('INSERT OR IGNORE INTO node_waiting VALUES (NULL, ?, ?, ?, ?, ?)');
+    // One that is there already gets a new place.
+    const insert = this.store.prepare('INSERT OR REPLACE INTO node_waiting VALUES (NULL, ?, ?, ?, ?, ?)');
     const signatures = this.unsaved;
     this.unsaved = [];
     this.store.atomically(() => {

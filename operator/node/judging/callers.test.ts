@@ -169,6 +169,7 @@ it.each([
     const from = async () => verifier.isCertificateOnChainHeight(transaction, height);
     expect(await outcome(since())).toContain(isSince);
     expect(await outcome(from())).toContain(isFrom);
+    expect(() => verifier.checkOnChainHeight('diploma', height)).not.toThrow();
   }
 });
 

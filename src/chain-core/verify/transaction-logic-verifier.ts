@@ -268,7 +268,8 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
   }
   checkOnChainHeight(certificateId: string, height: number): void {
     const { prop, target, issuedAt } = issueOf(certificateId);
-    ensure(issuedAt >= height, 'PROP_SHOULD_GTE_FIELD', { prop, target, field: height });
+    // An id without a height passes.
+    ensure(!(issuedAt < height), 'PROP_SHOULD_GTE_FIELD', { prop, target, field: height });
   }
 
   /** With that very height. */
