@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { Store } from '../store';
 import { blobStore } from './blob-store';
 
@@ -33,4 +33,25 @@ it('keeps a blob that comes in pieces, if its content has the hash', async () =>
   ]) {
     expect(Buffer.from(await reader.read(descriptor, start, end))).toEqual(content.subarray(start, end));
   }
+});
+
+it('keeps one of a blob that several peers send at once, and nothing for long that never ends', async () => {
+  const store = new Store();
+  const { blobSha256Writer: writer } = blobStore(store);
+  const content = randomBytes(10);
+  const hash = createHash('sha256').update(content).digest('hex');
+  const begin = async () => {
+    const pointer = await writer.requestStorage({ algorithm: 'SHA256', hash, downloadSize: 10 }, 10, 10, 'x');
+    await writer.saveChunk(pointer, 0, content);
+    return pointer;
+  };
+  const count = () => store.all('SELECT * FROM node_blob_chunk').length;
+  const pointers = [await begin(), await begin(), await begin()];
+  await writer.saveAsBlob(pointers[0]);
+  await writer.saveAsBlob(pointers[1]);
+  expect(count()).toBe(2);
+  vi.useFakeTimers({ now: Date.now() + 11 * 60_000 });
+  await begin();
+  vi.useRealTimers();
+  expect(count()).toBe(2);
 });

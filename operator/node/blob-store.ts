@@ -10,6 +10,9 @@ const SCHEMA = [
     WITHOUT ROWID`,
 ];
 
+/** What a peer has begun to send and does not go on with is dropped when the next blob comes. */
+const UNFINISHED_FOR = 10 * 60_000;
+
 interface BlobRow {
   readonly id: number;
   readonly size: number;
@@ -47,6 +50,16 @@ export function blobStore(store: Store): {
       store.run('DELETE FROM node_blob WHERE id = ?', id);
     });
 
+  /** Blobs that are on their way, and when they last grew. */
+  const unfinished = new Map<number, number>();
+  const dropUnfinished = () => {
+    for (const [id, time] of unfinished) {
+      if (Date.now() - time < UNFINISHED_FOR) continue;
+      unfinished.delete(id);
+      remove(id);
+    }
+  };
+
   return {
     blobSha256Reader: {
       has: (hash) => !!find(hash),
@@ -72,8 +85,11 @@ export function blobStore(store: Store): {
     },
     blobSha256Writer: {
       requestStorage({ hash }, size, chunkSize, contentType, strategy = 0) {
+        dropUnfinished();
         const sql = 'INSERT INTO node_blob VALUES (NULL, ?, ?, ?, ?, ?, 0) RETURNING id';
-        return store.get<{ id: number }>(sql, textOf(hash), size, chunkSize, contentType, strategy)!.id;
+        const { id } = store.get<{ id: number }>(sql, textOf(hash), size, chunkSize, contentType, strategy)!;
+        unfinished.set(id, Date.now());
+        return id;
       },
       saveChunk(pointer, index, bytes) {
         const { id, size, chunkSize } = byId(pointer);
@@ -81,9 +97,13 @@ export function blobStore(store: Store): {
         if (bytes.length !== expected)
           throw new RangeError(`Chunk ${index} has ${bytes.length} bytes, not ${expected}`);
         store.run('INSERT OR REPLACE INTO node_blob_chunk VALUES (?, ?, ?)', id, index, bytes);
+        if (unfinished.has(id)) unfinished.set(id, Date.now());
       },
       saveAsBlob(pointer) {
         const { id, hash, size, chunkSize } = byId(pointer);
+        unfinished.delete(id);
+        // Several peers may have sent it at once.
+        if (find(hash)) return remove(id);
         const sum = createHash('sha256');
         for (let place = 0; place * chunkSize < size; place++) sum.update(chunk(id, place));
         const found = sum.digest('hex');

@@ -65,7 +65,7 @@ export class ChainArchive {
   /** By the places that the records name themselves. */
   recordsAt(runs: readonly Run[]): TransactionInBlock[] {
     const found: TransactionInBlock[] = [];
-    for (const run of runs) {
+    for (const run of runs.slice(0, MOST_RECORDS)) {
       const [first] = this.node.blocks.records(run.height, 0, 1);
       if (!first) continue;
       const from = (run.tIndex ?? run.index) - placeOf(first).tIndex;

@@ -1,8 +1,9 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { afterEach, expect, it, vi } from 'vitest';
 import { ChannelCommand } from '#chain-core/model/peers/channel-command';
-import { ChainChannelMessage } from '#chain-core/network/messages';
-import type { ChainChannelEndpoint } from '#chain-core/node';
+import { ChainChannelMessage, channelMessages } from '#chain-core/network/messages';
+import { linkedEndpoints } from '#chain-core/network/testing/linked-endpoints';
+import { ChainChannel, type ChainChannelEndpoint } from '#chain-core/node';
 import { startNode } from '../chain-node';
 import { firstBlockOf, FundedChain } from '../testing/funded-chain';
 import { NodeNetwork } from './node-network';
@@ -83,4 +84,43 @@ it('exchanges transactions, blocks and a blob of 3 MiB, and is rid of a peer tha
   }
   expect(first.group.size).toBe(1);
   await vi.waitFor(() => expect(farewell.mock.calls[0][0]).toContain('No more of this'));
+});
+
+it('searches once for a peer that asks a hundred times at once', async () => {
+  const network = await startNetwork();
+  const search = vi.spyOn(network.node.blocks, 'search');
+  listener = await listenForPeers(0, (endpoint, address) => network.add(endpoint, address));
+  let peer!: ChainChannelEndpoint;
+  await connectToPeer(`ws://127.0.0.1:${listener.port}`, (endpoint) => (peer = endpoint));
+  const heard = vi.fn();
+  peer.onMessage((bytes) => {
+    if (ChainChannelMessage.decode(bytes).cmd === ChannelCommand.QUERY_TRANSACTION_RETURN) heard();
+  });
+  const { QueryTransactionArg } = channelMessages('homeChain');
+  const binary = new QueryTransactionArg({ query: { minHeight: 1 }, sort: {} }).getBytes();
+  const cmd = ChannelCommand.QUERY_TRANSACTION;
+  for (let req_id = 1; req_id <= 100; req_id++)
+    peer.postMessage(
+      new ChainChannelMessage({ version: 1, req_id, cmd, binary, messageVersion: 2 }).getBytes(),
+    );
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(100), 5000);
+  expect(search.mock.calls.length).toBeLessThan(5);
+});
+
+it('fetches no blob for a transaction that nobody could pay for', async () => {
+  const network = await startNetwork();
+  const chain = new FundedChain(network.node, ['alice']);
+  const [near, far] = linkedEndpoints();
+  network.add(near);
+  const peer = ChainChannel.create((await startNetwork()).node.core.moduleMap, far);
+  const open = vi.fn();
+  peer.on('onOpenBlob', open);
+  const transfer = await chain.create('alice', 'TRANSFER_ASSET', chain.coins(5n * coin), {
+    recipientId: chain.accounts.genesis.address,
+    remark: { picture: `blob+sha256+hex://${'ab'.repeat(32)}?size=5` },
+    fee: String(100n * coin),
+  });
+  const { newTrsStatus, refuseReason } = await peer.broadcastTransaction(transfer);
+  expect([newTrsStatus, refuseReason]).toEqual([2, expect.stringContaining('not enough')]);
+  expect(open).not.toHaveBeenCalled();
 });

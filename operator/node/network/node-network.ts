@@ -2,6 +2,7 @@ import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import { moduleExceptions } from '#chain-core/model/errors/refusals';
 import { ChannelCommand } from '#chain-core/model/peers/channel-command';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
+import { withCarried } from '#chain-core/network/asked-for';
 import { ChannelResponseStatus } from '#chain-core/network/messages';
 import { ChainChannel, ChainChannelGroup, type ChainChannelEndpoint } from '#chain-core/node';
 import type { Exception } from '#toolkit/exceptions';
@@ -162,6 +163,9 @@ export class NodeNetwork {
     if (node.pool.has(transaction.signature)) return taken;
     if (node.pool.size >= MOST_WAITING) return undefined;
     try {
+      // Whoever cannot pay for a transaction must not fill the disk with its blobs.
+      if (withCarried(transaction).some(({ blobMap }) => blobMap.size))
+        await node.ahead(() => node.core.transactionLogicVerifier.judge(transaction, node.height + 1));
       await channel.downloadBlobFromTrs(transaction);
       await this.send(transaction);
       return taken;

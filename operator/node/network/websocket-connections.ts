@@ -10,7 +10,13 @@ const LARGEST_MESSAGE = 64 * 1024 * 1024;
 /** What waits for a peer that asks, but does not read. */
 const MOST_UNSENT = 2 * LARGEST_MESSAGE;
 const MOST_PEERS = 100;
-const options = { maxPayload: LARGEST_MESSAGE, perMessageDeflate: false };
+const options = {
+  maxPayload: LARGEST_MESSAGE,
+  perMessageDeflate: false,
+  // One message is worked on before the next is heard: limits would come too late for all that arrive together.
+  allowSynchronousEvents: false,
+};
+const PATIENCE = 10_000;
 
 export type OnConnection = (endpoint: ChainChannelEndpoint, address: string) => void;
 
@@ -61,7 +67,7 @@ const welcome =
   };
 
 export async function connectToPeer(url: string, onConnection: OnConnection): Promise<void> {
-  const socket = new WebSocket(url, options);
+  const socket = new WebSocket(url, { ...options, handshakeTimeout: PATIENCE });
   // In the event itself: the peer's first message may come right after it.
   socket.once('open', () => onConnection(endpointOf(socket), url));
   await once(socket, 'open');

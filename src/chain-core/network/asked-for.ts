@@ -37,6 +37,14 @@ export const isAskedFor: { readonly [Name in CommandName]?: Comparison<Name> } =
   },
 };
 
+/** How many transactions an answer can hold. Nobody checks the signatures of more, which would take minutes. */
+export const mostTransactions: { readonly [Name in CommandName]?: (argument: ArgumentOf<Name>) => number } = {
+  QUERY_TRANSACTION: ({ query }) => query.limit || Infinity,
+  DOWNLOAD_TRANSACTION: ({ tIndexes }) => tIndexes.reduce((sum, { length }) => sum + length, 0),
+  GET_TRANSACTIONINBLOCK: ({ query: { tIndexRanges } }) =>
+    tIndexRanges.reduce((sum, place, at) => sum + (at % 2 ? place + 1 : -place), 0),
+};
+
 export interface Place {
   readonly height: number;
   readonly tIndex: number;
@@ -64,7 +72,8 @@ export function matchesQuery({ height, transaction }: TransactionInBlock, query:
   return isAtHeight(height, query) && withCarried(transaction).some((one) => matches(one, query));
 }
 
-function withCarried(transaction: Transaction): Transaction[] {
+/** The transaction, and all that take effect with it. */
+export function withCarried(transaction: Transaction): Transaction[] {
   return [transaction, ...transaction.carried.flatMap(withCarried)];
 }
 

@@ -3,6 +3,8 @@ import type { BlobSha256Reader, BlobSha256Writer } from '#chain-core/host/chain-
 import { sampleModules } from '#chain-core/blocks/testing/sample-chain';
 import { ChainChannel } from './chain-channel';
 import { linkedEndpoints } from './testing/linked-endpoints';
+import { samplePeers } from './testing/sample-peers';
+import { PromiseOut } from '#toolkit/deferred';
 
 const MIB = 1024 * 1024;
 const hash = 'ab'.repeat(32);
@@ -104,3 +106,28 @@ it('keeps what one peer has opened from all others, and closes it with the conne
   peers.asking.close('gone');
   await vi.waitFor(() => expect(peers.close).toHaveBeenCalledTimes(1));
 });
+
+it.each(['general', 'dunmore'] as const)(
+  'closes a blob whose reader left while it was opened: %s',
+  async (generation) => {
+    const opening = new PromiseOut<{ descriptor: number; contentType: string }>();
+    const close = vi.fn(() => true);
+    const blobSha256Reader: Partial<BlobSha256Reader> = {
+      has: () => true,
+      open: () => opening.promise,
+      state: () => ({ size: 5, contentType: 'x' }) as never,
+      close,
+    };
+    const peers = samplePeers(generation, {
+      host: { blobSha256Reader: blobSha256Reader as BlobSha256Reader },
+    });
+    peers[0].blobSupportAlgorithms = ['SHA256'];
+    const digest = generation === 'dunmore' ? new Uint8Array(32) : hash;
+    peers[0].openBlob({ algorithm: 'SHA256', hash: digest }).catch(() => undefined);
+    await vi.advanceTimersByTimeAsync(1);
+    peers[0].close('gone');
+    await vi.advanceTimersByTimeAsync(1);
+    opening.resolve({ descriptor: 7, contentType: 'x' });
+    await vi.waitFor(() => expect(close).toHaveBeenCalledTimes(1));
+  },
+);

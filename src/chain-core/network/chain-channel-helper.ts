@@ -47,6 +47,8 @@ const passingOn: readonly MessageName[] = [
 
 export type Box<Name extends MessageName> = (
   bytes: Uint8Array,
+  /** How many transactions were asked for. */
+  most?: number,
 ) => Name extends AtOnce ? ChannelMessage<Name> : Promise<ChannelMessage<Name>>;
 
 /** One for each message: `boxQueryBlockArg` reads a request for a block, and checks it. */
@@ -71,11 +73,11 @@ export class ChainChannelHelper extends AborterWithBoxes implements Checkers {
   ) {
     super(timeHelper);
     for (const name of Object.keys(this.messages) as MessageName[]) {
-      const box = (bytes: Uint8Array) => this.open(name, bytes);
+      const box = (bytes: Uint8Array, most?: number) => this.open(name, bytes, most);
       Object.assign(this, {
         [`box${name}`]: (atOnce as readonly MessageName[]).includes(name)
           ? box
-          : async (bytes: Uint8Array) => box(bytes),
+          : async (bytes: Uint8Array, most?: number) => box(bytes, most),
       });
     }
   }
@@ -86,11 +88,12 @@ export class ChainChannelHelper extends AborterWithBoxes implements Checkers {
     ensureField(isSize, label, downloadSize, { function: label });
   }
 
-  private open(name: MessageName, bytes: Uint8Array): unknown {
+  private open(name: MessageName, bytes: Uint8Array, most?: number): unknown {
     const message = this.decode(name, bytes);
-    const check = messageChecks[name] as ((message: object, checkers: Checkers) => unknown) | undefined;
+    const check = messageChecks[name] as
+      ((message: object, checkers: Checkers, most?: number) => unknown) | undefined;
     if (!check || (name.endsWith('Return') && !isSuccess(message))) return message;
-    const checked = check(message, this);
+    const checked = check(message, this, most);
     return isPromiseLike(checked) ? checked.then(() => message) : message;
   }
 

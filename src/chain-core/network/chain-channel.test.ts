@@ -101,6 +101,18 @@ describe('a request', () => {
   });
 });
 
+it('looks at no signature when more transactions come than were asked for', async () => {
+  const peers = samplePeers();
+  const transaction = await sign('SIGNATURE', { publicKey: 'ab'.repeat(32) }, { recipientId: undefined });
+  const transactions = Array.from({ length: 3 }, (_, tIndex) => ({ height: 5, tIndex, transaction }));
+  peers[1].on('onDownloadTransaction', () => ({ transactions }));
+  const verify = vi.spyOn(peers[0].transactionCore.transactionHelper, 'verifyTransactionSignature');
+  const download = (length: number) => peers[0].downloadTransactions([{ height: 5, tIndex: 0, length }]);
+  await expect(download(2)).rejects.toThrow('more transactions than were asked for');
+  expect(verify).not.toHaveBeenCalled();
+  expect((await download(3)).transactions).toHaveLength(3);
+});
+
 describe('a limit', () => {
   const limit = { lockTimespan: 1000, refuseTimespan: 300 };
 
@@ -154,6 +166,17 @@ describe('a limit', () => {
     expect(peers[0].getApiMaybeQueueTime(QUERY_BLOCK_RETURN)).toBe(0);
   });
 
+  it('holds nobody back once the connection has ended', async () => {
+    const peers = samplePeers();
+    peers[1].on('onGetResponseLimitConfig', () => ({ lockTimespan: 20_000, refuseTimespan: 0 }));
+    await peers[0].queryBlock({ height: 1 });
+    const failed = vi.fn();
+    for (const height of [2, 3]) void peers[0].queryBlock({ height }).catch(failed);
+    peers[0].close('enough');
+    await vi.advanceTimersByTimeAsync(1);
+    expect(failed).toHaveBeenCalledTimes(2);
+  });
+
   it('and a silent peer cost one time-out for all who wait', async () => {
     let isSilent = false;
     const peers = samplePeers('general', { carry: (deliver) => isSilent || queueMicrotask(deliver) });
@@ -186,9 +209,15 @@ describe('a peer that sends', () => {
     ],
     [
       'a request with nonsense in it',
-      envelope({ cmd: ChannelCommand.OPEN_BLOB, binary: new Uint8Array(1e6).fill(255) }),
+      envelope({ cmd: ChannelCommand.OPEN_BLOB, binary: new Uint8Array(1e5).fill(255) }),
       'OPEN_BLOB_RETURN',
       'Invalid params: ffff',
+    ],
+    [
+      'a request larger than any transaction',
+      envelope({ cmd: ChannelCommand.DOWNLOAD_TRANSACTION, binary: new Uint8Array(1e6) }),
+      'DOWNLOAD_TRANSACTION_RETURN',
+      'A request of 1000000 bytes is too large',
     ],
     [
       'a request for a blob that another has opened',

@@ -8,7 +8,7 @@ import type { TransactionInBlock } from '#chain-core/model/transactions/transact
 import { TransactionCore } from '#chain-core/transactions/transaction-core';
 import { sleep } from '#toolkit/deferred';
 import { Inject, Injectable, ModuleStroge, Resolve, type Class } from '#toolkit/module-store';
-import { isAskedFor } from './asked-for';
+import { isAskedFor, mostTransactions } from './asked-for';
 import { downloadBlob, type BlobSource } from './blob-download';
 import type { BlockQuery } from './chain-channel-base';
 import { ChainChannelHelper } from './chain-channel-helper';
@@ -132,7 +132,9 @@ export class ChainChannel extends ChannelServer implements Capabilities, BlobSou
     const row = commandRow(ChannelCommand[name])!;
     if (row.can && !this[row.can]) return this.refuse(name);
     const message = this.message(row.argument, argument);
-    const answer = await this._request(ChannelCommand[name], message, this.decoder(name), options);
+    const most = (mostTransactions[name] as ((argument: object) => number) | undefined)?.(message);
+    const decode = this.decoder(name, most);
+    const answer = await this._request(ChannelCommand[name], message, decode, options);
     const isFitting = isAskedFor[name] as ((argument: object, answer: object) => boolean) | undefined;
     ensure(!isSuccess(answer) || !isFitting || isFitting(message, answer), 'NOT_MATCH', {
       to_compare_prop: `${name} answer`,
@@ -151,8 +153,9 @@ export class ChainChannel extends ChannelServer implements Capabilities, BlobSou
     return this.message(answer, { status: ChannelResponseStatus.error, error }) as AnswerOf<Name>;
   }
 
-  private decoder<Name extends CommandName>(name: Name): Decoder<AnswerOf<Name>> {
-    return this.chainChannelHelper[`box${commands[name].answer}`] as Decoder<never>;
+  private decoder<Name extends CommandName>(name: Name, most?: number): Decoder<AnswerOf<Name>> {
+    const box = this.chainChannelHelper[`box${commands[name].answer}`];
+    return (bytes) => box(bytes, most) as AnswerOf<Name> | Promise<AnswerOf<Name>>;
   }
 
   // News

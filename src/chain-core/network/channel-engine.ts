@@ -12,7 +12,7 @@ import { KnownPeer } from './known-peer';
 import { PostQueue } from './post-queue';
 import { RequestLimits, RequestLimitStrategy, type ResponseLimitConfig } from './request-limits';
 
-const { log, TimeOutException } = moduleExceptions('CHANNEL');
+const { log, ArgumentIllegalException, TimeOutException } = moduleExceptions('CHANNEL');
 
 /** The host's connection to one peer. It delivers whole messages, in their order. */
 export interface ChainChannelEndpoint {
@@ -35,6 +35,8 @@ const MESSAGE_VERSION = 2;
 const LAST_ID = 0xffff_ffff;
 /** How many requests of one peer are worked on at once. More are refused. */
 const MOST_REQUESTS = 256;
+/** What a request may hold besides the largest transaction. */
+const ROOM = 64 * 1024;
 
 interface PendingRequest extends PromiseOut<Uint8Array> {
   readonly cmd: ChannelCommand;
@@ -102,7 +104,8 @@ export abstract class ChannelEngine extends KnownPeer {
   ): Promise<Answer> {
     const [req_id, request] = this.expectAnswer(cmd);
     try {
-      await this.postChainChannelMessage(req_id, cmd, binary);
+      // A request that waits for its turn ends with the connection, not when its turn would have come.
+      await Promise.race([this.postChainChannelMessage(req_id, cmd, binary), request.promise]);
     } catch (error) {
       request.reject(error);
     }
@@ -253,6 +256,9 @@ export abstract class ChannelEngine extends KnownPeer {
       let answer: MessageModel | Uint8Array | undefined;
       try {
         if (!isRequest(cmd)) throw refusal('INVALID_MESSAGE_CMD', { cmd });
+        // Reading millions of conditions or places would keep the node from everybody else.
+        if (binary.length > this.config.maxTransactionSize + ROOM)
+          throw new ArgumentIllegalException(`A request of ${binary.length} bytes is too large`);
         answer = await this.serve(cmd, binary, strategy === RequestLimitStrategy.Serve);
       } catch (error) {
         const status = ChannelResponseStatus.error;

@@ -86,6 +86,7 @@ export abstract class ChannelServer extends ChannelEngine {
             open: (blob) => blobHelper.open(this, blob),
             read: (range) => blobHelper.read(this, range),
             close: (blob) => blobHelper.close(this, blob),
+            forget: () => blobHelper.destroyTarget(this),
           }
         : blobHelper;
     return {
@@ -95,6 +96,7 @@ export abstract class ChannelServer extends ChannelEngine {
         this.has('onCloseBlob')
           ? this.emit('onCloseBlob', blob as ArgumentOf<'CLOSE_BLOB'>)
           : store.close(blob),
+      forget: () => store.forget?.(),
     };
   }
 }

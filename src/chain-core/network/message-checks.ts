@@ -22,6 +22,7 @@ export interface Checkers {
 type Check<Name extends MessageName> = (
   message: ChannelMessage<Name>,
   checkers: Checkers,
+  most?: number,
 ) => void | Promise<void>;
 
 export const MAX_SIGNATURE_LENGTH = 128;
@@ -88,7 +89,8 @@ export const messageChecks: { readonly [Name in MessageName]?: Check<Name> } = {
   },
 
   QueryTindexReturn({ tIndexes }, { baseHelper }) {
-    for (const place of tIndexes) ensureField(baseHelper.isNaturalNumber(place), 'tIndexes', place);
+    const detail = { function: 'boxQueryTindexesReturn' };
+    for (const place of tIndexes) ensureField(baseHelper.isNaturalNumber(place), 'tIndexes', place, detail);
   },
   GetTransactionInBlockArg({ query: { tIndexRanges } }, { baseHelper }) {
     const detail = { function: 'boxGetTransactionInBlockArg.query.tIndexRanges' };
@@ -127,7 +129,9 @@ function carriedTransactions<List extends 'transactions' | 'transactionInBlocks'
   return async (
     answer: Readonly<Record<List, readonly { readonly transaction: Transaction }[]>>,
     checkers: Checkers,
+    most = Infinity,
   ): Promise<void> => {
+    if (answer[list].length > most) fail('The answer holds more transactions than were asked for');
     for (const { transaction } of answer[list]) await checkTransaction(transaction, taskLabel, checkers);
   };
 }

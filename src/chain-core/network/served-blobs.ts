@@ -10,12 +10,15 @@ export interface BlobServer {
   open(blob: ArgumentOf<'OPEN_BLOB'>): unknown;
   read(range: ArgumentOf<'READ_BLOB'>): unknown;
   close(blob: { readonly descriptor: number }): unknown;
+  /** Forgets the peer, which has gone. */
+  forget?(): unknown;
 }
 
 /** The blobs that one peer has opened here: only it can read or close them, and they end with its connection. */
 export class ServedBlobs {
   /** By descriptor, how often it was given out. */
   private readonly opened = new Map<number, number>();
+  private isOver = false;
 
   constructor(private readonly server: BlobServer) {}
 
@@ -24,6 +27,8 @@ export class ServedBlobs {
     const result = (await this.server.open(blob)) as { readonly descriptor?: number } | undefined;
     const descriptor = result?.descriptor;
     if (descriptor) this.opened.set(descriptor, (this.opened.get(descriptor) ?? 0) + 1);
+    // The peer may have left while the host was opening it.
+    if (this.isOver) await this.closeAll();
     return result;
   }
 
@@ -41,9 +46,11 @@ export class ServedBlobs {
     return this.server.close({ descriptor });
   }
 
+  /** One that the host has closed already, since its time was over, keeps none of the others open. */
   async closeAll(): Promise<void> {
-    for (const descriptor of [...this.opened.keys()]) {
-      while (this.opened.has(descriptor)) await this.close({ descriptor });
-    }
+    this.isOver = true;
+    const open = [...this.opened].flatMap(([descriptor, count]) => Array<number>(count).fill(descriptor));
+    await Promise.allSettled(open.map((descriptor) => this.close({ descriptor })));
+    await this.server.forget?.();
   }
 }
