@@ -76,7 +76,7 @@ export class OrderHistoryComponent extends ComponentBase {
   protected async gotoDetails(order: PaymentOrderRecord): Promise<void> {
     try {
       const detail = await this.kind().getDetail({ orderId: order.orderId });
-      const query = orderDetailQuery(this.kind().title, { ...order, ...detail }, this.chains);
+      const query = orderDetailQuery(this.kind().title, order, detail, this.chains);
       await this.nav.routeTo('/mint/transaction-detail', query);
     } catch (error) {
       showFailure(error);

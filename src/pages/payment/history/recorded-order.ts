@@ -1,5 +1,5 @@
 import type { ChainService } from '#chains/chain-service';
-import { CHAIN_NAME, NODE_CHAIN_NAME_TRANSFER } from '#chains/vocabulary/chain-names';
+import { CHAIN_NAME, isEvmChain, NODE_CHAIN_NAME_TRANSFER } from '#chains/vocabulary/chain-names';
 import {
   RechargeRecordState,
   WithdrawOrderStateID,
@@ -20,13 +20,18 @@ import {
   type TransactionDetailQuery,
 } from '../details/order-detail-rows';
 
-/** An order from the operator's books, for the detail page. */
+/** An order from the operator's books, for the detail page: as the list has it, with what its details add. */
 export function orderDetailQuery(
   kind: OrderDetailKind,
-  order: PaymentOrderRecord,
+  listed: PaymentOrderRecord,
+  detail: Partial<PaymentOrderRecord>,
   chains: Pick<ChainService, 'getChainInfo'>,
 ): TransactionDetailQuery {
-  const { fromTxInfo, toTxInfo, toTxInfoArray, toTxInfos } = order;
+  const order = { ...listed, ...detail };
+  const { toTxInfoArray, toTxInfos } = order;
+  // The details may name no more of a payment than its address, its id and its fee.
+  const fromTxInfo = listed.fromTxInfo && { ...listed.fromTxInfo, ...detail.fromTxInfo };
+  const toTxInfo = listed.toTxInfo && { ...listed.toTxInfo, ...detail.toTxInfo };
   const received = toTxInfoArray ?? (toTxInfo ? [toTxInfo] : []);
   const first = fromTxInfo ?? toTxInfo;
   const rows = orderDetailRows(kind, {
@@ -72,7 +77,8 @@ function feeOf(leg: OrderTxInfo, chains: Pick<ChainService, 'getChainInfo'>): De
     const text = parts.filter(Boolean).join(', ');
     return text ? [{ value: text }] : undefined;
   }
-  const units = fee ?? String(toBigInt(gasUsed ?? 0) * toBigInt(gasPrice ?? 0));
+  const gasCost = String(toBigInt(gasUsed ?? 0) * toBigInt(gasPrice ?? 0));
+  const units = isEvmChain(chainOf(leg)) ? gasCost : (fee ?? '0');
   return toBigInt(units) > 0n ? [amountText(units, decimals), { value: symbol }] : undefined;
 }
 

@@ -95,7 +95,7 @@ export class WithdrawHistoryPage extends PageBase {
   protected async gotoDetails(record: PaymentOrderRecord): Promise<void> {
     try {
       const detail = await this.operator.getWithdrawDetail({ orderId: record.orderId });
-      const query = orderDetailQuery('Withdraw Detail', { ...record, ...detail }, this.chains);
+      const query = orderDetailQuery('Withdraw Detail', record, detail, this.chains);
       await this.nav.routeTo('/mint/transaction-detail', query);
     } catch (error) {
       showFailure(error);

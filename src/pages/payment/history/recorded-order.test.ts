@@ -1,0 +1,32 @@
+import '@angular/localize/init';
+import { expect, it } from 'vitest';
+import type { ChainService } from '#chains/chain-service';
+import {
+  RechargeRecordState,
+  SwapOrderStateID,
+  type PaymentOrderRecord,
+} from '#chains/vocabulary/payment-types';
+import { orderDetailQuery } from './recorded-order';
+
+it('shows an order whose details name nothing but what the list lacks', () => {
+  const leg = { address: '', decimals: 8, amount: '100000000' };
+  const listed = {
+    orderId: '1',
+    state: RechargeRecordState.POSTED,
+    orderState: SwapOrderStateID.SUCCESS,
+    createdTime: 1,
+    fromTxInfo: { ...leg, chainName: 'BSC', asset: 'BNB' },
+    toTxInfo: { ...leg, chainName: 'RAVELIN', asset: 'RVLN' },
+  } as PaymentOrderRecord;
+  const detail = {
+    swapRatio: '2',
+    fromTxInfo: { address: 'payer', txHash: 'paid', feeInfo: { fee: '0', gasUsed: '21000', gasPrice: '5' } },
+    toTxInfo: { address: 'receiver', txHash: 'received' },
+  } as unknown as PaymentOrderRecord;
+  const chains = { getChainInfo: () => ({ symbol: 'BNB', decimals: 18 }) } as unknown as ChainService;
+  const { listData, chainName } = orderDetailQuery('Swap Detail', listed, detail, chains);
+  expect(chainName).toBe('Binance');
+  for (const text of ['BNB(Binance)', '105000', '1 BNB = 2 RVLN', 'payer', 'receiver', 'paid', 'received']) {
+    expect(listData).toContain(`"${text}"`);
+  }
+});
