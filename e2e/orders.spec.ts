@@ -71,6 +71,14 @@ test('mints from three chains into three others, and redeems; each order comes t
   await page.getByRole('button', { name: 'History' }).click();
   await pullUntil(page, (limit) => expect(orders(page)).toContainText('Posted', limit));
   await expect(orders(page)).toContainText('48 USDT (Tron)');
+  await page.goBack();
+
+  // The wallet's own button leads from the redemption to a mint form that is up to date.
+  await page.locator('w-tabs > nav').getByRole('tab').first().click();
+  const refresh = page.waitForRequest(/recharge\/currentrule/);
+  await page.locator('w-home-page').getByRole('button', { name: 'Mint' }).click();
+  await refresh;
+  await expect(page.getByRole('tab', { name: 'Mint' }).first()).toHaveAttribute('aria-selected', 'true');
 });
 
 test('whatever goes wrong, the words are clear, and nothing is lost or paid twice', async ({

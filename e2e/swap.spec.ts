@@ -122,7 +122,8 @@ test('a closed stage, a used-up quota, a fallen price and a pool without the ass
   await expect(sheet(page)).toHaveCount(0);
   await page.goBack();
 
-  const missing = { 'swapSupport.RAVELIN.ZUSK.enable': false };
+  // Nor is RVLN to be had for itself, though the operator does not say so.
+  const missing = { 'swapSupport.RAVELIN.ZUSK.enable': false, 'swapSupport.RAVELIN.RVLN.unableToAsset': [] };
   await setTroubles(page, { paths: '/payment/swap/normalAssetTypeList', result: missing });
   await market(page).getByRole('button', { name: 'Internal Swap' }).click();
   await pick(page, walletChoice(swap, 0), 'Ravelin');
