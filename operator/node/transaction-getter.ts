@@ -27,13 +27,19 @@ export function transactionGetter(
     const transaction = found && (await findIn(found.record.transaction, signature));
     return transaction && { height: found.height, transaction };
   };
-  const findIn = async (transaction: Transaction, signature: string): Promise<Transaction | undefined> => {
-    if (transaction.signature === signature) return transaction;
-    const { carried } = transaction;
+  const findIn = async (
+    transaction: Transaction,
+    signature: string,
+    isSigned = true,
+  ): Promise<Transaction | undefined> => {
+    if (isSigned && transaction.signature === signature) return transaction;
+    const { carried, asset } = transaction;
     // Some chains keep only the name of what a promise or a macro releases, and no copy.
     const inner = carried.length ? carried : [await releasedBy(transaction)];
+    // What a macro yields has the signature of its template, and says something else.
+    const isFilledIn = 'call' in asset;
     for (const one of inner) {
-      const found = one && (await findIn(one, signature));
+      const found = one && (await findIn(one, signature, !isFilledIn));
       if (found) return found;
     }
     return undefined;

@@ -1,4 +1,6 @@
 import { expect, it } from 'vitest';
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { MacroInputType } from '#chain-core/model/transactions/composite-models';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import { generateTransaction } from '#chain-core/node';
@@ -245,3 +247,33 @@ it.each(['general', 'homeChain'] as const)(
     ]);
   },
 );
+
+it('does not take what a macro made of a gift for the gift', async () => {
+  const story = await Story.begin('general');
+  const { create, chain } = story;
+  const { node } = chain;
+  const record = {
+    ...chain.coins(30n),
+    cipherPublicKeys: [],
+    totalGrabableTimes: 3,
+    giftDistributionRule: 0,
+  };
+  const gift = await create({ key: 'GIFT_ASSET', by: 'alice', record });
+  const inputs = [
+    { name: 'who', keyPath: 'senderId', type: MacroInputType.ADDRESS },
+    { name: 'key', keyPath: 'senderPublicKey', type: MacroInputType.TEXT },
+  ];
+  const macro = await create({ key: 'MACRO', by: 'dave', record: { inputs, template: gift } });
+  await chain.forge(macro);
+  const { address, keypair } = chain.accounts.dave;
+  const values = { who: address, key: bytesToHex(keypair.publicKey) };
+  const call = await create({
+    key: 'MACRO_CALL',
+    by: 'dave',
+    record: { macroId: macro.signature, inputs: values },
+  });
+  await chain.forge(await create({ key: 'MULTIPLE', by: 'dave', record: { transactions: [call, gift] } }));
+  const range = { start: 1, end: 1000 };
+  const found = await node.host.transactionGetterHelper.getTransactionBySignature(gift.signature, range);
+  expect(found?.senderId).toBe(story.address('alice'));
+});
