@@ -89,10 +89,12 @@ export class InviterFieldComponent {
 
   protected readonly bind = singleFlight(async (): Promise<void> => {
     const code = this.bindInviteCode.value.trim();
+    // It is said for good: another wallet that is picked meanwhile has not said it.
+    const own = this.ownCode();
     try {
       await this.payments.getInviteCheck(code);
-      await this.binding.addSuperiorCode(this.ownCode(), code);
-      this.superiorInviteCode.set(code);
+      await this.binding.addSuperiorCode(own, code);
+      if (own === this.ownCode()) this.superiorInviteCode.set(code);
     } catch (error) {
       this.console.warn(error);
       this.bindInviteCode.setErrors({ refused: inviteFailureText(error) });
