@@ -196,7 +196,15 @@ test('another app asks for addresses and signatures, and the ledgers take what w
   await signaturePage(page).locator('footer button').first().click();
   expect(await refused).toBeNull();
 
-  expect([...(await host.connected()).answerCounts.values()]).toEqual(Array(3 + kinds.length).fill(1));
+  // Nor can it burn the user's money as a fee.
+  const greedy = [{ type: 1, ...onChain, balance: '1', fee: '900000000' }];
+  const unpaid = host.ask('/wallet/authorize/signature', { signaturedata: JSON.stringify(greedy) });
+  await expect(signaturePage(page).getByRole('alert')).toContainText('You would lose 9 OVT');
+  await expect(signaturePage(page).locator('footer button').last()).toBeDisabled();
+  await signaturePage(page).locator('footer button').first().click();
+  expect(await unpaid).toBeNull();
+
+  expect([...(await host.connected()).answerCounts.values()]).toEqual(Array(4 + kinds.length).fill(1));
   host.stop();
 });
 

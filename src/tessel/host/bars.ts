@@ -48,6 +48,11 @@ function barPlugin(bar: 'topBar' | 'bottomBar') {
     getStyle: async () => (await getState()).style,
     setOverlay: (value: boolean) => setState({ overlay: value }),
     getOverlay: async () => (await getState()).overlay,
+    // Pages may ask for these, too, though no bar can be hidden.
+    setVisible: (visible: boolean) => setState({ visible }),
+    getVisible: async () => (await getState()).visible,
+    show: async (): Promise<void> => undefined,
+    hide: async (): Promise<void> => undefined,
   };
 }
 

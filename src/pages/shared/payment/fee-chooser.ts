@@ -55,18 +55,15 @@ export class FeeChooserComponent extends ComponentBase {
   protected async confirmChangeLarkspireChainFee(fee: InternalFee, isConfirmed: unknown): Promise<void> {
     const { typedFee } = this;
     if (isConfirmed !== true) return;
-    if (typedFee <= fee.suggestion * FAR_ABOVE || (await this.confirmHighFee(typedFee, fee.suggestion))) {
+    if (typedFee <= fee.suggestion * FAR_ABOVE || (await this.confirmHighFee(fee.warningOf(typedFee)))) {
       fee.larkspireUseFee.set(typedFee);
     }
   }
 
-  private confirmHighFee(typed: bigint, suggestion: bigint): Promise<boolean> {
-    const [high, usual] = [typed, suggestion].map(
-      (units) => `${trimZeros(fromBaseUnits(units, this.decimals()))} ${this.symbol()}`,
-    );
+  private confirmHighFee(bodyMessage: string): Promise<boolean> {
     return this.confirm({
       headerTitle: $localize`:@@payment.highFeeTitle:A very high fee`,
-      bodyMessage: $localize`:@@payment.highFee:You would lose ${high}:fee: as the network fee. ${usual}:usual: would do.`,
+      bodyMessage,
       confirmText: $localize`:@@payment.payHighFee:Pay it`,
       footerTheme: 'warn',
     });

@@ -154,6 +154,13 @@ export class InternalFee implements Fee {
     return BigInt(least) > this.suggestion * 100n;
   }
 
+  /** For whoever is about to pay far too much. */
+  warningOf(units: bigint): string {
+    const { symbol } = this.service.config;
+    const [high, usual] = [units, this.suggestion].map((some) => `${this.textOf(some)} ${symbol}`);
+    return $localize`:@@payment.highFee:You would lose ${high}:fee: as the network fee. ${usual}:usual: would do.`;
+  }
+
   /** The chain asks for more than it said. The next try pays it. */
   raise(least: string): Error {
     this.larkspireDefaultFee.set(BigInt(least));

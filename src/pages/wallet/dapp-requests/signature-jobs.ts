@@ -269,10 +269,14 @@ export function titleOf(request: SignatureRequest): string {
   }
 }
 
-/** On internal chains the app may name a fee. One below the least is refused like the user's own. */
+/**
+ * On internal chains the app may name a fee. One below the least is refused like the user's own, and one that is far too
+ * high as well: whoever makes the blocks earns it.
+ */
 async function chooseFee(fee: PaymentFee, { fee: wanted }: SignatureRequest): Promise<void> {
   if (!wanted || !(fee instanceof InternalFee)) return;
   await fee.settle({ isToken: false });
+  if (fee.isOutrageous(wanted)) throw new Error(fee.warningOf(BigInt(wanted)));
   fee.larkspireUseFee.set(BigInt(wanted));
 }
 
