@@ -1,6 +1,5 @@
 import { inject } from '@angular/core';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
-import type { ChainAddressInfo } from '#wallet/stores/wallet-records';
 import type { ChainEntry } from './chain-registry';
 import { newAddressInfo, newChainWallet } from './new-wallet-records';
 import { WalletCompletion } from './wallet-completion';
@@ -9,29 +8,26 @@ import { WalletCompletion } from './wallet-completion';
 export class IdentityCompletion extends WalletCompletion {
   protected readonly wallets = inject(WalletDataStorageService);
 
-  protected async addMissingChains(): Promise<readonly ChainAddressInfo[] | undefined> {
+  protected async addMissingChains(): Promise<boolean> {
     const [walleter, mainWallets] = await Promise.all([
       this.wallets.getWalleterInfo(),
       this.wallets.getAllChainMainWallet(),
     ]);
-    if (!walleter || !mainWallets.length) return undefined;
-    const added: ChainAddressInfo[] = [];
+    if (!walleter || !mainWallets.length) return false;
     for (const entry of this.chains.chainConfig_Map.values()) {
       if (mainWallets.some(({ chain }) => chain === entry.chain)) continue;
-      await this.step(`${entry.chain}'s wallet`, async () => {
-        added.push(await this.addWallet(entry, walleter.mnemonic));
-      });
+      await this.step(`${entry.chain}'s wallet`, () => this.addWallet(entry, walleter.mnemonic));
     }
-    return added;
+    return true;
   }
 
-  private async addWallet(entry: ChainEntry, mnemonic: string): Promise<ChainAddressInfo> {
+  private async addWallet(entry: ChainEntry, mnemonic: string): Promise<void> {
     const { chain, coinId } = entry;
     const account = await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, mnemonic);
     const info = newAddressInfo(entry, account, mnemonic);
-    // The wallet comes last: whoever finds it finds its address, too.
+    // The wallet comes last: whoever finds it finds the rest, and what was cut short is done at the next start.
     await this.wallets.saveChainAddressInfo(info.addressKey, info);
+    await this.addAuthorisation(info);
     await this.wallets.saveChainWallet(chain, newChainWallet(entry, info.address));
-    return info;
   }
 }

@@ -15,16 +15,15 @@ export class MainWalletCompletion extends WalletCompletion {
   protected readonly wallets = inject(WalletDataStorageV2Service);
   private readonly mnemonics = inject(MnemonicService);
 
-  protected async addMissingChains(): Promise<readonly [] | undefined> {
+  protected async addMissingChains(): Promise<boolean> {
     await this.wallets.afterInit();
     const mainWallets = await this.wallets.getAllMainWalletInfo();
-    if (mainWallets.length === 0) return undefined;
+    if (mainWallets.length === 0) return false;
     for (const { mainWalletId, importType } of mainWallets) {
       if (importType !== 'mnemonic') continue;
       await this.step(`the main wallet ${mainWalletId}`, () => this.completeWallet(mainWalletId));
     }
-    // The wallet's own registry signs the authorisations of a device that has some already.
-    return [];
+    return true;
   }
 
   private async completeWallet(mainWalletId: string): Promise<void> {

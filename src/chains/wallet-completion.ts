@@ -32,15 +32,11 @@ export abstract class WalletCompletion {
     await this.running;
   }
 
-  /**
-   * Gives every wallet an address on each chain that it lacks. Answers those that the device must be authorised for, or
-   * nothing when there is no wallet at all.
-   */
-  protected abstract addMissingChains(): Promise<readonly StoredAddress[] | undefined>;
+  /** Gives every wallet an address on each chain that it lacks. Answers whether there is a wallet at all. */
+  protected abstract addMissingChains(): Promise<boolean>;
 
   private async complete(): Promise<void> {
-    const added = await this.addMissingChains();
-    if (!added) return;
+    if (!(await this.addMissingChains())) return;
     for (const info of await this.wallets.getAllChainAddressInfoList()) {
       if (info.privateKey || !info.mnemonic) continue;
       await this.step(`the key of ${info.addressKey}`, async () => {
@@ -48,7 +44,7 @@ export abstract class WalletCompletion {
         await this.wallets.updateChainAddressInfo(info.addressKey, { privateKey });
       });
     }
-    await this.step('generateAuthorizedInfo', () => this.generateAuthorizedInfo(added));
+    await this.step('generateAuthorizedInfo', () => this.generateAuthorizedInfo());
   }
 
   /** One failure hinders nothing else. */
@@ -73,25 +69,33 @@ export abstract class WalletCompletion {
     return account.privkey;
   }
 
-  /**
-   * Signs the device's first authorisations, of all addresses. To those that it has, it adds what is missing of the
-   * addresses that were just added: the operator refuses any other.
-   */
-  readonly generateAuthorizedInfo = singleFlight(async (added: readonly StoredAddress[] = []) => {
+  /** Signs the authorisations of all addresses, when the device has none. */
+  readonly generateAuthorizedInfo = singleFlight(async () => {
     const deviceId = await DevicePlugin.uuid();
-    const known = await this.authorisations.getAuthorized(deviceId);
-    if (!known) await this.authorisations.deleteAllAuthorized();
-    // Ethereum's family shares addresses, but no authorisations.
-    const isKnown = ({ chainId, address }: ChainAuthInfo) =>
-      known?.authInfos.some((info) => info.chainId === chainId && info.address === address);
+    if (await this.authorisations.getAuthorized(deviceId)) return;
+    await this.authorisations.deleteAllAuthorized();
     const authInfos: ChainAuthInfo[] = [];
-    for (const info of known ? added : await this.wallets.getAllChainAddressInfoList()) {
+    for (const info of await this.wallets.getAllChainAddressInfoList()) {
       const authorised = await this.authorise(info, deviceId);
-      if (authorised && !isKnown(authorised)) authInfos.push(authorised);
+      if (authorised) authInfos.push(authorised);
     }
     if (authInfos.length === 0) return;
     await this.authorisations.appendAuthorized(deviceId, { authInfos, deviceId, dirty: true });
   });
+
+  /** For an address that joins others: the operator refuses one that the device was not authorised for. */
+  protected async addAuthorisation(info: StoredAddress): Promise<void> {
+    const deviceId = await DevicePlugin.uuid();
+    const known = await this.authorisations.getAuthorized(deviceId);
+    const added = known && (await this.authorise(info, deviceId));
+    if (!added) return;
+    // Internal chains share an address and its authorisation, Ethereum's family only the address.
+    const isKnown = known.authInfos.some(
+      ({ chainId, address }) => chainId === added.chainId && address === added.address,
+    );
+    if (isKnown) return;
+    await this.authorisations.appendAuthorized(deviceId, { authInfos: [added], deviceId, dirty: true });
+  }
 
   /** Nothing for an address that cannot be used any more: it must not cost the others theirs. */
   private async authorise(info: StoredAddress, deviceId: string): Promise<ChainAuthInfo | undefined> {

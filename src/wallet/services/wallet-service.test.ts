@@ -4,7 +4,7 @@ import { IDBFactory } from 'fake-indexeddb';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { CHAIN_SERVICE_EXPANSION_TOOLS, ChainService } from '#chains/chain-service';
 import { CodeUnavailableError } from '#chains/load-once';
-import { EthereumChainService } from '#chains/outside/evm-chain-service';
+import { BinanceChainService, EthereumChainService } from '#chains/outside/evm-chain-service';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { DevicePlugin } from '#shell/device/app';
 import { AppEnvironment, Environment } from '#shell/framework/environment';
@@ -107,6 +107,12 @@ describe('the identity wallet', () => {
 
   it('is authorised for a chain that joined later with the address of another one', async () => {
     await start([CHAIN_NAME.Binance]).wallet.createMainWallet(identity);
+    // The app is closed, or the code cannot be loaded, before the new address is authorised.
+    const cut = vi.spyOn(BinanceChainService.prototype, 'getChainAuthInfo');
+    cut.mockRejectedValue(new CodeUnavailableError('offline'));
+    start();
+    await until(() => expect(cut).toHaveBeenCalled());
+    cut.mockRestore();
     const { authorisations } = start();
     await until(async () => {
       const { authInfos = [] } = (await authorisations.getAuthorized('device')) ?? {};
