@@ -41,11 +41,17 @@ async function measure(row: BenchRow): Promise<{ ours: number; bare: number }> {
   return { ours: Math.min(...times.ours), bare: Math.min(...times.bare) };
 }
 
+interface BenchFile {
+  readonly rows: readonly BenchRow[];
+  /** Ends what the rows have started. */
+  readonly close?: () => Promise<void>;
+}
+
 const wanted = process.argv[2] ?? '';
 let slow = 0;
 for (const file of (await readdir('tools/bench')).filter((name) => name !== 'bench-row.ts').sort()) {
   if (!file.includes(wanted)) continue;
-  const { rows } = (await import(`./bench/${file}`)) as { rows: readonly BenchRow[] };
+  const { rows, close } = (await import(`./bench/${file}`)) as BenchFile;
   console.log(`\n${file.replace(/\.ts$/, '')}`);
   for (const row of rows) {
     const { ours, bare } = await measure(row);
@@ -58,5 +64,6 @@ for (const file of (await readdir('tools/bench')).filter((name) => name !== 'ben
       `  ${row.name.padEnd(52)} ${figures} ${ratio.toFixed(2).padStart(7)}×${limit}${tooSlow ? '  TOO SLOW' : ''}`,
     );
   }
+  await close?.();
 }
 if (slow) throw new Error(`${slow} rows are slower than they may be`);
