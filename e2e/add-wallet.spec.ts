@@ -1,6 +1,6 @@
 import { expect, test, type Locator, type Page } from '@playwright/test';
 import { HDNodeWallet } from 'ethers';
-import { createWallet, PASSWORD, setTroubles, switchWallet } from './support/new-wallet';
+import { chooseChain, createWallet, PASSWORD, setTroubles, switchWallet } from './support/new-wallet';
 
 const button = (from: Page | Locator, name: string | RegExp) =>
   from.getByRole('button', { name, exact: typeof name === 'string' });
@@ -12,7 +12,7 @@ const wallet = (page: Page, name: string) =>
 /** From the list of wallets, or the wallet's home, to the page that makes one. */
 async function addWallet(page: Page, chain: string, way: RegExp, entry = /^Add wallet$/i): Promise<void> {
   await button(page, entry).click();
-  await button(page, new RegExp(chain)).click();
+  await chooseChain(page, chain);
   await button(page.locator('w-home-add-wallet-step2-page'), way).click();
 }
 
@@ -120,7 +120,7 @@ test('an internal chain takes any text for a phrase, but no blanks, and no priva
   await expect(asset(page, 'PWZ')).toContainText('1,000');
 
   await button(page, 'Add wallet').click();
-  await button(page, /Ravelin/).click();
+  await chooseChain(page, 'Ravelin');
   await expect(button(page, /^Mnemonic/)).toBeVisible();
   await expect(button(page, /^Private Key/)).toHaveCount(0);
 });
@@ -183,7 +183,7 @@ test.describe('in one step', () => {
         throw new Error('The disk is full');
       };
     });
-    await button(page, /Tron/).click();
+    await chooseChain(page, 'Tron');
     await button(page, /^Create in one step/).click();
     await expect(page.getByText('The disk is full')).toBeVisible();
     await button(page, 'Try again').click();

@@ -1,6 +1,6 @@
 import { expect, test } from '@playwright/test';
 import { createLockedWallet, enterPassword, leaveFor } from './support/locked-wallet';
-import { createWallet, enterPhrase, pauseHashing, PASSWORD } from './support/new-wallet';
+import { chooseChain, createWallet, enterPhrase, pauseHashing, PASSWORD } from './support/new-wallet';
 
 test('a locked wallet stays locked after a long absence, whatever is pressed', async ({ page }) => {
   const signIn = page.locator('w-wallet-sign-in-page');
@@ -41,7 +41,7 @@ test('a page that finishes its work under the lock leads nowhere until the lock 
   await page.goBack();
   await page.getByText('Manage Wallets').click();
   await page.getByRole('button', { name: 'Add Wallet' }).click();
-  await page.getByRole('button', { name: /Pellor/ }).click();
+  await chooseChain(page, 'Pellor');
   await page.getByRole('button', { name: /^Mnemonic/ }).click();
   await page.locator('textarea').fill('a free secret');
   for (const index of [1, 2]) {

@@ -1,6 +1,6 @@
 import { expect, test, type Page } from '@playwright/test';
 import { HDNodeWallet, Wallet } from 'ethers';
-import { createWallet, fillWalletForm, PASSWORD, switchWallet } from './support/new-wallet';
+import { chooseChain, createWallet, fillWalletForm, PASSWORD, switchWallet } from './support/new-wallet';
 
 const NEW_PASSWORD = 'staple-battery-horse';
 
@@ -113,7 +113,7 @@ test('a wallet made in one step has the password that the identity has by then',
   await page.goBack();
 
   await button(page, 'Add Wallet').click();
-  await button(page, /Ethereum/).click();
+  await chooseChain(page, 'Ethereum');
   await button(page, /^Create in one step/).click();
   await button(page, 'Enter my new wallet').click();
   await button(page, 'Manage').click();
@@ -133,7 +133,7 @@ test('what nobody has written down is backed up before it is deleted', async ({ 
   };
   await createWallet(page);
   await button(page, 'Add wallet').click();
-  await button(page, /Ethereum/).click();
+  await chooseChain(page, 'Ethereum');
   await button(page, /^Create in one step/).click();
   await button(page, 'Enter my new wallet').click();
   const name = await page.getByTestId('wallet').getByRole('heading').innerText();
@@ -220,7 +220,7 @@ test('signs out once the phrase is backed up; nothing secret stays, and the phra
 /** Adds a wallet with a password of its own to an internal chain, and makes it the active one. */
 async function importWallet(page: Page, chain: string, secret: string): Promise<void> {
   await button(page, 'Add wallet').click();
-  await button(page, new RegExp(chain)).click();
+  await chooseChain(page, chain);
   await button(page, /^Mnemonic/).click();
   const fields = page.locator('w-wallet-form input:not([type=checkbox])');
   await expect(fields).toHaveCount(4);

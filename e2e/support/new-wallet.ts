@@ -32,6 +32,12 @@ export async function createWallet(page: Page, address = '/'): Promise<void> {
   await page.waitForURL(/\/wallet\/tabs/);
 }
 
+/** On the page that adds a wallet. The page before it may have buttons with the chain's name, too. */
+export async function chooseChain(page: Page, chain: string): Promise<void> {
+  const chains = page.locator('w-home-add-wallets-page');
+  await chains.getByRole('button', { name: new RegExp(chain) }).click();
+}
+
 /** Another wallet in the Wallet tab. The list has its name first: an address may hold the same letters. */
 export async function switchWallet(page: Page, wallet: string): Promise<void> {
   await page.locator('w-home-page header button').first().click();
