@@ -35,18 +35,24 @@ export class ChainArchive {
   transactions({ query, sort }: Query): TransactionInBlock[] {
     const { blocks } = this.node;
     const { offset, limit, signature, type, senderId: sender, recipientId: recipient } = query;
-    const { minHeight, maxHeight } = query;
+    const { address, blockSignature } = query;
+    const block = blockSignature ? (blocks.heightOf(blockSignature) ?? NaN) : undefined;
+    const minHeight = Math.max(query.minHeight ?? 0, block ?? 0);
+    const maxHeight = Math.min(query.maxHeight ?? Number.MAX_SAFE_INTEGER, block ?? Infinity);
+    // Also when nobody knows the block.
+    if (!(minHeight <= maxHeight)) return [];
     const end = offset + Math.min(limit || MOST_RECORDS, MOST_RECORDS);
     if (signature) {
-      const range = { start: minHeight ?? 0, end: maxHeight ?? Number.MAX_SAFE_INTEGER };
+      const range = { start: minHeight, end: maxHeight };
       const found = blocks.transaction(signature, range)?.record;
       return found && matchesQuery(found, query) ? [found].slice(offset, end) : [];
     }
     const found: TransactionInBlock[] = [];
     let searched = 0;
     let matched = 0;
-    const conditions = { minHeight, maxHeight, type, sender, recipient };
-    for (const { record } of blocks.search(conditions, { isReversed: sort.tIndex === -1 })) {
+    const conditions = { minHeight, maxHeight, type, sender, recipient, address };
+    const options = { isReversed: sort.tIndex === -1, limit: MOST_SEARCHED + 1 };
+    for (const { record } of blocks.search(conditions, options)) {
       if (++searched > MOST_SEARCHED) throw new RangeError('This search takes too long: ask for less');
       if (!matchesQuery(record, query)) continue;
       if (matched++ >= offset) found.push(record);

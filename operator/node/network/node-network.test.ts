@@ -82,6 +82,15 @@ it('exchanges transactions, blocks and a blob of 3 MiB, and is rid of a peer tha
   for (const found of [byPlace, await second.group.queryTransactions({ senderId, type, minHeight: 2 })]) {
     expect(found.map(({ transaction }) => transaction.signature)).toEqual([signature]);
   }
+  const blockAt = (height: number) => first.node.blocks.byHeight(height)!.signature;
+  for (const [query, count] of [
+    [{ blockSignature: blockAt(byPlace[0].height) }, 1],
+    [{ blockSignature: blockAt(1), signature }, 0],
+    [{ blockSignature: 'ab'.repeat(64) }, 0],
+    [{ address: senderId, minHeight: 2 }, 1],
+    [{ trusteeId: senderId, minHeight: 2 }, 0],
+  ] as const)
+    expect(await second.group.queryTransactions(query)).toHaveLength(count);
   expect(first.group.size).toBe(1);
   await vi.waitFor(() => expect(farewell.mock.calls[0][0]).toContain('No more of this'));
 });

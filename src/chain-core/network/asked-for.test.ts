@@ -36,6 +36,8 @@ it.each<[object, boolean]>([
   [{ lns: 'x' }, false],
   [{ storage: { key: 'a', value: 'b' } }, false],
   [{ range: 'x' }, false],
+  [{ trusteeId: other }, false],
+  [{ purchaseDAppid: 'x' }, false],
 ])('an answer to the query %j: %s', (query, isFitting) => {
   expect(isTaken('QUERY_TRANSACTION', { query, sort: {} }, { transactions: [record] })).toBe(isFitting);
 });

@@ -68,8 +68,14 @@ function isAtHeight(height: number, { minHeight, maxHeight }: TransactionQuery):
 }
 
 /** The conditions that a record shows by itself. It also counts for the transactions that take effect with it. */
-export function matchesQuery({ height, transaction }: TransactionInBlock, query: TransactionQuery): boolean {
-  return isAtHeight(height, query) && withCarried(transaction).some((one) => matches(one, query));
+export function matchesQuery(record: TransactionInBlock, query: TransactionQuery): boolean {
+  const { height, transaction, numberOfSenderTransactions } = record;
+  const { numberOfSenderTransactions: number } = query;
+  return (
+    isAtHeight(height, query) &&
+    (!number || number === numberOfSenderTransactions) &&
+    withCarried(transaction).some((one) => matches(one, query))
+  );
 }
 
 /** The transaction, and all that take effect with it. */
@@ -77,8 +83,16 @@ export function withCarried(transaction: Transaction): Transaction[] {
   return [transaction, ...transaction.carried.flatMap(withCarried)];
 }
 
+/** What some types of transactions can be searched by. */
+interface Conditioned {
+  readonly trustees?: readonly string[];
+  readonly trustAsset?: { readonly trustees: readonly string[] };
+  readonly dappAsset?: { readonly dappid: string };
+}
+
 function matches(transaction: Transaction, query: TransactionQuery): boolean {
-  const { type, types, signature, storage, range, address } = query;
+  const { type, types, signature, storage, range, address, trusteeId, purchaseDAppid } = query;
+  const record = transaction.record as Conditioned | undefined;
   const isSame = (name: 'senderId' | 'recipientId' | 'dappid' | 'lns') =>
     !query[name] || query[name] === transaction[name];
   return (
@@ -88,6 +102,8 @@ function matches(transaction: Transaction, query: TransactionQuery): boolean {
     (['senderId', 'recipientId', 'dappid', 'lns'] as const).every(isSame) &&
     (!storage || (transaction.storageKey === storage.key && transaction.storageValue === storage.value)) &&
     (!range || transaction.range.includes(range)) &&
+    (!trusteeId || !!(record?.trustees ?? record?.trustAsset?.trustees)?.includes(trusteeId)) &&
+    (!purchaseDAppid || record?.dappAsset?.dappid === purchaseDAppid) &&
     (!address || address === transaction.senderId || address === transaction.recipientId)
   );
 }

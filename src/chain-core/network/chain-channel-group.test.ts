@@ -242,6 +242,11 @@ describe('a list of transactions', () => {
     const found = await groupOf(one).downloadTransactions(ranges);
     expect(found.map(placeOf)).toEqual([201, 202, ...Array.from({ length: 80 }, (_, i) => i)]);
     expect(one.asked).toEqual(['5/0:69,7/201:2', '5/69:11']);
+
+    for await (const first of groupOf(one).downloadTransactions([{ height: 5, tIndex: 0, length: 4e9 }])) {
+      expect(first.tIndex).toBe(0);
+      break;
+    }
   });
 });
 

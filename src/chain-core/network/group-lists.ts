@@ -160,9 +160,10 @@ export abstract class GroupLists extends GroupBroadcasts {
     } as const;
     const places = placesIn(ranges);
     const batchSize = Math.max(1, Math.ceil((this.limitDownloadTransactions || 1) / Math.SQRT2));
-    let done = 0;
+    let next = places.next();
     return this.fillList('downloadTransactions', kind, options, given, async ({ ask, tell }) => {
-      const batch = places.slice(done, done + batchSize);
+      const batch: Place[] = [];
+      for (; !next.done && batch.length < batchSize; next = places.next()) batch.push(next.value);
       const order = new Map(batch.map((place, i) => [keyOf(place), i]));
       const height = Math.max(...batch.map((place) => place.height));
       const asked = this._formatHiList(batch);
@@ -178,8 +179,7 @@ export abstract class GroupLists extends GroupBroadcasts {
       const placeIn = (record: TransactionInBlock) => order.get(keyOf(placeOf(record)))!;
       for (const value of [...records].sort((a, b) => placeIn(a) - placeIn(b)))
         tell({ type: 'result', value });
-      done += batch.length;
-      return done < places.length ? 'more' : 'end';
+      return next.done ? 'end' : 'more';
     });
   }
 
@@ -259,16 +259,17 @@ function keyOf({ height, tIndex }: Place): string {
   return `${height}/${tIndex}`;
 }
 
-/** Each once, in their order. */
-function placesIn(ranges: readonly PlaceRange[]): Place[] {
-  const places = new Map<string, Place>();
+/** Each once, in their order. One by one: a peer may have said that billions follow each other. */
+function* placesIn(ranges: readonly PlaceRange[]): Generator<Place, undefined> {
+  const seen = new Set<string>();
   for (const { height, tIndex, length = 1 } of ranges) {
     for (let i = 0; i < Math.max(1, length); i++) {
       const place = { height, tIndex: tIndex + i };
-      if (!places.has(keyOf(place))) places.set(keyOf(place), place);
+      if (seen.has(keyOf(place))) continue;
+      seen.add(keyOf(place));
+      yield place;
     }
   }
-  return [...places.values()];
 }
 
 function resultsOf<T>(
