@@ -34,6 +34,7 @@ const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEventName>> = {
   },
 
   frozenAsset({ address, assetInfo, amount, sourceAmount, frozenId, ...info }, books) {
+    const { totalUnfrozenTimes: times } = info;
     const { magic, assetType } = assetInfo;
     const { state, config } = books;
     books.move(address, assetKey(magic, assetType), BigInt(amount));
@@ -49,7 +50,7 @@ const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEventName>> = {
       // What is added to a stake must not release the rest of it early.
       minEffectiveHeight: Math.max(before?.minEffectiveHeight ?? 0, info.minEffectiveHeight),
       maxEffectiveHeight: info.maxEffectiveHeight,
-      remainUnfrozenTimes: info.totalUnfrozenTimes,
+      remainUnfrozenTimes: times && times + (before?.remainUnfrozenTimes ?? 0),
     });
   },
   unfrozenAsset({ address, recipientId, frozenId, assetInfo, sourceAmount }, books) {

@@ -277,3 +277,33 @@ it('does not take what a macro made of a gift for the gift', async () => {
   const found = await node.host.transactionGetterHelper.getTransactionBySignature(gift.signature, range);
   expect(found?.senderId).toBe(story.address('alice'));
 });
+
+it('gives back the deposits of all entities that a macro has issued', async () => {
+  const { create, chain, address } = await Story.begin('general');
+  const prices = { entityFrozenAssetPrealnum: '500', purchaseAssetPrealnum: '0' };
+  const entityFactory = { ...chain.source, factoryId: 'smith', entityPrealnum: '10', ...prices };
+  const toBob = { recipientId: address('bob'), fee: '10000000' };
+  await chain.forge(await chain.create('genesis', 'ISSUE_ENTITY_FACTORY_V1', entityFactory, toBob));
+
+  const entity = { ...chain.source, entityFactoryPossessor: address('bob'), entityFactory };
+  const issue = { ...entity, entityId: 'smith_one', taxAssetPrealnum: '0' };
+  const template = await create({ key: 'ISSUE_ENTITY', by: 'alice', to: 'alice', record: issue });
+  const paths = { id: 'asset.issueEntity.entityId', about: 'storageValue' };
+  const inputs = Object.entries(paths).map(([name, keyPath]) => ({
+    name,
+    keyPath,
+    type: MacroInputType.TEXT,
+  }));
+  const macro = await create({ key: 'MACRO', by: 'alice', record: { inputs, template } });
+  await chain.forge(macro);
+  const ids = ['smith_two', 'smith_six'];
+  for (const id of ids) {
+    const record = { macroId: macro.signature, inputs: { id, about: id } };
+    await chain.forge(await create({ key: 'MACRO_CALL', by: 'alice', record }));
+  }
+  for (const entityId of ids) {
+    const issuer = { entityFactoryApplicant: chain.accounts.genesis.address };
+    const record = { ...entity, ...issuer, entityId, transactionSignature: template.signature };
+    await chain.forge(await create({ key: 'DESTROY_ENTITY', by: 'alice', to: 'alice', record }));
+  }
+});

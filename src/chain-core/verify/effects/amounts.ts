@@ -21,6 +21,7 @@ export const amountEffects = {
 
   async frozenAsset(info, judgment) {
     const { address, assetInfo, frozenId, minEffectiveHeight, maxEffectiveHeight } = info;
+    const { totalUnfrozenTimes: times } = info;
     await book(judgment, info, 'frozenAsset');
     const ids = [address, frozenId, assetInfo.assetType];
     const before = await judgment.book.getFrozenAsset(address, frozenId, assetInfo.assetType);
@@ -32,7 +33,7 @@ export const amountEffects = {
       // What is added to a stake must not release the rest of it early.
       minEffectiveHeight: Math.max(before?.minEffectiveHeight ?? 0, minEffectiveHeight),
       maxEffectiveHeight,
-      remainUnfrozenTimes: info.totalUnfrozenTimes,
+      remainUnfrozenTimes: times && times + (before?.remainUnfrozenTimes ?? 0),
     });
   },
 

@@ -23,8 +23,12 @@ export const nameVerifiers = {
 
   /** The recipient is who issued the entity, and so had its deposit frozen. */
   DESTROY_ENTITY: {
-    async first({ transactionSignature, entityId }, judgment) {
-      const { host, transaction, verifiers, generation, height } = judgment;
+    async first({ transactionSignature, sourceChainMagic, entityId }, judgment) {
+      const { host, book, transaction, verifiers, generation, height } = judgment;
+      const { recipientId } = transaction;
+      // What a macro issued is in the chain under the call, but the entity still knows its issue.
+      const entity = await book.getEntity(sourceChainMagic, entityId, height);
+      if (entity?.issueId === transactionSignature && entity.applyAddress === recipientId) return;
       const range = verifiers.transactionCore.transactionHelper.calcTransactionQueryRange(height);
       const { transactions } = host;
       const found = await transactions.getTransactionAndBlockSignatureBySignature(
@@ -44,7 +48,6 @@ export const nameVerifiers = {
         to_target: 'transaction',
         be_target: several ? 'issueEntityMultiTransaction' : 'issueEntityTransaction',
       });
-      const { recipientId } = transaction;
       ensure(recipientId === issue.senderId, 'NOT_MATCH', {
         to_compare_prop: `recipientId ${recipientId}`,
         be_compare_prop: `entityApplicant ${issue.senderId}`,
