@@ -172,6 +172,8 @@ test('the history tells who paid whom', async () => {
   const { BROADCASTED: waits, CONFIRM } = TRANS_STATUS;
   expect(await pageOf(payer.address)).toMatchObject({ list: [{ ...entry, status: waits }], hasMore: true });
   chain.forge(Date.now());
+  const beyond = { address: payer.address, page: 3, pageSize: 1 };
+  expect(await payer.service.getAssetTypeTrans(beyond)).toEqual({ list: [], hasMore: false });
   expect((await pageOf(payee.address)).list).toMatchObject([{ ...entry, status: CONFIRM }]);
 });
 

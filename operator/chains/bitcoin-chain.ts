@@ -69,16 +69,20 @@ export class BitcoinChain {
     }
   }
 
-  private addressRecord(address: string, page: number, query: URLSearchParams) {
+  private addressRecord(address: string, wantedPage: number, query: URLSearchParams) {
     if (!scriptOfAddress(address)) return { error: `Invalid address '${address}'` };
     this.welcome(address);
     const unspent = this.outputsOf(address);
     const history = this.fact<string[]>(`history ${address}`) ?? [];
     const pageSize = Number(query.get('pageSize') ?? 1000);
+    const totalPages = Math.ceil(history.length / pageSize) || 1;
+    const page = Math.min(wantedPage, totalPages);
     return {
       address,
       balance: String(unspent.reduce((sum, { value }) => sum + BigInt(value), 0n)),
       txs: history.length,
+      page,
+      totalPages,
       transactions:
         query.get('details') === 'txs'
           ? history

@@ -54,6 +54,8 @@ interface BitcoinEnd {
 interface AddressRecord {
   readonly balance: string;
   readonly error?: string;
+  /** Of the transactions: the last one again for whoever asks for a later one. */
+  readonly page?: number;
   readonly transactions?: readonly BitcoinHistoryEntry[];
 }
 
@@ -191,9 +193,11 @@ export class BitcoinChainService extends ChainServiceBase implements ChainServic
   }
 
   async getAssetTypeTrans(query: HistoryQuery): Promise<HistoryPage<BitcoinHistoryEntry>> {
-    const { address, page, pageSize, decimals = this.config.decimals } = query;
+    const { address, page = 1, pageSize, decimals = this.config.decimals } = query;
     await this.ensureAddress(address);
-    const { transactions = [] } = await this.askAddress(address, { page, pageSize, details: 'txs' });
+    const found = await this.askAddress(address, { page, pageSize, details: 'txs' });
+    const { transactions = [] } = found;
+    if (found.page !== undefined && found.page !== page) return { list: [], hasMore: false };
     const list = transactions.map((transaction): ChainTransactionRecord<BitcoinHistoryEntry> => {
       const isWaiting = transaction.blockHeight === -1;
       return {
