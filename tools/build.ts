@@ -11,6 +11,7 @@ import { withPolicy } from './content-policy';
 /** What the first page of a locale may weigh over the wire. */
 const FIRST_PAGE_BYTES = 180_000;
 const DIGESTS = /<script type="importmap">[^]*?<\/script>/;
+const ROUTES = 'src/pages/routes.ts';
 const ROUTER = 'src/shell/request-router';
 /** What only a host needs of the chain core, and its connections: a phone would load them for nothing. */
 const HOST_CODE = /^(src\/chain-core\/(node\.ts|(host|blocks|verify|network)\/)|node_modules\/ws\/)/;
@@ -26,7 +27,8 @@ export async function buildSite(
   const old = site === RELEASE ? [''] : ['locales', 'assets', 'metadata.json'];
   await Promise.all(old.map((name) => rm(join(site, name), { recursive: true, force: true })));
   await command(`ng build --configuration ${kind} --output-path ${site} --stats-json`);
-  await checkParts(join(site, 'browser-stats.json'));
+  const outputs = await takeReport(join(site, 'browser-stats.json'));
+  checkParts(outputs);
   await rename(join(site, 'browser'), join(site, 'locales'));
 
   const version = (JSON.parse(await readFile('package.json', 'utf8')) as { version: string }).version;
@@ -40,7 +42,11 @@ export async function buildSite(
   }
   const texts = await Promise.all([...pages.values()].map(readPage));
   const filledIn = texts.map((text) =>
-    text.replaceAll('%version%', version).replaceAll('%channel%', channel),
+    text
+      .replaceAll('%version%', version)
+      .replaceAll('%channel%', channel)
+      .replace('%filesOfTabs%', filesOf(outputs, [ROUTES, 'src/pages/wallet/tabs/tabs.ts']))
+      .replace('%filesOfBeginning%', filesOf(outputs, [ROUTES, 'src/pages/onboarding/mnemonic-page.ts'])),
   );
   const guarded = withPolicy(filledIn.map(putBaseFirst), { kind, channel });
   await Promise.all([...pages.keys()].map((page, index) => writeFile(page, guarded[index])));
@@ -86,12 +92,43 @@ function putBaseFirst(page: string): string {
   return page.replace(map, '').replace(/<base [^>]*>/, (base) => `${base}\n    ${map}`);
 }
 
-/** @param report what the bundler says about its inputs. It is no part of the site. */
-async function checkParts(report: string): Promise<void> {
-  const { outputs } = JSON.parse(await readFile(report, 'utf8')) as {
-    outputs: Record<string, { inputs: Record<string, { bytesInOutput: number }> }>;
+/** What the bundler says of the files that it has made. */
+type Outputs = Readonly<
+  Record<
+    string,
+    {
+      readonly entryPoint?: string;
+      readonly inputs: Readonly<Record<string, { readonly bytesInOutput: number }>>;
+      readonly imports: readonly { readonly path: string; readonly kind: string }[];
+    }
+  >
+>;
+
+/** It is no part of the site. */
+async function takeReport(path: string): Promise<Outputs> {
+  const { outputs } = JSON.parse(await readFile(path, 'utf8')) as { outputs: Outputs };
+  await rm(path);
+  return outputs;
+}
+
+/** The files that must have come before one of these sources can run, but for the app's own. */
+function filesOf(outputs: Outputs, sources: readonly string[]): string {
+  const files = new Set<string>();
+  const add = (file: string): void => {
+    const output = outputs[file];
+    if (!output || files.has(file) || output.entryPoint === 'src/shell/main.ts') return;
+    files.add(file);
+    for (const { path, kind } of output.imports) if (kind === 'import-statement') add(path);
   };
-  await rm(report);
+  for (const source of sources) {
+    const entry = Object.keys(outputs).find((file) => outputs[file]!.entryPoint === source);
+    if (!entry) throw new Error(`${source} has no file of its own`);
+    add(entry);
+  }
+  return [...files].join(' ');
+}
+
+function checkParts(outputs: Outputs): void {
   const inputs = Object.values(outputs).flatMap((output) => Object.entries(output.inputs));
   const astray = inputs.filter(([file, { bytesInOutput }]) => bytesInOutput > 0 && HOST_CODE.test(file));
   if (astray.length) {
