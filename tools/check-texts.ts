@@ -1,7 +1,8 @@
+import { exec } from 'node:child_process';
 import { readdir, readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { command } from './command';
+import { promisify } from 'node:util';
 
 interface Catalogue {
   readonly translations: Readonly<Record<string, string>>;
@@ -12,12 +13,15 @@ const values = (text: string) => [...text.matchAll(/\{\$\w+\}/g)].map(String).so
 /** Compares the texts in the code with the catalogues: what the build lets pass fails here. */
 export async function checkTexts(): Promise<void> {
   const folder = join(tmpdir(), `texts-${process.pid}`);
-  await command(`ng extract-i18n --format json --progress false --output-path ${folder} --out-file en.json`);
+  const extraction = await promisify(exec)(
+    `ng extract-i18n --format json --progress false --output-path ${folder} --out-file en.json`,
+  );
   const source = new Map(Object.entries((await readCatalogue(`${folder}/en.json`)).translations));
   const workspace = await readFile('angular.json', 'utf8');
   const faults = [...source.keys()]
     .filter((id) => /^\d+$/.test(id))
-    .map((id) => `a text without an id: ${source.get(id)}`);
+    .map((id) => `a text without an id: ${source.get(id)}`)
+    .concat(ambiguousIds(extraction.stderr));
 
   const locales = await readdir('src/locales');
   for (const locale of ['zh-Hans', 'zh-Hant'])
@@ -40,4 +44,19 @@ export async function checkTexts(): Promise<void> {
   }
   if (faults.length) throw new Error(`The texts have ${faults.length} faults:\n  ${faults.join('\n  ')}`);
   console.log(`${source.size} texts in ${locales.length + 1} languages`);
+}
+
+/**
+ * Ids with several English texts, all of which would get one translation. Angular warns of those, too, that differ in the
+ * spaces around them alone: they are the same text.
+ */
+function ambiguousIds(warnings: string): string[] {
+  const [, ...entries] = warnings.split('Duplicate messages with id ');
+  return entries.flatMap((entry) => {
+    const found = [...entry.matchAll(/^ +- "([^]*?)" : /gm)].map(([, text]) =>
+      text.replace(/\s+/g, ' ').trim(),
+    );
+    const texts = [...new Set(found)];
+    return texts.length === 1 ? [] : [`${entry.split(':')[0]} has several texts: ${texts.join(' | ')}`];
+  });
 }
