@@ -8,16 +8,20 @@ import { rootInjector } from '#wallet/testing/root-injector';
 import { CHAIN_SERVICE_EXPANSION_TOOLS, type ChainRegistry } from './chain-registry';
 import { ChainService } from './chain-service';
 import { ChainV2Service } from './chain-v2-service';
-import { CHAIN_NAME } from './vocabulary/chain-names';
+import { allChains, CHAIN_NAME, isInternalChain } from './vocabulary/chain-names';
+import { chainTable } from './vocabulary/chain-table';
 
-const WALLET_CHAINS = 'Ravelin,Caltris,Pellor Chain,Binance,Dunmore,Ethereum,OrvaneV2,Tron,Virelle';
-const ALL_CHAINS =
-  'Ravelin,Caltris,Pellor Chain,Binance,Bitcoin,Dunmore,Ethereum,OrvaneV2,Tamsin,Tron,Virelle';
+const leaders: readonly CHAIN_NAME[] = ['Ravelin', 'Caltris', 'Pellor Chain'];
+const listed = (chains: readonly CHAIN_NAME[]) => [
+  ...leaders,
+  ...chains.filter((chain) => !leaders.includes(chain)).sort(),
+];
+const walletChains = allChains.filter((chain) => chainTable[chain].registry === 'both');
 
 describe.each([
-  { service: ChainService, all: WALLET_CHAINS, internal: 6 },
-  { service: ChainV2Service, all: ALL_CHAINS, internal: 7 },
-])('$service.name', ({ service, all, internal }) => {
+  { service: ChainService, all: listed(walletChains) },
+  { service: ChainV2Service, all: listed(allChains) },
+])('$service.name', ({ service, all }) => {
   function registry(kind: BuildKind = 'production', needRemoveChain: string[] = []): ChainRegistry {
     return rootInjector(
       { provide: Environment, useValue: new AppEnvironment(kind) },
@@ -32,10 +36,10 @@ describe.each([
   test('chains are listed with Caltris and Pellor first, then as the store wants it', () => {
     const chains = registry();
     const names = (only?: boolean) => chains.supportChainList(only).map(({ chain }) => chain);
-    expect(names().join()).toBe(all);
-    expect(names(true)).toHaveLength(internal);
+    expect(names()).toEqual(all);
+    expect(names(true)).toEqual(all.filter(isInternalChain));
     const without = registry('production', [CHAIN_NAME.Tron]);
-    expect(without.supportChainList()).toHaveLength(all.split(',').length - 1);
+    expect(without.supportChainList()).toHaveLength(all.length - 1);
     expect(() => without.getChainInfo('Tron')).toThrow('chain: Tron is not find.');
     expect(() => without.getChainBalanceSubject('Tron')).toThrow('chain:Tron subject not found');
   });

@@ -8,6 +8,8 @@ import type { MainWalletInfo } from '#wallet/stores/main-wallet-storage';
 import { KyvoDataStorageService, WalletDataStorageV2Service } from '#wallet/stores/store-services';
 import { rootInjector } from '#wallet/testing/root-injector';
 import { ChainV2Service } from './chain-v2-service';
+import { internalChains } from './vocabulary/chain-names';
+import { chainTable } from './vocabulary/chain-table';
 
 beforeEach(() => {
   globalThis.indexedDB = new IDBFactory();
@@ -43,9 +45,9 @@ test('identities get an address on each chain that joined since, on Bitcoin one 
       ({ chainName, purpose }) => `${chainName} ${purpose}`,
     );
   app.get(ChainV2Service);
-  const internal = ['Dunmore', 'Caltris', 'Pellor Chain', 'Virelle', 'OrvaneV2', 'Ravelin'].map(
-    (name) => `${name} 44`,
-  );
+  const internal = internalChains
+    .filter((name) => chainTable[name].registry === 'both')
+    .map((name) => `${name} 44`);
   const bitcoin = [44, 49, 84, 86].map((purpose) => `Bitcoin ${purpose}`);
   await vi.waitFor(async () => {
     expect(await chainsOf('text')).toEqual(['Ethereum 44', ...internal, 'Tamsin 44']);

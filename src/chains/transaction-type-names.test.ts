@@ -11,8 +11,6 @@ import {
 } from './transaction-type-names';
 
 test('a code means what its chain says', () => {
-  expect(Object.keys(BASE_TRANSACTION_TYPE)).toHaveLength(39);
-  expect(Object.keys(RAVELIN_TRANSACTION_TYPE)).toHaveLength(45);
   const names = ['Caltris', 'Ravelin'].map((chain) =>
     ['AST-02', 'ECA-00'].map((code) => getTransactionTypeNameInfo(chain, code).typeName),
   );

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { chainTable } from './chain-table';
 import { isAuthorisationText, paymentAuthInfoEncoder } from './device-authorisation';
 import { ChainHelper } from './payment-types';
 import { ValueValidator } from './value-validators';
@@ -15,6 +16,13 @@ test.each<[rule: (value: unknown) => boolean, valid: unknown[], invalid: unknown
 ])('%o tells valid values from others', (rule, valid, invalid) => {
   expect(valid.filter((value) => !rule(value))).toEqual([]);
   expect(invalid.filter((value) => rule(value))).toEqual([]);
+});
+
+test('no two networks share a magic, by which transactions tell them apart', () => {
+  const magics = Object.values(chainTable).flatMap((row) =>
+    row.family === 'internal' ? Object.values(row.networks).map(({ magic }) => magic) : [],
+  );
+  expect(magics.filter((magic, index) => magics.indexOf(magic) !== index)).toEqual([]);
 });
 
 test('an operator without a main asset of its own is refused by name', () => {

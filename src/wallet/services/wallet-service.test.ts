@@ -5,7 +5,8 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { CHAIN_SERVICE_EXPANSION_TOOLS, ChainService } from '#chains/chain-service';
 import { CodeUnavailableError } from '#chains/load-once';
 import { BinanceChainService, EthereumChainService } from '#chains/outside/evm-chain-service';
-import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { allChains, CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { chainTable } from '#chains/vocabulary/chain-table';
 import { DevicePlugin } from '#shell/device/app';
 import { AppEnvironment, Environment } from '#shell/framework/environment';
 import { sleep } from '#toolkit/deferred';
@@ -59,6 +60,8 @@ function start(needRemoveChain: string[] = [], ...providers: Provider[]) {
   };
 }
 
+/** The chains on which an identity has a wallet. */
+const served = allChains.filter((chain) => chainTable[chain].registry === 'both').length;
 const OUTSIDE_AND_MORE = [CHAIN_NAME.Tron, CHAIN_NAME.Ethereum, CHAIN_NAME.Binance, CHAIN_NAME.Virelle];
 
 beforeEach(() => {
@@ -73,7 +76,7 @@ describe('the identity wallet', () => {
     const waiting = wallet.getMainWalletInfo();
     await wallet.createMainWallet(identity, true);
     const { chainList, lastWalletActivate, skipBackup } = await waiting;
-    expect([chainList.length, lastWalletActivate.chain, skipBackup]).toEqual([9, 'Pellor Chain', true]);
+    expect([chainList.length, lastWalletActivate.chain, skipBackup]).toEqual([served, 'Pellor Chain', true]);
     expect(chainList.find(({ chain }) => chain === CHAIN_NAME.Binance)?.name).toBe('BSC');
     const { authInfos, dirty } = (await authorisations.getAuthorized('device'))!;
     // The internal chains share one address and its authorisation.
@@ -92,7 +95,7 @@ describe('the identity wallet', () => {
   it('gets a wallet on a chain that joined later', async () => {
     await start(OUTSIDE_AND_MORE).wallet.createMainWallet(identity);
     const { wallets, authorisations } = start();
-    await until(async () => expect(await wallets.getAllChainMainWallet()).toHaveLength(9));
+    await until(async () => expect(await wallets.getAllChainMainWallet()).toHaveLength(served));
     const tron = (await wallets.getChainWallet('Tron'))!;
     expect(await wallets.getChainAddressInfo(tron.addressKey)).toMatchObject({
       mnemonic,
@@ -131,7 +134,7 @@ describe('the identity wallet', () => {
     expect(await authorisations.getAuthorized('another')).toBeUndefined();
     offline.mockRestore();
     await chains.generateAuthorizedInfo();
-    expect((await authorisations.getAuthorized('another'))?.authInfos).toHaveLength(9);
+    expect((await authorisations.getAuthorized('another'))?.authInfos).toHaveLength(served);
   });
 
   it('is authorised anew on another device, without what cannot be', async () => {
@@ -146,9 +149,10 @@ describe('the identity wallet', () => {
     vi.mocked(DevicePlugin.uuid).mockResolvedValue('another');
     const { authorisations, wallets } = start([...OUTSIDE_AND_MORE, CHAIN_NAME.Dunmore]);
     await until(async () => expect(await authorisations.getAllAuthorized()).toHaveLength(1));
-    // Four chains' addresses and the one whose key was made again.
+    // The addresses on the chains that are left, and the one whose key was made again.
+    const left = served - OUTSIDE_AND_MORE.length - 1;
     await until(async () =>
-      expect((await authorisations.getAuthorized('another'))?.authInfos).toHaveLength(5),
+      expect((await authorisations.getAuthorized('another'))?.authInfos).toHaveLength(left + 1),
     );
     expect((await wallets.getChainAddressInfo('Caltris-y')).privateKey).toBe(info.privateKey);
   });

@@ -4,6 +4,7 @@ import { ToExchangeAnyModel, ToExchangeAssetModel, ToExchangeSpecialAssetModel }
 import { GrabAssetModel } from './gift-models';
 import { AccountSignatureModel } from './shared-models';
 import { transactionModels, type TransactionOf } from './transaction-models';
+import { transactionTypes } from './transaction-types';
 
 const general = transactionModels('general');
 const homeChain = transactionModels('homeChain');
@@ -27,6 +28,14 @@ function makeTransfer(changes: object = {}) {
     .getModel('AST-01')
     .fromObject({ ...transfer, ...changes }) as TransactionOf<'TRANSFER_ASSET'>;
 }
+
+it.each(['general', 'homeChain', 'dunmore'] as const)(
+  'no two types of a %s chain share a code',
+  (generation) => {
+    const codes = Object.values(transactionTypes).flatMap(({ codes }) => codes[generation] ?? []);
+    expect(codes.filter((code, index) => codes.indexOf(code) !== index)).toEqual([]);
+  },
+);
 
 describe('a transaction', () => {
   const start =

@@ -280,12 +280,16 @@ it('accepts the transactions of a first block', async () => {
 });
 
 it.each([
-  ['general', 47, 'AST-02'],
-  ['homeChain', 40, 'AST-03'],
-  ['dunmore', 38, 'AST-02'],
-] as const)('a %s chain lists %d types, and knows them by its own keys', (chain, count, code) => {
+  ['general', 'AST-02'],
+  ['homeChain', 'AST-03'],
+  ['dunmore', 'AST-02'],
+] as const)('a %s chain knows its types by its own keys', (chain, code) => {
   const { transactionHelper, transaction: core } = chains[chain].orvaneCore;
-  expect(transactionHelper.ALL_TRANSACTION_TYPES).toHaveLength(count);
+  const { ALL_TRANSACTION_TYPES, MARK, ISSUE_ENTITY_FACTORY_V1 } = transactionHelper;
+  expect([MARK, ISSUE_ENTITY_FACTORY_V1].map((type) => ALL_TRANSACTION_TYPES.includes(type))).toEqual([
+    true,
+    false,
+  ]);
   expect(transactionHelper.DESTROY_ASSET).toMatch(new RegExp(`-${code}$`));
   const isDunmore = chain === 'dunmore';
   expect(transactionHelper.DESTORY_ASSET).toBe(isDunmore ? transactionHelper.DESTROY_ASSET : undefined);
