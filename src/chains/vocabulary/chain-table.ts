@@ -50,6 +50,7 @@ interface InternalNetwork {
   readonly chainName: string;
   /** The main asset, where it is not that of the public network. */
   readonly assetType?: string;
+  /** A new one is made by `createMagic`; its last character tells that the others are right. */
   readonly magic: string;
   /** Milliseconds since 1970 at which chain time begins. */
   readonly beginEpochTime: number;

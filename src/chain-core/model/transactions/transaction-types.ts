@@ -64,7 +64,8 @@ import type { TransactionModelRegistry } from './transaction-models';
 /**
  * The types of transaction, one row for each: the codes of the general, the home-chain and the Dunmore generation,
  * the name of the typed class, and its asset. A code means nothing without its generation: "AST-02" destroys an
- * asset on most chains and transfers one on the home chain.
+ * asset on most chains and transfers one on the home chain. A new type takes the next free codes of its group, and
+ * `null` where a generation does not have it.
  */
 export const transactionTypes = {
   SIGNATURE: row(['BSE-01', 'BSE-01', 'BSE-01'], 'SignatureTransaction', { signature: SignatureModel }),

@@ -12,6 +12,7 @@ export function checkNotNothing(amount: string, prop: string, target: string): v
   ensure(!isNothing(amount), 'PROP_SHOULD_GT_FIELD', { prop, field: '0', target });
 }
 
+/** @param text must be one already: a record can hold anything, or nothing, in place of a text. */
 export function checkLength(text: string, min: number, max: number, name: string, target: string): void {
   const isInRange = text.length >= min && text.length <= max;
   ensure(isInRange, 'NOT_IN_EXPECTED_RANGE', { prop: `${name} ${text}`, min, max, target });
