@@ -3,6 +3,7 @@ import { ChannelCommand } from '#chain-core/model/peers/channel-command';
 import { sampleModules } from '#chain-core/blocks/testing/sample-chain';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { senderKeypair, sign } from '#chain-core/transactions/testing/sample-transactions';
+import { PromiseOut } from '#toolkit/deferred';
 import { ChainChannel } from './chain-channel';
 import { ChainChannelMessage, ChannelResponseStatus } from './messages';
 import { linkedEndpoints } from './testing/linked-endpoints';
@@ -166,11 +167,24 @@ describe('a limit', () => {
     expect(peers[0].getApiMaybeQueueTime(QUERY_BLOCK_RETURN)).toBe(0);
   });
 
-  it('holds nobody back once the connection has ended', async () => {
+  it('holds nobody back once the connection has ended, or whoever asks has given up', async () => {
     const peers = samplePeers();
+    const asked = vi.fn(() => ({ block: null }));
+    peers[1].on('onQueryBlock', asked);
     peers[1].on('onGetResponseLimitConfig', () => ({ lockTimespan: 20_000, refuseTimespan: 0 }));
     await peers[0].queryBlock({ height: 1 });
     const failed = vi.fn();
+    const over = new PromiseOut();
+    peers[0].queryBlock({ height: 9 }, { rejected: over.promise }).catch(failed);
+    await vi.advanceTimersByTimeAsync(1000);
+    over.reject('enough');
+    await vi.advanceTimersByTimeAsync(1);
+    expect(failed).toHaveBeenCalledWith('enough');
+    await vi.advanceTimersByTimeAsync(20_000);
+    expect(asked).toHaveBeenCalledTimes(1);
+
+    await peers[0].queryBlock({ height: 1 });
+    failed.mockClear();
     for (const height of [2, 3]) void peers[0].queryBlock({ height }).catch(failed);
     peers[0].close('enough');
     await vi.advanceTimersByTimeAsync(1);

@@ -104,7 +104,10 @@ export abstract class ChannelEngine extends KnownPeer {
   ): Promise<Answer> {
     const [req_id, request] = this.expectAnswer(cmd);
     try {
-      // A request that waits for its turn ends with the connection, not when its turn would have come.
+      // A request that waits for its turn ends with the connection or its caller, not when its turn would have come.
+      const { disabledAborterOptions, aborter, rejected } = options ?? {};
+      const ends = { disabledAborterOptions, aborter, rejected };
+      this.chainChannelHelper.wrapOutAborterOptions(request, ends, { chainChannel: this });
       await Promise.race([this.postChainChannelMessage(req_id, cmd, binary), request.promise]);
     } catch (error) {
       request.reject(error);

@@ -37,6 +37,11 @@ export class PostQueue {
     this.running = true;
     for (let task = this.taskList.shift(); task; task = this.taskList.shift()) {
       for (let wait = this.waitFor(); wait > 0; wait = this.waitFor()) await sleep(wait);
+      if (task.request?.is_finished) {
+        // Nobody waits for the answer any more, which says nothing about the peer.
+        task.posted.resolve();
+        continue;
+      }
       try {
         await task.post();
         task.posted.resolve();
