@@ -91,7 +91,7 @@ export class InvitePage extends PageBase {
     this.problem = '';
     void this.loadRewards();
     try {
-      await this.show(await this.codes.ofActiveWallet());
+      await this.show(this.inviteCode || (await this.codes.ofActiveWallet()));
     } catch (error) {
       this.console.warn(error);
       this.problem = failureText(error);
@@ -127,6 +127,7 @@ export class InvitePage extends PageBase {
         if (isShown()) this.talentList = list;
       }),
     ]);
+    if (isShown()) this.problem = '';
   }
 
   private async showTip(): Promise<void> {
@@ -154,7 +155,7 @@ export class InvitePage extends PageBase {
     try {
       await this.show(selectInviteCode);
     } catch (error) {
-      this.problem = failureText(error);
+      if (selectInviteCode === this.inviteCode) this.problem = failureText(error);
     }
   }
 

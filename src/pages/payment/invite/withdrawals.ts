@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import type { FROM_TYPE } from '#chains/chain-contract';
+import { FROM_TYPE } from '#chains/chain-contract';
 import type { InternalChainName } from '#chains/vocabulary/chain-names';
 import { LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { ErrorCode } from '#chains/vocabulary/payment-types';
@@ -7,9 +7,11 @@ import type { SelectWalletItem } from '#pages/shared/wallet-directory';
 import { ToastPlugin } from '#shell/device/feedback';
 import { StandardDialogs } from '#shell/framework/dialogs';
 import { FetchError } from '#shell/framework/fetch-service';
+import { LoggerService } from '#shell/framework/logger';
 import { NavController } from '#shell/framework/navigation';
 import { toBaseUnits } from '#toolkit/exact-numbers';
 import { KyvoDataStorageService } from '#wallet/stores/store-services';
+import { InviteCodes } from '../client/invite-codes';
 import { WithdrawService } from '../client/order-services';
 import { inviteFailureText } from './invite-failures';
 
@@ -34,19 +36,20 @@ export class Withdrawals {
   private readonly counts = inject(KyvoDataStorageService);
   private readonly dialogs = inject(StandardDialogs);
   private readonly nav = inject(NavController);
+  private readonly codes = inject(InviteCodes);
+  private readonly console = inject(LoggerService).createLoggerForService(this, 'withdrawals');
   /** By their codes: withdrawals of which nobody knows whether the operator has taken them, and the order before them. */
   private readonly unanswered = new Map<string, { readonly latest?: string; readonly sent: number }>();
+  /** The codes of withdrawals that the operator is being asked for. Two at once could not be told apart. */
+  private readonly running = new Set<string>();
 
   /** What can be withdrawn now. Fails while it is open what became of the last withdrawal. */
   async getWithdrawable(inviteCode: string): Promise<string> {
+    if (this.running.has(inviteCode)) throw new Error(stillOpenText);
     const open = this.unanswered.get(inviteCode);
     if (open) {
       const isTaken = (await this.latestOrder(inviteCode)) !== open.latest;
-      if (!isTaken && Date.now() - open.sent < LONGEST_WAY_MS) {
-        throw new Error(
-          $localize`:@@invite.stillOpen:Your last withdrawal has not been confirmed yet. Please wait a minute.`,
-        );
-      }
+      if (!isTaken && Date.now() - open.sent < LONGEST_WAY_MS) throw new Error(stillOpenText);
       this.unanswered.delete(inviteCode);
       if (isTaken) {
         await this.count(inviteCode);
@@ -61,18 +64,23 @@ export class Withdrawals {
   /** Tells the user how it went. True when the operator has the withdrawal. */
   async withdraw(order: WithdrawOrder): Promise<boolean> {
     const { inviteCode, amount, wallet, fromType } = order;
+    this.running.add(inviteCode);
+    let isTaken: boolean;
     try {
-      if (!(await this.initiate(order))) {
-        await this.tellUnanswered(amount);
-        return false;
-      }
-      await this.count(inviteCode);
+      isTaken = await this.initiate(order);
     } catch (error) {
       if (error instanceof FetchError && error.code === ErrorCode.WITHDRAW_CLOSE_ERROR.code) {
         await this.nav.routeTo('/invite/end-note');
       } else void ToastPlugin.show(inviteFailureText(error));
       return false;
+    } finally {
+      this.running.delete(inviteCode);
     }
+    if (!isTaken) {
+      await this.tellUnanswered(order);
+      return false;
+    }
+    await this.count(inviteCode);
     const query = { amount, receiveAddress: wallet.address, fromType, inviteCode };
     await this.nav.routeTo('/history/submitted', query);
     return true;
@@ -105,17 +113,27 @@ export class Withdrawals {
     return (await this.operator.getWithdrawRecords(inviteCode, 1, 1)).dataList[0]?.orderId;
   }
 
+  /** The operator counts, too: what fails here must not look like a withdrawal that failed. */
   private async count(inviteCode: string): Promise<void> {
-    await this.counts.saveWithdrawTimes((await this.counts.getWithdrawTimes(inviteCode)) + 1, inviteCode);
+    try {
+      await this.counts.saveWithdrawTimes((await this.counts.getWithdrawTimes(inviteCode)) + 1, inviteCode);
+    } catch (error) {
+      this.console.warn(error);
+    }
   }
 
-  private async tellUnanswered(amount: string): Promise<void> {
+  private async tellUnanswered({ inviteCode, amount, fromType }: WithdrawOrder): Promise<void> {
     const looks = await this.dialogs.confirm({
       headerTitle: $localize`:@@payment.unknownTitle:No answer yet`,
       bodyMessage: $localize`:@@invite.unanswered:Your withdrawal of ${amount}:amount: ZUSK was sent, but nobody has confirmed it. The records will show whether it was accepted.`,
       confirmText: $localize`:@@invite.records:Records`,
       cancelText: $localize`:@@payment.later:Later`,
     });
-    if (looks) await this.nav.routeTo('/history', { tabIndex: 1 });
+    if (!looks) return;
+    this.codes.chosen = inviteCode;
+    // Whoever withdrew from the records is there already.
+    if (fromType !== FROM_TYPE.WITHDRAW) await this.nav.routeTo('/history', { tabIndex: 1 });
   }
 }
+
+const stillOpenText = $localize`:@@invite.stillOpen:Your last withdrawal has not been confirmed yet. Please wait a minute.`;

@@ -44,12 +44,14 @@ export class InviteRewardPage extends PageBase {
 
   @PageBase.OnInit()
   protected readonly getInviteRewardInfo = singleFlight(async (): Promise<void> => {
-    let { inviteCode } = this;
     try {
+      let inviteCode: string;
+      let details: InviteRewardInfo;
       do {
         ({ inviteCode } = this);
-        this.myInviteCodeDetails = await this.payments.getInviteRewardInfo(inviteCode);
+        details = await this.payments.getInviteRewardInfo(inviteCode);
       } while (inviteCode !== this.inviteCode); // another one was picked meanwhile
+      this.myInviteCodeDetails = details;
       this.isUnanswered = false;
     } catch (error) {
       this.console.warn(error);
