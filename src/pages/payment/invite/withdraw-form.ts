@@ -11,6 +11,7 @@ import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';
 import { ToastPlugin } from '#shell/device/feedback';
 import { NetworkPlugin } from '#shell/device/network';
 import { PageBase } from '#shell/framework/bases';
+import { OpenOverlays } from '#shell/framework/overlays';
 import { singleFlight } from '#shell/framework/pacing';
 import { ReturnValueSubject } from '#shell/framework/page-results';
 import { toBaseUnits, toBigInt } from '#toolkit/exact-numbers';
@@ -53,6 +54,8 @@ export class WithdrawComponent extends PageBase {
   private readonly directory = inject(WalletDirectory);
   private readonly balances = inject(WalletBalances);
   private readonly counts = inject(KyvoDataStorageService);
+  private readonly overlays = inject(OpenOverlays);
+  private forgetList?: () => void;
 
   @PageBase.State() protected withdrawConfig?: WithdrawConfig;
   /** Why the form cannot be shown. */
@@ -150,6 +153,20 @@ export class WithdrawComponent extends PageBase {
 
   protected selectWallet(index: number): void {
     this.receiveWalletInfo = this.walletList[index];
-    this.isListOpen = false;
+    this.nav.back();
+  }
+
+  /** The way back leads from the wallets to the form, and only then out of the sheet. */
+  protected openSelectWallet(): void {
+    this.isListOpen = true;
+    this.forgetList = this.overlays.add({
+      kind: 'bottom-sheet',
+      close: () => (this.isListOpen = false),
+    });
+  }
+
+  @PageBase.OnDestroy()
+  protected leaveList(): void {
+    this.forgetList?.();
   }
 }

@@ -77,7 +77,7 @@ export class RechargePage extends PageBase {
       text: $localize`:@@recharge.step1:Have USDT or USDC on Tron, Ethereum or BNB Smart Chain`,
     },
     { icon: 'mint', text: $localize`:@@recharge.step2:Choose a wallet that receives, and mint` },
-    { icon: 'wallet', text: $localize`:@@recharge.step3:ZUSK and RVLN arrive in your wallet` },
+    { icon: 'manage-wallets', text: $localize`:@@recharge.step3:ZUSK and RVLN arrive in your wallet` },
   ];
 
   /** The tiers may have changed while the user was elsewhere. */

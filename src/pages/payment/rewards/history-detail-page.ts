@@ -23,7 +23,7 @@ const PAGE_SIZE = 10;
   template: `
     @let shown = reward();
     @let hasRecords = list.entries().length > 0;
-    <div class="flex flex-wrap items-end justify-between gap-3">
+    <div class="flex items-end justify-between gap-3">
       <p>
         <span class="block font-medium">
           @if (shown.level === 1) {
@@ -34,12 +34,12 @@ const PAGE_SIZE = 10;
         </span>
         <b class="text-xl font-semibold tabular-nums">{{ shown.reward | rewardAmount }} ZUSK</b>
         <span class="text-title/75 block text-sm" i18n="@@invite.levelFigures">
-          {{ shown.depositNum }} orders of {{ shown.addressNum }} addresses
+          Orders: {{ shown.depositNum }} · Addresses: {{ shown.addressNum }}
         </span>
       </p>
       <button
         voRippleButton
-        class="min-h-11 rounded-xl px-5 text-sm"
+        class="min-h-11 shrink-0 rounded-xl px-5 text-sm"
         i18n="@@invite.details"
         [class]="hasRecords ? 'bg-title text-white' : 'bg-line text-title/75'"
         [disabled]="!hasRecords"
