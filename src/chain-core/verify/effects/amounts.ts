@@ -62,7 +62,9 @@ export const amountEffects = {
     await checkNewAssetType(judgment, genesisAddress, assetType);
     await checkFreezable(judgment, address);
     const left = await checkMainBalance(judgment, address, config.issueAssetMinChainAsset);
-    const most = jsbiHelper.multiplyFloorFraction(left, config.maxMultipleOfAssetAndMainAsset);
+    const ratio = config.maxMultipleOfAssetAndMainAsset;
+    // The first blocks of some networks set no limit.
+    const most = ratio ? jsbiHelper.multiplyFloorFraction(left, ratio) : BigInt(sourceAmount);
     ensure(BigInt(sourceAmount) <= most, 'PROP_SHOULD_LTE_FIELD', {
       prop: `expectedIssuedAssets ${sourceAmount}`,
       target: 'issueAsset',
