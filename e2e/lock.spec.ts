@@ -83,3 +83,32 @@ test('a wallet whose key was deleted says so, and is restored from its phrase', 
     'abandon abandon abandon abandon abandon abandon abandon abandon abandon abandon abandon about';
   await enterPhrase(page, phrase);
 });
+
+test('a forgotten password is no dead end for who has the phrase, and nobody else removes the wallet', async ({
+  page,
+}) => {
+  const phrase = `${'abandon '.repeat(11)}about`;
+  await page.goto('/');
+  await page.locator('w-mnemonic-page footer button').last().click();
+  await enterPhrase(page, phrase);
+  await page.getByRole('tab', { name: 'Me' }).click();
+  await page.getByText('Application lock').click();
+  await page.getByText('Wallet password').click();
+  await enterPassword(page, PASSWORD);
+  await expect(page.getByRole('switch').first()).toBeChecked();
+  await page.goto('/');
+
+  const dialog = page.getByRole('dialog').last();
+  const answer = async (text: string) => {
+    await page.getByRole('button', { name: 'Forgot the password?' }).click();
+    await dialog.getByRole('textbox').fill(text);
+    await dialog.getByRole('button', { name: 'Confirm' }).click();
+  };
+  await answer(`${'zoo '.repeat(11)}wrong`);
+  await expect(page.getByText('Mnemonic input error')).toBeVisible();
+  await answer(phrase);
+  await dialog.getByRole('button', { name: 'Confirm' }).click();
+  await expect(page.locator('w-mnemonic-recover-wallet-page textarea')).toHaveValue(phrase);
+  await enterPhrase(page, phrase);
+  await expect(page.getByTestId('wallet')).toBeVisible();
+});
