@@ -180,6 +180,9 @@ test('codes that cannot be accepted, and withdrawals that nobody answers, are to
   const open = invitation(page).getByRole('button', { name: 'Withdraw' });
   const withdraw = withdrawal(page).getByRole('button', { name: 'Withdraw' });
   await open.click();
+  // The way back leads from the wallets to the form, and only then out of the sheet.
+  await withdrawal(page).getByRole('button', { name: 'RVLN' }).click();
+  await withdrawal(page).getByRole('button', { name: 'Back' }).click();
   for (const [typed, problem] of [
     ['0.5', 'From 1 to 1000 ZUSK'],
     ['50.00000001', 'At most 50 ZUSK'],
