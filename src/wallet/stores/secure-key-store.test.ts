@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { sleep } from '#toolkit/deferred';
 import { CryptoService } from '#wallet/crypto/crypto-service';
 import { phone } from '#wallet/testing/phone';
 import { openKey, RecordProtection, SecretsLostError } from './protected-records';
@@ -13,6 +14,23 @@ it('makes one key for all who ask a phone at the same time, and finds it at the 
   expect(same).toEqual(key);
   expect(other).not.toEqual(key);
   expect(await new PhoneKeyStore(own).read('a')).toEqual(key);
+});
+
+it('who reads while a key is being replaced does not bring the old one back', async () => {
+  const own = phone();
+  const store = new PhoneKeyStore(own);
+  await store.write('a', Uint8Array.of(1));
+  const getData = own.getData.bind(own);
+  own.getData = async (options) => {
+    const stored = await getData(options);
+    await sleep(20); // the answer is on its way
+    return stored;
+  };
+  const reading = store.read('a');
+  await sleep(5);
+  await store.write('a', Uint8Array.of(2));
+  await reading;
+  expect(await store.read('a')).toEqual(Uint8Array.of(2));
 });
 
 it('a key that a locked phone keeps back is not called lost, and is there once the phone is unlocked', async () => {

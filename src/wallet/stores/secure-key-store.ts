@@ -34,20 +34,24 @@ export const SECURE_KEY_STORE = new InjectionToken<SecureKeyStore>('secure-key-s
 export class PhoneKeyStore implements SecureKeyStore {
   /** The phone takes its time to decrypt: each key is read once. */
   private readonly known = new Map<string, Uint8Array>();
+  private writes = 0;
   private lastCreation: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly phone: PhoneSecrets) {}
 
   async read(alias: string): Promise<Uint8Array | undefined> {
-    if (!this.known.has(alias)) {
-      const stored = await this.phone.getData({ key: alias }).catch(async (cause: unknown) => {
-        const { isSaved } = await this.phone.isDataSaved({ key: alias });
-        // A locked phone gives nothing out. What came in a backup from another phone can never be read.
-        if (isSaved) throw new Error('The phone does not give the key of the wallets now', { cause });
-      });
-      if (stored) this.known.set(alias, base64.decode(stored.value));
-    }
-    return this.known.get(alias);
+    const known = this.known.get(alias);
+    if (known) return known;
+    const { writes } = this;
+    const stored = await this.phone.getData({ key: alias }).catch(async (cause: unknown) => {
+      const { isSaved } = await this.phone.isDataSaved({ key: alias });
+      // A locked phone gives nothing out. What came in a backup from another phone can never be read.
+      if (isSaved) throw new Error('The phone does not give the key of the wallets now', { cause });
+    });
+    const value = stored && base64.decode(stored.value);
+    // What has been replaced meanwhile would pass for the stored one until the next start.
+    if (value && writes === this.writes) this.known.set(alias, value);
+    return value;
   }
 
   /** One after another: of two keys made at the same time, the second would replace the first. */
@@ -58,8 +62,12 @@ export class PhoneKeyStore implements SecureKeyStore {
   }
 
   async write(alias: string, value: Uint8Array): Promise<void> {
-    this.known.delete(alias);
-    await this.phone.setData({ key: alias, value: base64.encode(value) });
+    try {
+      await this.phone.setData({ key: alias, value: base64.encode(value) });
+    } finally {
+      this.writes++;
+      this.known.delete(alias);
+    }
   }
 
   async writeForFingerprint(alias: string, value: string): Promise<boolean> {
@@ -81,7 +89,7 @@ export class PhoneKeyStore implements SecureKeyStore {
 
   private async makeMissing(alias: string): Promise<Uint8Array> {
     if (!(await this.read(alias).catch(() => undefined))) {
-      await this.phone.setData({ key: alias, value: base64.encode(randomBytes(32)) });
+      await this.write(alias, randomBytes(32));
     }
     // Only what can be read again may encrypt anything.
     const key = await this.read(alias);

@@ -209,6 +209,19 @@ it('two windows that change the password at once leave one that opens the wallet
   expect((await windows[0]!.getWalleterInfo())?.mnemonic).toBe(PHRASE);
 });
 
+it.each<[name: string, inBetween: (other: WalletDataStorage) => Promise<unknown>]>([
+  ['before the lock is switched on', async () => undefined],
+  ['while it is', (other) => other.updateWalleterInfo({ password: 'new' })],
+])('the password that another window sets %s opens the wallet', async (name, meanwhile) => {
+  const [store, other] = [start(), start()];
+  await create(store);
+  await store.lock.signIn('old');
+  if (name.startsWith('before')) await other.updateWalleterInfo({ password: 'new' });
+  await Promise.all([store.updateWalleterInfo({ passwordLock: true }), meanwhile(other)]);
+  expect(await passwordsThat((typed) => start().lock.signIn(typed))).toEqual(['new']);
+  expect((await store.getWalleterInfo())?.mnemonic).toBe(PHRASE);
+});
+
 it('a locked wallet that is deleted leaves no lock to the next one, also when nobody could open it', async () => {
   for (const isForgotten of [false, true]) {
     const store = start();

@@ -1,4 +1,4 @@
-import type { CryptoService } from '#wallet/crypto/crypto-service';
+import type { CryptoService, PasswordHash } from '#wallet/crypto/crypto-service';
 import type { Table } from './database';
 import type { KeyLock } from './key-lock';
 import type { FingerprintPrompt } from './secure-key-store';
@@ -13,7 +13,7 @@ export class WalletLock {
   /** Somebody wants a secret, and waits for the owner to sign in. */
   readonly awaited$ = this.key.awaited$;
   /** Of the password that was confirmed last: with it the lock can be switched on. */
-  private confirmed?: ReturnType<KeyLock['lockFor']>;
+  private confirmed?: { readonly password: PasswordHash; readonly lock: ReturnType<KeyLock['lockFor']> };
 
   constructor(
     private readonly key: KeyLock,
@@ -26,17 +26,26 @@ export class WalletLock {
   async change(fields: Partial<WithTypedPassword<Walleter>>, write: () => Promise<unknown>): Promise<void> {
     const { password, passwordLock, fingerprint } = fields;
     if (passwordLock === false) await this.key.release();
-    const isLocked = password !== undefined && (await this.key.isLocked());
     // Nobody knows the password of a hash that was taken over: the next sign-in locks the key again.
-    if (isLocked && typeof password !== 'string') await this.key.release();
-    const lock = isLocked && typeof password === 'string' ? await this.key.lockFor(password) : undefined;
+    if (password !== undefined && typeof password !== 'string') await this.key.release();
+    const makeLock = async () =>
+      typeof password === 'string' && (await this.key.isLocked()) ? this.key.lockFor(password) : undefined;
+    const lock = await makeLock();
     await this.key.close(lock, true);
     if (fingerprint) await this.admitFingerprint();
     await write();
-    await this.key.close(lock);
-    if (passwordLock) await this.key.close(await this.confirmed);
+    // Another window may have switched the lock on meanwhile.
+    await this.key.close(lock ?? (await makeLock()));
+    if (passwordLock && this.confirmed) await this.closeFor(this.confirmed.password, this.confirmed.lock);
     if (fingerprint === false) await this.key.dropForFingerprint();
     if (password !== undefined || passwordLock) this.confirmed = undefined;
+  }
+
+  /** Locks the key for a password that was checked, unless another window has changed it in the record since. */
+  private async closeFor(password: PasswordHash, lock: ReturnType<KeyLock['lockFor']>): Promise<void> {
+    await this.key.close(await lock);
+    const stored = await this.walleter.table.get(this.walleter.key);
+    if (String(stored?.password.hash) !== String(password.hash)) await this.key.release();
   }
 
   /** Where a phone cannot keep a key for a finger alone, the fingerprint opens an unlocked one. */
@@ -53,24 +62,25 @@ export class WalletLock {
     if (!(opened ?? isPassword)) return false;
     try {
       // The key opened for a new password whose change was cut off: it goes through now.
-      if (!isPassword) await this.renewPassword(typed);
-      if (opened || walleter.passwordLock) await this.settle(typed, walleter);
-      else this.confirmed = this.key.lockFor(typed).catch(() => undefined);
+      const password = isPassword ? walleter.password : await this.renewPassword(typed);
+      if (opened || walleter.passwordLock) await this.settle(typed, { ...walleter, password });
+      else this.confirmed = { password, lock: this.key.lockFor(typed).catch(() => undefined) };
     } catch (error) {
       this.logger.error(error); // the owner is in, and the next time does it
     }
     return true;
   }
 
-  private async renewPassword(typed: string): Promise<void> {
+  private async renewPassword(typed: string): Promise<PasswordHash> {
     const password = await this.crypto.hashPassword(typed);
     await this.walleter.table.update(this.walleter.key, (stored) => stored && { ...stored, password });
+    return password;
   }
 
   /** Also locks the key of a wallet whose lock is older than the lock of keys. */
-  private async settle(typed: string, { fingerprint }: Walleter): Promise<void> {
+  private async settle(typed: string, { fingerprint, password }: Walleter): Promise<void> {
     if (fingerprint && !(await this.key.keepForFingerprint())) await this.key.release();
-    else if (!(await this.key.isSettled())) await this.key.close(await this.key.lockFor(typed));
+    else if (!(await this.key.isSettled())) await this.closeFor(password, this.key.lockFor(typed));
   }
 
   /** For who signs in with a finger: the phone's own check is enough unless it keeps the key. */
