@@ -48,7 +48,7 @@ export class PhoneKeyStore implements SecureKeyStore {
       // A locked phone gives nothing out. What came in a backup from another phone can never be read.
       if (isSaved) throw new Error('The phone does not give the key of the wallets now', { cause });
     });
-    const value = stored && base64.decode(stored.value);
+    const value = stored ? base64.decode(stored.value) : undefined;
     // What has been replaced meanwhile would pass for the stored one until the next start.
     if (value && writes === this.writes) this.known.set(alias, value);
     return value;

@@ -59,7 +59,7 @@ export class WalletAuthorizeAddressPage extends PageBase {
   private readonly directory = inject(WalletDirectory);
   private readonly wallets = inject(WalletDataStorageService);
 
-  protected readonly request = this.desk.shown!;
+  protected readonly request = this.desk.take();
   protected readonly type = this.readType();
   protected readonly text = texts[this.type];
   @PageBase.State() protected walletName = '';

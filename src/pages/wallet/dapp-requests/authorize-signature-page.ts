@@ -41,7 +41,7 @@ export class WalletAuthorizeSignaturePage extends PageBase {
   private readonly signer = inject(SignatureJobs);
   private readonly wallets = inject(WalletDataStorageService);
 
-  protected readonly request = this.desk.shown!;
+  protected readonly request = this.desk.take();
   /** In the order of the requests. Those without rows are not ready yet. */
   @PageBase.State() protected jobs: readonly SignatureJob[] = this.request.signatures.map((request) => {
     return { title: titleOf(request), rows: [] };

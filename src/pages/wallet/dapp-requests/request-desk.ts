@@ -37,8 +37,6 @@ export interface ShownRequest {
  */
 @Injectable({ providedIn: 'root' })
 export class RequestDesk {
-  shown?: ShownRequest;
-
   private readonly bridge = inject(TesselAppBridge);
   private readonly nav = inject(NavController);
   private readonly overlays = inject(OpenOverlays);
@@ -49,7 +47,9 @@ export class RequestDesk {
 
   private readonly waiting: WaitingRequest[] = [];
   private opened = new PromiseOut();
-  private left = new PromiseOut();
+  private shown?: ShownRequest;
+  /** There is one while the request's page is there. */
+  private left?: PromiseOut<void>;
 
   /** Once for the whole run. */
   async start(): Promise<void> {
@@ -73,9 +73,16 @@ export class RequestDesk {
     return () => (this.opened = new PromiseOut());
   }
 
+  /** For the request's page, which gives it back by leaving. */
+  take(): ShownRequest {
+    if (!this.shown) throw new Error('No app asks for anything now');
+    this.left = new PromiseOut();
+    return this.shown;
+  }
+
   /** The user has left the request's page. */
   leave(): void {
-    this.left.resolve();
+    this.left?.resolve();
   }
 
   private readonly serve = singleFlight(async () => {
@@ -87,6 +94,7 @@ export class RequestDesk {
         void ToastPlugin.show($localize`:@@dapp.refused:A request of another app was refused`);
       }
       this.shown = undefined;
+      this.left = undefined;
       this.bridge.removeEventId(request.eventId);
       this.waiting.shift();
     }
@@ -102,7 +110,8 @@ export class RequestDesk {
     // A new page closes every sheet and dialog: the user ends what is under way first.
     while (this.overlays.top) await sleep(300);
     this.shown = { eventId, app, query, signatures };
-    this.left = new PromiseOut();
-    if (await this.nav.routeTo(`${path}/${Date.now()}`)) await this.left.promise;
+    await this.nav.routeTo(`${path}/${Date.now()}`);
+    // A guard may have led elsewhere: who waited for a page that never came would keep all later requests waiting.
+    await this.left?.promise;
   }
 }

@@ -1,0 +1,56 @@
+import '@angular/compiler';
+import '@angular/localize/init';
+import { Injector } from '@angular/core';
+import { expect, it, vi } from 'vitest';
+import { LoggerService } from '#shell/framework/logger';
+import { NavController } from '#shell/framework/navigation';
+import { OpenOverlays } from '#shell/framework/overlays';
+import { TesselAppBridge } from '#shell/services/tessel-app-bridge';
+import { VersionUpgradeService } from '#shell/services/version-upgrade';
+import { WALLET_AUTHORIZE_PATH } from '#tessel/request-paths';
+import { WalletService } from '#wallet/services/wallet-service';
+import { RequestDesk } from './request-desk';
+import { SignatureJobs } from './signature-jobs';
+
+it('a request whose page never appears keeps no other one waiting', async () => {
+  vi.useFakeTimers();
+  vi.stubGlobal('APP_NAME', 'Ravelin');
+  let ask!: (eventId: string, url: URL, caller?: string) => void;
+  const removeEventId = vi.fn();
+  const routeTo = vi.fn(async () => true); // a guard leads elsewhere
+  const provide = (token: unknown, value: object) => ({ provide: token, useValue: value });
+  const injector = Injector.create({
+    providers: [
+      provide(TesselAppBridge, {
+        initAppOndrelEventListener: (listener: typeof ask) => (ask = listener),
+        getCallerAppInfo: async () => ({}),
+        removeEventId,
+      }),
+      provide(NavController, { routeTo }),
+      provide(OpenOverlays, {}),
+      provide(WalletService, { initMainWallet: async () => true }),
+      provide(SignatureJobs, {}),
+      provide(VersionUpgradeService, { needUpgradeApp: { waitClose: Promise.resolve() } }),
+      provide(LoggerService, { createLoggerForService: () => console }),
+      { provide: RequestDesk },
+    ],
+  });
+  const desk = injector.get(RequestDesk);
+  const started = desk.start();
+  await vi.advanceTimersByTimeAsync(1_500);
+  await started;
+  desk.open();
+
+  const url = new URL(`http://wallet${WALLET_AUTHORIZE_PATH.getAddress}`);
+  ask('first', url);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(removeEventId).toHaveBeenCalledWith('first');
+
+  routeTo.mockImplementation(async () => Boolean(desk.take()));
+  ask('second', url);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(removeEventId).toHaveBeenCalledTimes(1);
+  desk.leave();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(removeEventId).toHaveBeenCalledWith('second');
+});
