@@ -74,7 +74,10 @@ export class CryptoService {
     return { salt, iterations: ITERATIONS, hash: await pbkdf2('SHA-256', password, salt, ITERATIONS, 32) };
   }
 
-  async verifyPassword(password: string, { salt, iterations, hash }: PasswordHash): Promise<boolean> {
+  /** @param stored a text in records of an earlier release that this device cannot convert yet, as without a key */
+  async verifyPassword(password: string, stored: PasswordHash | string): Promise<boolean> {
+    if (typeof stored === 'string') return password === stored;
+    const { salt, iterations, hash } = stored;
     const typed = await pbkdf2('SHA-256', password, salt, iterations, 32);
     // Every byte is compared, so that the time tells nothing about where they differ.
     return typed.reduce((difference, byte, i) => difference | (byte ^ hash[i]), 0) === 0;

@@ -161,6 +161,22 @@ it('a copied profile holds the phrase until the lock is on, also of a lock that 
   expect(await start().lock.isClosed()).toBe(true);
 });
 
+it('records of an earlier release open for their password, also on a phone that keeps no keys', async () => {
+  const plain = { ...identity, password: 'old', passwordLock: true } as unknown as Walleter;
+  for (const isBroken of [false, true]) {
+    globalThis.indexedDB = new IDBFactory();
+    await start().getPublicWalleter(); // makes the tables
+    await new Database('wallet-idb', 15, []).table<Walleter>('walleter').put('main-Walleter', plain);
+    const own = phone({ isBroken });
+    for (const _start of ['first', 'next']) {
+      const store = start(new PhoneKeyStore(own));
+      expect(await store.getPublicWalleter()).toMatchObject({ passwordLock: true });
+      expect(await passwordsThat((typed) => store.lock.signIn(typed))).toEqual(['old']);
+      expect((await store.getWalleterInfo())?.mnemonic).toBe(PHRASE);
+    }
+  }
+});
+
 it('whoever wants a secret of a locked wallet waits for its owner; the rest of the app goes on', async () => {
   await create(start(), ON);
   const store = start();
