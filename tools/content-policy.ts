@@ -10,6 +10,12 @@ interface PolicySettings {
   readonly channel: string;
 }
 
+/** Where a packed app may fetch something from. New versions of it come from the web site. */
+export function reachableHosts(): readonly string[] {
+  const { api, swapPool, digitalProperty, webSite } = serversOf('production');
+  return [api, swapPool, digitalProperty, webSite].map((url) => new URL(url).origin);
+}
+
 /**
  * Gives the pages of a site their content security policy: scripts come from the site or stand in one of the pages, and
  * the app talks to the hosts that its settings name. On an iPhone, one page takes the place of another: all have one policy.
@@ -17,10 +23,8 @@ interface PolicySettings {
 export function withPolicy(pages: readonly string[], { kind, channel }: PolicySettings): string[] {
   const scripts = pages.flatMap((page) => [...page.matchAll(INLINE_SCRIPT)].map(([, script]) => script));
   const hashes = scripts.map((script) => `'sha256-${createHash('sha256').update(script).digest('base64')}'`);
-  const { api, swapPool, digitalProperty } = serversOf(kind);
   // In a test build, they are all on the page's own origin.
-  const hosts =
-    kind === 'production' ? [api, swapPool, digitalProperty].map((url) => new URL(url).origin) : [];
+  const hosts = kind === 'production' ? reachableHosts() : [];
   const platform = channel.startsWith('tessel') ? ['https:', 'wss:', 'http:', 'ws:'] : [];
   const policy = Object.entries({
     'default-src': ["'self'"],

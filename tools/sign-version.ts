@@ -4,6 +4,7 @@ import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { readFile, writeFile } from 'node:fs/promises';
 import { signVersion } from '#shell/services/version-signature';
 import type { LatestVersionInfo } from '#shell/services/version-upgrade';
+import { reachableHosts } from './content-policy';
 
 const USAGE = `npx tsx tools/sign-version.ts new-key SECRET-FILE
     makes a key; its public half belongs into src/shell/framework/build-settings.ts
@@ -20,6 +21,9 @@ if (command === 'new-key' && secretFile) {
   const secretKey = hexToBytes((await readFile(secretFile, 'utf8')).trim());
   const info = JSON.parse(await readFile(versionFile, 'utf8')) as LatestVersionInfo;
   if (info.fileUrl && !packageFile) throw new Error('The file names a package: give it, too');
+  if (info.fileUrl && !reachableHosts().includes(new URL(info.fileUrl).origin)) {
+    throw new Error(`No app could fetch the package: it must lie on one of ${reachableHosts().join(', ')}`);
+  }
   const digest = packageFile && { sha256: bytesToHex(sha256(await readFile(packageFile))) };
   await writeFile(
     versionFile,
