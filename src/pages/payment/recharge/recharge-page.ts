@@ -68,7 +68,7 @@ export class RechargePage extends PageBase {
         title: $localize`:@@recharge.insidePools:Ready to be paid out on Ravelin`,
         rows: lsk.map((entry) => ({ name: addressHidden(entry.address), amount: amountOf(entry) })),
       },
-    ];
+    ].filter(({ rows }) => rows.length > 0);
   }
 
   protected readonly steps = [

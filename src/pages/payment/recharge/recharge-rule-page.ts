@@ -3,7 +3,7 @@ import { ExternalChainName } from '#chains/vocabulary/chain-names';
 import { LoadFailureComponent } from '#pages/shared/load-failure';
 import { PageBase } from '#shell/framework/bases';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
-import { AmountFixedPipe } from '#ui-kit/pipes/pipes';
+import { amountFixed } from '#ui-kit/pipes/display-texts';
 import { RechargeService, type MintSupportConfig } from '../client/order-services';
 import { MintPromotion } from './mint-promotion';
 import { MintTierComponent } from './mint-tier';
@@ -12,7 +12,7 @@ import { getStartDate } from './mint-tiers';
 /** The rules of the mint promotion. */
 @Component({
   selector: 'ky-recharge-rule-page',
-  imports: [AmountFixedPipe, LoadFailureComponent, MintTierComponent, PAGE_KIT],
+  imports: [LoadFailureComponent, MintTierComponent, PAGE_KIT],
   providers: [MintPromotion],
   templateUrl: './recharge-rule-page.html',
 })
@@ -42,6 +42,11 @@ export class RechargRulePage extends PageBase {
       this.isUnanswered = !this.mintSupportConfig;
     }
     await tiers;
+  }
+
+  protected get leastDeposit(): string {
+    const least = this.mintSupportConfig?.depositLimit.min;
+    return least === undefined ? '--' : amountFixed(least, 8, { removeZero: true });
   }
 
   /** "USDT、USDC" */
