@@ -33,6 +33,18 @@ it('who reads while a key is being replaced does not bring the old one back', as
   expect(await store.read('a')).toEqual(Uint8Array.of(2));
 });
 
+it('a key is on the disk before anything is encrypted with it', async () => {
+  const own = phone();
+  const setData = own.setData.bind(own);
+  let isOnDisk = false;
+  own.setData = async (options) => {
+    await setData(options);
+    void sleep(20).then(() => (isOnDisk = true));
+  };
+  await new PhoneKeyStore(own, 40).create('a');
+  expect(isOnDisk).toBe(true);
+});
+
 it('a key that a locked phone keeps back is not called lost, and is there once the phone is unlocked', async () => {
   const own = phone();
   const { key, secret } = await secretOf(own);

@@ -7,6 +7,7 @@ import {
   type PhoneSecrets,
 } from '#shell/device/biometric';
 import { onPhone } from '#shell/device/phone';
+import { sleep } from '#toolkit/deferred';
 import { randomBytes, toBytes } from '#wallet/crypto/digests';
 import { Database } from './database';
 
@@ -28,8 +29,14 @@ export type { FingerprintPrompt };
 
 export const SECURE_KEY_STORE = new InjectionToken<SecureKeyStore>('secure-key-store', {
   providedIn: 'root',
-  factory: () => (onPhone ? new PhoneKeyStore(NativeBiometric) : new BrowserKeyStore()),
+  factory: () => (onPhone ? new PhoneKeyStore(NativeBiometric, DISK_MS) : new BrowserKeyStore()),
 });
+
+/**
+ * Android says that it has stored a text before it is on the disk, a tenth of a second later at least. What is encrypted
+ * with a key must not be there before the key is: the app may be killed in between.
+ */
+const DISK_MS = 500;
 
 export class PhoneKeyStore implements SecureKeyStore {
   /** The phone takes its time to decrypt: each key is read once. */
@@ -37,7 +44,10 @@ export class PhoneKeyStore implements SecureKeyStore {
   private writes = 0;
   private lastCreation: Promise<unknown> = Promise.resolve();
 
-  constructor(private readonly phone: PhoneSecrets) {}
+  constructor(
+    private readonly phone: PhoneSecrets,
+    private readonly diskMs = 0,
+  ) {}
 
   async read(alias: string): Promise<Uint8Array | undefined> {
     const known = this.known.get(alias);
@@ -68,6 +78,7 @@ export class PhoneKeyStore implements SecureKeyStore {
       this.writes++;
       this.known.delete(alias);
     }
+    if (this.diskMs) await sleep(this.diskMs);
   }
 
   async writeForFingerprint(alias: string, value: string): Promise<boolean> {
