@@ -21,8 +21,9 @@ export class EnvKeyboardDirective extends DirectiveBase {
   private makeRoom({ status, covered }: KeyboardInfo): void {
     const setHeight = () => this.hostElement.style.setProperty(COVER_HEIGHT, `${covered}px`);
     if (status === KeyboardStatus.WILL_HIDE) setHeight();
-    const field = document.activeElement;
-    if (status !== KeyboardStatus.WILL_SHOW || !field || !this.hostElement.contains(field)) return;
+    // Other things have the focus, too: a page's heading, when the page opens.
+    const field = this.hostElement.querySelector(':is(input, textarea, [contenteditable]):focus');
+    if (status !== KeyboardStatus.WILL_SHOW || !field) return;
     setHeight();
     field.scrollIntoView({ behavior: 'smooth', block: 'end' });
   }
