@@ -20,9 +20,9 @@ export function signNatively(message: Uint8Array, secretKey: Uint8Array): Uint8A
 }
 
 /**
- * Accepts exactly what a phone does. What Node's own check
- * accepts of an ordinary key, the strict one accepts as well. The other way round it does not hold: Node wants one exact
- * point where the strict check allows for a part of small order, so a refusal is asked for again.
+ * Accepts exactly what a phone does. What Node's own check accepts of an ordinary key, the strict one accepts as well. The
+ * other way round it does not hold: Node wants one exact point where the strict check allows for a part of small order, so
+ * a refusal is asked for again.
  */
 export function verifyNatively(message: Uint8Array, signature: Uint8Array, publicKey: Uint8Array): boolean {
   if (signature.length !== 64 || publicKey.length !== 32) return false;
@@ -63,6 +63,11 @@ function endOfTurn(): Promise<void> {
 
 /** The same transaction is checked when it comes, and again with its block. */
 const foundRight = new RecentlyUsed<string, true>(50_000);
+
+/** As after a start: for measurements. */
+export function forgetChecked(): void {
+  foundRight.clear();
+}
 
 /** Only of hashes, which are short. */
 function nameOf(hash: Uint8Array, signature: Uint8Array, publicKey: Uint8Array): string | undefined {

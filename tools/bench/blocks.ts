@@ -1,6 +1,7 @@
 import { detachedVerify } from '#chain-core/model/accounts/account-keys';
 import { blockModels, type BlockModel } from '#chain-core/model/blocks/block-models';
 import { startNode } from '../../operator/node/chain-node';
+import { forgetChecked } from '../../operator/node/native-signatures';
 import { firstBlockOf, FundedChain } from '../../operator/node/testing/funded-chain';
 import type { BenchRow } from './bench-row';
 
@@ -33,13 +34,15 @@ async function rowOf(generation: 'general' | 'homeChain'): Promise<BenchRow> {
     async undo() {
       await node.rollBack();
       node.pool.clear();
+      forgetChecked();
     },
     bare() {
+      forgetChecked();
       for (const { transaction } of block.transactions) {
         const { signatureBuffer, senderPublicKeyBuffer } = transaction;
         detachedVerify(transaction.getBytes(true, true), signatureBuffer, senderPublicKeyBuffer);
       }
     },
-    atMost: 2.5,
+    atMost: 2,
   };
 }

@@ -1,6 +1,7 @@
 import { createPublicKey, verify } from 'node:crypto';
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { sha256 } from '@noble/hashes/sha2.js';
+import { forgetChecked } from '../../operator/node/native-signatures';
 import { fundedChain } from '../../operator/node/testing/funded-chain';
 import type { BenchRow } from './bench-row';
 
@@ -32,8 +33,9 @@ async function rowsOf(generation: 'general' | 'homeChain'): Promise<BenchRow[]> 
         await type.verify(transfer as never);
         await judge();
       },
+      undo: forgetChecked,
       bare,
-      atMost: 2.5,
+      atMost: 2,
     },
   ];
 }

@@ -1,7 +1,7 @@
 import { createPublicKey, verify } from 'node:crypto';
 import { createKeypair, detachedSign, detachedVerify } from '#chain-core/model/accounts/account-keys';
 import { sha256 } from '@noble/hashes/sha2.js';
-import { useNativeSignatures } from '../../operator/node/native-signatures';
+import { forgetChecked, useNativeSignatures } from '../../operator/node/native-signatures';
 import type { BenchRow } from './bench-row';
 
 const { publicKey, secretKey } = createKeypair('sender');
@@ -15,6 +15,7 @@ export const rows: readonly BenchRow[] = [
   {
     name: 'check a signature',
     ours: () => detachedVerify(message, signature, publicKey),
+    undo: forgetChecked,
     bare: () => verify(null, sha256(message), key, signature),
     atMost: 1.2,
   },
