@@ -84,11 +84,11 @@ test('switches the wallet: name, address, balances; a late answer for the one be
 test('a sheet that opens while the next page is fetched leaves with its own page', async ({ page }) => {
   await createWallet(page);
   const goOn = await holdRequests(page, '**/chunk-*');
-  await home(page).getByRole('button', { name: 'Receive' }).click();
+  await home(page).getByRole('button', { name: 'Transfer' }).click();
   await home(page).getByRole('button', { name: 'Switch wallet' }).click();
   await expect(page.locator('w-home-wallet-list')).toBeVisible();
   goOn();
-  await expect(page.locator('w-home-receive-page')).toBeVisible();
+  await expect(page.locator('w-home-transfer-page')).toBeVisible();
   await expect(page.getByRole('dialog')).toHaveCount(0);
 });
 

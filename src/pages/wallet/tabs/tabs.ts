@@ -91,6 +91,8 @@ export class TabsComponent extends PageBase implements TabShell {
       await whenIdle();
       if (this.isDestroyed) return;
     }
+    // Whoever has no network can still be paid.
+    await import('../receive/home-receive-page').catch((error: unknown) => this.console.warn(error));
   }
 
   /** Other apps on the Tessel platform may ask from now on: somebody has signed in. */
