@@ -17,7 +17,10 @@ const addressPage = (page: Page) => page.locator('w-authorize-address-page');
 const signaturePage = (page: Page) => page.locator('w-authorize-signature-page');
 const sheet = (page: Page) => page.locator('w-payment-steps').last();
 
+/** Each step has its own field: while a pay password is checked, the wallet's is not asked for yet. */
 async function enter(page: Page, password: string): Promise<void> {
+  const isWallets = password === PASSWORD;
+  await expect(sheet(page).getByRole('heading')).toHaveText(isWallets ? 'Password' : /Trading Password$/);
   await sheet(page).getByRole('textbox').fill(password);
   await sheet(page).locator('footer button').click();
 }
