@@ -21,7 +21,7 @@ const SCHEMA = `
   CREATE TABLE fact (topic TEXT, key TEXT, value TEXT, PRIMARY KEY (topic, key)) WITHOUT ROWID;
 `;
 /** Raised with every change of the schema or of what stands in it. Older data is dropped: its coins are worth nothing. */
-const SCHEMA_VERSION = 6;
+const SCHEMA_VERSION = 7;
 
 export type Row = Record<string, SQLInputValue>;
 

@@ -16,7 +16,7 @@ import type { Elections } from './elections';
 /** Answers what the chain core asks about accounts, from all that has been booked so far. */
 export function accountGetter(bookings: Bookings, elections: Elections): AccountGetterHelper {
   const { state, config } = bookings;
-  const { magic: ownMagic, assetType: mainAsset, blockPerRound } = config;
+  const { magic: ownMagic, assetType: mainAsset } = config;
 
   const claim = (kind: Claim['kind'], name: string) => state.claims.get(kind, name)?.about;
   const possession = <T extends Possession>(kind: PossessionKind, magic: string, id: string) => {
@@ -110,13 +110,11 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
         .newDelegates(height)
         .slice(0, count)
         .map(({ address }) => elections.infoOf(address)),
-    isVoteForDelegate: (voter, delegate, round) => !!state.votes.get(String(round), voter, delegate),
+    isVoteForDelegate: (voter, delegate, round) => !!state.votes.get(round, voter, delegate),
     isVoteRecently: (voter, round) =>
-      [round, round - 1].some((recent) => state.votes.find({ round: String(recent), voter }).length > 0),
+      [round, round - 1].some((recent) => state.votes.find({ round: recent, voter }).length > 0),
     getAccountVoteInfo: (height, voter) =>
-      state.votes
-        .find({ round: String(Math.ceil(height / blockPerRound)), voter })
-        .map(({ delegate }) => delegate),
+      state.votes.find({ round: bookings.roundOf(height), voter }).map(({ delegate }) => delegate),
     // The sums follow from the votes, which are all kept.
     mergeAccountEquity: () => undefined,
     mergeAccountMissedBlock(_height, missed) {

@@ -50,14 +50,12 @@ export function blockGetter(
       })),
     /** Those who voted the delegate into the round of that height. */
     getVoteForDelegate(delegate, height) {
-      const round = String(Math.ceil(height / config.blockPerRound) - 1);
+      const round = bookings.roundOf(height) - 1;
       return state.votes.find({ round, delegate }).map(({ voter: address, equity }) => ({ address, equity }));
     },
     getVoteRecords() {
       const records: Record<string, Record<string, bigint>> = {};
-      for (const { delegate, voter, equity } of state.votes.find({
-        round: String(Math.ceil(bookings.height / config.blockPerRound)),
-      })) {
+      for (const { delegate, voter, equity } of state.votes.find({ round: bookings.round })) {
         (records[voter] ??= {})[delegate] = equity;
       }
       return records;

@@ -1,6 +1,8 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import type { SQLInputValue } from 'node:sqlite';
-import { BlockType, blockModels, type BlockModel } from '#chain-core/model/blocks/block-models';
+import type { BlockCore } from '#chain-core/blocks/block-core';
+import { setPayload } from '#chain-core/blocks/payload';
+import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
@@ -51,7 +53,6 @@ const RECENT_BLOCKS = 8;
 
 /** The blocks of a chain and their transactions, each apart, so that one is found without reading the others. */
 export class BlockStore {
-  private readonly models = blockModels(this.config.generation.name);
   private readonly TransactionInBlock = transactionModels(this.config.generation.name).TransactionInBlock;
 
   private knownHeight?: number;
@@ -62,6 +63,7 @@ export class BlockStore {
   constructor(
     private readonly store: Store,
     private readonly config: ChainConfig,
+    private readonly core: BlockCore,
   ) {
     for (const sql of SCHEMA) store.run(sql);
   }
@@ -141,13 +143,13 @@ export class BlockStore {
   private read(height: number): BlockModel | undefined {
     const bytes = this.column<Uint8Array>('bytes', height);
     if (!bytes) return undefined;
-    const block = this.models.KM.get(this.kindOf(height))!.decode(bytes) as BlockModel;
+    const block = this.core.parseBytesToSomeBlock(bytes, height);
     const sql = 'SELECT bytes FROM node_transaction WHERE chain = ? AND height = ? ORDER BY place';
     const transactions = this.store.all<{ bytes: Uint8Array }>(sql, this.config.magic, height);
-    const holder = this.config.generation.name === 'dunmore' ? block : block.transactionInfo;
-    const list =
-      this.config.generation.name === 'dunmore' ? 'transactionBufferList' : 'transactionInBlockBufferList';
-    Object.assign(holder, { [list]: transactions.map(({ bytes }) => bytes) });
+    setPayload(
+      block,
+      transactions.map(({ bytes }) => bytes),
+    );
     return block;
   }
 
@@ -162,11 +164,6 @@ export class BlockStore {
   ): T | undefined {
     const sql = `SELECT ${name} AS value FROM node_block WHERE chain = ? AND height = ?`;
     return this.store.get<{ value: T }>(sql, this.config.magic, height)?.value;
-  }
-
-  private kindOf(height: number): BlockType {
-    if (height === 1) return BlockType.GENESIS;
-    return height % this.config.blockPerRound ? BlockType.COMMON : BlockType.ROUNDEND;
   }
 
   // Transactions

@@ -42,6 +42,15 @@ export class Bookings {
     }
   }
 
+  /** The round of the block that is being made. */
+  get round(): number {
+    return this.roundOf(this.height);
+  }
+
+  roundOf(height: number): number {
+    return Math.ceil(height / this.config.blockPerRound);
+  }
+
   get events(): Iterable<string> {
     return this.booking.keys();
   }

@@ -1,8 +1,7 @@
 import { sha256 } from '@noble/hashes/sha2.js';
 import { BlockUtils } from '#chain-core/blocks/applied-transactions';
 import type { HostModules } from '#chain-core/host/chain-state';
-import type { BlockModel } from '#chain-core/model/blocks/block-models';
-import { blockModels, BlockType } from '#chain-core/model/blocks/block-models';
+import { blockModels, BlockType, type BlockModel } from '#chain-core/model/blocks/block-models';
 import { ChainConfig } from '#chain-core/model/config/chain-config';
 import type { GenerationName } from '#chain-core/model/generation';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
@@ -86,7 +85,7 @@ export class ChainNode {
     this.core = this.bundle.orvaneCore;
 
     this.pool = new TransactionPool(store, this.config.magic);
-    this.blocks = new BlockStore(store, this.config);
+    this.blocks = new BlockStore(store, this.config, this.core.block);
     this.state = new ChainState(store, this.config.magic);
     this.bookings = new Bookings(this.state, this.config);
     const { bookings, blocks, core } = this;

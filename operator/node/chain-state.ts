@@ -92,7 +92,7 @@ export interface Claim {
 }
 
 export interface Vote {
-  readonly round: string;
+  readonly round: number;
   readonly voter: string;
   readonly delegate: string;
   readonly equity: bigint;
@@ -192,7 +192,7 @@ const claims: TableShape<Claim> = {
 
 const votes: TableShape<Vote> = {
   name: 'vote',
-  columns: { round: text, voter: text, delegate: text, equity: amount },
+  columns: { round: integer, voter: text, delegate: text, equity: amount },
   key: ['round', 'voter', 'delegate'],
   indexes: [['delegate', 'round']],
 };

@@ -15,19 +15,14 @@ export class Elections {
     private readonly blockHelper: BlockHelper,
   ) {}
 
-  /** The round of the block that is being made. */
-  get round(): number {
-    return this.blockHelper.calcRoundByHeight(this.bookings.height);
-  }
-
   /** What is ranked and voted with is worked out when it is read: most callers never do. */
-  infoOf(address: string, round = this.round): AccountInfo {
+  infoOf(address: string, round = this.bookings.round): AccountInfo {
     const account = this.bookings.state.account(address);
     const { producedBlocks } = account;
     const turns = producedBlocks + account.missedBlocks;
     const { delegates } = this.bookings.config.generation;
     const vote = () => this.votesFor(address, round);
-    const equityInfo = () => ({ round: this.round - 1, equity: String(this.equityLeft(address)) });
+    const equityInfo = () => ({ round: this.bookings.round - 1, equity: String(this.equityLeft(address)) });
     const forgeEntities = () => this.entitiesOf('forge').get(address) ?? 0;
     return {
       address,
@@ -54,14 +49,14 @@ export class Elections {
   // Delegates
 
   private votesFor(delegate: string, round: number): bigint {
-    const votes = this.bookings.state.votes.find({ delegate, round: String(round) });
+    const votes = this.bookings.state.votes.find({ delegate, round });
     return votes.reduce((sum, { equity }) => sum + equity, 0n);
   }
 
   private equityLeft(voter: string): bigint {
-    const { round } = this;
+    const { round } = this.bookings;
     if (round === 1) return 0n;
-    const spent = this.bookings.state.votes.find({ voter, round: String(round) });
+    const spent = this.bookings.state.votes.find({ voter, round });
     return spent.reduce((left, { equity }) => left - equity, this.equityAfter(round - 1, voter));
   }
 
@@ -137,9 +132,9 @@ export class Elections {
 
   /** Those who forge this round. */
   private present(): string[] {
-    const { blocks, blockHelper, round } = this;
+    const { blocks, blockHelper } = this;
     const { roundLastAsset, genesisAsset } = blocks.byHeight(
-      blockHelper.calcRoundEndHeight(round - 1) || 1,
+      blockHelper.calcRoundEndHeight(this.bookings.round - 1) || 1,
     )!.asset;
     return (roundLastAsset ?? genesisAsset!)[blockHelper.rules.nextRound].map(({ address }) => address);
   }

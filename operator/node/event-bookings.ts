@@ -111,8 +111,7 @@ const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEventName>> = {
   registerToDelegate: ({ address }, books) => books.change(address, { delegateSince: books.height }),
   acceptVote: ({ address }, books) => books.change(address, { acceptsVotes: 1 }),
   rejectVote: ({ address }, books) => books.change(address, { acceptsVotes: 0 }),
-  voteEquity({ address: voter, recipientId: delegate, sourceEquity }, { state, config, height }) {
-    const round = String(Math.ceil(height / config.blockPerRound));
+  voteEquity({ address: voter, recipientId: delegate, sourceEquity }, { state, round }) {
     const before = state.votes.get(round, voter, delegate)?.equity ?? 0n;
     state.votes.put({ round, voter, delegate, equity: before + BigInt(sourceEquity) });
   },

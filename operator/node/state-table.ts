@@ -30,11 +30,13 @@ function plain<T extends string | number | undefined>(type: 'TEXT' | 'INTEGER'):
 export interface TableShape<Row> {
   readonly name: string;
   readonly columns: { readonly [Name in keyof Row]-?: Column<Row[Name]> };
-  /** The columns that name a row, all of them texts. They stand first. */
+  /** The columns that name a row. They stand first. */
   readonly key: readonly (keyof Row & string)[];
   /** Columns by which rows are also found. */
   readonly indexes?: readonly (readonly (keyof Row & string)[])[];
 }
+
+type Key = readonly (string | number)[];
 
 /** A change of the block that is being applied, and what stood there before it. */
 export type Change = () => void;
@@ -61,14 +63,14 @@ export class StateTable<Row extends object> {
     this.sql = statements(store, shape as unknown as TableShape<object>);
   }
 
-  get(...key: string[]): Row | undefined {
-    const id = key.length === 1 ? key[0] : key.join(SEPARATOR);
+  get(...key: Key): Row | undefined {
+    const id = key.length === 1 ? String(key[0]) : key.join(SEPARATOR);
     const change = this.changes.get(id);
     return (change === undefined ? this.load(id) : change) ?? undefined;
   }
 
   /** The row as the last block left it. */
-  settled(...key: string[]): Row | undefined {
+  settled(...key: Key): Row | undefined {
     return this.load(key.join(SEPARATOR)) ?? undefined;
   }
 
@@ -107,7 +109,7 @@ export class StateTable<Row extends object> {
   }
 
   /** The row as the block of that height left it, as far back as blocks can be taken back. */
-  at(height: number, ...key: string[]): Row | undefined {
+  at(height: number, ...key: Key): Row | undefined {
     const before = this.sql.before.get(this.chain, ...key, height);
     if (!before) return this.settled(...key);
     return before['existed'] ? this.read(before) : undefined;

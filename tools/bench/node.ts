@@ -1,6 +1,6 @@
 import { createPublicKey, verify } from 'node:crypto';
-import { createKeypair, detachedSign, detachedVerify } from '#chain-core/model/accounts/account-keys';
 import { sha256 } from '@noble/hashes/sha2.js';
+import { createKeypair, detachedSign, detachedVerify } from '#chain-core/model/accounts/account-keys';
 import { forgetChecked, useNativeSignatures } from '../../operator/node/native-signatures';
 import type { BenchRow } from './bench-row';
 

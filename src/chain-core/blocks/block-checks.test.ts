@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
-import { blockModels, BlockType, type BlockModel } from '#chain-core/model/blocks/block-models';
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { blockModels, BlockType, type BlockModel } from '#chain-core/model/blocks/block-models';
 import { Resolve } from '#toolkit/module-store';
 import { CommonBlockVerify } from './block-checks';
 import { BlockCore } from './block-core';

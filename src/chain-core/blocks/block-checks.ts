@@ -1,12 +1,12 @@
 import type { BlockGetterHelper } from '#chain-core/host/chain-state';
+import { HostHelpers } from '#chain-core/host/host-helpers';
 import { BaseHelper } from '#chain-core/model/accounts/field-validators';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
-import { TransactionCore } from '#chain-core/transactions/transaction-core';
 import { ensure } from '#chain-core/model/errors/refusals';
+import { TransactionCore } from '#chain-core/transactions/transaction-core';
 import { Inject, Injectable } from '#toolkit/module-store';
 import { BlockHelper } from './block-helper';
-import { HostHelpers } from '#chain-core/host/host-helpers';
 import { MilestonesHelper } from './milestones';
 
 /** What the caller says of a new block. A finished block has it as well. */

@@ -1,4 +1,5 @@
 import type { BlockGetterHelper, TransactionGetterHelper } from '#chain-core/host/chain-state';
+import { HostHelpers } from '#chain-core/host/host-helpers';
 import { BlockType, type BlockModel } from '#chain-core/model/blocks/block-models';
 import { ensure } from '#chain-core/model/errors/refusals';
 import { Inject, Injectable } from '#toolkit/module-store';
@@ -6,7 +7,6 @@ import type { BlockBody } from './block-checks';
 import { BlockFactoryBase } from './block-factory';
 import { compareField, ensureSame } from './chain-comparer';
 import { checkGenesisAsset } from './genesis-checks';
-import { HostHelpers } from '#chain-core/host/host-helpers';
 import type { ByKind } from './services-by-kind';
 import type { ReplayOptions } from './replay-block';
 import { mismatch, replayWording } from './wordings';

@@ -5,8 +5,7 @@ import type {
 } from '#chain-core/host/chain-state';
 import type { Keypair } from '#chain-core/model/accounts/account-keys';
 import { BaseHelper } from '#chain-core/model/accounts/field-validators';
-import type { BlockType } from '#chain-core/model/blocks/block-models';
-import { blockModels, type BlockModel } from '#chain-core/model/blocks/block-models';
+import { blockModels, type BlockModel, type BlockType } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { ensure } from '#chain-core/model/errors/refusals';
 import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';

@@ -1,6 +1,7 @@
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import type { AssetsChange, BlockGetterHelper } from '#chain-core/host/chain-state';
+import { HostHelpers } from '#chain-core/host/host-helpers';
 import { BaseHelper } from '#chain-core/model/accounts/field-validators';
 import { verifySignatures } from '#chain-core/model/accounts/signature-pairs';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
@@ -12,7 +13,6 @@ import { Injectable } from '#toolkit/module-store';
 import { BlockLookup } from './block-lookup';
 import { blockRules, rankCandidates, type Ranked } from './block-rules';
 import { hasRulesOf } from './dunmore-versions';
-import { HostHelpers } from '#chain-core/host/host-helpers';
 import { BlockPlotChecker, combineRun, type BlockSummary } from './plot-checker';
 import {
   paysFees,

@@ -1,4 +1,5 @@
 import type { AccountInfo, BlockGetterHelper, TransactionGetterHelper } from '#chain-core/host/chain-state';
+import { HostHelpers } from '#chain-core/host/host-helpers';
 import { BlockType, type BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { TimeHelper } from '#chain-core/model/config/time-helper';
@@ -9,7 +10,6 @@ import { BlockCore } from './block-core';
 import { compareFigures, type RoundFigures } from './block-factories';
 import { BlockHelper } from './block-helper';
 import { ChainComparer, ensureSame } from './chain-comparer';
-import { HostHelpers } from '#chain-core/host/host-helpers';
 import { serviceFor, type ByKind } from './services-by-kind';
 import { logStep } from './log';
 import { mismatch, verifierWording } from './wordings';

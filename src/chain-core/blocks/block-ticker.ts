@@ -3,12 +3,12 @@ import type {
   BlockGetterHelper,
   BlockTickGetterHelper,
 } from '#chain-core/host/chain-state';
+import { HostHelpers } from '#chain-core/host/host-helpers';
 import { BlockType, type BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { ensure } from '#chain-core/model/errors/refusals';
 import { Inject, Injectable, ModuleStroge, Resolve, type Class } from '#toolkit/module-store';
 import { BlockHelper } from './block-helper';
-import { HostHelpers } from '#chain-core/host/host-helpers';
 import { serviceFor, type ByKind } from './services-by-kind';
 import type { HoldingSplit, ShareEntityHolder, VoterEquity, VotingSplit } from './rewards';
 

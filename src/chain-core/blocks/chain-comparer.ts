@@ -1,4 +1,5 @@
 import type { AccountGetterHelper, BlockGetterHelper } from '#chain-core/host/chain-state';
+import { HostHelpers } from '#chain-core/host/host-helpers';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { TimeHelper } from '#chain-core/model/config/time-helper';
@@ -6,7 +7,6 @@ import { ensure } from '#chain-core/model/errors/refusals';
 import { Injectable } from '#toolkit/module-store';
 import { BlockHelper } from './block-helper';
 import { BlockGeneratorCalculator, type GeneratorSlot } from './generator-schedule';
-import { HostHelpers } from '#chain-core/host/host-helpers';
 import { mismatch, type Mismatch, type Wording } from './wordings';
 
 export enum BlockForkReason {

@@ -3,6 +3,7 @@ import type { AccountGetterHelper, AccountInfo } from '#chain-core/host/chain-st
 import { createKeypair } from '#chain-core/model/accounts/account-keys';
 import type { GenerationName } from '#chain-core/model/generation';
 import { Resolve } from '#toolkit/module-store';
+import { BlockHelper } from './block-helper';
 import { ForgingGeneratorSelector, sortByPivots } from './forging-generator-selector';
 import { RecommendedDelegatesCalculator, type PickableDelegate } from './recommended-delegates';
 import { hostWith, sampleModules } from './testing/sample-chain';
@@ -47,7 +48,7 @@ describe.each([
   const host = (elected: string[]) => {
     const info = (address: string) => ({ address, publicKey: address }) as AccountInfo;
     const forgerOf = (address: string) =>
-      String(keys.findIndex((key) => modules.get('blockHelper') && addressOf(key) === address));
+      String(keys.findIndex((key) => Resolve(BlockHelper, modules).addressOf(key) === address));
     const getElected = () => elected.map(info);
     const getAccounts = vi.fn((addresses: readonly string[]) =>
       addresses.map((address) => info(/^g/.test(address) ? address : forgerOf(address))),
@@ -55,8 +56,6 @@ describe.each([
     const accounts = { getNextRoundDelegates: getElected, getNextRoundGenerators: getElected, getAccounts };
     const modules = chainOf(generation, [0, 1, 2, 2, 3, 3], accounts);
     const selector = Resolve(ForgingGeneratorSelector, modules);
-    const addressOf = (key: Uint8Array) =>
-      modules.get<{ addressOf(key: Uint8Array): string }>('blockHelper')!.addressOf(key);
     const namesAt = async (height: number) =>
       (await selector.getNextRoundDelegates(height)).map(({ address }) => address);
     return { namesAt, getAccounts };

@@ -1,9 +1,9 @@
 import type { AccountGetterHelper, AccountInfo } from '#chain-core/host/chain-state';
+import { HostHelpers } from '#chain-core/host/host-helpers';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { TransactionHelper } from '#chain-core/transactions/transaction-helper';
 import { Injectable } from '#toolkit/module-store';
 import { BlockHelper } from './block-helper';
-import { HostHelpers } from '#chain-core/host/host-helpers';
 
 /** Names those who forge the next round. Where too few were elected, forgers of earlier rounds go on. */
 @Injectable('forgingGeneratorSelector', {

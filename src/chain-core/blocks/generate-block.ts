@@ -1,5 +1,6 @@
-import { detachedSign, type Keypair } from '#chain-core/model/accounts/account-keys';
 import type { TransactionGetterHelper } from '#chain-core/host/chain-state';
+import { HostHelpers } from '#chain-core/host/host-helpers';
+import { detachedSign, type Keypair } from '#chain-core/model/accounts/account-keys';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { ensure } from '#chain-core/model/errors/refusals';
@@ -8,7 +9,6 @@ import { Injectable } from '#toolkit/module-store';
 import { CommonBlockVerify, type BlockBody } from './block-checks';
 import { announce, type BlockEmitter } from './block-emitter';
 import { BlockHelper } from './block-helper';
-import { HostHelpers } from '#chain-core/host/host-helpers';
 import { logStep } from './log';
 import { setPayload, type Payload } from './payload';
 import { placeOf, TransactionPassage, type TransactionSequence } from './transaction-passage';
@@ -102,7 +102,7 @@ export class GenerateBlockCore {
     });
     logStep('finish insertTransactions');
     if (isHomeChain) block.reward = emitter!.blockRewardsGetter!(height);
-    setPayload(block, info, records);
+    setPayload(block, records, info);
     if (!isHomeChain) block.blockParticipation = this.blockHelper.calcParticipationOfBlock(block);
     await this.tellFinished(block, emitter);
     return block;

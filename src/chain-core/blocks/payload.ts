@@ -43,7 +43,8 @@ export function payloadSection(block: BlockModel): MessageModel & Partial<Payloa
   return (block.transactionInfo as MessageModel | undefined) ?? block;
 }
 
-export function setPayload(block: BlockModel, info: PayloadInfo, records: readonly Uint8Array[]): void {
+/** Gives the block its transactions, whose list has another name on Dunmore, and what it says of them. */
+export function setPayload(block: BlockModel, records: readonly Uint8Array[], info?: PayloadInfo): void {
   payloadSection(block).assign({
     ...info,
     transactionInBlockBufferList: records,

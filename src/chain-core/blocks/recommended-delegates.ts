@@ -1,11 +1,11 @@
 import type { AccountGetterHelper, AccountInfo, BlockGetterHelper } from '#chain-core/host/chain-state';
+import { HostHelpers } from '#chain-core/host/host-helpers';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { jsbiHelper } from '#chain-core/model/config/fraction-rules';
 import { EasyMap } from '#toolkit/collections';
 import type { FractionLike } from '#toolkit/exact-numbers';
 import { Injectable } from '#toolkit/module-store';
 import { BlockHelper } from './block-helper';
-import { HostHelpers } from '#chain-core/host/host-helpers';
 
 export interface RecommendedDelegatesOptions {
   readonly maxNumberOfRecommended: number;

@@ -5,6 +5,7 @@ import type {
   BlockGetterHelper,
   TransactionGetterHelper,
 } from '#chain-core/host/chain-state';
+import { HostHelpers } from '#chain-core/host/host-helpers';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { ensure } from '#chain-core/model/errors/refusals';
@@ -15,7 +16,6 @@ import { CommonBlockVerify } from './block-checks';
 import { announce, type BlockEmitter } from './block-emitter';
 import { BlockHelper } from './block-helper';
 import { ChainComparer, compareField, ensureSame } from './chain-comparer';
-import { HostHelpers } from '#chain-core/host/host-helpers';
 import { logStep } from './log';
 import { payloadSection, type PayloadInfo } from './payload';
 import { placeOf, TransactionPassage, type TransactionSequence } from './transaction-passage';

@@ -1,7 +1,7 @@
-import { HostHelpers } from './host-helpers';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import type { GenerationName, PerGeneration } from '#chain-core/model/generation';
 import { Injectable } from '#toolkit/module-store';
+import { HostHelpers } from './host-helpers';
 import type { AccountGetterHelper } from './chain-state';
 
 /** How many arguments an operation has. */

@@ -1,8 +1,8 @@
-import { HostHelpers } from './host-helpers';
 import { TimeHelper } from '#chain-core/model/config/time-helper';
 import { ensure } from '#chain-core/model/errors/refusals';
 import { encodeBinaryToHex } from '#toolkit/bytes';
 import { Injectable } from '#toolkit/module-store';
+import { HostHelpers } from './host-helpers';
 import { BlobStorage, type BlobRange } from './blob-helper';
 import type { BlobDownload, BlobReference, BlobSha256Reader } from './chain-state';
 

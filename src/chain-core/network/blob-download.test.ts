@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { BlobSha256Reader, BlobSha256Writer } from '#chain-core/host/chain-state';
 import { sampleModules } from '#chain-core/blocks/testing/sample-chain';
+import type { BlobSha256Reader, BlobSha256Writer } from '#chain-core/host/chain-state';
+import { PromiseOut } from '#toolkit/deferred';
 import { ChainChannel } from './chain-channel';
 import { linkedEndpoints } from './testing/linked-endpoints';
 import { samplePeers } from './testing/sample-peers';
-import { PromiseOut } from '#toolkit/deferred';
 
 const MIB = 1024 * 1024;
 const hash = 'ab'.repeat(32);

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { ChannelCommand } from '#chain-core/model/peers/channel-command';
-import { sampleModules } from '#chain-core/blocks/testing/sample-chain';
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { sampleModules } from '#chain-core/blocks/testing/sample-chain';
+import { ChannelCommand } from '#chain-core/model/peers/channel-command';
 import { senderKeypair, sign } from '#chain-core/transactions/testing/sample-transactions';
 import { PromiseOut } from '#toolkit/deferred';
 import { ChainChannel } from './chain-channel';

@@ -1,10 +1,10 @@
-import general from '../../../assets/genesis/caltristest-E599K.json';
-import homeChain from '../../../assets/genesis/ravelin-RVDEH.json';
 import type { BlockGetterHelper, HostModules } from '#chain-core/host/chain-state';
 import { blockModels, BlockType, type BlockModel } from '#chain-core/model/blocks/block-models';
 import { ChainConfig, type GenesisBlock } from '#chain-core/model/config/chain-config';
 import type { GenerationName, PerGeneration } from '#chain-core/model/generation';
 import { ModuleStroge } from '#toolkit/module-store';
+import general from '../../../assets/genesis/caltristest-E599K.json';
+import homeChain from '../../../assets/genesis/ravelin-RVDEH.json';
 
 const documents = { general, homeChain, dunmore: general } as unknown as PerGeneration<GenesisBlock>;
 

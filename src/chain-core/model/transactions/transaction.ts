@@ -16,8 +16,7 @@ import {
   when,
   type Field,
 } from '../wire/fields';
-import type { MessageModel } from '../wire/message-model';
-import { defineModel, type JsonOf } from '../wire/message-model';
+import { defineModel, type JsonOf, type MessageModel } from '../wire/message-model';
 import { TransactionBaseStorageModel } from './shared-models';
 
 /** The fields of every transaction, around the asset of its type. */

@@ -1,3 +1,4 @@
+import type { RE2JS } from 're2js';
 import { isAddress } from '#chain-core/model/accounts/account-keys';
 import { asRefusal, ensure } from '#chain-core/model/errors/refusals';
 import {
@@ -8,7 +9,6 @@ import {
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { JsonOf } from '#chain-core/model/wire/message-model';
 import { compareFractions, parseDecimal } from '#toolkit/exact-numbers';
-import type { RE2JS } from 're2js';
 import type { TransactionCore } from '../transaction-core';
 import { takeOut, verifyHeld } from './composite-types';
 import type { TransactionTypeBase } from './type-base';
