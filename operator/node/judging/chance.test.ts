@@ -2,15 +2,22 @@ import { expect, it } from 'vitest';
 import { play } from './chance';
 import { generations } from './story';
 
-/** `SEQUENCES=10000 npx vitest run chance` looks longer, and tells what came of it. */
-const { SEQUENCES } = process.env;
+/**
+ * `SEQUENCES=10000 npx vitest run chance` looks longer, and tells what came of it. Another `SEED` plays other games, so
+ * several processes can share the work.
+ */
+const { SEQUENCES = '30', SEED = '27' } = process.env;
 
 it.each(generations)(
   'nothing comes up or gets lost on a %s chain, whatever few accounts try',
   async (generation) => {
-    const counts = await play(generation, 27, Number(SEQUENCES ?? 30));
-    if (SEQUENCES) console.log(generation, counts);
-    expect(counts.get('GRAB_ASSET')?.accepted).toBeGreaterThan(0);
+    const counts = await play(generation, Number(SEED), Number(SEQUENCES));
+    const accepted = [...counts].filter(([, count]) => count.accepted);
+    expect(accepted.length).toBeGreaterThan(15);
+    if (Number(SEQUENCES) < 1000) return;
+    console.log(generation, counts);
+    // The home chain takes no new chains.
+    expect(accepted.length).toBe(counts.size - (generation === 'homeChain' ? 1 : 0));
   },
-  600_000,
+  1_800_000,
 );

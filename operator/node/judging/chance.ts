@@ -1,18 +1,22 @@
 import { expect } from 'vitest';
-import type { GenerationName } from '#chain-core/model/generation';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
+import type { GenerationName } from '#chain-core/model/generation';
+import type { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
+import { holdingKinds, type Item } from '#chain-core/transactions/types/holdings';
 import { Exception } from '#toolkit/exceptions';
 import { Store } from '../../store';
-import { assetKey, ChainState } from '../chain-state';
+import { assetKey, ChainState, type PossessionKind } from '../chain-state';
 import { fundedChain, type FundedChain } from '../testing/funded-chain';
 import { Lots } from '../testing/lots';
-import { doings } from './doings';
+import { doings, payKeys, prices } from './doings';
+import { Neighbour } from './neighbour';
 
-const names = ['alice', 'bob', 'carol'] as const;
-type Name = (typeof names)[number];
-export type Fields = Readonly<Record<string, unknown>>;
+const names = ['alice', 'bob', 'carol', 'dave'] as const;
+/** They have coins and nothing else, so that they can do what freezes an account. */
+const newcomers = ['erin', 'frank', 'grace', 'heidi', 'ivan', 'judy'] as const;
+type Name = (typeof names)[number] | (typeof newcomers)[number];
 
 const FEE = '10000000';
 const SEQUENCES_PER_CHAIN = 50;
@@ -30,7 +34,7 @@ interface Count {
  */
 export async function play(generation: GenerationName, seed: number, sequences: number) {
   const lots = new Lots(seed);
-  const counts = new Map<string, Count>();
+  const counts = new Map<TransactionTypeKey, Count>();
   let table: Table | undefined;
   for (let n = 0; n < sequences; n++) {
     if (n % SEQUENCES_PER_CHAIN === 0) table = await Table.lay(generation, lots);
@@ -45,31 +49,47 @@ export class Table {
   /** What has taken effect, by its signature in hexadecimal digits. */
   private readonly done = new Set<string>();
   private readonly state = new ChainState(this.store, this.chain.node.config.magic);
+  private readonly keys = (Object.keys(doings) as TransactionTypeKey[]).filter(
+    (key) => this.chain.node.core.transaction.transactionHelper[key],
+  );
 
   private constructor(
     readonly chain: FundedChain<Name>,
     private readonly store: Store,
     readonly lots: Lots,
+    readonly neighbour: Neighbour,
   ) {}
 
-  /** Alice has gold, Bob a DApp and a factory of entities, and Carol a name. */
+  /** Alice has gold, Bob a factory of entities, Carol a name, and Dave a DApp. */
   static async lay(generation: GenerationName, lots: Lots): Promise<Table> {
     const store = new Store();
-    const chain = await fundedChain(generation, { names, store });
+    const chain = await fundedChain(generation, { names: [...names, ...newcomers], store });
+    const neighbour = await Neighbour.of(chain);
+    if (generation === 'homeChain') neighbour.register();
+    chain.node.core.moduleMap.set('customTransactionCenter', {
+      verify: async () => ({ ret: true, message: '' }),
+      logicVerify: async () => ({ ret: true }),
+      apply: async ({ senderId }: Transaction) =>
+        [senderId, chain.accounts.alice.address].map((address, n) => {
+          const assetInfo = chain.node.config;
+          return ['asset', { address, assetInfo, amount: ['-5', '5'][n], sourceAmount: '5' }];
+        }),
+    });
     const { source, accounts } = chain;
-    const to = (name: Name) => ({ recipientId: accounts[name].address, fee: FEE });
     const name = { ...source, name: `shop.${source.sourceChainName}`, operationType: 0 };
     const gold = { ...source, assetType: 'GOLD', expectedIssuedAssets: '1000' };
+    const give = (to: Name, key: TransactionTypeKey, record: object) =>
+      chain.create('genesis', key, record, { recipientId: accounts[to].address, fee: FEE });
     await chain.apply(
-      await chain.create('genesis', 'DAPP', { ...source, dappid: 'ABCDEFG8', type: 1 }, to('bob')),
-      await chain.create('genesis', 'LOCATION_NAME', name, to('carol')),
-      await chain.create('genesis', 'ISSUE_ENTITY_FACTORY_V1', factoryOf(source), to('bob')),
-      await chain.create('genesis', 'ISSUE_ASSET', gold, to('alice')),
+      await give('alice', 'ISSUE_ASSET', gold),
+      await give('bob', 'ISSUE_ENTITY_FACTORY_V1', { ...source, factoryId: 'smith', ...prices }),
+      await give('carol', 'LOCATION_NAME', name),
+      await give('dave', 'DAPP', { ...source, dappid: 'ABCDEFG8', type: 1 }),
     );
-    return new Table(chain, store, lots);
+    return new Table(chain, store, lots, neighbour);
   }
 
-  async play(counts: Map<string, Count>): Promise<void> {
+  async play(counts: Map<TransactionTypeKey, Count>): Promise<void> {
     const [sums, balances] = [this.sums(), this.balances()];
     const transactions: Transaction[] = [];
     while (transactions.length < TRANSACTIONS) {
@@ -80,10 +100,11 @@ export class Table {
     }
     const { block, refused } = await this.chain.forgeAccepted(transactions);
     for (const reason of refused.values()) if (!(reason instanceof Exception)) throw reason;
+    this.state.forgetStored();
     this.rewards += BigInt(block.reward);
     this.accepted.push(...transactions.filter(({ signature }) => !refused.has(signature)));
     for (const made of transactions) {
-      const key = this.chain.node.core.transaction.transactionHelper.keyOf(made.type)!;
+      const key = this.keyOf(made);
       const { accepted, refused: others } = counts.get(key) ?? { accepted: 0, refused: 0 };
       const isRefused = refused.has(made.signature) ? 1 : 0;
       counts.set(key, { accepted: accepted + 1 - isRefused, refused: others + isRefused });
@@ -92,18 +113,23 @@ export class Table {
     this.checkSenders(block, balances);
   }
 
-  /** What there is of each asset, with what is gone and without what has come. */
+  /** By how much there is more of an asset, what is gone included, than issues and rewards say. */
   private sums(): Readonly<Record<string, bigint>> {
     const { state, chain } = this;
     const { magic, assetType } = chain.node.config;
     const sums: Record<string, bigint> = { [assetKey(magic, assetType)]: -this.rewards };
     const add = (asset: string, amount: bigint) => (sums[asset] = (sums[asset] ?? 0n) + amount);
-    for (const { assets } of state.accounts.find({})) {
-      for (const [asset, amount] of assets) add(asset, amount);
-    }
-    for (const frozen of state.frozen.find({})) add(assetKey(frozen.magic, frozen.assetType), frozen.amount);
-    for (const asset of state.assets.find({})) add(assetKey(asset.magic, asset.assetType), asset.destroyed);
-    return sums;
+    const addOwned = (asset: string, amount: bigint) => {
+      expect(amount).toBeGreaterThanOrEqual(0n);
+      add(asset, amount);
+    };
+    for (const { assets } of state.accounts.find({}))
+      for (const [asset, amount] of assets) addOwned(asset, amount);
+    for (const frozen of state.frozen.find({}))
+      addOwned(assetKey(frozen.magic, frozen.assetType), frozen.amount);
+    for (const { magic, assetType, issued, destroyed } of state.assets.find({}))
+      add(assetKey(magic, assetType), destroyed - issued);
+    return Object.fromEntries(Object.entries(sums).filter(([, amount]) => amount));
   }
 
   private balances(): Map<string, [address: string, amount: bigint]> {
@@ -130,18 +156,50 @@ export class Table {
       if ((after.get(key)?.[1] ?? 0n) < amount) expect(senders).toContain(address);
   }
 
+  /** Mostly by an account that may do it, and as it should be. */
   async anything(): Promise<Transaction> {
-    const { chain, lots } = this;
-    const [key, record, recipientId] = await lots.of(doings)(this);
-    const said = lots.below(6) ? record : this.forge(record);
-    return chain.create(lots.of(names), key, said, { recipientId, fee: FEE, timestamp: lots.below(1000) });
+    const { chain, lots, state } = this;
+    const key = lots.of(this.keys);
+    const { record, to: recipientId, by = this.anybody(), changes } = await doings[key](this);
+    const sender = this.nameOf(lots.below(8) ? by : this.anybody());
+    const { secondPublicKey: senderSecondPublicKey } = state.account(chain.accounts[sender].address);
+    const said = record && (lots.below(6) ? record : this.forge(record));
+    const around = { recipientId, fee: FEE, timestamp: lots.below(1000), senderSecondPublicKey, ...changes };
+    return chain.create(sender, key, said, around, senderSecondPublicKey ? payKeys : undefined);
   }
 
   /** With another amount somewhere. */
-  private forge(record: Fields): Fields {
+  private forge(record: object): object {
     const text = JSON.stringify(record);
     const amounts = text.match(/"\d+"/g) ?? ['""'];
-    return JSON.parse(text.replace(this.lots.of(amounts), `"${this.lots.of(amountsOf)}"`)) as Fields;
+    return JSON.parse(text.replace(this.lots.of(amounts), `"${this.lots.of(amountsOf)}"`)) as object;
+  }
+
+  // Accounts
+
+  readonly everybody = (): string[] => names.map((name) => this.chain.accounts[name].address);
+  readonly anybody = (): string => this.lots.of(this.everybody());
+
+  /** One that is not frozen yet, while there are any. */
+  newcomer(): string {
+    const all = newcomers.map((name) => this.chain.accounts[name].address);
+    return all.find((address) => !this.state.account(address).accountStatus) ?? all[0];
+  }
+
+  delegate(): string {
+    const found = this.everybody().filter((address) => this.state.account(address).delegateSince);
+    return found.length ? this.lots.of(found) : this.anybody();
+  }
+
+  nameOf(address: string): Name {
+    const all = [...names, ...newcomers];
+    return all.find((name) => this.chain.accounts[name].address === address) ?? 'alice';
+  }
+
+  /** All coins of the account, but for a fee. */
+  rest(address: string): bigint {
+    const { magic, assetType } = this.chain.node.config;
+    return (this.state.account(address).assets.get(assetKey(magic, assetType)) ?? 0n) - BigInt(FEE);
   }
 
   // What transactions are about
@@ -150,90 +208,67 @@ export class Table {
     return this.chain.source;
   }
 
-  everybody(): string[] {
-    return names.map((name) => this.chain.accounts[name].address);
-  }
-
-  anybody(): string {
-    return this.lots.of(this.everybody());
-  }
-
-  amount(): string {
-    return this.lots.of(amountsOf);
-  }
+  readonly amount = (): string => this.lots.of(amountsOf);
 
   asset() {
-    const assetType = this.lots.of(['GOLD', this.chain.node.config.assetType]);
-    return { ...this.source, assetType, amount: this.amount() };
+    const { chainName, magic, assetType } = this.lots.of(this.state.assets.find({}));
+    return { sourceChainName: chainName, sourceChainMagic: magic, assetType, amount: this.amount() };
+  }
+
+  coins() {
+    return this.chain.coins(BigInt(this.amount()));
+  }
+
+  issuedAsset() {
+    const { magic, assetType } = this.chain.node.config;
+    const found = this.state.assets.find({ magic });
+    return this.lots.of(found.filter((asset) => asset.assetType !== assetType));
+  }
+
+  /** One that is in use, while there are any. */
+  possession(kind: PossessionKind, id?: string) {
+    const found = this.state.possessions.find(id ? { kind, id } : { kind });
+    const all = this.everybody();
+    const open = found.filter(({ status, possessor }) => status === 0 && all.includes(possessor));
+    return this.lots.of(open.length ? open : found);
+  }
+
+  /** All that can be given as a whole, and who has it. */
+  things(): { readonly item: Item; readonly by: string }[] {
+    return Object.entries(holdingKinds).flatMap(([type, { word }]) =>
+      this.state.possessions
+        .find({ kind: word, status: 0 })
+        .filter(({ possessor }) => this.everybody().includes(possessor))
+        .map(({ id: assetType, possessor: by, applicant: taxCollector, details }) => {
+          const parentAssetType = Number(type) as PARENT_ASSET_TYPE;
+          const item = { ...this.source, parentAssetType, assetType, amount: '1' };
+          const taxInformation = { taxCollector, taxAssetPrealnum: details['taxAssetPrealnum'] as string };
+          return { by, item: word === 'Entity' ? { ...item, taxInformation } : item };
+        }),
+    );
   }
 
   thing() {
-    const { sourceChainName } = this.source;
-    const [parentAssetType, assetType] = this.lots.of([
-      [1, 'ABCDEFG8'],
-      [2, `shop.${sourceChainName}`],
-      [3, 'smith_one'],
-    ] as const);
-    const tax = { taxCollector: this.anybody(), taxAssetPrealnum: '3' };
-    const taxInformation = parentAssetType === 3 ? tax : undefined;
-    return { ...this.source, parentAssetType, assetType, amount: '1', taxInformation };
+    return this.lots.of(this.things());
   }
 
-  /** Of the factory that Bob has. */
-  entity() {
-    const entityFactoryPossessor = this.chain.accounts.bob.address;
-    const entityFactory = factoryOf(this.source);
-    return {
-      ...this.source,
-      entityId: 'smith_one',
-      taxAssetPrealnum: '3',
-      entityFactoryPossessor,
-      entityFactory,
-    };
-  }
-
-  /** A thing for coins, or gold for coins at a rate. */
-  offer() {
-    const { sourceChainName: chainName, sourceChainMagic: magic } = this.source;
-    const isGold = this.lots.below(2) === 0;
-    const thing = isGold ? { parentAssetType: 5, assetType: 'GOLD', amount: this.amount() } : this.thing();
-    return {
-      cipherPublicKeys: [],
-      toExchangeSource: magic,
-      toExchangeChainName: chainName,
-      toExchangeParentAssetType: thing.parentAssetType,
-      toExchangeAssetType: thing.assetType,
-      toExchangeAssetPrealnum: thing.amount,
-      taxInformation: 'taxInformation' in thing ? thing.taxInformation : undefined,
-      beExchangeSource: magic,
-      beExchangeChainName: chainName,
-      beExchangeParentAssetType: 5,
-      beExchangeAssetType: this.chain.node.config.assetType,
-      ...(isGold
-        ? { assetExchangeWeightRatio: { toExchangeAssetWeight: '2', beExchangeAssetWeight: '3' } }
-        : { beExchangeAssetPrealnum: '70' }),
-    };
-  }
-
-  /** An earlier transaction that can be answered, and its record. */
+  /** One of the last transactions that can be answered, its record, and what names it. */
   async earlier(key: TransactionTypeKey) {
-    const { core, host } = this.chain.node;
-    const { transactionHelper } = core.transaction;
-    const found = this.lots.of(this.accepted.filter(({ type }) => transactionHelper.keyOf(type) === key));
+    const { host } = this.chain.node;
+    const found = this.lots.of(this.accepted.filter((made) => this.keyOf(made) === key).slice(-4));
     const { signature: transactionSignature, senderId, recipientId } = found;
     const block = await host.transactionGetterHelper.getTransactionAndBlockSignatureBySignature(
       transactionSignature,
       { start: 1, end: 10_000 },
     );
     const { blockSignature } = block!;
-    const record = found.record!.toJSON() as object as Fields & Record<string, string>;
-    return { record, senderId, recipientId, transactionSignature, blockSignature };
+    const record = found.record!.toJSON() as object as Record<string, string>;
+    return { record, senderId, recipientId, signatures: { transactionSignature, blockSignature } };
   }
-}
 
-function factoryOf(source: object) {
-  const prices = { entityFrozenAssetPrealnum: '500', purchaseAssetPrealnum: '70' };
-  return { ...source, factoryId: 'smith', entityPrealnum: '10', ...prices };
+  private keyOf({ type }: Transaction): TransactionTypeKey {
+    return this.chain.node.core.transaction.transactionHelper.keyOf(type)!;
+  }
 }
 
 const amountsOf = ['1', '5', '100', '700', '60000000000000'];

@@ -1,93 +1,235 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { createKeypair } from '#chain-core/model/accounts/account-keys';
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
-import type { Fields, Table } from './chance';
+import type { Table } from './chance';
+import { offers } from './offers';
+
+/** The second keys of all accounts that have some. */
+export const payKeys = createKeypair('pay');
+
+/** What an account says, to whom, and who can rightly say it, if not everybody. */
+export interface Said {
+  readonly record?: object;
+  readonly to?: string;
+  readonly by?: string;
+  /** To the fields around the record. */
+  readonly changes?: object;
+}
+export type Doing = (table: Table) => Said | Promise<Said>;
 
 const once = { cipherPublicKeys: [], totalGrabableTimes: 2, giftDistributionRule: 0 };
-
-export type Doing = (table: Table) => Said | Promise<Said>;
-export type Said = readonly [key: TransactionTypeKey, record: Fields, recipientId?: string];
+export const prices = { entityPrealnum: '10', entityFrozenAssetPrealnum: '500', purchaseAssetPrealnum: '70' };
 
 /** What accounts try, rightly or not. */
-export const doings: readonly Doing[] = [
-  (table) => ['TRANSFER_ASSET', table.asset(), table.anybody()],
-  (table) => ['TRANSFER_ANY', table.thing(), table.anybody()],
-  (table) => ['ISSUE_ENTITY', table.entity(), table.anybody()],
-  async (table) => {
-    const { senderId, transactionSignature } = await table.earlier('ISSUE_ENTITY');
-    const { taxAssetPrealnum: _, ...entity } = table.entity();
-    const entityFactoryApplicant = table.chain.accounts.genesis.address;
-    return ['DESTROY_ENTITY', { ...entity, entityFactoryApplicant, transactionSignature }, senderId];
-  },
-  (table) => ['DESTROY_ASSET', table.asset(), table.chain.accounts.genesis.address],
+export const doings: Readonly<Record<TransactionTypeKey, Doing>> = {
+  ...offers,
 
-  (table) => ['GIFT_ASSET', { ...table.asset(), ...once }],
-  async (table) => {
-    const { record, senderId, transactionSignature, blockSignature } = await table.earlier('GIFT_ASSET');
+  // Accounts and chains
+
+  SIGNATURE: () => ({ record: { publicKey: bytesToHex(payKeys.publicKey) } }),
+  USERNAME: ({ lots }) => ({ record: { alias: lots.of(['ann', 'ben', 'cat']) } }),
+  DELEGATE: () => ({}),
+  ACCEPT_VOTE: (table) => ({ by: table.delegate() }),
+  REJECT_VOTE: (table) => ({ by: table.delegate() }),
+  VOTE: (table) => ({ record: { equity: table.lots.of(['0', '0', '1']) }, to: table.delegate() }),
+  CUSTOM: () => ({ record: { type: 'tip' } }),
+  REGISTER_CHAIN: async (table) => ({ record: await table.neighbour.registration(), by: table.newcomer() }),
+  async EMIGRATE_ASSET(table) {
+    const { neighbour, chain } = table;
+    const by = table.newcomer();
+    const record = await neighbour.leaving(table.nameOf(by), table.rest(by));
+    return { record, to: chain.accounts.dave.address, by, changes: { toMagic: neighbour.magic } };
+  },
+  async IMMIGRATE_ASSET({ neighbour, chain, amount }) {
+    const record = await neighbour.arriving(BigInt(amount()));
+    return { record, to: chain.accounts.dave.address, changes: { fromMagic: neighbour.magic } };
+  },
+
+  // DApps, names and certificates
+
+  DAPP({ lots, source, anybody }) {
+    const type = lots.below(2);
+    const dapp = { ...source, dappid: lots.of(['ABCDEFG8', 'ABCDEFG9', 'ABCDEFGH']), type };
+    return { record: type ? dapp : { ...dapp, purchaseAsset: '100' }, to: anybody() };
+  },
+  DAPP_PURCHASING(table) {
+    const { record: dappAsset, possessor: to } = dappOf(table);
+    return { record: { dappAsset }, to };
+  },
+  MARK(table) {
+    const { record: dapp, possessor: to } = dappOf(table);
+    return { record: { content: 'x', action: 'x', dapp }, to, changes: { dappid: dapp.dappid } };
+  },
+
+  LOCATION_NAME(table) {
+    const { lots, source } = table;
+    if (lots.below(3) === 0) {
+      const { id: name, possessor: by } = table.possession('LocationName');
+      return { record: { ...source, name, operationType: 1 }, to: by, by };
+    }
+    const name = `${lots.of(['shop', 'inn', 'a.shop', 'b.inn'])}.${source.sourceChainName}`;
+    return { record: { ...source, name, operationType: 0 }, to: table.anybody() };
+  },
+  SET_LNS_MANAGER(table) {
+    const { id: name, possessor: by } = table.possession('LocationName');
+    return { record: { ...table.source, name }, to: table.anybody(), by };
+  },
+  SET_LNS_RECORD_VALUE(table) {
+    const { lots, source } = table;
+    const { id: name, possessor, manager } = table.possession('LocationName');
+    const [addRecord, deleteRecord] = lots
+      .of([
+        [0, 1],
+        [1, 0],
+      ])
+      .map((n) => ({ recordType: 0, recordValue: ['one', 'constructor'][n] }));
+    const operation = lots.of([
+      { operationType: 0, addRecord },
+      { operationType: 1, deleteRecord },
+      { operationType: 2, addRecord, deleteRecord },
+    ]);
+    return { record: { ...source, name, ...operation }, by: lots.of([possessor, manager ?? possessor]) };
+  },
+
+  ISSUE_CERTIFICATE: ({ lots, source, anybody }) => ({
+    record: { ...source, certificateId: lots.of(['diploma', 'licence', 'ticket']), type: lots.below(3) },
+    to: anybody(),
+  }),
+  DESTROY_CERTIFICATE(table) {
+    const { id: certificateId, possessor: by, applicant: to, details } = table.possession('Certificate');
+    return { record: { ...table.source, certificateId, type: details['type'] }, to, by };
+  },
+
+  // Entities
+
+  ISSUE_ENTITY_FACTORY: (table) => ({
+    record: { ...table.source, factoryId: table.lots.of(['baker', 'tailor']), ...prices },
+    to: table.anybody(),
+    by: table.newcomer(),
+  }),
+  ISSUE_ENTITY_FACTORY_V1: ({ lots, source, anybody }) => ({
+    record: { ...source, factoryId: lots.of(['smith', 'potter', 'baker']), ...prices },
+    to: anybody(),
+  }),
+  ISSUE_ENTITY(table) {
+    const { factoryId, record } = factoryOf(table);
+    const entityId = `${factoryId}_${table.lots.of(['one', 'two', 'six'])}`;
+    return {
+      record: { ...record, entityId, taxAssetPrealnum: table.lots.of(['0', '3']) },
+      to: table.anybody(),
+    };
+  },
+  ISSUE_ENTITY_MULTI(table) {
+    const { factoryId, record } = factoryOf(table);
+    const names = table.lots.of([['ten'], ['ten', 'eleven'], ['eleven', 'twelve']]);
+    const entityStructList = names.map((name) => ({
+      entityId: `m_${factoryId}_${name}`,
+      taxAssetPrealnum: '3',
+    }));
+    return { record: { ...record, entityStructList }, to: table.anybody() };
+  },
+  DESTROY_ENTITY(table) {
+    const { id: entityId, possessor: by, applicant: to, parent, details } = table.possession('Entity');
+    const { record, applicant: entityFactoryApplicant } = factoryOf(table, parent);
+    const transactionSignature = details['issueId'];
+    return { record: { ...record, entityId, entityFactoryApplicant, transactionSignature }, to, by };
+  },
+
+  // Assets
+
+  ISSUE_ASSET: (table) => ({
+    record: {
+      ...table.source,
+      assetType: table.lots.of(['GOLD', 'TIN', 'LEAD']),
+      expectedIssuedAssets: '1000',
+    },
+    to: table.anybody(),
+    by: table.newcomer(),
+  }),
+  INCREASE_ASSET(table) {
+    const { assetType, applyAddress: to, genesisAddress: by } = table.issuedAsset();
+    const amounts = { increasedAssetPrealnum: table.amount(), frozenMainAssetPrealnum: '7' };
+    return { record: { ...table.source, assetType, ...amounts }, to, by };
+  },
+  TRANSFER_ASSET: (table) => ({ record: table.asset(), to: table.anybody() }),
+  DESTROY_ASSET(table) {
+    const { assetType, applyAddress: to } = table.issuedAsset();
+    return { record: { ...table.asset(), assetType }, to };
+  },
+  TRANSFER_ANY(table) {
+    const { by, item } = table.thing();
+    return { record: item, to: table.anybody(), by };
+  },
+  STAKE_ASSET(table) {
+    const { amount: assetPrealnum, ...asset } = table.asset();
+    const beginUnstakeHeight = table.chain.node.height + 2;
+    return { record: { ...asset, stakeId: 'mine', assetPrealnum, beginUnstakeHeight } };
+  },
+  async UNSTAKE_ASSET(table) {
+    const { record, senderId: by } = await table.earlier('STAKE_ASSET');
+    return { record: { ...record, beginUnstakeHeight: undefined }, by };
+  },
+
+  // Gifts and trusts
+
+  GIFT_ASSET: (table) => ({ record: { ...table.asset(), ...once } }),
+  async GRAB_ASSET(table) {
+    const { record, senderId: to, signatures } = await table.earlier('GIFT_ASSET');
     const amount = String(BigInt(record['amount']) / 2n || 1n);
-    return ['GRAB_ASSET', { transactionSignature, blockSignature, amount, giftAsset: record }, senderId];
+    return { record: { ...signatures, amount, giftAsset: record }, to };
   },
-  (table) => ['GIFT_ANY', { ...table.thing(), cipherPublicKeys: [], totalGrabableTimes: 1 }],
-  async (table) => {
-    const { record, senderId, transactionSignature, blockSignature } = await table.earlier('GIFT_ANY');
-    return ['GRAB_ANY', { transactionSignature, blockSignature, amount: '1', giftAny: record }, senderId];
+  GIFT_ANY(table) {
+    const { by, item } = table.thing();
+    return { record: { ...item, ...once, totalGrabableTimes: 1 }, by };
   },
-
-  (table) => {
-    const recipientId = table.anybody();
-    const trustees = table.everybody();
-    return ['TRUST_ASSET', { ...table.asset(), trustees, numberOfSignFor: 2 }, recipientId];
+  async GRAB_ANY(table) {
+    const { record, senderId: to, signatures } = await table.earlier('GIFT_ANY');
+    return { record: { ...signatures, amount: '1', giftAny: record }, to };
   },
-  async (table) => {
-    const { record, senderId, recipientId, transactionSignature } = await table.earlier('TRUST_ASSET');
-    const parties = { trustSenderId: senderId, trustRecipientId: recipientId };
-    return ['SIGN_FOR_ASSET', { transactionSignature, ...parties, trustAsset: record }, recipientId];
-  },
-
-  (table) => {
-    const { assetType, amount: assetPrealnum } = table.asset();
-    return [
-      'STAKE_ASSET',
-      {
-        ...table.source,
-        stakeId: 'mine',
-        assetType,
-        assetPrealnum,
-        beginUnstakeHeight: table.chain.node.height + 2,
-      },
-    ];
-  },
-  (table) => {
-    const { assetType, amount: assetPrealnum } = table.asset();
-    return ['UNSTAKE_ASSET', { ...table.source, stakeId: 'mine', assetType, assetPrealnum }];
+  TRUST_ASSET: (table) => ({
+    record: { ...table.coins(), trustees: table.everybody(), numberOfSignFor: 2 },
+    to: table.anybody(),
+  }),
+  async SIGN_FOR_ASSET(table) {
+    const { record: trustAsset, senderId, recipientId: to, signatures } = await table.earlier('TRUST_ASSET');
+    const { transactionSignature } = signatures;
+    const parties = { trustSenderId: senderId, trustRecipientId: to };
+    return { record: { transactionSignature, ...parties, trustAsset }, to };
   },
 
-  (table) => ['TO_EXCHANGE_ANY', table.offer()],
-  async (table) => {
-    const { record, senderId, transactionSignature } = await table.earlier('TO_EXCHANGE_ANY');
-    const [toExchangeAssetPrealnum, beExchangeAssetPrealnum] = [
-      record['toExchangeAssetPrealnum'],
-      table.amount(),
-    ];
-    return [
-      'BE_EXCHANGE_ANY',
-      { transactionSignature, toExchangeAssetPrealnum, beExchangeAssetPrealnum, exchangeAny: record },
-      senderId,
-    ];
-  },
+  // Transactions with others inside
 
-  async (table) => {
-    const [transactions] = [await Promise.all([0, 1].map(() => table.anything()))];
-    return ['MULTIPLE', { transactions }];
+  async MULTIPLE(table) {
+    return { record: { transactions: await Promise.all([0, 1].map(() => table.anything())) } };
   },
-  async (table) => ['PROMISE', { transaction: await table.anything() }, table.anybody()],
-  async (table) => {
-    const { record, senderId, transactionSignature: promiseId } = await table.earlier('PROMISE');
-    return ['PROMISE_RESOLVE', { promiseId, ...record }, senderId];
+  PROMISE: async (table) => ({ record: { transaction: await table.anything() }, to: table.anybody() }),
+  async PROMISE_RESOLVE(table) {
+    const { record, senderId: to, recipientId: by, signatures } = await table.earlier('PROMISE');
+    return { record: { promiseId: signatures.transactionSignature, ...record }, to, by };
   },
-
-  async (table) => ['MACRO', { inputs: [], template: await table.anything() }],
-  async (table) => {
-    const { record, transactionSignature: macroId } = await table.earlier('MACRO');
+  MACRO: async (table) => ({ record: { inputs: [], template: await table.anything() } }),
+  async MACRO_CALL(table) {
+    const { record, signatures } = await table.earlier('MACRO');
+    const template = record['template'] as unknown as { readonly senderId: string };
     const isCopied = !table.chain.node.config.generation.delegates;
-    return ['MACRO_CALL', { macroId, inputs: {}, transaction: isCopied ? record['template'] : undefined }];
+    const transaction = isCopied ? template : undefined;
+    const { transactionSignature: macroId } = signatures;
+    return { record: { macroId, inputs: {}, transaction }, by: template.senderId };
   },
-];
+};
+
+function dappOf(table: Table) {
+  const { id: dappid, possessor, details } = table.possession('DApp');
+  return { record: { ...table.source, dappid, ...details }, possessor };
+}
+
+/** What issues say of the factory, which is a random one if its id is not given. */
+function factoryOf(table: Table, factoryId?: string) {
+  const { id, possessor, applicant } = table.possession('EntityFactory', factoryId);
+  const entityFactory = { ...table.source, factoryId: id, ...prices };
+  return {
+    factoryId: id,
+    applicant,
+    record: { ...table.source, entityFactoryPossessor: possessor, entityFactory },
+  };
+}

@@ -65,8 +65,12 @@ export class FundedChain<Name extends string> {
     this.accounts = Object.fromEntries(accounts);
   }
 
-  /** All who can forge on a "dev" network. */
-  readonly forgers = forgersOf(this.node);
+  /** All who can forge on a "dev" network, and the accounts, which may be elected. */
+  get forgers(): ReadonlyMap<string, Keypair> {
+    const elected = Object.values<FundedAccount>(this.accounts);
+    return new Map([...this.first, ...elected.map(({ address, keypair }) => [address, keypair] as const)]);
+  }
+  private readonly first = forgersOf(this.node);
 
   /** Has the next block made as on any chain. A refused transaction fails the test. */
   async forge(...transactions: Transaction[]): Promise<BlockModel> {
@@ -102,12 +106,14 @@ export class FundedChain<Name extends string> {
    * A signed transaction for the next block.
    * @param record stands under its own name in the asset; some types have none.
    * @param changes to the other fields.
+   * @param payKeys the second keys of the account, if it has some.
    */
   async create(
     sender: Name | 'genesis',
     key: TransactionTypeKey,
     record?: object,
     changes: object = {},
+    payKeys?: Keypair,
   ): Promise<Transaction> {
     const { core, config, height } = this.node;
     const { keypair, address } = this.accounts[sender];
@@ -133,6 +139,7 @@ export class FundedChain<Name extends string> {
       },
       asset,
       keypair,
+      payKeys,
     );
   }
 

@@ -1,0 +1,104 @@
+import type { AccountGetterHelper, KnownChain } from '#chain-core/host/chain-state';
+import type { GenerationName } from '#chain-core/model/generation';
+import { DEVELOPMENT_SECRET } from '../../../tools/genesis/settings';
+import { fundedChain, type FundedChain } from '../testing/funded-chain';
+
+/** Another chain, to which accounts can leave and from which they arrive. Authorities of both chains agree to all. */
+export class Neighbour {
+  private constructor(
+    readonly there: FundedChain<'alice' | 'dave'>,
+    private readonly here: FundedChain<string>,
+  ) {}
+
+  static async of(here: FundedChain<string>): Promise<Neighbour> {
+    return new Neighbour(await chainBeside(here.node.config.generation.name), here);
+  }
+
+  get magic(): string {
+    return this.there.node.config.magic;
+  }
+
+  /** The record of the transaction by which this chain gets to know the other one. */
+  async registration() {
+    const { node, accounts } = this.there;
+    const { magic, chainName, assetType, signature: genesisBlockSignature, bnid } = node.config;
+    const { registerChainCertificateHelper: helper } = node.core;
+    const genesisBlockInfo = {
+      magic,
+      chainName,
+      assetType,
+      bnid,
+      genesisBlockSignature,
+      delegates: 1,
+      genesisDelegates: [{ address: accounts.genesis.address }],
+    };
+    const generatorSecret = DEVELOPMENT_SECRET;
+    const made = await helper.generateRegisterChainCertificate({ generatorSecret, genesisBlockInfo });
+    return { genesisBlock: helper.encode(made) };
+  }
+
+  /** The home chain registers no chains by transactions. */
+  register(): void {
+    const { moduleMap } = this.here.node.core;
+    const getter = moduleMap.get<AccountGetterHelper>('accountGetterHelper')!;
+    const { node, accounts } = this.there;
+    const { magic, chainName, signature, generatorPublicKey } = node.config;
+    const known: KnownChain = {
+      genesisBlock: {
+        magic,
+        chainName,
+        genesisBlockSignature: signature,
+        genesisAccount: { publicKey: generatorPublicKey },
+        genesisDelegates: [{ address: accounts.genesis.address }],
+      },
+    };
+    moduleMap.set('accountGetterHelper', {
+      ...getter,
+      getChain: (id: string) => (id === magic ? known : undefined),
+    });
+  }
+
+  /** @param senderSecret of the account that leaves with the amount. */
+  leaving(senderSecret: string, amount: bigint) {
+    return certificate(this.here, this.there, senderSecret, amount, { from: DEVELOPMENT_SECRET });
+  }
+
+  /** @param from the secret of the authority that lets the amount go. */
+  arriving(amount: bigint, from = DEVELOPMENT_SECRET) {
+    return certificate(this.there, this.here, 'alice', amount, { from, to: DEVELOPMENT_SECRET });
+  }
+}
+
+/** It never changes, and takes a moment to make. */
+const made = new Map<GenerationName, Promise<FundedChain<'alice' | 'dave'>>>();
+
+function chainBeside(generation: GenerationName) {
+  const other = generation === 'homeChain' ? 'general' : 'homeChain';
+  if (!made.has(other)) made.set(other, fundedChain(other, { names: ['alice', 'dave'] }));
+  return made.get(other)!;
+}
+
+/** The record of the transaction with which the account leaves or arrives. */
+async function certificate(
+  from: FundedChain<string>,
+  to: FundedChain<string>,
+  senderSecret: string,
+  amount: bigint,
+  secrets: { readonly from: string; readonly to?: string },
+) {
+  const { magic, chainName, signature: genesisBlockSignature } = to.node.config;
+  const { migrateCertificateHelper: helper } = from.node.core;
+  const migrateCertificate = await helper.generateMigrateCertificate({
+    senderSecret,
+    recipientId: to.accounts['dave'].address,
+    toChainInfo: { magic, chainName, genesisBlockSignature },
+    assetInfo: { parentAssetType: 5, assetType: from.node.config.assetType },
+    assetPrealnum: String(amount),
+  });
+  await helper.fromAuthSignMigrateCertificate({ authSecret: secrets.from, migrateCertificate });
+  if (secrets.to) {
+    const { migrateCertificateHelper: receiving } = to.node.core;
+    await receiving.toAuthSignMigrateCertificate({ authSecret: secrets.to, migrateCertificate });
+  }
+  return { migrateCertificate: JSON.stringify(migrateCertificate) };
+}

@@ -1,0 +1,190 @@
+import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
+import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
+import type { Item } from '#chain-core/transactions/types/holdings';
+import type { Table } from './chance';
+import type { Doing } from './doings';
+
+type OfferKey = Extract<TransactionTypeKey, `${'TO' | 'BE'}_EXCHANGE_${string}`>;
+
+const ratio = { toExchangeAssetWeight: '2', beExchangeAssetWeight: '3' };
+
+/** Accounts offer what they have for what others have, and accept offers, or take back their own. */
+export const offers: Readonly<Record<OfferKey, Doing>> = {
+  TO_EXCHANGE_ASSET(table) {
+    const [gold, coins] = amounts(table);
+    const exchangeRate = { prevWeight: '2', nextWeight: '3' };
+    return { record: { ...named(gold, coins), toExchangeNumber: gold.amount, exchangeRate } };
+  },
+  async BE_EXCHANGE_ASSET(table) {
+    const { record, to, by, transactionSignature } = await accepting(table, 'TO_EXCHANGE_ASSET');
+    const { toExchangeNumber } = record;
+    const beExchangeNumber = by === to ? '0' : atRate(toExchangeNumber);
+    return {
+      record: { transactionSignature, toExchangeNumber, beExchangeNumber, exchangeAsset: record },
+      to,
+      by,
+    };
+  },
+
+  TO_EXCHANGE_SPECIAL_ASSET(table) {
+    const { item, by } = table.thing();
+    const [, coins] = amounts(table);
+    const special = { exchangeNumber: '70', exchangeAssetType: item.parentAssetType - 1 };
+    return table.lots.below(2)
+      ? { record: { ...named(item, coins), ...special, exchangeDirection: 0 }, by }
+      : { record: { ...named(coins, item), ...special, exchangeDirection: 1 } };
+  },
+  async BE_EXCHANGE_SPECIAL_ASSET(table) {
+    const { record, to, by, transactionSignature } = await accepting(table, 'TO_EXCHANGE_SPECIAL_ASSET');
+    return { record: { transactionSignature, exchangeSpecialAsset: record }, to, by };
+  },
+
+  TO_EXCHANGE_ANY(table) {
+    const { offered, wanted, by } = sides(table);
+    const { taxInformation: _, ...side } = wantedSide(wanted);
+    const rate = isRated(offered, wanted) && { beExchangeAssetPrealnum: undefined };
+    return { record: { cipherPublicKeys: [], ...offeredSide(offered, wanted), ...side, ...rate }, by };
+  },
+  async BE_EXCHANGE_ANY(table) {
+    const { record, to, by, transactionSignature, tax } = await accepting(table, 'TO_EXCHANGE_ANY');
+    const { toExchangeAssetPrealnum, beExchangeAssetPrealnum: price = atRate(toExchangeAssetPrealnum) } =
+      record;
+    const paid = { beExchangeAssetPrealnum: by === to ? '0' : price, taxInformation: tax };
+    return {
+      record: { transactionSignature, toExchangeAssetPrealnum, ...paid, exchangeAny: record },
+      to,
+      by,
+    };
+  },
+
+  TO_EXCHANGE_ANY_MULTI(table) {
+    const { offered, wanted, by } = sides(table);
+    const all = [offered, ...others(table, by)];
+    const toExchangeAssets = all.map((item) => offeredSide(item, wanted));
+    const price = all.every((item) => isRated(item, wanted)) && { beExchangeAssetPrealnum: undefined };
+    const beExchangeAsset = { ...wantedSide(wanted), ...price };
+    return { record: { cipherPublicKeys: [], toExchangeAssets, beExchangeAsset }, by };
+  },
+  /** Takes some of the things. */
+  async BE_EXCHANGE_ANY_MULTI(table) {
+    const { record, to, by, transactionSignature } = await accepting(table, 'TO_EXCHANGE_ANY_MULTI');
+    const { toExchangeAssets: all, beExchangeAsset } = record as unknown as Lists;
+    const toExchangeAssets = all.slice(table.lots.below(all.length));
+    const rated = toExchangeAssets.find((side) => side['assetExchangeWeightRatio']);
+    const least = BigInt(rated ? atRate(rated['toExchangeAssetPrealnum']) : 1);
+    const price = BigInt(beExchangeAsset['beExchangeAssetPrealnum'] ?? 0);
+    const payment = {
+      ...beExchangeAsset,
+      beExchangeAssetPrealnum: by === to ? '0' : String(price > least ? price : least),
+    };
+    return { record: { transactionSignature, toExchangeAssets, beExchangeAsset: payment }, to, by };
+  },
+
+  TO_EXCHANGE_ANY_MULTI_ALL(table) {
+    const { offered, wanted, by } = sides(table);
+    const toExchangeAssets = [offered, ...others(table, by)].map((item) => offeredSide(item));
+    return { record: { cipherPublicKeys: [], toExchangeAssets, beExchangeAssets: [wantedSide(wanted)] }, by };
+  },
+  async BE_EXCHANGE_ANY_MULTI_ALL(table) {
+    const { record, to, by, transactionSignature } = await accepting(table, 'TO_EXCHANGE_ANY_MULTI_ALL');
+    const { toExchangeAssets, beExchangeAssets: all } = record as unknown as Lists;
+    const beExchangeAssets = all.map((side) =>
+      by === to ? { ...side, beExchangeAssetPrealnum: '0' } : side,
+    );
+    return { record: { transactionSignature, toExchangeAssets, beExchangeAssets }, to, by };
+  },
+};
+
+type Side = Readonly<Record<string, string>>;
+interface Lists {
+  readonly toExchangeAssets: readonly Side[];
+  readonly beExchangeAsset: Side;
+  readonly beExchangeAssets: readonly Side[];
+}
+
+/** Mostly somebody who has what is wanted; now and then whoever made the offer. */
+async function accepting(table: Table, key: TransactionTypeKey) {
+  const { record, senderId: to, signatures } = await table.earlier(key);
+  const { beExchangeAsset, beExchangeAssets } = record as unknown as Lists;
+  const [side] = [beExchangeAssets ?? beExchangeAsset ?? []].flat();
+  const id = side?.['beExchangeAssetType'] ?? record['beExchangeAssetType'] ?? record['beExchangeAsset'];
+  const wanted = table.things().find(({ item }) => item.assetType === id);
+  const by = table.lots.below(5) ? (wanted?.by ?? table.anybody()) : to;
+  const { transactionSignature } = signatures;
+  return { record, to, by, transactionSignature, tax: wanted?.item.taxInformation };
+}
+
+/** Gold and coins, or the other way round. */
+function amounts({ lots, source, chain, amount }: Table): [Item, Item] {
+  const { ASSETS: parentAssetType } = PARENT_ASSET_TYPE;
+  const [first, second] = lots.of([
+    ['GOLD', chain.node.config.assetType],
+    [chain.node.config.assetType, 'GOLD'],
+  ]);
+  const one = { ...source, parentAssetType, assetType: first, amount: amount() };
+  return [one, { ...one, assetType: second, amount: '70' }];
+}
+
+/** What the account `by` has, or an amount that anybody may have, for another thing or an amount. */
+function sides(table: Table): { offered: Item; wanted: Item; by?: string } {
+  const [gold, coins] = amounts(table);
+  const [first, second] = [table.thing(), table.thing()];
+  return table.lots.of([
+    { offered: gold, wanted: coins },
+    { offered: gold, wanted: second.item },
+    { offered: first.item, wanted: coins, by: first.by },
+    { offered: first.item, wanted: second.item, by: first.by },
+  ]);
+}
+
+/** Now and then, something else that the account has. */
+function others(table: Table, owner?: string): Item[] {
+  const own = table.things().filter(({ by }) => by === owner);
+  return own.length && table.lots.below(2) ? [table.lots.of(own).item] : [];
+}
+
+function isRated(...items: readonly Item[]): boolean {
+  return items.every(({ parentAssetType }) => parentAssetType === PARENT_ASSET_TYPE.ASSETS);
+}
+
+/** @param wanted if amounts have a rate in place of a price. */
+function offeredSide(item: Item, wanted?: Item) {
+  return {
+    toExchangeSource: item.sourceChainMagic,
+    toExchangeChainName: item.sourceChainName,
+    toExchangeParentAssetType: item.parentAssetType,
+    toExchangeAssetType: item.assetType,
+    toExchangeAssetPrealnum: item.amount,
+    taxInformation: item.taxInformation,
+    assetExchangeWeightRatio: wanted && isRated(item, wanted) ? ratio : undefined,
+  };
+}
+
+function wantedSide(item: Item) {
+  return {
+    beExchangeSource: item.sourceChainMagic,
+    beExchangeChainName: item.sourceChainName,
+    beExchangeParentAssetType: item.parentAssetType,
+    beExchangeAssetType: item.assetType,
+    beExchangeAssetPrealnum: item.amount,
+    taxInformation: item.taxInformation,
+  };
+}
+
+/** Of the types that have no kinds. */
+function named(offered: Item, wanted: Item) {
+  return {
+    cipherPublicKeys: [],
+    toExchangeSource: offered.sourceChainMagic,
+    toExchangeChainName: offered.sourceChainName,
+    toExchangeAsset: offered.assetType,
+    beExchangeSource: wanted.sourceChainMagic,
+    beExchangeChainName: wanted.sourceChainName,
+    beExchangeAsset: wanted.assetType,
+  };
+}
+
+/** What an amount costs at two for three, rounded up. */
+function atRate(taken: string): string {
+  return String((BigInt(taken) * 3n + 1n) / 2n);
+}
