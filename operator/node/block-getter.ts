@@ -28,7 +28,7 @@ export function blockGetter(
   return {
     getBlockByHeight: byHeight,
     getBlockBySignature: bySignature,
-    getLastBlock: () => byHeight(blocks.height)!,
+    getLastBlock: () => blocks.last,
     getBlocksByRange(min, max) {
       const last = Math.min(max - 1, blocks.height);
       return Array.from({ length: Math.max(0, last - min + 1) }, (_, i) => byHeight(min + i)!);

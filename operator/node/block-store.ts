@@ -130,6 +130,11 @@ export class BlockStore {
       this.store.get<{ height: number | null }>(sql, this.config.magic)?.height ?? 0);
   }
 
+  /** Every node has at least the first one. */
+  get last(): BlockModel {
+    return this.byHeight(this.height)!;
+  }
+
   byHeight(height: number): BlockModel | undefined {
     const known = this.recent.get(height);
     if (known) return known;

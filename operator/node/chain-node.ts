@@ -234,7 +234,7 @@ export class ChainNode {
     return this.inTurn(async () => {
       const { height, state } = this;
       if (height <= 1) throw new RangeError('The first block stays');
-      const { transactions } = this.blocks.byHeight(height)!;
+      const { transactions } = this.blocks.last;
       state.discard();
       try {
         this.store.atomically(() => {

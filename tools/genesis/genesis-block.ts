@@ -1,17 +1,17 @@
-import { sha256 } from '@noble/hashes/sha2.js';
-import { concatBytes, hexToBytes } from '@noble/hashes/utils.js';
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { CommonBlockVerify } from '#chain-core/blocks/block-checks';
+import { BlockHelper } from '#chain-core/blocks/block-helper';
+import { Payload, setPayload } from '#chain-core/blocks/payload';
+import { StatisticsHelper } from '#chain-core/host/statistics-helper';
 import {
   addressOf,
   createKeypair,
   detachedSign,
   type Keypair,
 } from '#chain-core/model/accounts/account-keys';
-import { BlockHelper } from '#chain-core/blocks/block-helper';
-import { StatisticsHelper } from '#chain-core/host/statistics-helper';
 import { blockModels, BlockType, type BlockModel } from '#chain-core/model/blocks/block-models';
 import { ChainConfig, type GenesisBlock } from '#chain-core/model/config/chain-config';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
-import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
 import { transactionModels } from '#chain-core/model/transactions/transaction-models';
 import { TransactionTypeCode } from '#chain-core/model/transactions/transaction-types';
 import type { GenerationName } from '#chain-core/model/generation';
@@ -237,7 +237,7 @@ class DevelopmentBlock {
       return emitter.emit(name, event);
     };
 
-    const records: TransactionInBlock[] = [];
+    const payload = new Payload();
     for (const [index, transaction] of transactions.entries()) {
       await core
         .getTransactionFactoryFromType(transaction.type)
@@ -258,35 +258,19 @@ class DevelopmentBlock {
         })),
       });
       record.signatureBuffer = detachedSign(record.getBytes(), generator.keypair.secretKey);
-      records.push(record);
+      payload.add(record.getBytes(), 0);
     }
-    const payload = concatBytes(...records.map((record) => record.getBytes()));
-    const section = {
-      numberOfTransactions: records.length,
-      payloadHashBuffer: sha256(payload),
-      payloadLength: payload.length,
+    setPayload(block, payload.records, {
+      ...payload.digest(),
+      numberOfTransactions: transactions.length,
       statisticInfo: statistic.toModel(),
-    };
-    if (generation === 'dunmore') block.assign({ ...section, transactions: records });
-    else block.transactionInfo.assign({ ...section, offset: records.length, transactionInBlocks: records });
+    });
     if (generation === 'homeChain') {
       const hash = Resolve(BlockHelper, modules).calcAssetChangeHash(bookings.notes.assetsChange());
       genesis.assetChangeBuffer = hexToBytes(hash!);
     }
-    block.blockSize = this.size();
+    block.blockSize = Resolve(CommonBlockVerify, modules).calcBlockSize(block);
     block.signatureBuffer = detachedSign(block.getBytes(true, true, true), generator.keypair.secretKey);
-  }
-
-  /** Counts both signatures, even where there is only one, and itself. */
-  private size(): number {
-    const { block } = this;
-    const signatures = 2 * 66;
-    let size = 0;
-    do {
-      block.blockSize = size;
-      size = block.getBytes().length + signatures;
-    } while (size !== block.blockSize);
-    return size;
   }
 
   private account(suffix: string): Account {

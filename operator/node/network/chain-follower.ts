@@ -74,18 +74,14 @@ export class ChainFollower {
     }
   }
 
-  private get lastBlock(): BlockModel {
-    return this.node.blocks.byHeight(this.node.height)!;
-  }
-
   private async compare(channel: ChainChannel, { height, signature }: Announcement): Promise<void> {
     const { node } = this;
     if (height < node.height || node.blocks.heightOf(signature) !== undefined) return;
     const block = await channel.findBlock({ signature });
     if (!block) return;
-    const { lastBlock } = this;
-    if (block.previousBlockSignature === lastBlock.signature) {
-      await this.checkForger(block, lastBlock, channel);
+    const { last } = node.blocks;
+    if (block.previousBlockSignature === last.signature) {
+      await this.checkForger(block, last, channel);
       await withTransactions(block, channel);
       await this.alone(() => this.add({ block, channel }));
       this.events.changed(block, channel);
@@ -95,7 +91,7 @@ export class ChainFollower {
     if (decision.plot === BlockPlot.KEEP) return;
     if (decision.plot === BlockPlot.FORK) await this.changeOver(channel, decision.height, block.height);
     await this.catchUp(block.height);
-    this.events.changed(this.lastBlock, channel);
+    this.events.changed(this.node.blocks.last, channel);
   }
 
   /** Before anything more is fetched: anybody can sign a block. */
@@ -118,7 +114,8 @@ export class ChainFollower {
 
   private async add({ block, channel }: FetchedBlock): Promise<void> {
     const { node } = this;
-    if (block.previousBlockSignature !== this.lastBlock.signature) throw new Unfitting('Another chain');
+    if (block.previousBlockSignature !== this.node.blocks.last.signature)
+      throw new Unfitting('Another chain');
     this.checkTime(block);
     try {
       await node.replay(block);
@@ -131,18 +128,18 @@ export class ChainFollower {
   /** Takes back the node's own blocks for those of a peer, if these hold. */
   private async changeOver(channel: ChainChannel, common: number, theirHeight: number): Promise<void> {
     const { node } = this;
-    const ours = this.lastBlock;
+    const ours = this.node.blocks.last;
     const download = new BlockDownload(() => [channel], common + 1, Math.min(theirHeight, ours.height + 1));
     const theirs: FetchedBlock[] = [];
     for (let part = await download.take(); part; part = await download.take()) theirs.push(...part);
 
     await this.alone(async () => {
-      if (this.lastBlock.signature !== ours.signature) throw new Unfitting('The node has gone on');
+      if (this.node.blocks.last.signature !== ours.signature) throw new Unfitting('The node has gone on');
       const own: BlockModel[] = [];
       let taken = 0;
       try {
         while (node.height > common) {
-          const block = this.lastBlock;
+          const block = this.node.blocks.last;
           await node.rollBack();
           own.unshift(block);
         }

@@ -92,17 +92,13 @@ export class NodeNetwork {
   }
 
   private async tellLastBlock(channel: ChainChannel): Promise<void> {
-    const [cmd, binary] = channel.initBroadcastBlockArg(this.lastBlock);
+    const [cmd, binary] = channel.initBroadcastBlockArg(this.node.blocks.last);
     await channel._sendWithBinaryData(cmd, binary);
   }
 
   stop(): void {
     this.isStopped = true;
     for (const channel of [...this.group]) channel.close('The node stops');
-  }
-
-  private get lastBlock(): BlockModel {
-    return this.node.blocks.byHeight(this.node.height)!;
   }
 
   private serve(channel: ChainChannel): void {
@@ -200,7 +196,7 @@ export class NodeNetwork {
     const { node, follower } = this;
     try {
       const block = await follower.alone(async () => {
-        const last = this.lastBlock;
+        const { last } = node.blocks;
         if (last.timestamp >= timestamp) return undefined;
         const { blockGeneratorCalculator } = node.core;
         const slot = await blockGeneratorCalculator.fastCalcGenerateBlockDelegate(last, {

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { setPayload } from '#chain-core/blocks/payload';
 import { createKeypair, detachedSign, type Keypair } from '#chain-core/model/accounts/account-keys';
 import { blockModels, type BlockModel } from '#chain-core/model/blocks/block-models';
 import type { GenerationName } from '#chain-core/model/generation';
@@ -154,9 +155,7 @@ export class FundedChain<Name extends string> {
       (transaction, i) => new TransactionInBlock({ tIndex: i, index: i, height, transaction }),
     );
     const fees = transactions.reduce((sum, { fee }) => sum + BigInt(fee), 0n);
-    const last = node.host.blockGetterHelper.getLastBlock() as BlockModel;
-    const statisticInfo = { totalFee: String(fees) };
-    const section = { numberOfTransactions: records.length, statisticInfo };
+    const { last } = node.blocks;
     const Block = blockModels(generation.name).KM.get(node.core.blockHelper.parseTypeByHeight(height))!;
     const block = Block.fromObject({
       version: 1,
@@ -167,10 +166,14 @@ export class FundedChain<Name extends string> {
       reward: '0',
       magic: node.config.magic,
       asset: node.core.blockHelper.isRoundLastBlock(height) ? { roundLastAsset: {} } : {},
-      ...(generation.name === 'dunmore'
-        ? { ...section, transactions: records }
-        : { transactionInfo: { ...section, transactionInBlocks: records } }),
+      transactionInfo: {},
     }) as BlockModel;
+    const info = { numberOfTransactions: records.length, statisticInfo: { totalFee: String(fees) } };
+    setPayload(
+      block,
+      records.map((record) => record.getBytes()),
+      info,
+    );
     block.signatureBuffer = detachedSign(block.getBytes(true, true, true), keypair.secretKey);
     await node.applyBlock(block);
     return block;

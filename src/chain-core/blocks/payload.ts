@@ -11,7 +11,7 @@ export interface PayloadInfo {
   readonly payloadHashBuffer: Uint8Array;
   readonly payloadLength: number;
   readonly blobSizeLong: bigint;
-  readonly statisticInfo: MessageModel;
+  readonly statisticInfo: object;
 }
 
 /** Gathers hash and sizes of the records while they go by. */
@@ -44,7 +44,11 @@ export function payloadSection(block: BlockModel): MessageModel & Partial<Payloa
 }
 
 /** Gives the block its transactions, whose list has another name on Dunmore, and what it says of them. */
-export function setPayload(block: BlockModel, records: readonly Uint8Array[], info?: PayloadInfo): void {
+export function setPayload(
+  block: BlockModel,
+  records: readonly Uint8Array[],
+  info?: Partial<PayloadInfo>,
+): void {
   payloadSection(block).assign({
     ...info,
     transactionInBlockBufferList: records,

@@ -5,7 +5,6 @@ import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { ensure, refusal } from '#chain-core/model/errors/refusals';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
-import type { MessageModel } from '#chain-core/model/wire/message-model';
 import { TransactionCore } from '#chain-core/transactions/transaction-core';
 import { TransactionLogicVerifierCore } from '#chain-core/verify/transaction-logic-verifier-core';
 import type { ChainListener } from '#toolkit/emitters';
@@ -76,7 +75,7 @@ export class TransactionPassage {
           if (!(await passage.skip?.(error, record))) throw error;
         }
       }
-      const statisticInfo = statistics.toModel() as MessageModel & { readonly numberOfTransactions?: number };
+      const statisticInfo = statistics.toModel() as { readonly numberOfTransactions?: number };
       return {
         ...payload.digest(),
         startTindex: startTindex ?? passage.nextPlace(),

@@ -110,7 +110,7 @@ export abstract class BlockStatisticsInfo extends EventEmitter<{ destroy: [] }> 
 
   // The result
 
-  toModel(): unknown {
+  toModel(): object {
     for (const name of ['totalFee', 'totalAsset', 'totalChainAsset'] as const) {
       if (this[name]) this.source[name] = String(this[name]);
     }
