@@ -219,6 +219,14 @@ export class ChainNode {
     });
   }
 
+  /** Whether the node itself is at fault, such as its disk or its rules, and not what it was given. */
+  isOwnFailure(error: unknown): boolean {
+    return (
+      error === this.failure ||
+      (error as { readonly code?: unknown } | undefined)?.code === 'ERR_SQLITE_ERROR'
+    );
+  }
+
   /** Some rules change with the height of the chain. */
   async followRules(): Promise<void> {
     try {

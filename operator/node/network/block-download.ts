@@ -1,4 +1,3 @@
-import { payloadSection } from '#chain-core/blocks/payload';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainChannel } from '#chain-core/network/chain-channel';
 import { placeOf } from '#chain-core/network/asked-for';
@@ -21,23 +20,21 @@ export interface FetchedBlock {
   readonly channel: ChainChannel;
 }
 
+/** Fails for a block that does not continue the chain. Blocks come in their order. */
+export type HeaderCheck = (header: BlockModel, from: ChainChannel) => Promise<void>;
+
 interface Stretch {
   readonly from: number;
   readonly to: number;
   readonly askedOf: Map<ChainChannel, number>;
+  /** Once it is clear that its blocks continue the chain. */
+  readonly checked: PromiseOut;
+  /** The same of the stretch before. */
+  readonly before?: PromiseOut;
   blocks?: readonly FetchedBlock[];
 }
 
-/** One block with its transactions, and their blobs. */
-export async function fetchBlock(
-  channel: ChainChannel,
-  query: { readonly height: number } | { readonly signature: string },
-): Promise<BlockModel | undefined> {
-  const block = await channel.findBlock(query);
-  return block && withTransactions(block, channel);
-}
-
-/** Fetches no more than the block says that there is. */
+/** The whole block of a header. Fetches transactions and their blobs, and no more than the header says that there is. */
 export async function withTransactions(block: BlockModel, channel: ChainChannel): Promise<BlockModel> {
   const { height, startTindex: first = 0 } = block;
   // Where transactions count that took effect inside others, the block also says how many there are by themselves.
@@ -56,25 +53,30 @@ export async function withTransactions(block: BlockModel, channel: ChainChannel)
       throw new RangeError(`${channel.address} sends more than block ${height} holds`);
     records.push(...[...answer.transactions].sort((a, b) => placeOf(a).tIndex - placeOf(b).tIndex));
   }
-  const list = channel.config.generation.name === 'dunmore' ? 'transactions' : 'transactionInBlocks';
-  Object.assign(payloadSection(block), { [list]: records });
-  return block;
+  if (channel.config.generation.name === 'dunmore') return block.with({ transactions: records });
+  return block.with({ transactionInfo: block.transactionInfo.with({ transactionInBlocks: records }) });
 }
 
 /**
  * Fetches a run of blocks from several peers at once. Each gets the next stretch when it has delivered one, so that the
- * fast ones do most of the work; a silent one costs a second, and one that fails again and again is left alone.
+ * fast ones do most of the work; a silent one costs a second, and one that fails again and again is left alone. Of a block
+ * that does not continue the chain, only the header is fetched.
  */
 export class BlockDownload {
   private readonly stretches: Stretch[] = [];
   private readonly failures = new Map<ChainChannel, number>();
   private next: number;
+  private lastChecked?: PromiseOut;
   private change = new PromiseOut();
   private failure: unknown;
   private isOver = false;
+  readonly began = Date.now();
+  /** When a whole block last came, or was found right. */
+  lastProgress = 0;
 
   constructor(
     private readonly peers: () => Iterable<ChainChannel>,
+    private readonly checkHeader: HeaderCheck,
     from: number,
     private readonly to: number,
   ) {
@@ -91,8 +93,7 @@ export class BlockDownload {
         this.stretches.shift();
         return first.blocks;
       }
-      const isHopeless = this.stretches.every(({ askedOf }) => !askedOf.size);
-      if (isHopeless) throw this.failure ?? new Error(`Nobody has block ${first.from}`);
+      if (!first.askedOf.size) throw this.failure ?? new Error(`Nobody has block ${first.from}`);
       this.change = new PromiseOut();
       const timer = sleep(PATIENCE, () => this.change.resolve());
       await this.change.promise;
@@ -108,7 +109,7 @@ export class BlockDownload {
       if (stretch.blocks?.some((fetched) => fetched.channel === channel)) stretch.blocks = undefined;
     }
     const end = this.stretches[0]?.from ?? this.next;
-    this.stretches.unshift({ from: height, to: end - 1, askedOf: new Map() });
+    this.stretches.unshift({ from: height, to: end - 1, askedOf: new Map(), checked: new PromiseOut() });
   }
 
   stop(): void {
@@ -119,15 +120,17 @@ export class BlockDownload {
   private assign(): void {
     while (this.stretches.length < STRETCHES_AHEAD && this.next <= this.to) {
       const to = Math.min(this.next + STRETCH - 1, this.to);
-      this.stretches.push({ from: this.next, to, askedOf: new Map() });
+      const before = this.lastChecked;
+      this.lastChecked = new PromiseOut();
+      this.stretches.push({ from: this.next, to, askedOf: new Map(), before, checked: this.lastChecked });
       this.next = to + 1;
     }
     for (const channel of this.peers()) {
       if (channel.isClosed || (this.failures.get(channel) ?? 0) >= MOST_FAILURES) continue;
-      while (this.workOf(channel) < STRETCHES_PER_PEER) {
-        const stretch = this.stretches.find((stretch) => this.isWanted(stretch, channel));
-        if (!stretch) break;
-        void this.fetch(stretch, channel);
+      for (const stretch of this.stretches) {
+        // All others wait for the first one.
+        const hasTime = stretch === this.stretches[0] || this.workOf(channel) < STRETCHES_PER_PEER;
+        if (hasTime && this.isWanted(stretch, channel)) void this.fetch(stretch, channel);
       }
     }
   }
@@ -144,14 +147,24 @@ export class BlockDownload {
   }
 
   private async fetch(stretch: Stretch, channel: ChainChannel): Promise<void> {
-    const { from, to, askedOf } = stretch;
+    const { from, to, askedOf, before, checked } = stretch;
     askedOf.set(channel, Date.now());
     try {
       const heights = Array.from({ length: to - from + 1 }, (_, i) => from + i);
-      const blocks = await Promise.all(
+      const headers = await Promise.all(
         heights.map(async (height) => {
-          const block = await fetchBlock(channel, { height });
-          if (!block) throw new Error(`${channel.address} lacks block ${height}`);
+          const header = await channel.findBlock({ height });
+          if (!header) throw new Error(`${channel.address} lacks block ${height}`);
+          return header;
+        }),
+      );
+      await before?.promise;
+      for (const header of headers) await this.checkHeader(header, channel);
+      checked.resolve();
+      const blocks = await Promise.all(
+        headers.map(async (header) => {
+          const block = await withTransactions(header, channel);
+          this.lastProgress = Date.now();
           return { block, channel };
         }),
       );

@@ -4,7 +4,8 @@ import { BlockPlot } from '#chain-core/node';
 import type { ChainChannel } from '#chain-core/network/chain-channel';
 import type { ArgumentOf } from '#chain-core/network/commands';
 import type { ChainNode } from '../chain-node';
-import { BlockDownload, withTransactions, type FetchedBlock } from './block-download';
+import { BlockDownload, withTransactions, type FetchedBlock, type HeaderCheck } from './block-download';
+import { HeaderChain, Unfitting } from './header-chain';
 
 const { log } = moduleExceptions('CHANNEL', 'ChainFollower');
 
@@ -19,9 +20,6 @@ export interface FollowerEvents {
 
 const STALLED = 5000;
 
-/** Nobody is to blame: the node has gone on meanwhile, or the peer follows another chain. */
-class Unfitting extends Error {}
-
 /**
  * Keeps a node's chain in step with those of its peers. What comes from a peer is fetched first, while the node goes on;
  * only then the chain changes, in one go, and is as before if the peer's turns out to be wrong.
@@ -31,7 +29,6 @@ export class ChainFollower {
   private readonly heard = new WeakMap<ChainChannel, Announcement>();
   private readonly busy = new WeakSet<ChainChannel>();
   private download?: BlockDownload;
-  private lastProgress = 0;
   private lastTurn: Promise<unknown> = Promise.resolve();
 
   constructor(
@@ -42,7 +39,7 @@ export class ChainFollower {
 
   /** A peer that promises blocks and gives none must not keep the node from its own. */
   get isCatchingUp(): boolean {
-    return !!this.download && Date.now() - this.lastProgress < STALLED;
+    return !!this.download && Date.now() - this.download.lastProgress < STALLED;
   }
 
   /** Whatever changes the chain by more than one step does so alone. */
@@ -77,50 +74,50 @@ export class ChainFollower {
   private async compare(channel: ChainChannel, { height, signature }: Announcement): Promise<void> {
     const { node } = this;
     if (height < node.height || node.blocks.heightOf(signature) !== undefined) return;
-    const block = await channel.findBlock({ signature });
-    if (!block) return;
+    const header = await channel.findBlock({ signature });
+    if (!header) return;
     const { last } = node.blocks;
-    if (block.previousBlockSignature === last.signature) {
-      await this.checkForger(block, last, channel);
-      await withTransactions(block, channel);
+    if (header.previousBlockSignature === last.signature) {
+      await this.checkerAfter(last)(header, channel);
+      const block = await withTransactions(header, channel);
       await this.alone(() => this.add({ block, channel }));
       this.events.changed(block, channel);
       return;
     }
-    const decision = await node.core.blockForkChecker.checkNewBlockFromChainChannel(block, channel);
+    const decision = await node.core.blockForkChecker.checkNewBlockFromChainChannel(header, channel);
     if (decision.plot === BlockPlot.KEEP) return;
-    if (decision.plot === BlockPlot.FORK) await this.changeOver(channel, decision.height, block.height);
-    await this.catchUp(block.height);
+    if (decision.plot === BlockPlot.FORK) await this.changeOver(channel, decision.height, header.height);
+    await this.catchUp(header.height);
     this.events.changed(this.node.blocks.last, channel);
   }
 
-  /** Before anything more is fetched: anybody can sign a block. */
-  private async checkForger(block: BlockModel, last: BlockModel, channel: ChainChannel): Promise<void> {
-    const { blockGeneratorCalculator, blockHelper } = this.node.core;
-    this.checkTime(block);
-    const slot = { toTimestamp: block.timestamp };
-    const { address } = await blockGeneratorCalculator.fastCalcGenerateBlockDelegate(last, slot);
-    if (blockHelper.addressOf(block.generatorPublicKeyBuffer) === address) return;
-    const error = new Error(`Block ${block.height} belongs to ${address}`);
-    this.events.lied(channel, error);
-    throw error;
+  /** Checks blocks that follow this one before anything more of them is fetched. */
+  private checkerAfter(base: BlockModel): HeaderCheck {
+    const headers = new HeaderChain(this.node, base);
+    return async (header, channel) => {
+      try {
+        await headers.add(header);
+      } catch (error) {
+        this.blame(channel, error);
+        throw error;
+      }
+    };
   }
 
-  private checkTime({ timestamp }: BlockModel): void {
-    const { time } = this.node.core;
-    if (time.getSlotNumberByTimestamp(timestamp) > time.getNextSlotNumberByTimestamp())
-      throw new Unfitting('Clocks differ');
+  /** What went wrong in the node itself, as on a full disk, must not cost it its honest peers. */
+  private blame(channel: ChainChannel, error: unknown): void {
+    if (!(error instanceof Unfitting) && !this.node.isOwnFailure(error)) this.events.lied(channel, error);
   }
 
   private async add({ block, channel }: FetchedBlock): Promise<void> {
     const { node } = this;
-    if (block.previousBlockSignature !== this.node.blocks.last.signature)
-      throw new Unfitting('Another chain');
-    this.checkTime(block);
+    const isNext = () => block.previousBlockSignature === node.blocks.last.signature;
+    if (!isNext()) throw new Unfitting('Another chain');
     try {
       await node.replay(block);
     } catch (error) {
-      this.events.lied(channel, error);
+      // Meanwhile the node may have made one itself.
+      if (isNext()) this.blame(channel, error);
       throw error;
     }
   }
@@ -128,18 +125,22 @@ export class ChainFollower {
   /** Takes back the node's own blocks for those of a peer, if these hold. */
   private async changeOver(channel: ChainChannel, common: number, theirHeight: number): Promise<void> {
     const { node } = this;
-    const ours = this.node.blocks.last;
-    const download = new BlockDownload(() => [channel], common + 1, Math.min(theirHeight, ours.height + 1));
+    const ours = node.blocks.last;
+    if (ours.height - common > node.config.maxApplyAndConfirmedBlockHeightDiff)
+      throw new Unfitting(`What follows block ${common} is final`);
+    const check = this.checkerAfter(node.blocks.byHeight(common)!);
+    const to = Math.min(theirHeight, ours.height + 1);
+    const download = new BlockDownload(() => [channel], check, common + 1, to);
     const theirs: FetchedBlock[] = [];
     for (let part = await download.take(); part; part = await download.take()) theirs.push(...part);
 
     await this.alone(async () => {
-      if (this.node.blocks.last.signature !== ours.signature) throw new Unfitting('The node has gone on');
+      if (node.blocks.last.signature !== ours.signature) throw new Unfitting('The node has gone on');
       const own: BlockModel[] = [];
       let taken = 0;
       try {
         while (node.height > common) {
-          const block = this.node.blocks.last;
+          const block = node.blocks.last;
           await node.rollBack();
           own.unshift(block);
         }
@@ -157,16 +158,17 @@ export class ChainFollower {
 
   /** Fetches what is missing up to this height from whoever has it. */
   private async catchUp(to: number): Promise<void> {
-    const { node } = this;
-    if (node.height >= to || this.isCatchingUp) return;
-    this.download?.stop();
-    const download = (this.download = new BlockDownload(this.peers, node.height + 1, to));
-    this.lastProgress = Date.now();
+    const { last } = this.node.blocks;
+    const { download: running } = this;
+    if (last.height >= to) return;
+    if (running && Date.now() - Math.max(running.began, running.lastProgress) < STALLED) return;
+    running?.stop();
+    const check = this.checkerAfter(last);
+    const download = (this.download = new BlockDownload(this.peers, check, last.height + 1, to));
     try {
       for (let part = await download.take(); part; part = await download.take()) {
-        const refused = await this.alone(() => this.addAll(part!));
+        const refused = await this.alone(() => this.addAll(part!, download));
         if (refused) download.refuse(refused.block.height, refused.channel);
-        else this.lastProgress = Date.now();
       }
     } finally {
       if (this.download === download) this.download = undefined;
@@ -174,13 +176,18 @@ export class ChainFollower {
   }
 
   /** Gives the first that does not fit. */
-  private async addAll(part: readonly FetchedBlock[]): Promise<FetchedBlock | undefined> {
+  private async addAll(
+    part: readonly FetchedBlock[],
+    download: BlockDownload,
+  ): Promise<FetchedBlock | undefined> {
     for (const fetched of part) {
       const { height, signature } = fetched.block;
       if (height <= this.node.height && this.node.blocks.heightOf(signature) === height) continue;
       try {
         await this.add(fetched);
+        download.lastProgress = Date.now();
       } catch (error) {
+        if (this.node.isOwnFailure(error)) throw error;
         log('block %d of %s does not fit: %o', height, fetched.channel.address, error);
         return fetched;
       }

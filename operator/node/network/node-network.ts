@@ -124,6 +124,7 @@ export class NodeNetwork {
     let faults = 0;
     let since = 0;
     channel.on('handleMessageError', ({ error }) => {
+      if (node.isOwnFailure(error)) return;
       if (time.now() - since > FORGIVEN_AFTER) {
         faults = 0;
         since = time.now();

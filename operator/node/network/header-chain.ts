@@ -1,0 +1,70 @@
+import type { BlockGetterHelper } from '#chain-core/host/chain-state';
+import type { BlockModel } from '#chain-core/model/blocks/block-models';
+import type { ChainNode } from '../chain-node';
+
+/** Nobody is to blame: the node has gone on meanwhile, or the peer follows another chain. */
+export class Unfitting extends Error {}
+
+/**
+ * Blocks that the node does not have yet, without their transactions. Anybody can sign a block, but only the owner of a
+ * slot can make one that continues the chain: until that is clear, nothing more of it is worth fetching.
+ */
+export class HeaderChain {
+  private readonly headers = new Map<number, BlockModel>();
+  private readonly getter = { getBlockByHeight: (height: number) => this.at(height) } as BlockGetterHelper;
+
+  /** @param base the last block that the node has, too. */
+  constructor(
+    private readonly node: ChainNode,
+    private base: BlockModel,
+  ) {}
+
+  /** Fails with `Unfitting`, or with what no honest node would have given. */
+  async add(block: BlockModel): Promise<void> {
+    const { height, timestamp } = block;
+    if (this.headers.get(height)?.signature === block.signature) return;
+    this.forgetKnown();
+    const previous = this.at(height - 1);
+    if (previous?.signature !== block.previousBlockSignature) throw new Unfitting('Another chain');
+    const { time } = this.node.core;
+    if (time.getSlotNumberByTimestamp(timestamp) > time.getNextSlotNumberByTimestamp())
+      throw new Unfitting('Clocks differ');
+    try {
+      await this.checkForger(block, previous);
+    } catch (error) {
+      const isUnchanged = this.isInChain(this.base) && this.at(height - 1)?.signature === previous.signature;
+      throw isUnchanged ? error : new Unfitting('What it follows has gone');
+    }
+    // What followed another one goes with it.
+    for (const later of this.headers.keys()) if (later >= height) this.headers.delete(later);
+    this.headers.set(height, block);
+  }
+
+  private async checkForger(block: BlockModel, previous: BlockModel): Promise<void> {
+    const { blockGeneratorCalculator, blockHelper } = this.node.core;
+    const slot = { toTimestamp: block.timestamp, blockGetterHelper: this.getter };
+    const { address } = await blockGeneratorCalculator.fastCalcGenerateBlockDelegate(previous, slot);
+    if (blockHelper.addressOf(block.generatorPublicKeyBuffer) !== address)
+      throw new Error(`Block ${block.height} belongs to ${address}`);
+  }
+
+  private at(height: number): BlockModel | undefined {
+    return (
+      this.headers.get(height) ?? (height > this.base.height ? undefined : this.node.blocks.byHeight(height))
+    );
+  }
+
+  private isInChain({ height, signature }: BlockModel): boolean {
+    return this.node.blocks.heightOf(signature) === height;
+  }
+
+  /** What the node has taken over need not be kept here, but who comes next depends on the whole round. */
+  private forgetKnown(): void {
+    const { height: end, config } = this.node;
+    for (const [height, header] of this.headers) {
+      if (height > end - config.blockPerRound || !this.isInChain(header)) return;
+      this.base = header;
+      this.headers.delete(height);
+    }
+  }
+}

@@ -1,0 +1,94 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { createKeypair, detachedSign } from '#chain-core/model/accounts/account-keys';
+import type { BlockModel } from '#chain-core/model/blocks/block-models';
+import { linkedEndpoints } from '#chain-core/network/testing/linked-endpoints';
+import { ChainChannel } from '#chain-core/node';
+import { startNode } from '../chain-node';
+import { firstBlockOf, FundedChain } from '../testing/funded-chain';
+import { NodeNetwork } from './node-network';
+
+const chain = new FundedChain(await startNode(await firstBlockOf('homeChain'), 'homeChain'), ['alice']);
+const { node } = chain;
+for (let block = 0; block < 5; block++) await chain.forge();
+const own = node.blocks.byHeight(node.height)!;
+const keypair = createKeypair('stranger');
+
+/** Signed by somebody who has no turn. */
+function makeUp(previous: BlockModel, seconds = node.config.forgeInterval): BlockModel {
+  const block = previous.with({
+    height: previous.height + 1,
+    timestamp: previous.timestamp + seconds,
+    previousBlockSignature: previous.signature,
+    generatorPublicKeyBuffer: keypair.publicKey,
+    transactionInfo: previous.transactionInfo.with({
+      numberOfTransactions: 5,
+      offset: 5,
+      payloadLength: 1e8,
+    }),
+  });
+  block.signatureBuffer = detachedSign(block.getBytes(true, true, true), keypair.secretKey);
+  return block;
+}
+
+/** Somebody who has the node's chain, and announces other blocks. */
+function meetStranger(blocks: readonly BlockModel[]) {
+  const network = new NodeNetwork(node);
+  const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
+  const dropped = vi.fn();
+  network.add(near, 'stranger').onClose(dropped);
+  const stranger = ChainChannel.create(node.core.moduleMap, far);
+  const askedFor = vi.fn();
+  stranger.on('onDownloadTransaction', askedFor);
+  stranger.on('onQueryBlock', ({ query: { height, signature } }) => {
+    const block =
+      blocks.find((block) => block.height === height || block.signature === signature) ??
+      node.blocks.byHeight(height);
+    return block ? { block } : new Promise(() => {});
+  });
+  return { stranger, network, dropped, askedFor, announce: () => stranger.broadcastBlock(blocks.at(-1)!) };
+}
+
+const rollBack = vi.spyOn(node, 'rollBack');
+beforeEach(() => void rollBack.mockClear());
+
+it('a stranger who promises blocks and gives none does not keep the node from its own', async () => {
+  const far = makeUp(makeUp(makeUp(own)));
+  const { network, announce } = meetStranger([far]);
+  await announce();
+  await vi.waitFor(() => expect(network['follower']['download']).toBeDefined());
+  expect(network['follower'].isCatchingUp).toBe(false);
+  network.stop();
+});
+
+it.each([
+  ['further on', () => [makeUp(own), makeUp(makeUp(own))]],
+  ['that look better than the last one', () => [makeUp(node.blocks.byHeight(own.height - 1)!, 1)]],
+])('a stranger who makes up blocks %s is dropped before anything is done for them', async (_, blocks) => {
+  const { dropped, askedFor, announce } = meetStranger(blocks());
+  announce().catch(() => undefined);
+  await vi.waitFor(() => expect(dropped).toHaveBeenCalled());
+  expect(dropped.mock.calls[0][0]).toContain('No more of this');
+  expect(askedFor).not.toHaveBeenCalled();
+  expect(rollBack).not.toHaveBeenCalled();
+});
+
+it('a node whose own disk fails drops nobody', async () => {
+  const other = new FundedChain(await startNode(await firstBlockOf('homeChain'), 'homeChain'), []);
+  const [behind, ahead] = [new NodeNetwork(other.node), new NodeNetwork(node)];
+  const failure = Object.assign(new Error('database or disk is full'), { code: 'ERR_SQLITE_ERROR' });
+  const save = vi.spyOn(other.node.blocks, 'save').mockImplementation(() => {
+    throw failure;
+  });
+  const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
+  behind.add(near, 'friend');
+  ahead.add(far, 'other');
+  await vi.waitFor(() => expect(save).toHaveBeenCalled());
+  save.mockRestore();
+  await vi.waitFor(async () => {
+    ahead.tellOf(own);
+    await new Promise(setImmediate);
+    expect(other.node.height).toBe(own.height);
+  }, 10_000);
+  expect(behind.group.size).toBe(1);
+  for (const network of [behind, ahead]) network.stop();
+});
