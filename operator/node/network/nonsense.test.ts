@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { ChannelCommand } from '#chain-core/model/peers/channel-command';
 import { commands, type CommandName } from '#chain-core/network/commands';
@@ -141,5 +141,19 @@ it('ends a connection whose message is too large', async () => {
   await once(socket, 'open');
   socket.send(new Uint8Array(64 * 1024 * 1024 + 1));
   await once(socket, 'close');
+  await listener.close();
+});
+
+it('leaves places for others when one machine wants them all', async () => {
+  const listener = await listenForPeers(0, (endpoint) => network.add(endpoint));
+  const knock = async () => {
+    const socket = new WebSocket(`ws://127.0.0.1:${listener.port}`);
+    await once(socket, 'open');
+    return socket;
+  };
+  const guests = await Promise.all(Array.from({ length: 10 }, knock));
+  await expect(knock()).rejects.toThrow('503');
+  guests[0].close();
+  await vi.waitFor(knock);
   await listener.close();
 });

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
-import { WebSocket, WebSocketServer } from 'ws';
+import { WebSocket, WebSocketServer, type ServerOptions } from 'ws';
 import type { ChainChannelEndpoint } from '#chain-core/node';
 
 /** A hundred transactions of the largest size, and some room. */
@@ -10,6 +10,8 @@ const LARGEST_MESSAGE = 64 * 1024 * 1024;
 /** What waits for a peer that asks, but does not read. */
 const MOST_UNSENT = 2 * LARGEST_MESSAGE;
 const MOST_PEERS = 100;
+/** One machine must not take all places, nor fill the memory with messages that it never ends. */
+const MOST_OF_ONE_ADDRESS = 10;
 const options = {
   maxPayload: LARGEST_MESSAGE,
   perMessageDeflate: false,
@@ -27,8 +29,7 @@ export interface Listener {
 
 /** Waits for peers. With 0, any free port will do. */
 export async function listenForPeers(port: number, onConnection: OnConnection): Promise<Listener> {
-  const server = new WebSocketServer({ port, ...options });
-  server.on('connection', welcome(server, onConnection));
+  const server = serverFor(onConnection, { port });
   await once(server, 'listening');
   return {
     port: (server.address() as AddressInfo).port,
@@ -48,23 +49,35 @@ export interface Entrance {
 }
 
 export function openEntrance(onConnection: OnConnection): Entrance {
-  const server = new WebSocketServer({ noServer: true, ...options });
-  const receive = welcome(server, onConnection);
+  const server = serverFor(onConnection, { noServer: true });
   return {
     admit: (request, socket, head) =>
-      server.handleUpgrade(request, socket, head, (connection) => receive(connection, request)),
+      server.handleUpgrade(request, socket, head, (connection) =>
+        server.emit('connection', connection, request),
+      ),
     close() {
       for (const socket of server.clients) socket.terminate();
     },
   };
 }
 
-const welcome =
-  (server: WebSocketServer, onConnection: OnConnection) =>
-  (socket: WebSocket, { socket: { remoteAddress, remotePort } }: IncomingMessage) => {
-    if (server.clients.size > MOST_PEERS) socket.close(1013, 'Too many peers');
-    else onConnection(endpointOf(socket), `${remoteAddress}:${remotePort}`);
-  };
+/** Turns away whom it has no place for before they can send anything. */
+function serverFor(onConnection: OnConnection, place: ServerOptions): WebSocketServer {
+  const addresses = new Map<WebSocket, string | undefined>();
+  const server = new WebSocketServer({
+    ...options,
+    ...place,
+    verifyClient({ req }, decide) {
+      const ofSame = [...addresses.values()].filter((address) => address === req.socket.remoteAddress);
+      decide(addresses.size < MOST_PEERS && ofSame.length < MOST_OF_ONE_ADDRESS, 503, 'Too many peers');
+    },
+  });
+  return server.on('connection', (socket, { socket: { remoteAddress, remotePort } }) => {
+    addresses.set(socket, remoteAddress);
+    socket.once('close', () => addresses.delete(socket));
+    onConnection(endpointOf(socket), `${remoteAddress}:${remotePort}`);
+  });
+}
 
 export async function connectToPeer(url: string, onConnection: OnConnection): Promise<void> {
   const socket = new WebSocket(url, { ...options, handshakeTimeout: PATIENCE });
