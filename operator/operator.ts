@@ -75,6 +75,8 @@ export async function startOperator({
   ];
   const server = operatorServer(routes, () => everyone.switches, siteServer(site));
   server.on('upgrade', (request, socket, head) => {
+    // One that breaks off before anybody else listens to it would end the process.
+    socket.on('error', () => socket.destroy());
     const peers = chains.find(({ name }) => request.url === `/operator/peers/${name}`)?.peers;
     if (peers) peers.admit(request, socket, head).catch(() => socket.destroy());
     else socket.destroy();

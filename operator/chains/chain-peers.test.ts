@@ -1,3 +1,4 @@
+import { connect } from 'node:net';
 import { expect, test, vi } from 'vitest';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { internalAccount } from '../fixtures/test-client';
@@ -9,6 +10,21 @@ import { Store } from '../store';
 import { firstBlock } from './internal-network';
 
 const operator = new TestOperator();
+
+test('a node that is gone before it was let in takes nobody with it', async () => {
+  // The first one waits until the code for it is loaded.
+  const admit = vi.spyOn(operator.chain('RAVELIN').peers!, 'admit');
+  const gone = new Promise((resolve) =>
+    admit.mockImplementationOnce(async (_, socket) => void socket.on('close', resolve)),
+  );
+  const visitor = connect(operator.port, 'localhost');
+  visitor.write(
+    'GET /operator/peers/RAVELIN HTTP/1.1\r\nHost: x\r\nConnection: upgrade\r\nUpgrade: websocket\r\n\r\n',
+  );
+  await vi.waitFor(() => expect(admit).toHaveBeenCalled());
+  visitor.resetAndDestroy();
+  await gone;
+});
 
 test('another node joins the running chain, judges it for itself, and catches up after a stop', async () => {
   const chain = operator.chain('RAVELIN');
