@@ -75,7 +75,8 @@ export class ChainFollower {
     const { node } = this;
     if (height < node.height || node.blocks.heightOf(signature) !== undefined) return;
     const header = await channel.findBlock({ signature });
-    if (!header) return;
+    // Meanwhile somebody else may have brought it.
+    if (!header || node.blocks.heightOf(signature) !== undefined) return;
     const { last } = node.blocks;
     if (header.previousBlockSignature === last.signature) {
       await this.checkerAfter(last)(header, channel);

@@ -335,10 +335,14 @@ function countOf({ network }: Place, { signature }: Transaction): number {
   return network!.node.blocks.countSignatures([signature], { start: 1, end: Number.MAX_SAFE_INTEGER });
 }
 
-/** Announces chains that nobody has, and answers with blocks that he has signed himself, with nonsense, or not at all. */
+/**
+ * Announces chains that nobody has. Asked for them, he gives the blocks that all have and others that he has signed himself,
+ * or nonsense, or nothing at all.
+ */
 class Liar {
   private readonly channel: ChainChannel;
   private readonly keypair = createKeypair('liar');
+  private promised?: BlockModel;
 
   constructor(
     private readonly victim: ChainNode,
@@ -347,10 +351,11 @@ class Liar {
   ) {
     this.channel = ChainChannel.create(victim.core.moduleMap, endpoint);
     this.channel.on('onQueryBlock', ({ query }) => {
-      const mood = this.lots.below(4);
+      const mood = this.lots.below(8);
       if (mood === 0) return new Promise(() => {});
       if (mood === 1) throw new Error('No');
-      return { block: this.forge(query.height || this.victim.height + 1) };
+      if (query.signature) return { block: this.promised };
+      return { block: this.victim.blocks.byHeight(query.height) ?? this.forge(query.height) };
     });
     this.channel.on('onNewBlock', () => {
       this.begin();
@@ -359,8 +364,8 @@ class Liar {
   }
 
   begin(): void {
-    const block = this.forge(this.victim.height + 1 + this.lots.below(5));
-    const [cmd, binary] = this.channel.initBroadcastBlockArg(block);
+    this.promised = this.forge(this.victim.height + this.lots.below(5));
+    const [cmd, binary] = this.channel.initBroadcastBlockArg(this.promised);
     void this.channel._sendWithBinaryData(cmd, binary);
     const noise = Uint8Array.from({ length: this.lots.below(100) }, () => this.lots.below(256));
     this.endpoint.postMessage(this.lots.below(2) ? noise : this.nonsense(noise));
@@ -378,10 +383,14 @@ class Liar {
   }
 
   private forge(height: number): BlockModel {
-    const last = this.victim.blocks.byHeight(Math.min(height, this.victim.height))!;
-    const timestamp = last.timestamp + this.victim.config.forgeInterval;
-    const changes = { height, timestamp, previousBlockSignature: last.signature };
-    const block = last.with({ ...changes, generatorPublicKeyBuffer: this.keypair.publicKey });
+    const { blocks, config } = this.victim;
+    const previous = blocks.byHeight(height - 1);
+    const block = (previous ?? blocks.last).with({
+      height,
+      timestamp: (previous ?? blocks.last).timestamp + config.forgeInterval,
+      previousBlockSignature: previous?.signature ?? 'ab'.repeat(64),
+      generatorPublicKeyBuffer: this.keypair.publicKey,
+    });
     block.signatureBuffer = detachedSign(block.getBytes(true, true, true), this.keypair.secretKey);
     return block;
   }
