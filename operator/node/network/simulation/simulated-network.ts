@@ -69,6 +69,8 @@ export class SimulatedNetwork {
   private coins = 0n;
   private faults = 0;
   private settled = Infinity;
+  /** Honest nodes that another one took for liars. */
+  private readonly wronged: string[] = [];
   private forks = 0;
 
   private constructor(
@@ -183,7 +185,10 @@ export class SimulatedNetwork {
       setTimeout(deliver, arrival - Date.now());
     });
     this.links.set(name, ends[0]);
-    ends[0].onClose(() => this.links.delete(name));
+    ends[0].onClose((reason) => {
+      this.links.delete(name);
+      if (String(reason).startsWith('No more of this')) this.wronged.push(`${name}: ${String(reason)}`);
+    });
     one.network!.add(ends[0], other.name);
     other.network!.add(ends[1], one.name);
   }
@@ -293,7 +298,7 @@ export class SimulatedNetwork {
   }
 
   private check(): string[] {
-    const problems: string[] = [];
+    const problems = [...this.wronged];
     const [first] = this.places;
     const { node } = first.network!;
     const chains = this.places.map(({ network }) => `${network!.node.height} ${network!.node.stateHash()}`);
