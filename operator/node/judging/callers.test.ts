@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import type { AccountInfo, TransactionGetterHelper } from '#chain-core/host/chain-state';
 import { NetType } from '#chain-core/model/config/chain-config';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
+import type { HomeChainVerifier } from '#chain-core/verify/calling-forms';
 import { fundedChain } from '../testing/funded-chain';
 import { Story, type Step } from './story';
 
@@ -39,6 +40,14 @@ it('books what transactions of the home chain change in the accounts that a host
   expect(balances()).toEqual([0n, 2n * all - fee, undefined]);
   expect(await pay('bob', 'carol', all + 1n)).toBe('accepted');
   expect(balances()).toEqual([0n, all - 2n * fee - 1n, 2n * all + 1n]);
+});
+
+it('forgets for a host of the home chain what promises and macros stand for', async () => {
+  const { core, host } = (await fundedChain('homeChain')).node;
+  await host.memoryCache.setCache('promise', {});
+  const verifier = core.transactionLogicVerifier.getTransactionLogicVerifier('PROMISE');
+  await (verifier as HomeChainVerifier<'PROMISE'>).clearCache();
+  expect(await host.memoryCache.getCache('promise')).toBeUndefined();
 });
 
 it('takes the accounts that hosts of delegates hold already, and leaves them as they are', async () => {
@@ -81,6 +90,19 @@ it('keeps apart what claims the same, and lets a round have only so many new del
   const quota = (count: number) =>
     outcome(delegating.checkRegisterDelegateQuota(9, { getNumberOfNewDelegate: () => count } as never));
   expect([await quota(9), await quota(10)]).toEqual(['accepted', expect.stringContaining('full')]);
+});
+
+it('tells which of several transactions are there already', async () => {
+  for (const generation of ['general', 'homeChain'] as const) {
+    const { chain, create, verdict } = await Story.begin(generation);
+    const pay = await create({ key: 'TRANSFER_ASSET', by: 'alice', to: 'bob', record: chain.coins(5n) });
+    const both = await create({ key: 'MULTIPLE', by: 'carol', record: { transactions: [pay] } });
+    await chain.forge(both);
+    const [inner, outer] = [pay.signature, both.signature];
+    const shown =
+      generation === 'general' ? `${outer.slice(0, 8)},${inner.slice(0, 8)}` : `[${inner},${outer}]`;
+    expect(await verdict(both)).toContain(`signatures ${shown} in blockChain already exist`);
+  }
 });
 
 it('follows promises of promises only so far', async () => {
@@ -176,7 +198,8 @@ it.each([
 it.each(['general', 'dunmore'] as const)(
   'asks the host about its own transactions on a %s chain',
   async (generation) => {
-    const { chain, create, verdict, address } = await Story.begin(generation);
+    const story = await Story.begin(generation);
+    const { chain, create, verdict, address } = story;
     const { core } = chain.node;
     const own: Step = { key: 'CUSTOM', by: 'alice', record: { type: 'mine' } };
     let [isGood, amount] = [false, '-5'];
@@ -192,7 +215,7 @@ it.each(['general', 'dunmore'] as const)(
     });
     expect(await verdict(await create(own))).toContain('invalid');
     isGood = true;
-    expect(await verdict(await create(own))).toBe('accepted');
+    await story.tell([own]);
     amount = `-${'9'.repeat(20)}`;
     expect(await verdict(await create(own))).toContain('not enough');
   },

@@ -123,6 +123,12 @@ function composites({ address, chain, create, generation }: Story): readonly Ste
       to: 'bob',
       as: 'gift to bob',
       record: async () => ({ transaction: await pay('alice', 'bob', '50') }),
+      wrong: [
+        [
+          ({ transaction }) => ({ transaction: transaction('PROMISE').kept }),
+          'One of transactions with signatures',
+        ],
+      ],
     },
     {
       key: 'MULTIPLE',

@@ -57,7 +57,8 @@ function exchanges({ address, chain, generation }: Story): readonly Step[] {
     toExchangeAssetType: `${id}.${chainName}`,
     toExchangeAssetPrealnum: '1',
   });
-  const ratio = { assetExchangeWeightRatio: { toExchangeAssetWeight: '2', beExchangeAssetWeight: '3' } };
+  const weights = { toExchangeAssetWeight: '2', beExchangeAssetWeight: '3' };
+  const ratio = { assetExchangeWeightRatio: weights };
   const toCarol = { recipientId: address('carol') };
   return [
     {
@@ -90,7 +91,8 @@ function exchanges({ address, chain, generation }: Story): readonly Step[] {
         [{ exchangeAsset: { exchangeRate: { prevWeight: '3' } } }, 'not match'],
         [{ exchangeAsset: { toExchangeNumber: '200' } }, 'not match'],
         [{ transactionSignature: '0a'.repeat(64) }, 'not exist or expired'],
-        [{}, 'not match', toCarol],
+        [{}, `recipientId ${address('carol')} in BeExchangeAssetTransaction`, toCarol],
+        [{}, 'BeExchangeAssetTransaction recipientId', toCarol, ['dunmore']],
       ],
     },
     {
@@ -120,6 +122,7 @@ function exchanges({ address, chain, generation }: Story): readonly Step[] {
         exchangeAssetType: 0,
         exchangeDirection: 0,
       },
+      changes: { rangeType: 2, range: ['ABCDEFG8'] },
       again: 'already frozen',
     },
     {
@@ -131,7 +134,11 @@ function exchanges({ address, chain, generation }: Story): readonly Step[] {
         transactionSignature: signature('TO_EXCHANGE_SPECIAL_ASSET'),
         exchangeSpecialAsset: copy('TO_EXCHANGE_SPECIAL_ASSET'),
       }),
-      wrong: [[{ exchangeSpecialAsset: { exchangeNumber: '1' } }, 'not match']],
+      changes: { dappid: 'ABCDEFG8' },
+      wrong: [
+        [{ exchangeSpecialAsset: { exchangeNumber: '1' } }, 'not match'],
+        [{}, 'should be teExchangeSpecialAssetTransaction.range', { dappid: undefined }],
+      ],
       again: 'Can not secondary exchange special asset',
     },
     {
@@ -220,6 +227,15 @@ function exchanges({ address, chain, generation }: Story): readonly Step[] {
         // It would not be paid for.
         [{ toExchangeAssets: [{ ...to, ...diploma }] }, 'should greater than 0', {}, withCertificates],
         [{ beExchangeAsset: { beExchangeAssetType: 'GOLD' } }, 'not match'],
+        [
+          {
+            toExchangeAssets: [
+              { ...to, ...gold, assetExchangeWeightRatio: { ...weights, toExchangeAssetWeight: '9' } },
+            ],
+          },
+          `"toExchangeChainName":"${chainName}","toExchangeAssetType":"GOLD"} in toExchangeAnyMulti`,
+        ],
+        [{}, 'ToExchangeAnyTransaction.senderId', toCarol, ['dunmore']],
       ],
       again: 'not frozen',
     },

@@ -94,7 +94,15 @@ function gifts({ address, chain }: Story): readonly Step[] {
       to: 'alice',
       as: 'secret grab',
       record: grabAs('carol'),
-      wrong: [[{ ciphertextSignature: undefined, giftAsset: { cipherPublicKeys: [] } }, 'not match']],
+      wrong: [
+        [{ ciphertextSignature: undefined, giftAsset: { cipherPublicKeys: [] } }, 'not match'],
+        [
+          { ciphertextSignature: undefined, giftAsset: { cipherPublicKeys: [] } },
+          'trsAsset: ',
+          {},
+          ['dunmore'],
+        ],
+      ],
       again: grabsOnce,
     },
   ];
@@ -144,7 +152,8 @@ function trusts({ address, chain }: Story): readonly Step[] {
         [{ trustAsset: { amount: '600' } }, 'not match'],
         [{ trustAsset: { numberOfSignFor: 1 } }, 'not match'],
         [{ trustAsset: { trustees: [alice, bob, carol, dave] } }, 'not match'],
-        [{ trustSenderId: carol }, 'should be'],
+        [{ trustSenderId: carol }, 'should be', {}, ['general', 'homeChain']],
+        [{ trustSenderId: carol }, 'not exist or expired', {}, ['dunmore']],
       ],
       again: 'Can not secondary sign for asset',
     },

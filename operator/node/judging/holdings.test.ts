@@ -107,6 +107,46 @@ function entities({ address, chain }: Story): readonly Step[] {
   const entity = { ...ofFactory, entityId: 'smith_one', taxAssetPrealnum: '3' };
   const taxInformation = { taxCollector: address('carol'), taxAssetPrealnum: '3' };
   const given = { ...source, parentAssetType: 3, assetType: 'smith_one', amount: '1', taxInformation };
+  const dealIn = (toExchangeAssetType: string, taxAssetPrealnum = '0') => {
+    const beExchangeAsset = {
+      beExchangeSource: source.sourceChainMagic,
+      beExchangeChainName: source.sourceChainName,
+      beExchangeParentAssetType: 5,
+      beExchangeAssetType: chain.node.config.assetType,
+      beExchangeAssetPrealnum: '70',
+    };
+    const toExchangeAsset = {
+      toExchangeSource: source.sourceChainMagic,
+      toExchangeChainName: source.sourceChainName,
+      toExchangeParentAssetType: 3,
+      toExchangeAssetType,
+      toExchangeAssetPrealnum: '1',
+      taxInformation: { taxCollector: address('carol'), taxAssetPrealnum },
+    };
+    return { toExchangeAssets: [toExchangeAsset], beExchangeAsset, beExchangeAssets: [beExchangeAsset] };
+  };
+  const deal = (kind: 'MULTI' | 'MULTI_ALL', id: string, refusal: string): Step[] => {
+    const only = kind === 'MULTI' ? generations : (['general', 'homeChain'] as const);
+    const as = `deal in ${id}`;
+    return [
+      {
+        key: `TO_EXCHANGE_ANY_${kind}`,
+        by: 'carol',
+        as,
+        only,
+        record: { cipherPublicKeys: [], ...dealIn(id) },
+        wrong: [[dealIn(id, '1'), 'not match']],
+      },
+      {
+        key: `BE_EXCHANGE_ANY_${kind}`,
+        by: 'bob',
+        to: 'carol',
+        only,
+        record: ({ signature }) => ({ transactionSignature: signature(as), ...dealIn(id) }),
+        wrong: [[dealIn(id, '1'), refusal]],
+      },
+    ];
+  };
   return [
     {
       key: 'ISSUE_ENTITY_FACTORY_V1',
@@ -135,7 +175,10 @@ function entities({ address, chain }: Story): readonly Step[] {
         ...ofFactory,
         entityStructList: ['one', 'two'].map((id) => ({ entityId: `m_smith_${id}`, taxAssetPrealnum: '0' })),
       },
+      wrong: [[{ entityFactory: { purchaseAssetPrealnum: '1' } }, 'not match']],
     },
+    ...deal('MULTI', 'm_smith_one', '"toExchangeAssetType":"m_smith_one"} in toExchangeAnyMulti'),
+    ...deal('MULTI_ALL', 'm_smith_two', '"taxAssetPrealnum":"1"}} in toExchangeAnyMultiAll'),
     {
       key: 'TRANSFER_ANY',
       by: 'carol',

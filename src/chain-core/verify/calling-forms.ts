@@ -83,6 +83,11 @@ export class HomeChainVerifier<Key extends TransactionTypeKey> extends Transacti
     }
     return true;
   }
+
+  /** Forgets what promises and macros stand for. */
+  async clearCache(): Promise<void> {
+    await this.verifiers.complexTransactionLogicHelper.clearCache();
+  }
 }
 
 /** Strangers choose the names of assets: none may be taken for what every record inherits. */

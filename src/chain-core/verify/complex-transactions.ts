@@ -44,6 +44,10 @@ export class ComplexTransactionLogicHelper {
     return this.find(promiseId, prop, () => transactions.getPromiseTransaction(promiseId));
   }
 
+  async clearCache(): Promise<void> {
+    await this.hosts.find('memoryCache')?.clearCache();
+  }
+
   private async find(
     key: string,
     prop: string,

@@ -180,8 +180,12 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
       return ensure(found <= allowed, 'ALREADY_EXIST', { prop, target: 'blockChain' });
     }
     const found = await transactions.countTransactionsInBlockChainBySignature(ids, range);
-    const shown = ids.slice(0, 3).join(',') + (count > 3 ? '...' : '');
-    const prop = `One of transactions with signatures [${shown}]`;
+    // Chains with delegates name the outer one first, and shorten long lists in another way.
+    const outerFirst = [ids.at(-1)!, ...ids].slice(0, Math.min(count, 3));
+    const shown = this.config.generation.delegates
+      ? outerFirst.map((id) => (this.key === 'MULTIPLE' ? id.slice(0, 8) : id)).join(',')
+      : `[${ids.slice(0, 3).join(',')}${count > 3 ? '...' : ''}]`;
+    const prop = `One of transactions with signatures ${shown}`;
     ensure(found <= (allowed && count), 'ALREADY_EXIST', { prop, target: 'blockChain' });
   }
 

@@ -43,15 +43,18 @@ export async function expectType<Key extends TransactionTypeKey>(
   throw refusal('NOT_EXPECTED_RELATED_TRANSACTION', { signature });
 }
 
-/** An answer goes to whoever sent the earlier transaction. */
+/**
+ * An answer goes to whoever sent the earlier transaction.
+ * @param joint what stands between the names and their fields, if refusals name both.
+ */
 export function checkAddressee(
   { transaction }: Judgment,
   { senderId }: Transaction,
   names: readonly [answer: string, answered: string],
-  isPrefixed = false,
+  joint = '',
 ): void {
   const { recipientId } = transaction;
-  const [answer, answered] = names.map((name) => (isPrefixed ? `${name}.` : ''));
+  const [answer, answered] = names.map((name) => joint && name + joint);
   ensure(recipientId === senderId, 'NOT_MATCH', {
     to_compare_prop: `${answer}recipientId ${recipientId}`,
     be_compare_prop: `${answered}senderId ${senderId}`,

@@ -18,16 +18,10 @@ export const compositeVerifiers = {
   /** Changes nothing yet, so that nothing of it counts for others. */
   PROMISE: {
     async first({ transaction: promised }, judgment) {
-      const { host, verifiers, height } = judgment;
-      const { signature } = promised!;
-      const range = verifiers.transactionCore.transactionHelper.calcTransactionQueryRange(height);
-      const isThere = await host.transactions.getTransactionBySignature(signature, range);
-      const errorId = judgment.errorId('TRANSACTION_IN_TRS');
-      ensure(!isThere, 'ALREADY_EXIST', {
-        prop: `promiseTransaction ${signature}`,
-        target: 'blockChain',
-        errorId,
-      });
+      if (judgment.generation === 'homeChain') await checkIsNew(judgment, promised!);
+    },
+    async accounts({ transaction: promised }, judgment) {
+      if (judgment.generation !== 'homeChain') await checkIsNew(judgment, promised!);
     },
     async last({ transaction: promised }, judgment) {
       if (judgment.generation === 'homeChain') await judgment.judgeCarried(promised!, false);
@@ -45,7 +39,8 @@ export const compositeVerifiers = {
       if (copy)
         checkSame(copy, promised, `transaction with promiseId ${promiseId}`, 'promiseResolveTransaction');
       ensure(promised.applyBlockHeight <= height, 'NOT_BEGIN_RESOLVE_YET', { promiseId });
-      const prop = `promise transaction ${promiseId}`;
+      const word = judgment.generation === 'homeChain' ? 'promise' : 'Promise';
+      const prop = `${word} transaction ${promiseId}`;
       ensure(promised.effectiveBlockHeight >= height, 'ALREADY_EXPIRED', { prop, target: 'blockChain' });
       judgment.checkOnce(promised);
       await judgment.judgeReleased(promised);
@@ -70,6 +65,15 @@ export const compositeVerifiers = {
     locks: ({ macroId }) => [macroId],
   },
 } satisfies VerifierTable;
+
+async function checkIsNew(judgment: Judgment<'PROMISE'>, { signature }: Transaction): Promise<void> {
+  const { host, verifiers, height } = judgment;
+  const range = verifiers.transactionCore.transactionHelper.calcTransactionQueryRange(height);
+  const isThere = await host.transactions.getTransactionBySignature(signature, range);
+  const errorId = judgment.errorId('TRANSACTION_IN_TRS');
+  const prop = `promiseTransaction ${signature}`;
+  ensure(!isThere, 'ALREADY_EXIST', { prop, target: 'blockChain', errorId });
+}
 
 function filledIn({ transaction, verifiers, host }: Judgment<'MACRO_CALL'>): Promise<Transaction> {
   return verifiers.complexTransactionLogicHelper.getMacroCallTransaction(transaction, host.transactions);

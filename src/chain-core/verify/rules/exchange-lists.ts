@@ -36,7 +36,7 @@ export function matchMulti(
     target,
     offerTarget,
   } as const;
-  compareLists(side, (item, { amount }, index, checkSame) => {
+  compareLists(side, (item, { amount }, index, refuse) => {
     ensure(BigInt(item.amount) <= BigInt(amount), 'PROP_SHOULD_LTE_FIELD', {
       prop: `toExchangeAssets.toExchangeAsset.toExchangeAssetPrealnum ${item.amount}`,
       target,
@@ -47,7 +47,7 @@ export function matchMulti(
     const detail = { prop: 'assetExchangeWeightRatio', target: `${target}.beExchangeAsset` };
     ensure(ratio || !offeredRatio, 'PROP_IS_REQUIRE', detail);
     ensure(!ratio || offeredRatio, 'SHOULD_NOT_EXIST', detail);
-    checkSame(JSON.stringify(ratio) === JSON.stringify(offeredRatio));
+    if (JSON.stringify(ratio) !== JSON.stringify(offeredRatio)) refuse(shortOf(item));
   });
   checkWanted(wanted[0], original.wanted[0], acceptance, offer);
   checkPriceOfSome(judgment, acceptance, taken, wanted[0], original.wanted[0]);
@@ -128,17 +128,14 @@ export function matchMultiAll(
     }),
   );
   const paid = { ...targets, taken: own.wanted, entries: acceptance.beExchangeAssets };
-  compareLists(
-    { ...paid, original: original.wanted, word: 'beExchange' },
-    (item, { amount }, _, checkSame) => {
-      if (!isOwn(judgment)) return checkSame(item.amount === amount);
-      ensure(item.amount === '0', 'PROP_SHOULD_EQ_FIELD', {
-        prop: `beExchangeAssetPrealnum ${item.amount}`,
-        field: '0',
-        target: `${target}.beExchangeAssets.beExchangeAsset`,
-      });
-    },
-  );
+  compareLists({ ...paid, original: original.wanted, word: 'beExchange' }, (item, { amount }, _, refuse) => {
+    if (!isOwn(judgment)) return item.amount === amount ? undefined : refuse();
+    ensure(item.amount === '0', 'PROP_SHOULD_EQ_FIELD', {
+      prop: `beExchangeAssetPrealnum ${item.amount}`,
+      field: '0',
+      target: `${target}.beExchangeAssets.beExchangeAsset`,
+    });
+  });
   checkKeyOfProof(offer.cipherPublicKeys, acceptance.ciphertextSignature, target, offerTarget);
 }
 
@@ -154,7 +151,9 @@ interface Lists {
   readonly offerTarget: string;
 }
 
-type CheckAmount = (item: Item, original: Item, index: number, checkSame: (isSame: boolean) => void) => void;
+/** @param shown of the original, if not what names it. */
+type Refuse = (shown?: object) => never;
+type CheckAmount = (item: Item, original: Item, index: number, refuse: Refuse) => void;
 
 function compareLists(
   { taken, entries, original, word, target, offerTarget }: Lists,
@@ -170,14 +169,13 @@ function compareLists(
       target: offerTarget,
       value: `${word}ChainName ${sourceChainName} ${word}Source ${source} ${word}AssetType ${assetType}`,
     });
-    const checkSame = (isSame: boolean) => {
-      if (isSame) return;
-      const shown = {
-        [`${word}Source`]: source,
-        [`${word}ChainName`]: known.sourceChainName,
-        [`${word}ParentAssetType`]: known.parentAssetType,
-        [`${word}AssetType`]: assetType,
-      };
+    const named = {
+      [`${word}Source`]: source,
+      [`${word}ChainName`]: known.sourceChainName,
+      [`${word}ParentAssetType`]: known.parentAssetType,
+      [`${word}AssetType`]: assetType,
+    };
+    const refuse: Refuse = (shown = named) => {
       throw refusal('NOT_MATCH', {
         to_compare_prop: `${list}.${word}Asset: ${JSON.stringify(shown)}`,
         be_compare_prop: `${list}.${word}Asset: ${JSON.stringify(entries[index])}`,
@@ -185,15 +183,28 @@ function compareLists(
         be_target: target,
       });
     };
-    checkSame(known.sourceChainName === sourceChainName && known.parentAssetType === item.parentAssetType);
-    check(item, known, index, checkSame);
+    const isSame =
+      known.sourceChainName === sourceChainName && known.parentAssetType === item.parentAssetType;
+    if (!isSame) refuse();
+    check(item, known, index, refuse);
 
     const [tax, knownTax] = [item.taxInformation, known.taxInformation];
     const detail = { prop: 'taxInformation', target: `${target}.${list}.${word}Asset` };
     if (!knownTax) return ensure(!tax, 'SHOULD_NOT_EXIST', detail);
-    const { taxCollector, taxAssetPrealnum } = knownTax;
-    checkSame(tax?.taxCollector === taxCollector && tax.taxAssetPrealnum === taxAssetPrealnum);
+    const { taxCollector, taxAssetPrealnum } = tax ?? {};
+    if (taxCollector === knownTax.taxCollector && taxAssetPrealnum === knownTax.taxAssetPrealnum) return;
+    if (target === 'beExchangeAnyMulti') refuse(shortOf(item));
+    refuse(tax && { ...named, taxInformation: { taxCollector, taxAssetPrealnum } });
   });
+}
+
+/** By what refusals name a thing whose rate or tax is another one. */
+function shortOf({ sourceChainMagic, sourceChainName, assetType }: Item) {
+  return {
+    toExchangeSource: sourceChainMagic,
+    toExchangeChainName: sourceChainName,
+    toExchangeAssetType: assetType,
+  };
 }
 
 /** Strangers choose both. */

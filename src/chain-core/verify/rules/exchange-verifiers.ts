@@ -29,6 +29,12 @@ import { matchAny, matchAsset, matchSpecial } from './exchange-matches';
 import { claimed } from './locks';
 import type { VerifierRules, VerifierTable } from './verifier-rules';
 
+/** Whose range refusals speak of, if not of the acceptance's. All nodes spell it like this. */
+const rangeOwners: Readonly<Partial<Record<TransactionTypeKey, string>>> = {
+  BE_EXCHANGE_ASSET: 'toExchangeAssetTransaction',
+  BE_EXCHANGE_SPECIAL_ASSET: 'teExchangeSpecialAssetTransaction',
+};
+
 /** Offers, whose wants must exist, and acceptances, which must keep to the offer. */
 export const exchangeVerifiers = {
   TO_EXCHANGE_ASSET: {
@@ -150,13 +156,16 @@ function accepting<Key extends TransactionTypeKey, Offer extends TransactionType
   const [name, offerName] = [key, offerKey].map((type) => transactionTypes[type].transactionName);
   const isPlain = key === 'BE_EXCHANGE_ASSET' || key === 'BE_EXCHANGE_SPECIAL_ASSET';
   const lower = (text: string) => text[0].toLowerCase() + text.slice(1);
-  const rangeName = `${lower(isPlain ? offerName : name)}.range`;
+  const rangeName = `${rangeOwners[key] ?? lower(name)}.range`;
   return {
     async first(acceptance, own) {
       const judgment = own as unknown as Judgment;
       const { transactionSignature } = acceptance as unknown as { readonly transactionSignature: string };
       const offer = await findAnswered(judgment, offerKey, transactionSignature);
-      checkAddressee(judgment, offer, [name, offerName], judgment.generation === 'dunmore');
+      const isDunmore = judgment.generation === 'dunmore';
+      const isMulti = key === 'BE_EXCHANGE_ANY_MULTI';
+      const names = [name, isDunmore && isMulti ? 'ToExchangeAnyTransaction' : offerName] as const;
+      checkAddressee(judgment, offer, names, isDunmore ? (key === 'BE_EXCHANGE_ASSET' ? ' ' : '.') : '');
       if (!isPlain && !mustMatch(judgment)) return;
       match(judgment, acceptance, offer.asset.values[0] as ModelOf<Offer>);
       checkInRange(judgment, offer, lower(name), rangeName);

@@ -61,7 +61,7 @@ async function checkGrab(
   const range = verifiers.transactionCore.transactionHelper.calcTransactionQueryRange(height);
   const found = await host.transactions.getTransactionAndBlockSignatureBySignature(signature, range);
   const gift = await expectType(judgment, [key], signature, found?.transaction, grabName);
-  checkAddressee(judgment, gift, names, true);
+  checkAddressee(judgment, gift, names, '.');
   ensure(found!.blockSignature === grab.blockSignature, 'NOT_MATCH', {
     to_compare_prop: `blockSignature ${found!.blockSignature}`,
     be_compare_prop: `blockSignature ${grab.blockSignature}`,
@@ -70,27 +70,32 @@ async function checkGrab(
   });
   if (mustMatch(judgment)) {
     const original = gift.asset.values[0] as unknown as Gift;
-    checkCopy(original, copy as Gift, key);
+    checkCopy(judgment, original, copy as Gift, key);
     checkKeyOfProof(copy.cipherPublicKeys, grab.ciphertextSignature, grabName, giftName);
     checkInRange(judgment, gift, `${grabName}Transaction`, `${giftName}Transaction.range`);
   }
   await checkShare(judgment, grab, copy as Gift, key);
 }
 
-function checkCopy(original: Gift, copy: Gift, key: keyof typeof words): void {
+function checkCopy({ generation }: Judgment, original: Gift, copy: Gift, key: keyof typeof words): void {
   const { grab, gift, names } = words[key];
-  const shown = () => ({
-    to_compare_prop: `${grab}.${gift}: ${JSON.stringify(copy)}`,
-    be_compare_prop: `${gift}: ${JSON.stringify(original)}`,
+  const [given, grabbed] = [original, copy].map((record) => () => JSON.stringify(record));
+  const detail = (to_compare_prop: string, be_compare_prop: string) => ({
+    to_compare_prop,
+    be_compare_prop,
     to_target: names[0],
     be_target: names[1],
   });
-  const comparison = new Comparison(original, copy, shown, `${grab}.${gift}`);
+  const shown = () => detail(`${grab}.${gift}: ${grabbed()}`, `${gift}: ${given()}`);
+  const shownKeys = () => detail(`trsAsset: ${given()}`, `${gift}: ${grabbed()}`);
+  const place = `${grab}.${gift}`;
+  const comparison = new Comparison(original, copy, shown, place);
   comparison.same('sourceChainMagic', 'sourceChainName', 'parentAssetType', 'assetType', 'amount');
   comparison.same('giftDistributionRule', 'totalGrabableTimes');
   comparison.sameOptional('beginUnfrozenBlockHeight', [], 'PROP_IS_REQUIRE');
   comparison.sameOptional('taxInformation', ['taxAssetPrealnum', 'taxCollector'], 'PROP_IS_REQUIRE');
-  comparison.sameList('cipherPublicKeys');
+  const keys = generation === 'dunmore' ? new Comparison(original, copy, shownKeys, place) : comparison;
+  keys.sameList('cipherPublicKeys');
 }
 
 async function checkShare(

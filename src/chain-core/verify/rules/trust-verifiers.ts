@@ -46,7 +46,8 @@ function checkCopy(
   const [signing, trusting] = ['SignForAssetTransaction', 'TrustAssetTransaction'];
   const place = isDunmore ? signing : `${signing}.asset.signForAsset`;
   const originalPlace = isDunmore ? trusting : `${trusting}.asset.trustAsset`;
-  ensure(trustSenderId === senderId, 'SHOULD_BE', {
+  // On Dunmore, nothing is frozen for the trust of another sender.
+  ensure(isDunmore || trustSenderId === senderId, 'SHOULD_BE', {
     to_compare_prop: `trustSenderId ${trustSenderId}`,
     be_compare_prop: `trustSenderId ${senderId}`,
     to_target: place,
