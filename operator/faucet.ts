@@ -9,7 +9,10 @@ export class Faucet {
   /** Whoever asks for an address that no chain has seen yet finds it filled. */
   async welcome(address: string): Promise<void> {
     let gifts = this.welcomed.get(address);
-    if (!gifts) this.welcomed.set(address, (gifts = this.give(address, true)));
+    if (!gifts) {
+      this.welcomed.set(address, (gifts = this.give(address, true)));
+      gifts.catch(() => this.welcomed.delete(address));
+    }
     await gifts;
   }
 

@@ -1,7 +1,7 @@
 import { parseArgs } from 'node:util';
-import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { HOME_CHAIN, internalChains, isInternalChain } from '#chains/vocabulary/chain-names';
 import { chainTable } from '#chains/vocabulary/chain-table';
-import { genesisIdentities, type InternalChain } from '#chains/vocabulary/genesis-identities';
+import { genesisIdentities } from '#chains/vocabulary/genesis-identities';
 import { sleep } from '#toolkit/deferred';
 import { firstBlock } from './chains/internal-network';
 import { startNode } from './node/chain-node';
@@ -16,13 +16,17 @@ import { Store } from './store';
  */
 const { values } = parseArgs({
   options: {
-    chain: { type: 'string', default: CHAIN_NAME.Ravelin },
+    chain: { type: 'string', default: HOME_CHAIN },
     operator: { type: 'string', default: 'ws://localhost:4600' },
     data: { type: 'string', default: '.data/second-node' },
     address: { type: 'string' },
   },
 });
-const chain = values.chain as InternalChain;
+const { chain } = values;
+if (!isInternalChain(chain)) {
+  console.error(`"${chain}" is no internal chain. There are: ${internalChains.join(', ')}`);
+  process.exit(1);
+}
 const { operatorTag = chain.toUpperCase() } = chainTable[chain];
 const node = await startNode(
   await firstBlock(chain, 'dev'),

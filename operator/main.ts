@@ -12,7 +12,7 @@ const { values } = parseArgs({
     network: { type: 'string', default: 'dev' },
   },
 });
-const { port } = await startOperator({
+export const { port } = await startOperator({
   port: Number(values.port),
   site: values.site,
   data: values.data,
@@ -20,5 +20,4 @@ const { port } = await startOperator({
   forgeInterval: values['forge-interval'] ? Number(values['forge-interval']) : undefined,
   network: values.network as ChainNetwork,
 });
-console.log(`Ravelin runs at http://localhost:${port}`);
 console.log(`The local operator, its faucet and its switches: http://localhost:${port}/operator/`);

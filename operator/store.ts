@@ -92,8 +92,14 @@ export class Store {
 
 function open(file: string, fresh: boolean): DatabaseSync {
   if (fresh) for (const suffix of ['', '-wal', '-shm']) rmSync(file + suffix, { force: true });
-  const database = new DatabaseSync(file, { timeout: 5_000 });
-  database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL');
+  const database = new DatabaseSync(file, { timeout: 1_000 });
+  try {
+    // What a process knows of its chains in memory is true only while nobody else writes.
+    database.exec('PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL');
+  } catch (cause) {
+    database.close();
+    throw new Error(`${file} cannot be opened. Does another operator run on it?`, { cause });
+  }
   const version = database.prepare('PRAGMA user_version').get()?.['user_version'];
   if (version === SCHEMA_VERSION) return database;
   if (version !== 0) {

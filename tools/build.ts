@@ -65,7 +65,7 @@ export async function buildSite(
     target: 'es2022',
     define: { UNTOUCHED_PREFIXES: JSON.stringify(untouched) },
   });
-  // Last: its time is that of a whole build.
+  // Last: only a whole build has it.
   await writeFile(join(site, 'metadata.json'), JSON.stringify({ version, locales }));
 }
 

@@ -1,9 +1,5 @@
-import { parseArgs } from 'node:util';
-import { command } from './command';
+import { buildSamples } from './test-builds';
 
-/** Builds the sample apps of the browser tests and serves them: `npm run samples -- --port 4620 --folder /tmp/mine`. */
-const { values } = parseArgs({
-  options: { port: { type: 'string', default: '4611' }, folder: { type: 'string', default: 'dist/samples' } },
-});
-await command(`ng build --configuration samples --output-path ${values.folder}`);
-await command(`tsx e2e/support/samples-server.ts --port ${values.port} --folder ${values.folder}/browser`);
+// `npm run samples -- --port 4620`
+await buildSamples();
+await import('../e2e/support/samples-server');

@@ -1,5 +1,6 @@
-import { buildSite } from './build';
+import { buildTestSite } from './test-builds';
 
 // Everything after `--` goes to the operator, as in `npm start -- --port 8080 --fresh`.
-await buildSite('test');
-await import('#operator/main');
+await buildTestSite();
+const { port } = await import('#operator/main');
+console.log(`Ravelin runs at http://localhost:${port}`);

@@ -1,10 +1,9 @@
-import { readdir, readFile, stat } from 'node:fs/promises';
-import { join } from 'node:path';
-import { buildSite } from './build';
+import { readdir, readFile } from 'node:fs/promises';
 import { checkTexts } from './check-texts';
 import { checkUnreached } from './check-unreached';
 import { ensureChromium } from './chromium';
 import { command } from './command';
+import { buildSamples, buildTestSite } from './test-builds';
 
 /** The checks in their order. Alone, a test step takes parts of file names: `npm test unit exact-numbers`. */
 const steps: Record<string, (only: readonly string[]) => unknown> = {
@@ -15,7 +14,7 @@ const steps: Record<string, (only: readonly string[]) => unknown> = {
   unit: (only) => command(['vitest run', ...only].join(' ')),
   texts: checkTexts,
   browser: async (only) => {
-    await buildWhatIsStale(only);
+    await buildFor(only);
     await command(['playwright test', ...only].join(' '), { CHROMIUM_PATH: ensureChromium() });
   },
 };
@@ -39,28 +38,11 @@ for (const name of wanted ? [wanted] : Object.keys(steps)) {
 console.log('\nAll checks passed.');
 
 /** The site for the wallet's tests, and the sample apps for those that name their port. */
-async function buildWhatIsStale(only: readonly string[]): Promise<void> {
+async function buildFor(only: readonly string[]): Promise<void> {
   const files = (await readdir('e2e')).filter((name) => name.endsWith('.spec.ts'));
   const specs = files.filter((name) => !only.length || only.some((part) => name.includes(part)));
   const texts = await Promise.all(specs.map((name) => readFile(`e2e/${name}`, 'utf8')));
   const ofSamples = texts.filter((text) => text.includes('SAMPLES_PORT')).length;
-  const settings = ['angular.json', 'package-lock.json', 'tsconfig.json', 'tools/build.ts'];
-  if (ofSamples < specs.length && (await isStale('dist/metadata.json', ['src', ...settings]))) {
-    await buildSite('test');
-  }
-  if (ofSamples && (await isStale('dist/samples/en-US/index.html', ['src', 'e2e/samples', ...settings]))) {
-    await command('ng build --configuration samples --progress false');
-  }
-}
-
-async function isStale(built: string, sources: readonly string[]): Promise<boolean> {
-  const timeOf = async (path: string) => (await stat(path)).mtimeMs;
-  const builtAt = await timeOf(built).catch(() => -Infinity);
-  for (const source of sources) {
-    const inside = (await stat(source)).isDirectory() ? await readdir(source, { recursive: true }) : [];
-    for (const path of [source, ...inside.map((name) => join(source, name))]) {
-      if (!/\.test\.ts$/.test(path) && (await timeOf(path)) > builtAt) return true;
-    }
-  }
-  return false;
+  if (ofSamples < specs.length) await buildTestSite();
+  if (ofSamples) await buildSamples();
 }

@@ -4,12 +4,7 @@ import { resolveLocale } from '#shell/request-router/locale-choice';
 import { siteServer } from '#operator/site';
 
 /** Serves the sample apps in the browser's language; unknown paths are the app's own routes. */
-const { values } = parseArgs({
-  options: {
-    port: { type: 'string', default: '4611' },
-    folder: { type: 'string', default: 'dist/samples' },
-  },
-});
+const { values } = parseArgs({ options: { port: { type: 'string', default: '4611' } } });
 const assets = siteServer('src');
 
 createServer((request, response) => {
@@ -17,5 +12,5 @@ createServer((request, response) => {
   const path = new URL(request.url ?? '/', 'http://samples').pathname;
   if (path.startsWith('/assets/')) return void assets(request, response);
   if (!/\.\w+$/.test(path)) request.url = '/';
-  void siteServer(`${values.folder}/${locale}`)(request, response);
+  void siteServer(`dist/samples/${locale}`)(request, response);
 }).listen(Number(values.port), 'localhost', () => console.log(`Samples at http://localhost:${values.port}`));

@@ -1,0 +1,14 @@
+import { expect, test, vi } from 'vitest';
+import type { OperatorChain } from './chains/chain';
+import { Faucet } from './faucet';
+
+test('a newcomer who got nothing because the chain failed gets it when asking again, and once', async () => {
+  const send = vi.fn().mockRejectedValueOnce(new Error('no block'));
+  const ledger = { holdings: () => [] };
+  const chain = { name: 'X', addressOf: (text: string) => text, gifts: [1], ledger, send };
+  const faucet = new Faucet([chain as unknown as OperatorChain]);
+  await expect(faucet.welcome('a')).rejects.toThrow('no block');
+  await faucet.welcome('a');
+  await faucet.welcome('a');
+  expect(send).toHaveBeenCalledTimes(2);
+});

@@ -1,0 +1,34 @@
+import { readdir, stat, utimes } from 'node:fs/promises';
+import { join } from 'node:path';
+import { buildSite } from './build';
+import { command } from './command';
+
+const SETTINGS = ['angular.json', 'package.json', 'package-lock.json', 'tsconfig.json', 'tools/build.ts'];
+
+/** The site that the local operator serves. */
+export async function buildTestSite(): Promise<void> {
+  await refresh('dist/metadata.json', ['src'], () => buildSite('test'));
+}
+
+/** The sample apps of the browser tests. */
+export async function buildSamples(): Promise<void> {
+  const build = () => command('ng build --configuration samples --progress false');
+  await refresh('dist/samples/en-US/index.html', ['src', 'e2e/samples'], build);
+}
+
+/** Builds when a source is newer than this file, whose time is that of the start: sources may change meanwhile. */
+async function refresh(built: string, sources: readonly string[], build: () => Promise<void>): Promise<void> {
+  const timeOf = async (path: string) => (await stat(path)).mtimeMs;
+  const builtAt = await timeOf(built).catch(() => -Infinity);
+  const inside = await Promise.all(
+    sources.map(async (folder) => {
+      const names = await readdir(folder, { recursive: true });
+      return names.filter((name) => !name.endsWith('.test.ts')).map((name) => join(folder, name));
+    }),
+  );
+  const times = await Promise.all([...SETTINGS, ...sources, ...inside.flat()].map(timeOf));
+  if (times.every((time) => time <= builtAt)) return;
+  const started = new Date();
+  await build();
+  await utimes(built, started, started);
+}
