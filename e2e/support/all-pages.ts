@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import type { Page } from '@playwright/test';
 
@@ -8,7 +9,9 @@ function queriesOf({ chain, address, addressKey }: OpenedWallet): Record<string,
   const asset = { chain, symbol: 'RVLN', assetType: 'RVLN', decimals: 8, address, addressKey };
   const newWallet = { chain: 'Ethereum', symbol: 'ETH', walletName: 'ETH-9', backUrl: 'wallet/tabs' };
   const words = 'abandon '.repeat(23) + 'art';
-  const property = { chain, entityId: 'm_ravelinarts_finch' };
+  // The operator gives one of this name to everybody who asks for their property.
+  const mark = createHash('sha256').update(address).digest('hex').slice(0, 12);
+  const property = { chain, entityId: `m_ravelinarts_finch${mark}` };
   const payment = {
     transaction: {
       type: 'RVLN-RAVELIN-AST-02',
@@ -38,7 +41,13 @@ function queriesOf({ chain, address, addressKey }: OpenedWallet): Record<string,
     'wallet/home-token-info': asset,
     'wallet/mnemonic/home-select-token': asset,
     'wallet/mnemonic/home-token-details': asset,
-    'wallet/mnemonic/home-entity-list': { ...property, pic: '', quantity: 3, dpName: 'Finch', address },
+    'wallet/mnemonic/home-entity-list': {
+      ...property,
+      pic: '/assets/images/icon_mnemonic.svg',
+      quantity: 3,
+      dpName: 'Finch',
+      address,
+    },
     'wallet/mnemonic/home-entity-details': property,
     'wallet/mnemonic/home-token-transaction-details': {
       trsStringify: JSON.stringify(payment),

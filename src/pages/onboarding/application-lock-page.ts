@@ -24,7 +24,7 @@ type Lock = Required<Pick<Walleter, 'passwordLock' | 'fingerprint'>>;
         <button
           voRippleButton
           role="switch"
-          class="flex min-h-14 w-full items-center gap-3"
+          class="flex min-h-14 w-full items-center gap-3 text-start"
           [attr.aria-checked]="lock.passwordLock"
           (click)="switchLock()"
         >
@@ -36,7 +36,7 @@ type Lock = Required<Pick<Walleter, 'passwordLock' | 'fingerprint'>>;
           <button
             voRippleButton
             role="switch"
-            class="border-line flex min-h-14 w-full items-center gap-3 border-t"
+            class="border-line flex min-h-14 w-full items-center gap-3 text-start border-t"
             [attr.aria-checked]="lock.fingerprint"
             (click)="switchFingerprint()"
           >

@@ -16,7 +16,6 @@ import { IdentityCreation } from './identity-creation';
   template: `
     <common-page
       headerTitle=""
-      headerBackground="transparent"
       contentSafeArea
       footerTranslucent
       [backButtonDisable]="askSkipBackup.running && true"

@@ -22,10 +22,11 @@ const LOOKS = {
     <vo-loading-wrapper loadingTheme="ellipsis" [waitFor]="waitFor()"><ng-content /></vo-loading-wrapper>
   `,
   host: {
-    class: 'min-h-12 w-full rounded-2xl px-4 font-medium transition-colors',
+    class: 'min-h-12 w-full rounded-2xl px-4 py-2 leading-tight font-medium transition-colors',
     '[class]': 'look',
-    '[disabled]': 'disabled() || !!waitFor()',
-    '[attr.aria-disabled]': 'isIncomplete || null',
+    '[disabled]': 'disabled()',
+    // Truly disabled, it would lose the focus, and with it the place of who listens to the page.
+    '[attr.aria-disabled]': 'isIncomplete || !!waitFor() || null',
   },
 })
 export class ActionButtonComponent extends DirectiveBase {
@@ -38,7 +39,7 @@ export class ActionButtonComponent extends DirectiveBase {
   constructor() {
     super();
     // Before the page hears of the tap.
-    this.hostElement.addEventListener('click', (tap) => this.isIncomplete && this.markMissing(tap), true);
+    this.hostElement.addEventListener('click', (tap) => this.check(tap), true);
   }
 
   protected get isIncomplete(): boolean {
@@ -50,8 +51,10 @@ export class ActionButtonComponent extends DirectiveBase {
     return isGrey ? 'bg-line text-title/75' : LOOKS[this.wAction() || 'filled'];
   }
 
-  private markMissing(tap: Event): void {
+  private check(tap: Event): void {
+    if (!this.isIncomplete && !this.waitFor()) return;
     tap.stopImmediatePropagation();
+    if (this.waitFor()) return;
     this.submits()!.markAllAsTouched();
     const page = this.hostElement.closest('common-page');
     afterNextRender(() => page?.querySelector<HTMLElement>('[aria-invalid=true]')?.focus(), {

@@ -16,12 +16,12 @@ export interface DetailRow {
   template: `
     <dl class="grid grid-cols-1 gap-4 rounded-2xl bg-white p-4 text-sm">
       @for (row of rows(); track row.label) {
-        <div class="flex items-start justify-between gap-4">
-          <dt class="text-text shrink-0">{{ row.label }}</dt>
-          <dd class="flex min-w-0 items-start text-end">
+        <div class="flex flex-wrap gap-x-4 gap-y-1">
+          <dt class="text-text">{{ row.label }}</dt>
+          <dd class="ml-auto flex min-w-0 items-start text-end">
             <span
-              class="text-title min-w-0 text-balance wrap-anywhere whitespace-pre-line"
-              [translate]="!row.copy"
+              class="text-title min-w-0 whitespace-pre-line"
+              [class]="isCode(row.text) ? 'break-evenly' : 'text-balance wrap-anywhere'"
               >{{ row.text }}</span
             >
             @if (row.copy) {
@@ -44,4 +44,7 @@ export interface DetailRow {
 })
 export class DetailRowsComponent {
   readonly rows = input.required<readonly DetailRow[]>();
+
+  /** Addresses and digests: no word is so long. */
+  protected readonly isCode = (text: string) => /^[!-~]{20,}$/.test(text);
 }

@@ -47,7 +47,7 @@ import { TEXT_TYPE, type DetailListRow, type DetailText } from './order-detail-r
       }
       <p
         class="flex min-w-0 flex-1 flex-wrap items-baseline gap-x-1.5 text-sm"
-        [class.break-all]="shown.actionIcon"
+        [class.break-evenly]="shown.actionIcon"
       >
         @for (text of texts; track $index) {
           <span class="min-w-0 wrap-anywhere" [style]="text.style">{{ text.shown }}</span>

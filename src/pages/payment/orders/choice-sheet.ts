@@ -16,7 +16,7 @@ import { ChoiceListComponent, type Choice } from './choice-list';
     @let shown = current();
     <button
       voRippleButton
-      class="flex min-h-14 w-full items-center gap-3 rounded-xl px-1 text-start"
+      class="flex min-h-14 w-full items-center gap-3 rounded-xl px-1 py-2 text-start"
       [disabled]="isFixed()"
       (click)="open()"
     >

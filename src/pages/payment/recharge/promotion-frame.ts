@@ -25,7 +25,7 @@ import { ScrollFadeDirective } from './scroll-fade';
       >
         <h1 class="text-2xl font-bold">{{ headline() }}</h1>
         <p
-          class="mt-1 text-4xl font-extrabold tabular-nums"
+          class="mt-1 text-[min(2.25rem,11vw)] leading-tight font-extrabold tabular-nums"
           [voTextLinergradient]="{ stepColors: ['#ffd8f0', '#ff7dd0'], direction: 'to bottom' }"
         >
           10000000000

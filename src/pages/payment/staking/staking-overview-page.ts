@@ -45,8 +45,8 @@ interface Overview {
       >
         <vo-pull-to-refresh-spinner class="text-title/75" />
         @if (overview; as overview) {
-          <section class="flex items-center justify-between gap-3 rounded-2xl bg-white p-4">
-            <span class="flex -space-x-2 text-3xl">
+          <section class="flex items-center justify-between gap-2 rounded-2xl bg-white p-4">
+            <span class="flex -space-x-2 text-[min(1.875rem,8vw)]">
               <w-asset-picture assetType="USDC" chain="Ethereum" />
               <w-asset-picture assetType="USDT" chain="Ethereum" />
             </span>
@@ -54,7 +54,7 @@ interface Overview {
               <span class="text-title/75 block" i18n="@@orders.mint">Mint</span>
               <b class="font-medium" i18n="@@orders.overviewRate">1USDT/C={{ overview.scale }}ZUSK</b>
             </span>
-            <w-asset-picture class="text-3xl" assetType="ZUSK" chain="Ravelin" />
+            <w-asset-picture class="text-[min(1.875rem,8vw)]" assetType="ZUSK" chain="Ravelin" />
           </section>
           @for (section of sectionsOf(overview); track section.title) {
             <section class="mt-3 rounded-2xl bg-white p-4">

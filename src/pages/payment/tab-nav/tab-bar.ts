@@ -18,7 +18,7 @@ import { TabNavComponent, TAB_TYPE } from './tab-nav';
         <button
           voRippleButton
           role="tab"
-          class="relative h-full flex-1 rounded-full text-sm"
+          class="relative flex-1 rounded-full px-2 text-sm leading-tight"
           [class]="$index === index() ? 'text-title font-semibold' : 'text-title/75'"
           [attr.aria-selected]="$index === index()"
           (click)="index.set($index)"

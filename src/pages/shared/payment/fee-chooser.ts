@@ -16,6 +16,7 @@ const FAR_ABOVE = 10n;
   selector: 'w-fee-chooser',
   imports: [AmountFixedPipe, IconComponent, PAGE_KIT, ReactiveFormsModule],
   templateUrl: './fee-chooser.html',
+  host: { role: 'group', 'aria-label': $localize`:@@payment.fee:Network fee` },
 })
 export class FeeChooserComponent extends ComponentBase {
   readonly fee = input.required<PaymentFee>();

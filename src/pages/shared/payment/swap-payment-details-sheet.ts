@@ -35,7 +35,7 @@ import { PaymentStepsComponent } from './payment-steps';
           </li>
         }
       </ul>
-      <w-detail-rows class="-mx-4 block [&_dd]:break-all" [rows]="rows" />
+      <w-detail-rows class="-mx-4 block" [rows]="rows" />
     </w-payment-steps>
   `,
 })

@@ -22,7 +22,7 @@ import {
           {{ amount }} <span class="text-xl">{{ dataInfo.assetType }}</span>
         </p>
       }
-      <w-detail-rows class="-mx-4 block [&_dd]:break-all" [rows]="rows" />
+      <w-detail-rows class="-mx-4 block" [rows]="rows" />
     </w-payment-steps>
   `,
 })

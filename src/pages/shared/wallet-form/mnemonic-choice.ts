@@ -31,7 +31,12 @@ export const DEFAULT_MNEMONIC: MnemonicInfo = {
   imports: [CommonBottomSheetComponent, CommonPageComponent, IconComponent, RippleButtonDirective],
   template: `
     <p class="mb-2 font-medium" i18n="@@walletForm.mnemonic">Mnemonic</p>
-    <div class="grid grid-cols-2 gap-3">
+    <div
+      class="grid grid-cols-2 gap-3"
+      role="group"
+      aria-label="Mnemonic"
+      i18n-aria-label="@@walletForm.mnemonic"
+    >
       <button voRippleButton [class]="buttonClass" (click)="selectLanguage()">
         {{ mnemonicInfo().text }} <ky-icon class="text-subtext" name="expand" />
       </button>
@@ -74,7 +79,7 @@ export class MnemonicChoiceComponent extends ComponentBase {
 
   protected readonly wordCount = wordCount;
   protected readonly buttonClass =
-    'border-line flex min-h-12 items-center justify-between rounded-xl border px-4 text-left';
+    'border-line flex min-h-12 items-center justify-between gap-1 rounded-xl border px-3 text-left';
 
   protected selectLanguage(): void {
     this.mnemonicBottomSheetInfo = {

@@ -9,7 +9,7 @@ import { InputHiddenIconSwapComponent } from './input-hidden-icon-swap';
   imports: [InputHiddenIconSwapComponent, ReactiveFormsModule],
   template: `
     <input
-      class="pr-12"
+      class="pr-[48px]"
       autocapitalize="off"
       autocorrect="off"
       spellcheck="false"

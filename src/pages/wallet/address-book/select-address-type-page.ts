@@ -17,7 +17,7 @@ import { addressTypeOf, type AddressType } from './address-types';
           <li>
             <button
               voRippleButton
-              class="flex min-h-16 w-full items-center gap-3 px-4"
+              class="flex min-h-16 w-full items-center gap-3 px-4 text-start"
               (click)="select(item)"
             >
               <ky-icon class="text-4xl" [name]="item.iconName" />

@@ -34,7 +34,7 @@ declare const swc: ServiceWorkerChannel;
             <button
               voRippleButton
               role="radio"
-              class="flex min-h-14 w-full items-center justify-between px-4"
+              class="flex min-h-14 w-full items-center justify-between px-4 text-start"
               [attr.aria-checked]="item.value === language"
               [lang]="item.value"
               (click)="language = item.value"

@@ -39,7 +39,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
           <li>
             <button
               voRippleButton
-              class="flex min-h-14 w-full items-center gap-3 px-4"
+              class="flex min-h-14 w-full items-center gap-3 px-4 text-start"
               (click)="nav.routeTo(item.routePath)"
             >
               <ky-icon class="text-2xl" [name]="item.iconName" />
@@ -50,10 +50,14 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
         }
       </ul>
       <div class="mx-5 mt-3 rounded-2xl bg-white py-1">
-        <button voRippleButton class="flex min-h-14 w-full items-center gap-3 px-4" (click)="versionClick()">
+        <button
+          voRippleButton
+          class="flex min-h-14 w-full items-center gap-3 px-4 text-start"
+          (click)="versionClick()"
+        >
           <ky-icon class="text-2xl" name="version" />
           <span class="text-title" i18n="@@me.version">Version</span>
-          <span class="text-text ml-auto text-sm">V {{ appVersion }}</span>
+          <span class="text-text ml-auto text-sm whitespace-nowrap">V {{ appVersion }}</span>
           @if (showneedUpgradeAppTips()) {
             <span
               role="img"
