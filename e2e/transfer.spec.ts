@@ -46,6 +46,17 @@ async function confirm(page: Page, ...passwords: string[]): Promise<void> {
   for (const password of passwords) await enter(page, password);
 }
 
+/** The active wallet's, on its home page. */
+async function copyAddress(page: Page): Promise<string> {
+  await home(page).getByRole('button', { name: 'Copy address' }).click();
+  return page.evaluate(() => navigator.clipboard.readText());
+}
+
+/** What the address sends waits for its block until it is released. */
+async function holdBack(page: Page, change: 'hold' | 'release', address: string): Promise<void> {
+  expect((await page.request.post(`/operator/desk/${change}`, { data: { address } })).ok()).toBe(true);
+}
+
 /** On an internal chain. Far more than the suggested fee is asked about once more. */
 async function changeFee(page: Page, fee: string, isHigh = false): Promise<void> {
   await page.locator('w-fee-chooser').getByRole('button').click();
@@ -88,7 +99,7 @@ test('pays on every family of chains; each payment arrives once and stands in th
 }) => {
   await createWallet(page);
 
-  for (const { wallet, asset, friend, amount, units, path, contract, operator } of [
+  for (const { wallet, asset, friend, amount, units, path, contract, operator, watched } of [
     {
       wallet: 'RVLN',
       asset: 'RVLN',
@@ -96,6 +107,7 @@ test('pays on every family of chains; each payment arrives once and stands in th
       units: '150000000',
       friend: internalFriend(),
       path: 'ravelin/transactions/query',
+      watched: 'history',
     },
     {
       wallet: 'ETH',
@@ -104,6 +116,7 @@ test('pays on every family of chains; each payment arrives once and stands in th
       units: '250000000000000000',
       friend: evmFriend(),
       path: 'eth/trans/normal/history',
+      watched: 'details',
     },
     {
       wallet: 'BSC',
@@ -137,6 +150,8 @@ test('pays on every family of chains; each payment arrives once and stands in th
     await setTroubles(page, operator ?? {});
     await switchWallet(page, wallet);
     if (contract) await addToken(page, asset);
+    const own = await copyAddress(page);
+    if (watched) await holdBack(page, 'hold', own);
     await home(page).getByRole('button', { name: 'Transfer' }).click();
     await scanPicture(page, friend);
     await expect(field(page, 0).getByRole('textbox')).toHaveValue(friend);
@@ -152,14 +167,25 @@ test('pays on every family of chains; each payment arrives once and stands in th
     await expect(sheet(page)).toContainText(friend);
     await confirm(page, PASSWORD);
     await expect(toast(page)).toHaveText('Transaction sent successfully');
-    await expect(entry(page, `- ${amount} ${asset}`)).toHaveCount(1);
-    await expect.poll(() => paymentsTo(page, friend, path, contract)).toEqual([units]);
-
     const sent = entry(page, `- ${amount} ${asset}`);
-    await pullUntil(page, (limit) => expect(sent).not.toContainText('Pending', limit));
+    await expect(sent).toHaveCount(1);
+
+    // An open page follows what waits: who believes that it never came pays it again.
+    if (watched === 'history') {
+      await expect(sent).toContainText('Pending');
+      await holdBack(page, 'release', own);
+      await expect(sent).not.toContainText('Pending');
+    } else if (!watched) {
+      await pullUntil(page, (limit) => expect(sent).not.toContainText('Pending', limit));
+    }
     await sent.getByRole('button').click();
     const details = page.locator('w-home-token-transaction-details-page');
+    if (watched === 'details') {
+      await expect(details.getByRole('heading', { name: 'Pending' })).toBeVisible();
+      await holdBack(page, 'release', own);
+    }
     await expect(details.getByRole('heading', { name: 'Successful' })).toBeVisible();
+    await expect.poll(() => paymentsTo(page, friend, path, contract)).toEqual([units]);
     await expect(details).toContainText(`${friend.slice(0, 10)}...${friend.slice(-8)}`);
     await details.locator('header button').first().click();
     await history(page).locator('header button').first().click();
@@ -170,8 +196,7 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   const friend = internalFriend();
   await createWallet(page);
   await switchWallet(page, 'RVLN');
-  await home(page).getByRole('button', { name: 'Copy address' }).click();
-  const own = await page.evaluate(() => navigator.clipboard.readText());
+  const own = await copyAddress(page);
 
   // Nobody answers, and the history cannot be loaded: the form does not wait to be sent once more.
   await home(page).getByRole('button', { name: 'Transfer' }).click();
@@ -214,6 +239,19 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await changeFee(page, '0.5', true);
   await expect(amount).toHaveValue('999');
   await changeFee(page, '0.0003');
+
+  // No block takes a payment for less than the least fee.
+  await page.locator('w-fee-chooser').getByRole('button').click();
+  const feeDialog = page.getByRole('dialog');
+  for (const [text, canConfirm] of [
+    ['0.00000001', false],
+    ['free', false],
+    ['0.0003', true],
+  ] as const) {
+    await feeDialog.getByRole('textbox').fill(text);
+    await expect(feeDialog.getByRole('button', { name: 'Confirm' })).toBeEnabled({ enabled: canConfirm });
+  }
+  await feeDialog.getByRole('button', { name: 'Cancel' }).click();
 
   await scanPicture(page, JSON.stringify({ protocal: 'inviteCode', inviteCode: 'abc' }));
   await expect(toast(page)).toHaveText('Scan results do not match address rules');

@@ -21,7 +21,7 @@ export class ForgottenPassword {
   async restore(unlock: () => Promise<void>): Promise<void> {
     const typed = await this.dialogs.prompt({
       headerTitle: $localize`:@@unreadable.confirmTitle:Do you have the mnemonic at hand?`,
-      placeholder: $localize`:@@walletForm.enterMnemonic:Enter the mnemonic, separated by spaces`,
+      placeholder: $localize`:@@walletForm.mnemonic:Mnemonic`,
     });
     const word = typed?.trim();
     if (!word) return;

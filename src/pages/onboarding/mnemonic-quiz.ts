@@ -24,9 +24,14 @@ export class MnemonicQuiz {
     return this.exhibitionnemonicArr.includes(word);
   }
 
+  /** Where the wrong word stands, or -1. */
+  get wrongIndex(): number {
+    return this.exhibitionnemonicArr.findIndex((_, index) => this.isWrong(index));
+  }
+
   /** True while no wrong word is placed. */
   get allFlag(): boolean {
-    return !this.exhibitionnemonicArr.some((_, index) => this.isWrong(index));
+    return this.wrongIndex === -1;
   }
 
   /** True while a place is empty. */

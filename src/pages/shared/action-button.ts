@@ -22,7 +22,7 @@ const LOOKS = {
     <vo-loading-wrapper loadingTheme="ellipsis" [waitFor]="waitFor()"><ng-content /></vo-loading-wrapper>
   `,
   host: {
-    class: 'min-h-12 w-full rounded-2xl px-4 py-2 leading-tight font-medium transition-colors',
+    class: 'min-h-12 w-full rounded-2xl px-4 py-2 leading-tight font-medium text-balance transition-colors',
     '[class]': 'look',
     '[disabled]': 'disabled()',
     // Truly disabled, it would lose the focus, and with it the place of who listens to the page.

@@ -13,7 +13,7 @@ import { ColorPipe } from '#ui-kit/theme/colors';
   styleUrl: './cards.css',
   template: `
     @if (headerTitle()) {
-      <h2 class="card-title" [style.color]="titleColor() | color">{{ headerTitle() }}</h2>
+      <h2 class="card-title text-balance" [style.color]="titleColor() | color">{{ headerTitle() }}</h2>
     }
     <div class="card-body" [class]="bodyClass()"><ng-content /></div>
     <div class="card-footer" [class]="footerClass()"><ng-content select="[footer]" /></div>
@@ -85,7 +85,10 @@ const LOOKS: Record<string, { confirm?: string; cancel?: string; tip?: string } 
     </button>
     <button
       voRippleButton
-      [class]="btnClass() ?? confirmBtnClass() ?? look?.confirm"
+      [class]="
+        confirmDisabled() ? 'bg-line text-title/75' : (btnClass() ?? confirmBtnClass() ?? look?.confirm)
+      "
+      [disabled]="confirmDisabled()"
       (click)="card.returnValue$.finally(confirmValue())"
     >
       {{ confirmText() ?? message.confirmText }}
@@ -102,6 +105,7 @@ export class CommonConfirmFooterComponent {
   readonly btnClass = input<string>();
   readonly cancelBtnClass = input<string>();
   readonly confirmBtnClass = input<string>();
+  readonly confirmDisabled = input(false);
 
   protected readonly card = inject(CommonCardComponent);
   protected readonly message = inject(CONFIRM_MESSAGE);

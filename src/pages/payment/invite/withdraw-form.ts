@@ -5,9 +5,9 @@ import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { failureText, showFailure } from '#pages/shared/failures';
+import { AmountFieldComponent } from '#pages/shared/payment/amount-field';
 import { amountField } from '#pages/shared/payment/amount-rules';
 import { WalletDirectory, type SelectWalletItem } from '#pages/shared/wallet-directory';
-import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';
 import { ToastPlugin } from '#shell/device/feedback';
 import { NetworkPlugin } from '#shell/device/network';
 import { PageBase } from '#shell/framework/bases';
@@ -32,9 +32,9 @@ const shown = (units: string) => amountFixed(units, REWARD_DECIMALS, { removeZer
   selector: 'ky-withdraw-component',
   imports: [
     ActionButtonComponent,
+    AmountFieldComponent,
     AssetPictureComponent,
     ChoiceListComponent,
-    FormFieldComponent,
     IconComponent,
     PAGE_KIT,
     ReactiveFormsModule,

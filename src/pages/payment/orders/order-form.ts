@@ -6,12 +6,12 @@ import { ActionButtonComponent } from '#pages/shared/action-button';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { ContentStateComponent } from '#pages/shared/content-state';
 import { failureText, showFailure } from '#pages/shared/failures';
+import { AmountFieldComponent } from '#pages/shared/payment/amount-field';
 import { amountField } from '#pages/shared/payment/amount-rules';
 import { FeeChooserComponent } from '#pages/shared/payment/fee-chooser';
 import { ORDER_FEES, type FeeSubject, type PaymentFee } from '#pages/shared/payment/payment-fees';
 import { outdatedText, PaymentFlow } from '#pages/shared/payment/payment-flow';
 import { WalletDirectory, type SelectWalletItem } from '#pages/shared/wallet-directory';
-import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';
 import { ToastPlugin } from '#shell/device/feedback';
 import { ComponentBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
@@ -38,11 +38,11 @@ import { SelectWalletComponent } from './select-wallet';
   selector: 'w-order-form',
   imports: [
     ActionButtonComponent,
+    AmountFieldComponent,
     AmountFixedPipe,
     AssetPictureComponent,
     ContentStateComponent,
     FeeChooserComponent,
-    FormFieldComponent,
     IconComponent,
     PAGE_KIT,
     PullToRefreshDirective,

@@ -157,7 +157,7 @@ export class InternalFee implements Fee {
   /** For whoever is about to pay far too much. */
   warningOf(units: bigint): string {
     const { symbol } = this.service.config;
-    const [high, usual] = [units, this.suggestion].map((some) => `${this.textOf(some)} ${symbol}`);
+    const [high, usual] = [units, this.suggestion].map((some) => `${this.textOf(some)}\u00a0${symbol}`);
     return $localize`:@@payment.highFee:You would lose ${high}:fee: as the network fee. ${usual}:usual: would do.`;
   }
 

@@ -18,8 +18,9 @@ import { HomeWalletListComponent } from '../wallets/wallet-list';
   imports: [HomeWalletListComponent, PAGE_KIT],
   template: `
     <common-page headerTitle="Pay from" i18n-headerTitle="@@home.payFrom" noScroll>
-      <p header class="text-text col-span-full w-0 min-w-full pb-3 text-center text-sm wrap-anywhere">
-        {{ address() }}
+      <p header class="text-text col-span-full w-0 min-w-full pb-3 text-center text-sm">
+        <span i18n="@@payment.to">To</span>
+        <span class="text-title block break-evenly">{{ address() }}</span>
       </p>
       <w-home-wallet-list
         backUrl="wallet/tabs"

@@ -6,7 +6,7 @@ import {
   Validators,
   type AsyncValidatorFn,
 } from '@angular/forms';
-import { distinctUntilChanged, map } from 'rxjs';
+import { distinctUntilChanged, map, NEVER, of } from 'rxjs';
 import { ChainService, type ChainEntry } from '#chains/chain-service';
 import { rowOf } from '#chains/vocabulary/chain-names';
 import { isKnownSymbol } from '#chains/vocabulary/known-tokens';
@@ -14,6 +14,7 @@ import { ActionButtonComponent } from '#pages/shared/action-button';
 import { AssetAmountComponent } from '#pages/shared/asset-amount';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { showFailure } from '#pages/shared/failures';
+import { AmountFieldComponent } from '#pages/shared/payment/amount-field';
 import { amountField, fundsError, spendable, type Funds } from '#pages/shared/payment/amount-rules';
 import { FeeChooserComponent } from '#pages/shared/payment/fee-chooser';
 import { TRANSFER_FEES, type PaymentFee } from '#pages/shared/payment/payment-fees';
@@ -60,6 +61,7 @@ interface Payer {
   selector: 'w-home-transfer-page',
   imports: [
     ActionButtonComponent,
+    AmountFieldComponent,
     AssetAmountComponent,
     AssetPictureComponent,
     FeeChooserComponent,
@@ -104,7 +106,7 @@ export class HomeTransferPage extends PageBase {
     amount: amountField(
       this,
       () => this.asset?.decimals ?? 0,
-      (units) => this.missingBalance ?? (this.funds && fundsError(units, this.funds)),
+      (units) => this.funds && fundsError(units, this.funds),
     ),
     memo: new FormControl('', { nonNullable: true, validators: Validators.maxLength(24) }),
   });
@@ -115,8 +117,10 @@ export class HomeTransferPage extends PageBase {
 
   constructor() {
     super();
+    // Until the balance is known, an amount is neither too much nor enough: it stays in question.
+    this.form.controls.amount.addAsyncValidators(() => (this.missingBalance ? NEVER : of(null)));
     effect(() => {
-      void [this.funds?.fee.units(), this.missingBalance]; // both move while the form is open
+      void [this.payer?.fee.units(), this.missingBalance]; // both move while the form is open
       untracked(() => this.checkAmountAnew());
     });
   }
@@ -268,14 +272,14 @@ export class HomeTransferPage extends PageBase {
 
   private get funds(): Funds | undefined {
     const { payer, asset, currentAddressAssets: balances } = this;
-    if (!payer || !asset) return undefined;
+    if (!payer || !asset || this.missingBalance) return undefined;
     const { symbol } = payer.chain;
-    const balance = BigInt(balances[asset.assetType] || 0);
+    const balance = BigInt(balances[asset.assetType]!);
     const mainBalance = BigInt(balances[symbol] || 0);
     return { balance, mainBalance, isToken: asset.assetType !== symbol, symbol, fee: payer.fee };
   }
 
-  /** Why the balance is not known: whatever is typed then is neither too much nor enough. */
+  /** Why the balance is not known, if it is not. */
   private get missingBalance(): string | undefined {
     if (!this.asset || this.currentAddressAssets[this.asset.assetType] !== undefined) return undefined;
     return this.assets.isOutdated()
@@ -284,8 +288,9 @@ export class HomeTransferPage extends PageBase {
   }
 
   protected fullAssets(): void {
-    if (this.missingBalance) return;
-    this.allAmount = amountFixed(spendable(this.funds!), this.asset!.decimals, { removeZero: true });
+    const { funds } = this;
+    if (!funds) return;
+    this.allAmount = amountFixed(spendable(funds), this.asset!.decimals, { removeZero: true });
     this.fillIn('amount', this.allAmount);
   }
 
