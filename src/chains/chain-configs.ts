@@ -34,6 +34,10 @@ export interface OutsideNetworkConfig extends ChainConfig {
   readonly coinId: string;
 }
 
+export type ConfigOf<Chain extends CHAIN_NAME> = Chain extends InternalChain
+  ? ChainNetworkConfig
+  : OutsideNetworkConfig;
+
 /** Which network each chain runs on. A changed setting takes effect at the next start. */
 @Injectable({ providedIn: 'root' })
 export class ChainConfigs {
@@ -41,9 +45,7 @@ export class ChainConfigs {
   private readonly chosen = new Map<CHAIN_NAME, ChainConfig>();
 
   /** One record for the app's whole run. */
-  get(chain: InternalChain): ChainNetworkConfig;
-  get(chain: OutsideChain | 'Bitcoin'): OutsideNetworkConfig;
-  get(chain: CHAIN_NAME): ChainConfig;
+  get<Chain extends CHAIN_NAME>(chain: Chain): ConfigOf<Chain>;
   get(chain: CHAIN_NAME): ChainConfig {
     let config = this.chosen.get(chain);
     if (!config) {

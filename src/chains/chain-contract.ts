@@ -1,8 +1,6 @@
-import { toBigInt, type IntegerLike } from '#toolkit/exact-numbers';
 import type { BitcoinOutput } from '#wallet/keys/bitcoin';
 import type { ChainTokenDetail, ChainAuthInfo } from '#wallet/stores/wallet-records';
 import type { CHAIN_NAME } from './vocabulary/chain-names';
-import { isAuthorisationText } from './vocabulary/device-authorisation';
 import { ExternalTransStateID } from './vocabulary/payment-types';
 
 /** How far a transaction is. */
@@ -249,50 +247,5 @@ export class PrivateKeySizeError extends Error {
   /** @param bytes what would be right */
   constructor(readonly bytes: number) {
     super('privateKey input error');
-  }
-}
-
-/** For how long a balance is taken to be true. */
-const BALANCE_MS = 30_000;
-
-export abstract class ChainServiceBase {
-  private readonly balances = new Map<string, { readonly balance: string; readonly time: number }>();
-
-  abstract isAddress(address: string): Promise<boolean>;
-
-  /** Elsewhere than in Ethereum's family, a transaction runs out by itself. */
-  async noteRefusal(_sendAddress: string, _txId: string): Promise<void> {
-    // Nothing to remember.
-  }
-
-  /** The remembered balance of an address while it is fresh, else the one asked for. */
-  protected async cachedBalance(
-    address: string,
-    force: boolean,
-    ask: () => Promise<IntegerLike>,
-  ): Promise<string> {
-    const known = this.balances.get(address);
-    if (known && !force && Date.now() - known.time <= BALANCE_MS) return known.balance;
-    const balance = String(toBigInt(await ask()));
-    this.balances.set(address, { balance, time: Date.now() });
-    return balance;
-  }
-
-  /** Fails for addresses that are none of this chain, and for an amount that is no whole number of units. */
-  protected async _findError(args: Pick<CreateTransactionArgs, 'receiveAddress' | 'sendAddress' | 'amount'>) {
-    for (const name of ['receiveAddress', 'sendAddress'] as const) {
-      if (!(await this.isAddress(args[name]))) throw new Error(`${name}:${args[name]} is not address.`);
-    }
-    this.checkAmount(args.amount);
-  }
-
-  protected checkAmount(amount: string): void {
-    if (!/^\d+$/.test(amount)) throw new Error(`amount:${amount} is invalid number.`);
-  }
-
-  /** Another app may ask for signatures: one that it could use as the user's authorisation is never made. */
-  async checkMessage(message: string): Promise<void> {
-    if (isAuthorisationText(message))
-      throw new Error('A device authorisation cannot be signed as a message.');
   }
 }

@@ -1,16 +1,12 @@
-import { inject } from '@angular/core';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Keypair } from '#chain-core/model/accounts/account-keys';
 import type { TransactionJson } from '#chain-core/model/transactions/transaction';
-import { LoggerService } from '#shell/framework/logger';
 import { encodeStringToUTF8 } from '#toolkit/bytes';
-import { fromBaseUnits, toBaseUnits } from '#toolkit/exact-numbers';
-import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
+import { fromBaseUnits } from '#toolkit/exact-numbers';
 import { CaltrisSignUtil } from '#wallet/keys/caltris-sign-util';
 import type { ChainAuthInfo, ChainTokenDetail } from '#wallet/stores/wallet-records';
 import { isLocalLogo } from '../asset-logos';
 import {
-  ChainServiceBase,
   FIND_TRANS_TYPE,
   PAYSECRET_CHECK_RESULT,
   statusOfState,
@@ -22,7 +18,7 @@ import {
   type TokenListQuery,
   type TokenPage,
 } from '../chain-contract';
-import { ChainConfigs } from '../chain-configs';
+import { ChainServiceBase } from '../chain-service-base';
 import type { InternalChain } from '../vocabulary/chain-names';
 import { chainTable } from '../vocabulary/chain-table';
 import { AUTH_CHAIN_ID, paymentAuthInfoEncoder } from '../vocabulary/device-authorisation';
@@ -57,21 +53,11 @@ interface AddressAsset {
 const CLOCK_DRIFT_MS = 60_000;
 
 /** An internal chain's keys, and what the operator knows of the chain. An account's main secret is its mnemonic. */
-export abstract class InternalChainServiceBase extends ChainServiceBase {
-  readonly config = inject(ChainConfigs).get(this.chain);
-  protected readonly console = inject(LoggerService).createLoggerForService(
-    this,
-    chainTable[this.chain].id.toLowerCase(),
-  );
-  private readonly server = inject(WalletFetchService);
+export abstract class InternalChainServiceBase extends ChainServiceBase<InternalChain> {
   private readonly larkspireCrypto = new CaltrisSignUtil(this.config.bnid);
   private readonly blocks = new Map<number, BlockInfo>();
   /** The last block's time, and how often it was handed out before. */
   private lastTime = { timestamp: 0, count: 0 };
-
-  constructor(protected readonly chain: InternalChain) {
-    super();
-  }
 
   // Keys
 
@@ -131,10 +117,6 @@ export abstract class InternalChainServiceBase extends ChainServiceBase {
     await this.checkMessage(message);
     const { secretKey } = await this.createKeypair(secret);
     return this.larkspireCrypto.signToString(encodeStringToUTF8(message), secretKey);
-  }
-
-  async toUnit(amount: string): Promise<string> {
-    return String(toBaseUnits(amount || '0', this.config.decimals));
   }
 
   async fromUnit(units: string): Promise<string> {
@@ -326,20 +308,6 @@ export abstract class InternalChainServiceBase extends ChainServiceBase {
   /** None where the app has an icon of its own. */
   private ownLogoUrl(assetType: string): string {
     return isLocalLogo(assetType, this.chain) ? '' : generatedLogo(assetType, this.config.magic);
-  }
-
-  // The operator's wallet server
-
-  private get<Answer>(path: string): Promise<Answer> {
-    return this.server.get<Answer>(this.urlOf(path));
-  }
-
-  private post<Answer>(path: string, body: object): Promise<Answer> {
-    return this.server.post<Answer>(this.urlOf(path), body);
-  }
-
-  private urlOf(path: string) {
-    return this.server.APP_URL(`/wallet/${chainTable[this.chain].serverWord}/${path}`);
   }
 }
 

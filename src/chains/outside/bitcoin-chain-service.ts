@@ -1,7 +1,5 @@
-import { inject, Injectable } from '@angular/core';
-import { LoggerService } from '#shell/framework/logger';
+import { Injectable } from '@angular/core';
 import { fromBaseUnits, toBaseUnits } from '#toolkit/exact-numbers';
-import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
 import {
   createBitcoinPsbt,
   getBitcoinAddressFromPrivateKey,
@@ -9,9 +7,7 @@ import {
   type BitcoinOutput,
 } from '#wallet/keys/bitcoin';
 import type { ChainAuthInfo, ChainTokenDetail } from '#wallet/stores/wallet-records';
-import { ChainConfigs } from '../chain-configs';
 import {
-  ChainServiceBase,
   TRANS_STATUS,
   type ChainServiceInterface,
   type ChainTransactionRecord,
@@ -23,6 +19,7 @@ import {
   type TokenListQuery,
   type TokenPage,
 } from '../chain-contract';
+import { ChainServiceBase } from '../chain-service-base';
 import { CHAIN_NAME } from '../vocabulary/chain-names';
 import { AUTH_CHAIN_ID } from '../vocabulary/device-authorisation';
 
@@ -77,11 +74,12 @@ const FEE_RATE_MS = 600_000;
 
 /** Addresses, amounts and signatures are this device's business; the chain is asked through the operator's proxy. */
 @Injectable({ providedIn: 'root' })
-export class BitcoinChainService extends ChainServiceBase implements ChainServiceInterface {
-  readonly config = inject(ChainConfigs).get(CHAIN_NAME.Bitcoin);
-  private readonly server = inject(WalletFetchService);
-  private readonly console = inject(LoggerService).createLoggerForService(this, 'bitcoin');
+export class BitcoinChainService extends ChainServiceBase<'Bitcoin'> implements ChainServiceInterface {
   private feeRate?: { readonly rate: string; readonly time: number };
+
+  constructor() {
+    super(CHAIN_NAME.Bitcoin);
+  }
 
   // Addresses and keys
 
@@ -91,10 +89,6 @@ export class BitcoinChainService extends ChainServiceBase implements ChainServic
 
   async getAddressByPrivateKey(privateKey: string, purpose = 44): Promise<string> {
     return (await getBitcoinAddressFromPrivateKey(privateKey, this.config.coinId, purpose)).address;
-  }
-
-  async toUnit(amount: string): Promise<string> {
-    return String(toBaseUnits(amount || '0', this.config.decimals));
   }
 
   async fromUnit(units: string): Promise<string> {
@@ -239,8 +233,7 @@ export class BitcoinChainService extends ChainServiceBase implements ChainServic
     const url = this.server
       .VARIABLE_Url(SERVER_API[question])
       .getUrl(values, query as Record<string, unknown>);
-    const proxy = this.server.APP_URL('/wallet/btc/blockbook');
-    return this.server.post<Answer>(proxy, { url, method: 'GET' }, TIMEOUT_MS);
+    return this.post<Answer>('blockbook', { url, method: 'GET' }, TIMEOUT_MS);
   }
 }
 

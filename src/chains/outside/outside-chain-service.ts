@@ -1,10 +1,6 @@
-import { inject } from '@angular/core';
-import { LoggerService } from '#shell/framework/logger';
-import { fromBaseUnits, toBaseUnits, trimZeros } from '#toolkit/exact-numbers';
-import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
+import { fromBaseUnits, trimZeros } from '#toolkit/exact-numbers';
 import type { ChainAuthInfo, ChainTokenDetail } from '#wallet/stores/wallet-records';
 import {
-  ChainServiceBase,
   statusOfState,
   TRANS_STATUS,
   type ChainServiceInterface,
@@ -20,7 +16,8 @@ import {
   type TokenListQuery,
   type TokenPage,
 } from '../chain-contract';
-import { ChainConfigs, type OutsideChain } from '../chain-configs';
+import type { OutsideChain } from '../chain-configs';
+import { ChainServiceBase } from '../chain-service-base';
 import { CodeUnavailableError } from '../load-once';
 import { chainTable } from '../vocabulary/chain-table';
 import { clampDecimals, isTokenDecimals, knownToken } from '../vocabulary/known-tokens';
@@ -35,21 +32,14 @@ export interface TokenBalance extends Pick<OutsideAsset, 'amount' | 'decimals' |
  * What Ethereum, BNB Smart Chain and Tron have in common. Keys, signatures and addresses are this device's business;
  * everything else is asked of the operator's wallet server, and what it prepares is read before it is signed.
  */
-export abstract class OutsideChainService extends ChainServiceBase implements ChainServiceInterface {
-  readonly config = inject(ChainConfigs).get(this.chain);
-  protected readonly console = inject(LoggerService).createLoggerForService(
-    this,
-    chainTable[this.chain].id.toLowerCase(),
-  );
+export abstract class OutsideChainService
+  extends ChainServiceBase<OutsideChain>
+  implements ChainServiceInterface
+{
   /** "erc20" and the like: how the server calls the chain's tokens. */
   protected readonly tokenStandard = chainTable[this.chain].tokenStandard.toLowerCase();
   /** The operator's name of the chain, also in authorisations. */
   private readonly tag = chainTable[this.chain].operatorTag;
-  private readonly server = inject(WalletFetchService);
-
-  constructor(protected readonly chain: OutsideChain) {
-    super();
-  }
 
   abstract getAddressByPrivateKey(privateKey: string): Promise<string>;
   abstract createTransaction(args: CreateTransactionArgs): Promise<CreatedTransaction>;
@@ -75,10 +65,6 @@ export abstract class OutsideChainService extends ChainServiceBase implements Ch
     return import('./web3-service').catch((error: unknown) => {
       throw new CodeUnavailableError(error);
     });
-  }
-
-  async toUnit(amount: string): Promise<string> {
-    return String(toBaseUnits(amount || '0', this.config.decimals));
   }
 
   async fromUnit(units: string): Promise<string> {
@@ -243,20 +229,6 @@ export abstract class OutsideChainService extends ChainServiceBase implements Ch
       project: name,
       website,
     };
-  }
-
-  // The operator's wallet server
-
-  protected get<Answer>(path: string, query?: object): Promise<Answer> {
-    return this.server.get<Answer>(this.urlOf(path), query);
-  }
-
-  protected post<Answer>(path: string, body: object): Promise<Answer> {
-    return this.server.post<Answer>(this.urlOf(path), body);
-  }
-
-  private urlOf(path: string) {
-    return this.server.APP_URL(`/wallet/${chainTable[this.chain].serverWord}/${path}`);
   }
 }
 

@@ -1,0 +1,81 @@
+import { inject } from '@angular/core';
+import { LoggerService } from '#shell/framework/logger';
+import { toBaseUnits, toBigInt, type IntegerLike } from '#toolkit/exact-numbers';
+import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
+import { ChainConfigs, type ConfigOf } from './chain-configs';
+import type { CreateTransactionArgs } from './chain-contract';
+import type { CHAIN_NAME } from './vocabulary/chain-names';
+import { chainTable } from './vocabulary/chain-table';
+import { isAuthorisationText } from './vocabulary/device-authorisation';
+
+/** For how long a balance is taken to be true. */
+const BALANCE_MS = 30_000;
+
+/** What the services of all chains begin with. */
+export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
+  readonly config: ConfigOf<Chain> = inject(ChainConfigs).get(this.chain);
+  protected readonly console = inject(LoggerService).createLoggerForService(
+    this,
+    chainTable[this.chain].id.toLowerCase(),
+  );
+  protected readonly server = inject(WalletFetchService);
+  private readonly balances = new Map<string, { readonly balance: string; readonly time: number }>();
+
+  constructor(protected readonly chain: Chain) {}
+
+  abstract isAddress(address: string): Promise<boolean>;
+
+  async toUnit(amount: string): Promise<string> {
+    return String(toBaseUnits(amount || '0', this.config.decimals));
+  }
+
+  /** Elsewhere than in Ethereum's family, a transaction runs out by itself. */
+  async noteRefusal(_sendAddress: string, _txId: string): Promise<void> {
+    // Nothing to remember.
+  }
+
+  /** The remembered balance of an address while it is fresh, else the one asked for. */
+  protected async cachedBalance(
+    address: string,
+    force: boolean,
+    ask: () => Promise<IntegerLike>,
+  ): Promise<string> {
+    const known = this.balances.get(address);
+    if (known && !force && Date.now() - known.time <= BALANCE_MS) return known.balance;
+    const balance = String(toBigInt(await ask()));
+    this.balances.set(address, { balance, time: Date.now() });
+    return balance;
+  }
+
+  /** Fails for addresses that are none of this chain, and for an amount that is no whole number of units. */
+  protected async _findError(args: Pick<CreateTransactionArgs, 'receiveAddress' | 'sendAddress' | 'amount'>) {
+    for (const name of ['receiveAddress', 'sendAddress'] as const) {
+      if (!(await this.isAddress(args[name]))) throw new Error(`${name}:${args[name]} is not address.`);
+    }
+    this.checkAmount(args.amount);
+  }
+
+  protected checkAmount(amount: string): void {
+    if (!/^\d+$/.test(amount)) throw new Error(`amount:${amount} is invalid number.`);
+  }
+
+  /** Another app may ask for signatures: one that it could use as the user's authorisation is never made. */
+  async checkMessage(message: string): Promise<void> {
+    if (isAuthorisationText(message))
+      throw new Error('A device authorisation cannot be signed as a message.');
+  }
+
+  // The operator's wallet server
+
+  protected get<Answer>(path: string, query?: object): Promise<Answer> {
+    return this.server.get<Answer>(this.urlOf(path), query);
+  }
+
+  protected post<Answer>(path: string, body: object, timeout?: number): Promise<Answer> {
+    return this.server.post<Answer>(this.urlOf(path), body, timeout);
+  }
+
+  private urlOf(path: string) {
+    return this.server.APP_URL(`/wallet/${chainTable[this.chain].serverWord}/${path}`);
+  }
+}
