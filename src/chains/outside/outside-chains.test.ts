@@ -30,7 +30,7 @@ beforeAll(async () => {
   server = await new Promise((resolve, reject) => {
     operator.on('exit', (code) => reject(new Error(`The operator ended with ${code}`)));
     operator.stdout!.on('data', (text) => {
-      const [address] = /http:\S+/.exec(String(text)) ?? [];
+      const [address] = /http:\/\/localhost:\d+/.exec(String(text)) ?? [];
       if (address) resolve(`${address}/operator`);
     });
   });
