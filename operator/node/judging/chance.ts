@@ -60,7 +60,7 @@ export class Table {
     readonly neighbour: Neighbour,
   ) {}
 
-  /** Alice has gold, Bob a factory of entities, Carol a name, and Dave a DApp. */
+  /** Alice has gold, Bob a factory of entities, Carol a name, and Dave a DApp. Soon, Carol cannot pay for what she says. */
   static async lay(generation: GenerationName, lots: Lots): Promise<Table> {
     const store = new Store();
     const chain = await fundedChain(generation, { names: [...names, ...newcomers], store });
@@ -86,7 +86,12 @@ export class Table {
       await give('carol', 'LOCATION_NAME', name),
       await give('dave', 'DAPP', { ...source, dappid: 'ABCDEFG8', type: 1 }),
     );
-    return new Table(chain, store, lots, neighbour);
+    const table = new Table(chain, store, lots, neighbour);
+    const spent = table.rest(accounts.carol.address) - 20n * BigInt(FEE) - 50n;
+    const toAlice = { recipientId: accounts.alice.address, fee: FEE };
+    await chain.forge(await chain.create('carol', 'TRANSFER_ASSET', chain.coins(spent), toAlice));
+    table.state.forgetStored();
+    return table;
   }
 
   async play(counts: Map<TransactionTypeKey, Count>): Promise<void> {

@@ -130,6 +130,10 @@ export class Story {
     expect(await this.verdict(dear), label).toMatch(/spendFee|Need emigrate total asset/);
 
     const transaction = await this.create(step);
+    for (const changes of wrongCopies(transaction)) {
+      const verdict = await this.create(step, changes).then(this.verdict, () => 'wrong in itself');
+      expect(verdict, `${label} ${JSON.stringify(changes)}`).not.toBe('accepted');
+    }
     expect(await this.asFrozen(by, () => this.verdict(transaction)), label).toContain('was frozen');
     expect(await this.verdict(transaction), label).toBe('accepted');
     await this.chain.forge(transaction);
@@ -155,6 +159,50 @@ export class Story {
     moduleMap.set('accountGetterHelper', getter);
     return answer;
   }
+}
+
+/** What transactions say of what the chain knows already. */
+const copies = [
+  'dappAsset',
+  'dapp',
+  'entityFactory',
+  'giftAsset',
+  'giftAny',
+  'trustAsset',
+  'exchangeAsset',
+  'exchangeSpecialAsset',
+  'exchangeAny',
+];
+/** The same of acceptances. In offers, these are no copies. */
+const lists = ['toExchangeAssets', 'beExchangeAssets'];
+
+/** Changes to the record, with each of which one member of a copy is another one. */
+function* wrongCopies({ record }: Transaction): Iterable<Fields> {
+  const all = JSON.parse(JSON.stringify(record ?? {})) as Fields;
+  for (const name of 'transactionSignature' in all ? [...copies, ...lists] : copies)
+    for (const changed of othersThan(all[name] ?? {})) {
+      // All nodes take any names of chains there.
+      const isFree = name === 'exchangeAny' && JSON.stringify(changed).includes('ExchangeChainName');
+      if (!isFree) yield { [name]: changed };
+    }
+}
+
+function* othersThan(value: unknown): Iterable<unknown> {
+  if (typeof value === 'number') yield value + 1;
+  else if (typeof value === 'string')
+    // "OLDG" is as good a name as "GOLD".
+    yield /^\d+$/.test(value) ? String(BigInt(value) + 1n) : value.slice(1) + value[0];
+  else if (Array.isArray(value)) {
+    yield value.length ? value.slice(1) : ['0b'.repeat(32)];
+    for (const [index, entry] of value.entries())
+      for (const changed of othersThan(entry))
+        yield value.with(
+          index,
+          typeof entry === 'object' ? merge(entry as Fields, changed as Fields) : changed,
+        );
+  } else
+    for (const [name, member] of Object.entries(value as Fields))
+      for (const changed of othersThan(member)) yield { [name]: changed };
 }
 
 /** Records inside a record keep what the changes do not name. */
