@@ -8,26 +8,26 @@ import type { BenchRow } from './bench-row';
 const CHUNK = new Uint8Array(65_536).fill(7);
 const CHUNKS = 320;
 
-const remote: IpcRemote = {
+const remoteOf = (cbor: boolean): IpcRemote => ({
   mmid: 'bench.tessel',
   name: '',
-  ipc_support_protocols: { cbor: true, protobuf: false, raw: false },
+  ipc_support_protocols: { cbor, protobuf: false, raw: false },
   tessel_deeplinks: [],
   categories: [],
-};
+});
 
 /** The other side runs in a thread of its own: within one, a stream is read without being sent. */
 async function serve(): Promise<void> {
   const server = new WebSocketServer({ port: 0 });
   server.on('connection', async (socket, { url }) => {
-    if (url === '/ipc') {
+    if (url !== '/') {
       let left = CHUNKS;
       const pull = (controller: ReadableStreamDefaultController) => {
         if (left-- > 0) controller.enqueue(CHUNK);
         else controller.close();
       };
       socket.binaryType = 'arraybuffer';
-      socketIpc(socket as unknown as WebSocket, remote).onFetch(() => ({
+      socketIpc(socket as unknown as WebSocket, remoteOf(url === '/cbor')).onFetch(() => ({
         body: new ReadableStream({ pull }),
       }));
       return;
@@ -47,8 +47,8 @@ async function startServer(): Promise<string> {
 
 const address = isMainThread ? await startServer() : (await serve(), '');
 
-async function overIpc(): Promise<void> {
-  const ipc = await connectIpc(`${address}/ipc`, remote);
+async function overIpc(language: 'json' | 'cbor'): Promise<void> {
+  const ipc = await connectIpc(`${address}/${language}`, remoteOf(language === 'cbor'));
   const reader = (await ipc.request('http://bench.tessel/')).body.stream().getReader();
   while (!(await reader.read()).done);
   ipc.close();
@@ -59,6 +59,13 @@ async function overSocket(): Promise<void> {
   await new Promise((resolve) => socket.addEventListener('close', resolve));
 }
 
+/** The platform speaks JSON, with bytes in base64. Web views write that themselves; Node does behind `--js-base-64`. */
 export const rows: readonly BenchRow[] = [
-  { name: '20 MB as a stream / over the bare socket', ours: overIpc, bare: overSocket, atMost: 2 },
+  {
+    name: '20 MB as a stream, in JSON / over the bare socket',
+    ours: () => overIpc('json'),
+    bare: overSocket,
+    atMost: 2,
+  },
+  { name: 'the same, in CBOR', ours: () => overIpc('cbor'), bare: overSocket, atMost: 2 },
 ];

@@ -1,5 +1,3 @@
-import { base64 } from '@scure/base';
-
 /** Of a buffer that can be sent, which a shared one cannot. */
 export type Bytes = Uint8Array<ArrayBuffer>;
 
@@ -9,11 +7,30 @@ const encoder = new TextEncoder();
 const decoder = new TextDecoder();
 
 export function textToBytes(text: string, encoding: DataEncoding = 'utf8'): Bytes {
-  return encoding === 'base64' ? (base64.decode(text) as Bytes) : encoder.encode(text);
+  return encoding === 'base64' ? fromBase64(text) : encoder.encode(text);
 }
 
 export function bytesToText(bytes: Uint8Array, encoding: DataEncoding = 'utf8'): string {
-  return encoding === 'base64' ? base64.encode(bytes) : decoder.decode(bytes);
+  return encoding === 'base64' ? toBase64.call(bytes) : decoder.decode(bytes);
+}
+
+// Newer web views have their own base64, many times as fast as a script's.
+const { fromBase64 = readBase64 } = Uint8Array as { fromBase64?: (text: string) => Bytes };
+const { toBase64 = writeBase64 } = Uint8Array.prototype as { toBase64?: (this: Uint8Array) => string };
+
+function readBase64(text: string): Bytes {
+  const characters = atob(text);
+  const bytes = new Uint8Array(characters.length);
+  for (let i = 0; i < bytes.length; i++) bytes[i] = characters.charCodeAt(i);
+  return bytes;
+}
+
+function writeBase64(this: Uint8Array): string {
+  let characters = '';
+  // In parts: a call takes only so many arguments. To spread them would be slow.
+  for (let i = 0; i < this.length; i += 8_192)
+    characters += String.fromCharCode.apply(null, this.subarray(i, i + 8_192) as unknown as number[]);
+  return btoa(characters);
 }
 
 export function isBinaryData(value: unknown): value is ArrayBuffer | ArrayBufferView<ArrayBuffer> {

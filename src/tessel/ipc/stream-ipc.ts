@@ -114,7 +114,7 @@ export class StreamIpc extends Ipc {
       encodeInto(record, frame.subarray(4), IN_GIVEN_ORDER);
       return frame;
     }
-    const text = typeof content === 'string' ? content : JSON.stringify(content);
+    const text = typeof content === 'string' ? content : jsonOf(content);
     // Long frames are ASCII: written in place, they take a quarter of the time.
     const plain = emptyFrame(text.length);
     if (encoder.encodeInto(text, plain.subarray(4)).read === text.length) return plain;
@@ -177,6 +177,16 @@ function recordOf(content: IpcMessage | Control): unknown {
   if (typeof content === 'string') return content;
   const isExchange = content instanceof IpcRequest || content instanceof IpcResponse;
   return isExchange ? content.toJSON() : { ...content };
+}
+
+/** The data of a stream is base64, in which nothing is to be escaped: looking for it would take longer than all else. */
+function jsonOf(message: IpcMessage): string {
+  if (!(message instanceof IpcStreamData)) return JSON.stringify(message);
+  const record = IpcStreamData.fromBinary(message.stream_id, new Uint8Array());
+  return JSON.stringify(record).replace(
+    '"data":""',
+    () => `"data":"${bytesToText(message.binary, 'base64')}"`,
+  );
 }
 
 /** The fields of all messages; each has those of its type. */
