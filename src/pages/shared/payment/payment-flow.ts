@@ -244,11 +244,11 @@ export class PaymentFlow {
    * Sends a signed transaction until the server has it. False when nobody can tell and the user leaves it at that: the
    * history will show. A refusal fails.
    *
-   * @param broadcast for an order, whose operator brings the payment to the chain
+   * @param order hands it to the operator of an order, who brings it to the chain
    */
-  async deliver(payment: SignedTransaction, broadcast = this.broadcast): Promise<boolean> {
+  async deliver(payment: SignedTransaction, order?: Broadcast): Promise<boolean> {
     let isRepeated = false;
-    while (!(await this.send(payment, broadcast, isRepeated))) {
+    while (!(await this.send(payment, isRepeated, order))) {
       const again = await this.dialogs.confirm({
         headerTitle: $localize`:@@payment.unknownTitle:No answer yet`,
         bodyMessage: $localize`:@@payment.unknown:Your payment was sent, but nobody has confirmed it. You can send the same payment again: it is never paid twice. Or look at the history later, before you pay anew.`,
@@ -265,21 +265,17 @@ export class PaymentFlow {
     (this.chains.getChainService(chain) as ChainServiceInterface).broadcast(created.transaction, note);
 
   /** Whether the server has it. Only a refusal of something that the chain doesn't know is a failure. */
-  private async send(
-    payment: SignedTransaction,
-    broadcast: Broadcast,
-    isRepeated: boolean,
-  ): Promise<boolean> {
+  private async send(payment: SignedTransaction, isRepeated: boolean, order?: Broadcast): Promise<boolean> {
     const { fee } = payment;
     let refusal: unknown;
     try {
-      if (await broadcast(payment)) return true;
+      if (await (order ?? this.broadcast)(payment)) return true;
       refusal = new Error(refusedText);
     } catch (error) {
       this.console.warn(error);
       const isRefused = error instanceof FetchError && error.reply !== undefined;
       // An operator may have the order from the earlier try, and bring its payment to the chain later on.
-      const isUncertain = isRepeated && broadcast !== this.broadcast;
+      const isUncertain = isRepeated && order !== undefined;
       if (isRefused && isUncertain) showFailure(error);
       else if (isRefused) refusal = error;
     }
