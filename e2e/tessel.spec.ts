@@ -3,11 +3,21 @@ import { promisify } from 'node:util';
 import { expect, test, type Page } from '@playwright/test';
 import { generateMnemonic } from '@scure/bip39';
 import { wordlist } from '@scure/bip39/wordlists/english.js';
-import { verifyMessage } from 'ethers';
+import {
+  concat,
+  decodeBase58,
+  getAddress,
+  hexlify,
+  keccak256,
+  recoverAddress,
+  toUtf8Bytes,
+  verifyMessage,
+} from 'ethers';
 import { addressOf, createKeypair, detachedVerify } from '#chain-core/model/accounts/account-keys';
 import { SITE_PORT } from '../playwright.config';
 import { createLockedWallet, enterPassword, leaveFor } from './support/locked-wallet';
 import { enterPhrase, PASSWORD } from './support/new-wallet';
+import type { FriendsThings } from './support/prepare-account';
 import { TesselHost } from './support/tessel-host';
 
 const PAY_PASSWORD = 'pay-with-this';
@@ -36,17 +46,121 @@ async function tellLedger(path: string, content: unknown): Promise<unknown> {
   return answer.result;
 }
 
-/** Two pay passwords and a certificate, on internal chains. Answers the certificate's id. */
-async function prepareAccount(phrase: string): Promise<string> {
+/** Two pay passwords, a certificate's id, and what a friend offers, on internal chains. */
+async function prepareAccount(phrase: string): Promise<FriendsThings & { certificate: string }> {
   const env = { ...process.env, PHRASE: phrase, PAY_PASSWORD };
   const script = 'e2e/support/prepare-account.ts';
   const { stdout } = await promisify(execFile)('tsx', [script, String(SITE_PORT)], { env });
-  return stdout.trim();
+  return JSON.parse(stdout) as FriendsThings & { certificate: string };
+}
+
+/** Who signed a message on Tron: a text is signed as the characters of its hex form. */
+function signerOnTron(message: string, signature: string): string {
+  const hex = hexlify(toUtf8Bytes(message));
+  const signed = concat([toUtf8Bytes(`\x19TRON Signed Message:\n${hex.length}`), toUtf8Bytes(hex)]);
+  return recoverAddress(keccak256(signed), signature);
+}
+
+/** The same key's address, as Ethereum writes it. */
+function plainAddress(tronAddress: string): string {
+  return getAddress(`0x${decodeBase58(tronAddress).toString(16).slice(2, 42)}`);
 }
 
 /** Whoever signs for other apps may sign several transactions: the ledger takes them all. */
 async function takeOnChain(signed: object, chain = 'orvanev2'): Promise<void> {
   for (const transaction of [signed].flat()) await tellLedger(`${chain}/transactions/broadcast`, transaction);
+}
+
+/** Each kind of exchange, gift and entity. What is made first is offered afterwards. */
+function entityRequests(own: string, { offer, offers, gift, blockOfGift }: FriendsThings) {
+  const factoryId = `g${Date.now().toString(36)}`;
+  const money = { entityFrozenAssetPrealnum: '10000000', purchaseAssetPrealnum: '0' };
+  const entityFactory = { factoryId, entityPrealnum: '10', ...money };
+  const ofFactory = { entityFactoryPossessor: own, entityFactory };
+  const thing = {
+    toExchangeParentAssetType: 3,
+    toExchangeAssetPrealnum: '1',
+    taxInformation: { taxCollector: own, taxAssetPrealnum: '0' },
+  };
+  const price = { beExchangeParentAssetType: 5, beExchangeAssetPrealnum: '300000000' };
+  const [{ toExchangeAny }, { toExchangeAnyMulti }, { giftAny }] = [offer, offers, gift].map(
+    ({ asset }) => asset as Record<string, Record<string, object>>,
+  ) as [Record<string, object>, Record<string, Record<string, object>>, Record<string, object>];
+  const shares = { parentAssetType: 5, assetType: 'OVT', totalGrabableTimes: 2, giftDistributionRule: 0 };
+  return [
+    {
+      transactionType: 'ETY-03',
+      receiveAddress: own,
+      assetInfo: entityFactory,
+      shows: ['Create entity factory', 'You give'],
+    },
+    {
+      transactionType: 'ETY-01',
+      receiveAddress: own,
+      assetInfo: { ...ofFactory, taxAssetPrealnum: '0' },
+      details: [{ entityId: 'apple' }],
+      shows: ['Create entity', 'You give0.1 OVT'],
+    },
+    {
+      transactionType: 'ETY-04',
+      receiveAddress: own,
+      assetInfo: {
+        ...ofFactory,
+        entityStructList: ['kiwi', 'lime'].map((entityId) => ({ entityId, taxAssetPrealnum: '0' })),
+      },
+      shows: ['Create entity', 'You give0.2 OVT'],
+    },
+    {
+      transactionType: 'ECA-00',
+      receiveAddress: undefined,
+      details: [{ assetInfo: { ...thing, ...price, toExchangeAssetType: `${factoryId}_apple` } }],
+      shows: ['Initiate exchange', `You give${factoryId}_apple`, 'You get3 OVT'],
+    },
+    {
+      transactionType: 'ECA-02',
+      receiveAddress: undefined,
+      toExchangeInfoList: ['kiwi', 'lime'].map((name) => {
+        return { ...thing, toExchangeAssetType: `m_${factoryId}_${name}` };
+      }),
+      beExchangeInfo: price,
+      shows: ['Initiate exchange', `m_${factoryId}_lime`, 'You get6 OVT'],
+    },
+    {
+      transactionType: 'ECA-01',
+      receiveAddress: offer.senderId,
+      toExchangeInfo: toExchangeAny,
+      beExchangeInfo: {
+        transactionSignature: offer.signature,
+        toExchangeAssetPrealnum: '1',
+        beExchangeAssetPrealnum: '20000000',
+      },
+      shows: ['Accept exchange', 'You give0.2 OVT', '_pear'],
+    },
+    {
+      transactionType: 'ECA-03',
+      receiveAddress: offers.senderId,
+      transactionSignature: offers.signature,
+      toExchangeInfoList: toExchangeAnyMulti!['toExchangeAssets'],
+      beExchangeInfo: toExchangeAnyMulti!['beExchangeAsset'],
+      shows: ['Accept exchange', 'You give0.4 OVT', '_plum', '_fig'],
+    },
+    {
+      transactionType: 'AST-14',
+      giftInfo: { ...shares, amount: '200000000' },
+      shows: ['Initate gifts', 'You give2 OVT'],
+    },
+    {
+      transactionType: 'AST-15',
+      receiveAddress: gift.senderId,
+      giftInfo: giftAny,
+      assetInfo: {
+        blockSignature: blockOfGift,
+        transactionSignature: gift.signature,
+        amount: '30000000',
+      },
+      shows: ['Receiving gifts', 'You get0.3 OVT'],
+    },
+  ];
 }
 
 interface Address {
@@ -76,7 +190,7 @@ test('another app asks for addresses and signatures, and the ledgers take what w
   await expect(addressPage(page)).toHaveCount(0);
   const of = (chain: string) => addresses.find(({ chainName }) => chainName === chain)!;
   const [own, ethereum, tron] = [of('OrvaneV2'), of('Ethereum'), of('Tron')];
-  const certificate = await prepareAccount(phrase);
+  const { certificate, ...things } = await prepareAccount(phrase);
   const friend = addressOf(createKeypair(`friend of ${phrase}`).publicKey, 'c');
 
   // Each kind of signature. The sender has a pay password on the internal chain alone.
@@ -88,19 +202,30 @@ test('another app asks for addresses and signatures, and the ledgers take what w
     readonly pays?: boolean;
     readonly accept: (signed: never) => Promise<unknown> | void;
   }[] = [
-    {
-      request: { type: 0, chainName: 'OrvaneV2', senderAddress: own.address, message },
-      shows: ['Message Signature', own.address, '<b>not bold</b>'],
-      accept: (signature: string) => {
-        const [bytes, key] = [signature, own.publicKey].map((hex) => Buffer.from(hex, 'hex'));
-        expect(detachedVerify(Buffer.from(message), bytes!, key!)).toBe(true);
+    ...[
+      { type: 0, message, shows: '<b>not bold</b>' },
+      { type: 3, message: '{"order":7}', shows: '{"order":7}' },
+    ].flatMap(({ type, message, shows }) => [
+      {
+        request: { type, message, chainName: 'OrvaneV2', senderAddress: own.address },
+        shows: ['Message Signature', own.address, shows],
+        accept: (signature: string) => {
+          const [bytes, key] = [signature, own.publicKey].map((hex) => Buffer.from(hex, 'hex'));
+          expect(detachedVerify(Buffer.from(message), bytes!, key!)).toBe(true);
+        },
       },
-    },
-    {
-      request: { type: 3, chainName: 'Ethereum', senderAddress: ethereum.address, message: '{"order":7}' },
-      shows: ['Message Signature', '{"order":7}'],
-      accept: (signature: string) => expect(verifyMessage('{"order":7}', signature)).toBe(ethereum.address),
-    },
+      {
+        request: { type, message, chainName: 'Ethereum', senderAddress: ethereum.address },
+        shows: ['Message Signature', ethereum.address, shows],
+        accept: (signature: string) => expect(verifyMessage(message, signature)).toBe(ethereum.address),
+      },
+      {
+        request: { type, message, chainName: 'Tron', senderAddress: tron.address },
+        shows: ['Message Signature', tron.address, shows],
+        accept: (signature: string) =>
+          expect(signerOnTron(message, signature)).toBe(plainAddress(tron.address)),
+      },
+    ]),
     {
       request: { type: 1, ...onChain, balance: '150000000', remark: { order: '7' } },
       shows: ['Initiate Transfer', friend, '1.5 OVT', 'order: 7'],
@@ -135,23 +260,12 @@ test('another app asks for addresses and signatures, and the ledgers take what w
       pays: true,
       accept: (signed: object) => takeOnChain(signed),
     },
-    {
-      request: {
-        type: 4,
-        ...onChain,
-        transactionType: 'AST-14',
-        giftInfo: {
-          parentAssetType: 5,
-          assetType: 'OVT',
-          amount: '200000000',
-          totalGrabableTimes: 2,
-          giftDistributionRule: 0,
-        },
-      },
-      shows: ['Initate gifts', 'You give', '2 OVT'],
+    ...entityRequests(own.address, things).map(({ shows, ...asked }) => ({
+      request: { type: 4, ...onChain, ...asked },
+      shows,
       pays: true,
       accept: (signed: object) => takeOnChain(signed),
-    },
+    })),
   ];
   for (const { request, shows, pays, accept } of kinds) {
     const signed = host.ask('/wallet/authorize/signature', { signaturedata: JSON.stringify([request]) });

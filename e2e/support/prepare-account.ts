@@ -12,8 +12,9 @@ import {
 import { askAt } from '#operator/fixtures/test-client';
 
 /**
- * Gives an account a pay password on OrvaneV2 and another on Virelle, and a certificate on OrvaneV2, whose id it prints. It
- * runs by itself: the browser tests' own loader cannot read the chain core.
+ * Gives an account a pay password on OrvaneV2 and another on Virelle, and a certificate on OrvaneV2; a friend offers it
+ * things there, and makes it a gift. Prints all that as JSON. It runs by itself: the browser tests' own loader cannot read
+ * the chain core.
  *   PHRASE="…" PAY_PASSWORD="…" tsx e2e/support/prepare-account.ts <port of the operator>
  */
 const { PHRASE: phrase = '', PAY_PASSWORD: payPassword = '' } = process.env;
@@ -37,6 +38,25 @@ async function openChain(chain: InternalChain) {
       const address = addressOfSecret(secret);
       await ask(`${path}/address/balance`, { address, assetType: dev.assetType });
       return address;
+    },
+    /** The signature of the block that has the transaction, once there is one. */
+    async blockOf({ signature }: TransactionJson): Promise<string> {
+      for (;;) {
+        const { height: maxHeight } = (await ask<{ height: number }>(`${path}/lastblock`)).result;
+        const found = await ask<{ trs: { height: number }[] }>(`${path}/transactions/query`, {
+          maxHeight,
+          signature,
+        });
+        const [transaction] = found.result.trs;
+        if (transaction) {
+          const { height } = transaction;
+          const { result } = await ask<{ blocks: { signature: string }[] }>(`${path}/block/query`, {
+            height,
+          });
+          return result.blocks[0]!.signature;
+        }
+        await sleep(500);
+      }
     },
     async hasPayPassword(address: string): Promise<boolean> {
       const { result } = await ask<{ secondPublicKey?: string }>(`${path}/address/info`, { address });
@@ -85,8 +105,72 @@ async function giveCertificate(): Promise<string> {
   return certificateId;
 }
 
+export interface FriendsThings {
+  readonly offer: TransactionJson;
+  /** Of several things, for the same price each. */
+  readonly offers: TransactionJson;
+  readonly gift: TransactionJson;
+  readonly blockOfGift: string;
+}
+
+async function offerThings(): Promise<FriendsThings> {
+  const { core, applyBlockHeight, send, welcome, blockOf } = await openChain(CHAIN_NAME.OrvaneV2);
+  const { exchangeTransactionCtrl: exchanges } = core;
+  const mainSecret = `friend of ${phrase}`;
+  const friend = await welcome(mainSecret);
+  const options = { fee: 'AUTO', applyBlockHeight, recipientId: friend };
+  const sent = async (made: Promise<TransactionJson>) => {
+    await send(await made);
+    return made;
+  };
+
+  const factoryId = `f${Date.now().toString(36)}`;
+  const money = { entityFrozenAssetPrealnum: '0', purchaseAssetPrealnum: '0' };
+  const entityFactory = { factoryId, entityPrealnum: '10', ...money };
+  await sent(exchanges.createIssueEntityFactoryTransactionJSON({ mainSecret }, options, entityFactory));
+  const ids = ['pear', 'plum', 'fig'].map((name) => `m_${factoryId}_${name}`);
+  const entityStructList = ids.map((entityId) => ({ entityId, taxAssetPrealnum: '0' }));
+  const entities = { entityFactoryPossessor: friend, entityFactory, entityStructList };
+  await sent(exchanges.createIssueEntityMultiTransactionJSON({ mainSecret }, options, entities));
+
+  const [chainName, magic, assetType] = [core.getChainName(), core.getMagic(), core.getAssetType()];
+  const taxInformation = { taxCollector: friend, taxAssetPrealnum: '0' };
+  const [pear, ...others] = ids.map((toExchangeAssetType) => ({
+    toExchangeChainName: chainName,
+    toExchangeSource: magic,
+    toExchangeParentAssetType: 3,
+    toExchangeAssetType,
+    toExchangeAssetPrealnum: '1',
+    taxInformation,
+  }));
+  const price = {
+    beExchangeChainName: chainName,
+    beExchangeSource: magic,
+    beExchangeParentAssetType: 5,
+    beExchangeAssetType: assetType,
+    beExchangeAssetPrealnum: '20000000',
+  };
+  const open = { fee: 'AUTO', applyBlockHeight };
+  const offer = await sent(
+    exchanges.createToExchangeAnyTransactionJSON({ mainSecret }, open, { ...pear!, ...price }),
+  );
+  const offers = await sent(
+    exchanges.createToExchangeAnyMultiTransactionJSON({ mainSecret }, open, others, price),
+  );
+  const present = { sourceChainName: chainName, sourceChainMagic: magic, parentAssetType: 5, assetType };
+  const gift = await sent(
+    exchanges.createGiftAnyTransactionJSON(
+      { mainSecret },
+      { ...open, recipientId: await welcome(phrase) },
+      { ...present, amount: '30000000', totalGrabableTimes: 1, giftDistributionRule: 0 },
+    ),
+  );
+  return { offer, offers, gift, blockOfGift: await blockOf(gift) };
+}
+
 await Promise.all([
   setPayPassword(CHAIN_NAME.OrvaneV2, payPassword),
   setPayPassword(CHAIN_NAME.Virelle, `${payPassword} on Virelle`),
 ]);
-console.log(await giveCertificate());
+const [certificate, things] = await Promise.all([giveCertificate(), offerThings()]);
+console.log(JSON.stringify({ certificate, ...things }));

@@ -1,3 +1,4 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { isAddress } from '#chain-core/model/accounts/account-keys';
 import type { TransactionJson } from '#chain-core/node';
 import type { Block } from './chain';
@@ -22,6 +23,7 @@ export function internalRoutes(
     height,
     timestamp: Math.floor((time - beginEpochTime) / 1000),
     magic,
+    signature: bytesToHex(blocks.column<Uint8Array>('signature', height)!),
   });
   const tokenOf = (asset: Asset) => ({
     assetType: asset.assetType,

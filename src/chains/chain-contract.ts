@@ -71,8 +71,11 @@ export interface ChainServiceInterface<Transaction = unknown> {
   hasTransactionInBlockById(id: string): Promise<boolean>;
   /** The signed authorisation of the key's address for the device. */
   getChainAuthInfo(privateKey: string, deviceId: string): Promise<ChainAuthInfo>;
-  /** Fails for a text whose signature would mean something to a chain or to the operator. */
-  checkMessage(message: string): Promise<void>;
+  /**
+   * What a signature of the text says, which may be something else than the text. Fails where it would mean something to
+   * a chain or to the operator.
+   */
+  readMessage(message: string): Promise<string>;
   /** @param secret the mnemonic on internal chains, the private key on the others */
   signMessage(message: string, secret: string): Promise<string>;
 }

@@ -60,9 +60,10 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
   }
 
   /** Another app may ask for signatures: one that it could use as the user's authorisation is never made. */
-  async checkMessage(message: string): Promise<void> {
+  async readMessage(message: string): Promise<string> {
     if (isAuthorisationText(message))
       throw new Error('A device authorisation cannot be signed as a message.');
+    return message;
   }
 
   // The operator's wallet server

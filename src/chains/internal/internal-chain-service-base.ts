@@ -108,13 +108,13 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
     return { ...authorised, signature: await this.larkspireCrypto.signToString(text, secretKey) };
   }
 
-  override async checkMessage(message: string): Promise<void> {
-    await super.checkMessage(message);
+  override async readMessage(message: string): Promise<string> {
     refuseChainDocument(message);
+    return super.readMessage(message);
   }
 
   async signMessage(message: string, secret: string): Promise<string> {
-    await this.checkMessage(message);
+    await this.readMessage(message);
     const { secretKey } = await this.createKeypair(secret);
     return this.larkspireCrypto.signToString(encodeStringToUTF8(message), secretKey);
   }

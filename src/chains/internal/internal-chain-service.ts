@@ -1,6 +1,7 @@
 import { inject, InjectionToken } from '@angular/core';
 import type { GenesisDocument, LarkspireChainBundleCore } from '#chain-core/index';
 import type { TransactionJson } from '#chain-core/model/transactions/transaction';
+import type { ApplyTransactionEvent } from '#chain-core/transactions/types/apply-events';
 import { onPhone } from '#shell/device/phone';
 import type { ChainServiceInterface, CreatedTransaction, CreateTransactionArgs } from '../chain-contract';
 import { loadOnce } from '../load-once';
@@ -165,10 +166,14 @@ export class InternalChainService
     );
   }
 
-  /** What a new factory of so many entities costs beside the fee. */
-  async getEntityFactoryPrice(entityPrealnum: string): Promise<bigint> {
-    const { transactionHelper } = (await this.bundleCore()).orvaneCore;
-    return transactionHelper.calcDestroyMainAssetsOfIsseuEntityFactory(entityPrealnum);
+  /** What nodes change when they apply a transaction. */
+  async getTransactionChanges(signed: TransactionJson): Promise<readonly ApplyTransactionEvent[]> {
+    const { transaction: types } = (await this.bundleCore()).orvaneCore;
+    const type = types.getTransactionFactoryFromType(signed.type);
+    const changes: ApplyTransactionEvent[] = [];
+    const emit = (_name: string, change: object) => changes.push(change as ApplyTransactionEvent);
+    await type.applyTransaction(await type.fromJSON(signed), { emit });
+    return changes;
   }
 
   private builderOf<Given extends readonly object[]>(operation: ExchangeOperation<Given>) {

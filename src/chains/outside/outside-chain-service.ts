@@ -79,7 +79,7 @@ export abstract class OutsideChainService
   }
 
   async signMessage(message: string, privateKey: string): Promise<string> {
-    await this.checkMessage(message);
+    await this.readMessage(message);
     return this.signText(message, privateKey);
   }
 

@@ -65,12 +65,13 @@ export class TronChainService extends OutsideChainService {
     return this.signHex(hexOfText(text), privateKey);
   }
 
-  override async checkMessage(message: string): Promise<void> {
-    await super.checkMessage(textOfHex(hexFormOf(message).slice(2)));
+  /** A number or a hex text has the same signature as the text that it spells. */
+  override readMessage(message: string): Promise<string> {
+    return super.readMessage(textOfHex(hexFormOf(message).slice(2)));
   }
 
   override async signMessage(message: string, privateKey: string): Promise<string> {
-    await this.checkMessage(message);
+    await this.readMessage(message);
     return this.signHex(hexFormOf(message), privateKey);
   }
 

@@ -1,6 +1,6 @@
 import { Component, inject } from '@angular/core';
 import { ActionButtonComponent } from '#pages/shared/action-button';
-import { DetailRowsComponent } from '#pages/shared/detail-rows';
+import { DetailRowsComponent, type DetailRow } from '#pages/shared/detail-rows';
 import { showFailure } from '#pages/shared/failures';
 import {
   PAYMENT_DETAILS_PAGE_STATUS,
@@ -16,8 +16,10 @@ import { SpinnerComponent } from '#ui-kit/components/spinner';
 import { Overlays } from '#ui-kit/overlays/overlays';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
+import { listText, type Amount } from './amounts';
 import { CallerAppComponent } from './caller-app';
 import { EntityPicturesComponent } from './entity-pictures';
+import { visibleText } from './outside-text';
 import { RequestDesk } from './request-desk';
 import { SignatureJobs, titleOf, type SignatureJob } from './signature-jobs';
 
@@ -54,6 +56,15 @@ export class WalletAuthorizeSignaturePage extends PageBase {
       if (this.isDestroyed) return;
       this.jobs = this.jobs.with(index, job);
     }
+  }
+
+  /** Of several requests, what they cost together: the last ones are out of sight. */
+  protected get sums(): readonly DetailRow[] {
+    const sums = new EasyMap<string, Amount[]>(() => []);
+    for (const { costs = [], payer } of this.jobs)
+      if (costs.length) sums.forceGet(payer!.chain).push(...costs);
+    if (this.jobs.length === 1) return [];
+    return Array.from(sums, ([label, costs]) => ({ label, text: visibleText(listText(costs)) }));
   }
 
   protected get isReady(): boolean {

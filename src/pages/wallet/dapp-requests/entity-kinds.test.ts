@@ -1,16 +1,17 @@
 import '@angular/localize/init';
 import { readFile } from 'node:fs/promises';
 import { expect, it } from 'vitest';
-import type { TransactionJson } from '#chain-core/index';
 import { ChainServiceLoader } from '#chains/chain-service-loader';
 import { GENESIS_READER } from '#chains/internal/internal-chain-service';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { AppEnvironment, Environment } from '#shell/framework/environment';
 import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
 import { rootInjector } from '#wallet/testing/root-injector';
-import { entityKindOf, priceStep, signStep, thingText } from './entity-kinds';
+import { listText, type Amount } from './amounts';
+import { entityKindOf, priceStep, signStep } from './entity-kinds';
+import { movementsOf } from './movements';
 import { visibleText } from './outside-text';
-import type { OutsideRecord, SignatureRequest } from './signature-request';
+import type { SignatureRequest } from './signature-request';
 
 const readGenesis = async (path: string) => JSON.parse(await readFile(`src${path}`, 'utf8'));
 const server = { APP_URL: (path: string) => path, get: async () => ({ height: 100, timestamp: 50_000 }) };
@@ -56,7 +57,7 @@ const request = (members: Partial<SignatureRequest>): SignatureRequest => {
   return { type: 4, chainName: 'Virelle', senderAddress: friend, receiveAddress: friend, ...members };
 };
 
-it.each<[string, Partial<SignatureRequest>, { gives?: string[]; gets?: string[]; ids?: string[] }]>([
+it.each<[string, Partial<SignatureRequest>, { gives?: string; gets?: string; ids?: string[] }]>([
   [
     'ECA-00',
     {
@@ -65,7 +66,7 @@ it.each<[string, Partial<SignatureRequest>, { gives?: string[]; gets?: string[];
         { assetInfo: { ...gold, ...silver, ...ratio } },
       ],
     },
-    { gives: ['9 GOLD', '9 GOLD'], gets: ['18 SILVER', '18 SILVER'] },
+    { gives: '18 GOLD', gets: '36 SILVER' },
   ],
   [
     'ECA-01',
@@ -74,12 +75,20 @@ it.each<[string, Partial<SignatureRequest>, { gives?: string[]; gets?: string[];
       beExchangeInfo: { ...taken, beExchangeAssetType: 'TIN', toExchangeAssetType: 'RUBY' },
       toExchangeInfo: { ...own, ...gold, ...silver, ...ratio },
     },
-    { gives: ['8 SILVER'], gets: ['4 GOLD'] },
+    { gives: '8 SILVER', gets: '4 GOLD' },
+  ],
+  [
+    'ECA-01',
+    {
+      beExchangeInfo: taken,
+      toExchangeInfo: { ...own, toExchangeSource: 'OTHER', ...gold, ...silver, ...ratio },
+    },
+    { gives: '8 SILVER', gets: '4 GOLD (OTHER)' },
   ],
   [
     'ECA-02',
     { toExchangeInfoList: [{ ...gold, ...ratio }], beExchangeInfo: silver },
-    { gives: ['9 GOLD'], gets: ['SILVER'] },
+    { gives: '9 GOLD', gets: '18 SILVER' },
   ],
   [
     'ECA-03',
@@ -92,12 +101,12 @@ it.each<[string, Partial<SignatureRequest>, { gives?: string[]; gets?: string[];
       beExchangeInfo: { ...silver, beExchangeAssetPrealnum: '1800000000' },
     },
     // The price is that of each.
-    { gives: ['36 SILVER'], gets: ['9 GOLD', '9 RUBY'] },
+    { gives: '36 SILVER', gets: '9 GOLD\n9 RUBY' },
   ],
   [
     'ETY-01',
     { assetInfo: ofFactory, details: [{ entityId: 'one' }] },
-    { gives: ['0.00000012 VRLX'], ids: ['forge_one'] },
+    { gives: '0.00000012 VRLX', ids: ['forge_one'] },
   ],
   [
     'ETY-04',
@@ -107,10 +116,10 @@ it.each<[string, Partial<SignatureRequest>, { gives?: string[]; gets?: string[];
         entityStructList: ['one', 'm_forge_two'].map((entityId) => ({ entityId, taxAssetPrealnum: '0' })),
       },
     },
-    { gives: ['0.00000024 VRLX'], ids: ['m_forge_one', 'm_forge_two'] },
+    { gives: '0.00000024 VRLX', ids: ['m_forge_one', 'm_forge_two'] },
   ],
-  ['ETY-03', { assetInfo: entityFactory }, { gives: ['10 VRLX'] }],
-  ['AST-14', { giftInfo: gift }, { gives: ['9 GOLD'] }],
+  ['ETY-03', { assetInfo: entityFactory }, { gives: '10 VRLX' }],
+  ['AST-14', { giftInfo: gift }, { gives: '9 GOLD' }],
   [
     'AST-14',
     {
@@ -123,7 +132,7 @@ it.each<[string, Partial<SignatureRequest>, { gives?: string[]; gets?: string[];
         taxInformation: { taxCollector: friend, taxAssetPrealnum: '700000000' },
       },
     },
-    { gives: ['forge_one', '7 VRLX'] },
+    { gives: 'forge_one\n7 VRLX' },
   ],
   [
     'AST-15',
@@ -131,28 +140,36 @@ it.each<[string, Partial<SignatureRequest>, { gives?: string[]; gets?: string[];
       giftInfo: gift,
       assetInfo: { blockSignature: transactionSignature, transactionSignature, amount: '400000000' },
     },
-    { gets: ['4 GOLD'] },
+    { gets: '4 GOLD' },
   ],
 ])(
   'a request of the type %s becomes that transaction, and says what moves',
   async (code, members, expected) => {
     const asked = request({ transactionType: code, ...members });
-    const kind = entityKindOf(asked)!;
-    const texts = (things?: readonly OutsideRecord[]) => things?.map((thing) => thingText(thing, 8, 'VRLX'));
-    const given = texts(await kind.gives?.(asked, service));
-    expect([given, texts(kind.gets?.(asked))]).toEqual([expected.gives, expected.gets]);
-    for (const step of kind.steps(asked)) {
+    const gives: Amount[] = [];
+    const gets: Amount[] = [];
+    for (const step of entityKindOf(asked)!.steps(asked)) {
       const fee = await priceStep(service, step);
-      const signed = (await signStep(service, step, { mainSecret: 'a secret', fee })) as TransactionJson;
+      const signed = await signStep(service, step, { mainSecret: 'a secret', fee });
       expect(signed).toMatchObject({ type: expect.stringMatching(`${code}$`), fee });
       const ids = JSON.stringify(signed).match(/(?<="entityId":")\w+/g);
       if (expected.ids) expect(ids).toEqual(expected.ids);
+      const moved = await movementsOf(service, signed);
+      gives.push(...moved.gives);
+      gets.push(...moved.gets);
     }
+    expect([listText(gives), listText(gets)]).toEqual([expected.gives ?? '', expected.gets ?? '']);
   },
 );
 
 it('shows what a text from outside would hide', () => {
   expect(visibleText('pay \u202e001\u202c\u0000\n\tcafé 👩‍🚀 \u{e0041}')).toBe(
     'pay \\u{202e}001\\u{202c}\\u{0}\n\tcafé 👩‍🚀 \\u{e0041}',
+  );
+  expect(visibleText('Sign in\n\n\n  here\u3164')).toBe('Sign in\n\n\n  here\\u{3164}');
+  // What would push the rest out of sight
+  expect(visibleText(`Sign in${'\n'.repeat(9)}I owe`)).toBe('Sign in\n\\u{a}×9\nI owe');
+  expect(visibleText(`Sign in \n${'\u3000'.repeat(99)}I owe`)).toBe(
+    'Sign in\n\\u{20}×1 \\u{a}×1 \\u{3000}×99\nI owe',
   );
 });

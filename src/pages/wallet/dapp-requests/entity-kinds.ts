@@ -1,6 +1,6 @@
-import { BASE_TRANSACTION_TYPE, PARENT_ASSET_TYPE } from '#chains/transaction-type-names';
+import { BASE_TRANSACTION_TYPE } from '#chains/transaction-type-names';
+import type { TransactionJson } from '#chain-core/index';
 import type { ChainBuildArgs, InternalChainService } from '#chains/internal/internal-chain-service';
-import { fromBaseUnits, trimZeros } from '#toolkit/exact-numbers';
 import type { OutsideRecord, SignatureRequest } from './signature-request';
 
 type Parties = Pick<ChainBuildArgs, 'recipientId' | 'transactionSignature'>;
@@ -17,14 +17,9 @@ type Operation<Pattern extends string> = Extract<keyof InternalChainService, Pat
 type MinFee = Operation<`getCreate${string}MinFee`>;
 type Create = Exclude<Operation<`create${string}`>, 'createTransaction' | 'createKeypair'>;
 
-type Things = readonly OutsideRecord[];
-
 interface EntityKind {
   readonly code?: string;
   readonly label: string;
-  /** All that leaves the sender beside the fee, and what it gets for that. */
-  readonly gives?: (request: SignatureRequest, service: InternalChainService) => Things | Promise<Things>;
-  readonly gets?: (request: SignatureRequest) => Things;
   readonly steps: (request: SignatureRequest) => readonly EntityStep[];
 }
 
@@ -41,15 +36,12 @@ const initiate = $localize`:@@dapp.initiateExchange:Initiate exchange`;
 const accept = $localize`:@@dapp.acceptExchange:Accept exchange`;
 const createEntity = $localize`:@@dapp.createEntity:Create entity`;
 
-const { TO_EXCHANGE_ANY, BE_EXCHANGE_ANY, TO_EXCHANGE_ANY_MULTI, BE_EXCHANGE_ANY_MULTI, ...types } =
-  BASE_TRANSACTION_TYPE;
+const types = BASE_TRANSACTION_TYPE;
 
 const kinds: readonly EntityKind[] = [
   {
-    code: TO_EXCHANGE_ANY,
+    code: types.TO_EXCHANGE_ANY,
     label: initiate,
-    gives: ({ details = [] }) => details.flatMap(({ assetInfo }) => withTax(side('to', given(assetInfo)))),
-    gets: ({ details = [] }) => details.map(({ assetInfo }) => side('be', given(assetInfo))),
     steps: ({ details = [] }) =>
       details.map(({ remark = {}, assetInfo }) => ({
         minFee: 'getCreateToExchangeAnyTransactionMinFee',
@@ -59,10 +51,8 @@ const kinds: readonly EntityKind[] = [
       })),
   },
   {
-    code: BE_EXCHANGE_ANY,
+    code: types.BE_EXCHANGE_ANY,
     label: accept,
-    gives: (request) => withTax(side('be', accepted(request))),
-    gets: (request) => [side('to', accepted(request))],
     steps: (request) => [
       {
         minFee: 'getCreateBeExchangeAnyTransactionMinFee',
@@ -74,11 +64,8 @@ const kinds: readonly EntityKind[] = [
     ],
   },
   {
-    code: TO_EXCHANGE_ANY_MULTI,
+    code: types.TO_EXCHANGE_ANY_MULTI,
     label: initiate,
-    gives: ({ toExchangeInfoList = [] }) =>
-      toExchangeInfoList.flatMap((record) => withTax(side('to', record))),
-    gets: ({ beExchangeInfo }) => [side('be', given(beExchangeInfo))],
     steps: ({ remark = {}, toExchangeInfoList = [], beExchangeInfo }) => [
       {
         minFee: 'getCreateToExchangeAnyMultiTransactionMinFee',
@@ -89,17 +76,8 @@ const kinds: readonly EntityKind[] = [
     ],
   },
   {
-    code: BE_EXCHANGE_ANY_MULTI,
+    code: types.BE_EXCHANGE_ANY_MULTI,
     label: accept,
-    gives: ({ beExchangeInfo, toExchangeInfoList = [] }) => {
-      const thing = side('be', given(beExchangeInfo));
-      // The price is that of each thing. Nodes do not count certificates.
-      const items = toExchangeInfoList.filter(
-        (item) => item['toExchangeParentAssetType'] !== PARENT_ASSET_TYPE.CERTIFICATE,
-      );
-      return withTax({ ...thing, amount: String(unitsOf(thing['amount']) * BigInt(items.length)) });
-    },
-    gets: ({ toExchangeInfoList = [] }) => toExchangeInfoList.map((record) => side('to', record)),
     steps: (request) => [
       {
         minFee: 'getCreateBeExchangeAnyMultiTransactionMinFee',
@@ -113,8 +91,6 @@ const kinds: readonly EntityKind[] = [
   {
     code: types.ISSUE_ENTITY,
     label: createEntity,
-    gives: ({ details = [], assetInfo }) =>
-      coins(details.reduce((sum, detail) => sum + priceOfEntity(detail.assetInfo ?? assetInfo), 0n)),
     steps: (request) =>
       (request.details ?? []).map(({ remark = {}, assetInfo = request.assetInfo, entityId }) => ({
         minFee: 'getCreateIssueEntityTransactionMinFee',
@@ -127,10 +103,6 @@ const kinds: readonly EntityKind[] = [
   {
     code: types.ISSUE_ENTITY_MULTI,
     label: createEntity,
-    gives: ({ assetInfo }) => {
-      const { length } = (assetInfo?.['entityStructList'] ?? []) as Things;
-      return coins(BigInt(length) * priceOfEntity(assetInfo));
-    },
     steps: (request) => [
       {
         minFee: 'getCreateIssueEntityMultiTransactionMinFee',
@@ -144,8 +116,6 @@ const kinds: readonly EntityKind[] = [
   {
     code: types.ISSUE_ENTITY_FACTORY_V1,
     label: $localize`:@@dapp.createFactory:Create entity factory`,
-    gives: async ({ assetInfo }, service) =>
-      coins(await service.getEntityFactoryPrice(String(unitsOf(assetInfo?.['entityPrealnum'])))),
     steps: (request) => [
       {
         minFee: 'getCreateIssueEntityFactoryTransactionMinFee',
@@ -159,7 +129,6 @@ const kinds: readonly EntityKind[] = [
   {
     code: types.GIFT_ANY,
     label: 'Initate gifts',
-    gives: ({ giftInfo }) => withTax(given(giftInfo)),
     steps: (request) => [
       {
         minFee: 'getCreateGiftTransactionMinFee',
@@ -173,7 +142,6 @@ const kinds: readonly EntityKind[] = [
   {
     code: types.GRAB_ANY,
     label: 'Receiving gifts',
-    gets: ({ giftInfo, assetInfo }) => [{ ...giftInfo, amount: assetInfo?.['amount'] }],
     steps: (request) => [
       {
         minFee: 'getCreateGrabTransactionMinFee',
@@ -202,63 +170,12 @@ export function signStep(
   service: InternalChainService,
   { create, remark, records, parties }: EntityStep,
   args: ChainBuildArgs,
-): Promise<unknown> {
-  return (service[create] as (...args: unknown[]) => Promise<unknown>)(
+): Promise<TransactionJson> {
+  return (service[create] as (...args: unknown[]) => Promise<TransactionJson>)(
     { ...args, ...parties },
     remark,
     ...records,
   );
-}
-
-/** The copy of an offer, with the few things that an acceptance says itself. Whatever else it names is not signed. */
-function accepted({ toExchangeInfo, beExchangeInfo }: SignatureRequest): OutsideRecord {
-  const { toExchangeAssetPrealnum, beExchangeAssetPrealnum, taxInformation } = given(beExchangeInfo);
-  return { ...toExchangeInfo, toExchangeAssetPrealnum, beExchangeAssetPrealnum, taxInformation };
-}
-
-/** One side of an exchange, in the members that gifts have, too. */
-function side(name: 'to' | 'be', record: OutsideRecord): OutsideRecord {
-  return {
-    taxInformation: record['taxInformation'],
-    parentAssetType: record[`${name}ExchangeParentAssetType`],
-    assetType: record[`${name}ExchangeAssetType`],
-    amount: record[`${name}ExchangeAssetPrealnum`] ?? wantedByRatio(record),
-  };
-}
-
-/** An offer may name a price in place of what it wants. */
-function wantedByRatio({ toExchangeAssetPrealnum: offered, assetExchangeWeightRatio }: OutsideRecord) {
-  const { toExchangeAssetWeight: to, beExchangeAssetWeight: be } = (assetExchangeWeightRatio ??
-    {}) as OutsideRecord;
-  const isPriced = [offered, to, be].every((number) => /^[1-9]\d*$/.test(String(number)));
-  return isPriced ? String((BigInt(String(offered)) * BigInt(String(be))) / BigInt(String(to))) : undefined;
-}
-
-/** Some of the chain's main asset. */
-const coins = (units: bigint): Things =>
-  units ? [{ parentAssetType: PARENT_ASSET_TYPE.ASSETS, amount: String(units) }] : [];
-
-const unitsOf = (amount: unknown): bigint => BigInt(/^\d+$/.test(String(amount)) ? String(amount) : 0);
-
-/** Whoever gives an entity away pays its tax. */
-function withTax(thing: OutsideRecord): Things {
-  const { taxAssetPrealnum } = (thing['taxInformation'] ?? {}) as OutsideRecord;
-  const isTaxed = thing['parentAssetType'] === PARENT_ASSET_TYPE.ENTITY;
-  return isTaxed ? [thing, ...coins(unitsOf(taxAssetPrealnum))] : [thing];
-}
-
-/** The issuer pays the factory's owner, and lays down a deposit. */
-function priceOfEntity(assetInfo: OutsideRecord | undefined): bigint {
-  const factory = (assetInfo?.['entityFactory'] ?? {}) as OutsideRecord;
-  return unitsOf(factory['purchaseAssetPrealnum']) + unitsOf(factory['entityFrozenAssetPrealnum']);
-}
-
-/** Amounts for assets, names for everything else. */
-export function thingText(thing: OutsideRecord, decimals: number, symbol: string): string {
-  const { parentAssetType, amount } = thing;
-  const name = String(thing['assetType'] || symbol);
-  const isCounted = parentAssetType === PARENT_ASSET_TYPE.ASSETS && /^\d+$/.test(String(amount));
-  return isCounted ? `${trimZeros(fromBaseUnits(String(amount), decimals))} ${name}` : name;
 }
 
 const factoryIdOf = (assetInfo: OutsideRecord | undefined): unknown =>

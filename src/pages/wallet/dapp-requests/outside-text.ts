@@ -1,17 +1,25 @@
-/** Letters that join, in some scripts and in pictures of people. */
-const JOINERS = ['\u200c', '\u200d'];
+/** Besides blanks: what joins letters in some scripts and in pictures of people, and says how a picture is drawn. */
+const HARMLESS = ['\n', '\t', '\u200c', '\u200d', '\ufe0e', '\ufe0f'];
+
+/** So much of nothing would push the rest of a text out of sight. */
+const isGap = (blanks: string): boolean => blanks.length > 40 || blanks.split('\n').length > 4;
 
 /**
  * A text from outside with nothing hidden in it: characters that turn the direction or cannot be seen would let it read as
  * something else.
  */
 export function visibleText(text: string): string {
-  return text.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu, (character) =>
-    character === '\n' || character === '\t' || JOINERS.includes(character)
-      ? character
-      : `\\u{${character.codePointAt(0)!.toString(16)}}`,
-  );
+  return text
+    .replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\p{Default_Ignorable_Code_Point}]/gu, (character) =>
+      HARMLESS.includes(character) ? character : codeOf(character),
+    )
+    .replace(/[\s\u2800]{4,}/g, (blanks) => (isGap(blanks) ? `\n${countedCodes(blanks)}\n` : blanks));
 }
+
+const codeOf = (character: string): string => `\\u{${character.codePointAt(0)!.toString(16)}}`;
+
+const countedCodes = (characters: string): string =>
+  characters.replace(/(.)\1*/gs, (run, character: string) => `${codeOf(character)}×${run.length} `).trim();
 
 /** Pictures from outside come encrypted, or with the text itself. Anything else is not loaded. */
 export function pictureAddress(address: unknown): string | undefined {

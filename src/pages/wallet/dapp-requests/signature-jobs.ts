@@ -7,15 +7,16 @@ import { failureText } from '#pages/shared/failures';
 import { InternalFee, REQUEST_FEES, type PaymentFee } from '#pages/shared/payment/payment-fees';
 import { PaymentFlow, type PreparedPayment } from '#pages/shared/payment/payment-flow';
 import type { PayPasswordCheckEntry, PayPasswordKey } from '#pages/shared/payment/payment-records';
-import { fromBaseUnits, trimZeros } from '#toolkit/exact-numbers';
+import { fromBaseUnits } from '#toolkit/exact-numbers';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ChainAddressInfo } from '#wallet/stores/wallet-records';
-import { entityKindOf, priceStep, signStep, thingText } from './entity-kinds';
+import { listText, type Amount, type Asset } from './amounts';
+import { entityKindOf, priceStep, signStep } from './entity-kinds';
+import { movementsOf, type Movements } from './movements';
 import { visibleText } from './outside-text';
 import {
   WALLET_AUTHORIZE_SIGNATURE_TYPE as TYPE,
   type EntityDetail,
-  type OutsideRecord,
   type SignatureRequest,
 } from './signature-request';
 
@@ -24,6 +25,8 @@ export interface SignatureJob {
   readonly title: string;
   /** None until all is known. */
   readonly rows: readonly DetailRow[];
+  /** All that leaves the sender. */
+  readonly costs?: readonly Amount[];
   /** What the app says of the things that move. */
   readonly details?: readonly EntityDetail[];
   /** What is signed, to the letter, where rows cannot say it all. */
@@ -37,7 +40,7 @@ export interface SignatureJob {
 /** @param turn how many transactions of the same sender are signed before this one, and sent together with it */
 type Sign = (password: PayPasswordCheckEntry | undefined, turn: number) => Promise<unknown>;
 
-interface Prepared {
+interface Prepared extends Partial<Movements> {
   readonly sign: Sign;
   readonly content?: string;
   /** In smallest units. What has one needs the sender's pay password, too. */
@@ -62,30 +65,30 @@ export class SignatureJobs {
     if (type === TYPE.message || type === TYPE.json) {
       if (!message) throw new Error('There is no message to sign.');
       if (type === TYPE.json) JSON.parse(message);
-      await service.checkMessage(message);
+      await service.readMessage(message);
     }
     if (type === TYPE.transfer) {
       if (!receiveAddress || !balance) throw new Error('The transfer is not complete.');
       const asset = await this.findAsset(request);
       const claimed = request.contractInfo?.decimals;
       if (asset && claimed !== undefined && Number(claimed) !== asset.decimals)
-        throw new Error(`${asset.assetType} has ${asset.decimals} decimals, not ${claimed}.`);
+        throw new Error(`${asset.symbol} has ${asset.decimals} decimals, not ${claimed}.`);
     }
   }
 
   /** As it is stored: what another app says of an asset counts for nothing. */
-  private async findAsset({ chainName: chain, senderAddress, contractInfo, assetType }: SignatureRequest) {
-    const { symbol, decimals } = this.chains.getChainInfo(chain);
-    const wanted = contractInfo?.assetType ?? assetType ?? symbol;
+  private async findAsset(request: SignatureRequest): Promise<Asset | undefined> {
+    const { chainName: chain, senderAddress, contractInfo, assetType } = request;
+    const { symbol: main, decimals } = this.chains.getChainInfo(chain);
+    const symbol = contractInfo?.assetType ?? assetType ?? main;
     // Internal chains have one number of decimals for all assets.
-    if (wanted === symbol || this.chains.isLarkspireChainByChainName(chain))
-      return { assetType: wanted, decimals };
+    if (symbol === main || this.chains.isLarkspireChainByChainName(chain)) return { symbol, decimals };
     const sender = await this.findSender(chain, senderAddress);
-    const stored = sender?.assets.find((asset) => asset.assetType === wanted);
-    return stored && { assetType: wanted, decimals: Number(stored.decimals) };
+    const stored = sender?.assets.find((asset) => asset.assetType === symbol);
+    return stored && { symbol, decimals: Number(stored.decimals) };
   }
 
-  private async assetOf(request: SignatureRequest) {
+  private async assetOf(request: SignatureRequest): Promise<Asset> {
     const asset = await this.findAsset(request);
     if (!asset) throw new Error($localize`:@@dapp.unknownToken:Add this token to your assets first`);
     return asset;
@@ -112,46 +115,44 @@ export class SignatureJobs {
       rows.push(...(await this.subjectRows(request)));
       const sender = await this.findSender(chain, senderAddress);
       if (!sender) throw new Error($localize`:@@dapp.notImported:This address is not in your wallet`);
-      const { fee, content, sign } = await this.prepareKind(request, sender);
-      if (fee !== undefined) {
-        const text = `${trimZeros(fromBaseUnits(fee, decimals))} ${symbol}`;
-        rows.push({ label: $localize`:@@payment.fee:Network fee`, text });
+      const { fee, gives = [], gets = [], content, sign } = await this.prepareKind(request, sender);
+      const fees = fee === undefined ? [] : [{ symbol, decimals, units: BigInt(fee) }];
+      if (type === TYPE.ENTITY) {
+        const labels = [$localize`:@@dapp.gives:You give`, $localize`:@@dapp.gets:You get`] as const;
+        rows.push(
+          ...rowsOf([
+            [labels[0], listText(gives)],
+            [labels[1], listText(gets)],
+          ]),
+        );
       }
+      rows.push(...rowsOf([[$localize`:@@payment.fee:Network fee`, listText(fees)]]));
       const { address, mnemonic } = sender;
       const key = fee === undefined ? '' : await this.payments.getPayPasswordKey(chain, address);
       const payer = { chain, address, mnemonic, larkspirePasswordPublicKey: key ?? '' };
-      return { ...subject, rows, content, payer, sign };
+      return { ...subject, rows, costs: [...gives, ...fees], content, payer, sign };
     } catch (error) {
       return { ...subject, rows, problem: failureText(error) };
     }
   }
 
-  /** What the request is about, and nothing that is not signed. */
+  /** What the request is about, as far as the request itself can tell, and nothing that is not signed. */
   private async subjectRows(request: SignatureRequest): Promise<readonly DetailRow[]> {
     const { type, chainName, receiveAddress, certificate, balance = '', remark = {} } = request;
-    const memo = Object.entries(remark).map(([name, text]) => `${name}: ${text}`);
     const rows: [label: string, text: string | undefined][] = [];
     if (type === TYPE.transfer || type === TYPE.larkspireChainCertificateTransfer) {
       rows.push([toLabel, receiveAddress]);
       if (type === TYPE.transfer) {
-        const { assetType, decimals } = await this.assetOf(request);
-        const amount = `${trimZeros(fromBaseUnits(balance, decimals))} ${assetType}`;
-        rows.push([$localize`:@@transfer.amount:Amount`, amount]);
+        const amount = { ...(await this.assetOf(request)), units: BigInt(balance) };
+        rows.push([$localize`:@@transfer.amount:Amount`, listText([amount])]);
       } else rows.push([$localize`:@@dapp.certificate:Certificate`, certificate]);
+      const memo = Object.entries(remark).map(([name, text]) => `${name}: ${text}`);
       if (this.chains.isLarkspireChainByChainName(chainName))
         rows.push([$localize`:@@transfer.memo:Memo`, memo.join('\n')]);
     }
-    const kind = type === TYPE.ENTITY ? entityKindOf(request) : undefined;
-    if (kind) {
-      const { symbol, decimals } = this.chains.getChainInfo(chainName);
-      const list = (things: readonly OutsideRecord[] = []) =>
-        things.map((thing) => thingText(thing, decimals, symbol)).join('\n');
-      if (kind.steps(request).some(({ parties }) => parties)) rows.push([toLabel, receiveAddress]);
-      const given = await kind.gives?.(request, this.internalService(chainName));
-      rows.push([$localize`:@@dapp.gives:You give`, list(given)]);
-      rows.push([$localize`:@@dapp.gets:You get`, list(kind.gets?.(request))]);
-    }
-    return rows.flatMap(([label, text]) => (text ? [{ label, text: visibleText(text) }] : []));
+    const steps = type === TYPE.ENTITY ? entityKindOf(request)?.steps(request) : undefined;
+    if (steps?.some(({ parties }) => parties)) rows.push([toLabel, receiveAddress]);
+    return rowsOf(rows);
   }
 
   private prepareKind(request: SignatureRequest, sender: ChainAddressInfo): Promise<Prepared> {
@@ -174,14 +175,18 @@ export class SignatureJobs {
     { chainName: chain, message = '' }: SignatureRequest,
     { mnemonic, privateKey }: ChainAddressInfo,
   ): Promise<Prepared> {
+    const service = this.chains.getChainService(chain);
     const secret = this.chains.isLarkspireChainByChainName(chain) ? mnemonic : privateKey;
-    const sign = () => this.chains.getChainService(chain).signMessage(message, secret);
-    return { content: visibleText(message), sign };
+    const said = await service.readMessage(message);
+    const reading =
+      said === message ? '' : `\n\n${$localize`:@@dapp.says:The signature says: ${said}:text:`}`;
+    return { content: visibleText(message + reading), sign: () => service.signMessage(message, secret) };
   }
 
   private async prepareTransfer(request: SignatureRequest, sender: ChainAddressInfo): Promise<Prepared> {
     const { chainName: chain, receiveAddress = '', balance = '', remark } = request;
-    const { assetType, decimals } = await this.assetOf(request);
+    const asset = await this.assetOf(request);
+    const { symbol: assetType, decimals } = asset;
     const fee = this.payments.feeOf(chain, sender.address, REQUEST_FEES);
     await chooseFee(fee, request);
     const amount = fromBaseUnits(balance, decimals);
@@ -191,6 +196,7 @@ export class SignatureJobs {
     if (payment.args.amount !== balance) throw new Error(`${assetType} has other decimals now.`);
     return {
       fee: payment.detail.fee,
+      gives: [{ ...asset, units: BigInt(balance) }],
       sign: async (password, turn) => {
         const inTurn: PreparedPayment = { ...payment, args: { ...payment.args, turn } };
         const signed = await this.payments.sign(inTurn, password);
@@ -208,6 +214,7 @@ export class SignatureJobs {
     await fee.settle({ isToken: true, remark });
     return {
       fee: fee.units(),
+      gives: [{ symbol: certificate, decimals: 0 }],
       sign: (password) =>
         service.createCertificateTransferTransaction({
           ...secretsOf(sender, password),
@@ -226,12 +233,24 @@ export class SignatureJobs {
     const steps = kind.steps(request);
     if (!steps.length) throw new Error('The request is not complete.');
     const fees: string[] = [];
-    for (const step of steps) fees.push(await priceStep(service, step));
-    const total = fees.reduce((sum, fee) => sum + BigInt(fee), 0n);
-    const signed = steps.map(({ remark, records }) => ({ remark, records }));
+    const contents: object[] = [];
+    const gives: Amount[] = [];
+    const gets: Amount[] = [];
+    for (const step of steps) {
+      const fee = await priceStep(service, step);
+      // The app's records may say more than what is signed: the user reads the chain's own transaction.
+      const sample = await signStep(service, step, { mainSecret: 'nobody', fee });
+      const moved = await movementsOf(service, sample);
+      fees.push(fee);
+      contents.push({ remark: sample.remark, ...sample.asset });
+      gives.push(...moved.gives);
+      gets.push(...moved.gets);
+    }
     return {
-      fee: total,
-      content: visibleText(JSON.stringify(signed.length === 1 ? signed[0] : signed, null, 1)),
+      gives,
+      gets,
+      fee: fees.reduce((sum, fee) => sum + BigInt(fee), 0n),
+      content: visibleText(JSON.stringify(contents.length === 1 ? contents[0] : contents, null, 1)),
       sign: async (password) => {
         const transactions: unknown[] = [];
         for (const [index, step] of steps.entries()) {
@@ -252,6 +271,10 @@ export class SignatureJobs {
 const toLabel = $localize`:@@payment.to:To`;
 const unknownText = $localize`:@@dapp.unknown:Unknown`;
 const cancelledText = $localize`:@@dapp.cancelled:Nothing was signed`;
+
+/** Without those that say nothing. */
+const rowsOf = (rows: readonly (readonly [label: string, text: string | undefined])[]): DetailRow[] =>
+  rows.flatMap(([label, text]) => (text ? [{ label, text: visibleText(text) }] : []));
 
 export function titleOf(request: SignatureRequest): string {
   switch (request.type) {

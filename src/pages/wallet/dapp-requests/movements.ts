@@ -1,0 +1,90 @@
+import type { TransactionJson } from '#chain-core/index';
+import type { Offer, OfferedItem, WantedItem } from '#chain-core/transactions/exchange-controller';
+import type { InternalChainService } from '#chains/internal/internal-chain-service';
+import { PARENT_ASSET_TYPE } from '#chains/transaction-type-names';
+import type { Amount } from './amounts';
+
+/** What a transaction takes from its sender beside the fee, and what it brings, or asks of others. */
+export interface Movements {
+  readonly gives: readonly Amount[];
+  readonly gets: readonly Amount[];
+}
+
+/** As nodes book it: what an app says of its request counts for nothing. */
+export async function movementsOf(
+  service: InternalChainService,
+  signed: TransactionJson,
+): Promise<Movements> {
+  const { magic, decimals } = service.config;
+  // Another chain's asset may have the name of this one's.
+  const amount = (source: string, name: string, units?: bigint): Amount => ({
+    symbol: source === magic ? name : `${name} (${source})`,
+    decimals,
+    units,
+  });
+  const gives: Amount[] = [];
+  const gets = wantedIn(signed.asset).map(({ beExchangeSource, beExchangeAssetType, units }) =>
+    amount(beExchangeSource, beExchangeAssetType, units),
+  );
+  for (const { type, applyInfo } of await service.getTransactionChanges(signed)) {
+    const change = (applyInfo ?? {}) as Change;
+    const isSenders = change.address === signed.senderId;
+    if (change.assetInfo && isSenders && amountEvents.includes(type)) {
+      const { assetInfo, sourceAmount } = change;
+      const moved = amount(assetInfo.magic, assetInfo.assetType, BigInt(sourceAmount!));
+      if (moved.units) (change.amount!.startsWith('-') ? gives : gets).push(moved);
+    }
+    const holding = change.entityId ?? change.certificateId ?? change.dappid ?? change.name;
+    if (holding === undefined) continue;
+    const moved = amount(change.sourceChainMagic!, holding);
+    if (/^(frozen|change)/.test(type)) gives.push(moved);
+    if (type.startsWith('unfrozen') && change.possessorAddress === signed.senderId) gets.push(moved);
+  }
+  return { gives, gets };
+}
+
+/** What changes an account's amounts. */
+const amountEvents = ['asset', 'frozenAsset', 'unfrozenAsset'];
+
+/** The members of all events that matter here. */
+interface Change {
+  readonly address?: string;
+  readonly possessorAddress?: string;
+  readonly assetInfo?: { readonly magic: string; readonly assetType: string };
+  readonly amount?: string;
+  readonly sourceAmount?: string;
+  readonly sourceChainMagic?: string;
+  readonly entityId?: string;
+  readonly certificateId?: string;
+  readonly dappid?: string;
+  readonly name?: string;
+}
+
+/** What an offer asks for moves only when somebody accepts it. Of several things, each can be taken by itself. */
+function wantedIn({ toExchangeAny, toExchangeAnyMulti }: Offers) {
+  const { toExchangeAssets = [], beExchangeAsset } = toExchangeAnyMulti ?? {};
+  const offers = toExchangeAny
+    ? [toExchangeAny]
+    : toExchangeAssets.map((item) => ({ ...item, ...beExchangeAsset! }));
+  return offers.map((offer) => ({ ...offer, units: priceOf(offer) }));
+}
+
+interface Offers {
+  readonly toExchangeAny?: Offer;
+  readonly toExchangeAnyMulti?: {
+    readonly toExchangeAssets: readonly OfferedItem[];
+    readonly beExchangeAsset: WantedItem;
+  };
+}
+
+/** An offer names its price, or a rate. */
+function priceOf(offer: OfferedItem & WantedItem): bigint | undefined {
+  const {
+    assetExchangeWeightRatio: rate,
+    toExchangeAssetPrealnum: offered,
+    beExchangeAssetPrealnum: price,
+  } = offer;
+  if (offer.beExchangeParentAssetType !== PARENT_ASSET_TYPE.ASSETS) return undefined;
+  if (price) return BigInt(price);
+  return rate && (BigInt(offered) * BigInt(rate.beExchangeAssetWeight)) / BigInt(rate.toExchangeAssetWeight);
+}
