@@ -1,8 +1,8 @@
-import { expect, test } from '@playwright/test';
+import { expect, test, type Page } from '@playwright/test';
 import { findChromium } from '../tools/chromium';
 import { findFaults } from './support/accessibility';
 import { allowSteering, openPage, pageAddresses, readWallet } from './support/all-pages';
-import { createWallet } from './support/new-wallet';
+import { createWallet, PASSWORD } from './support/new-wallet';
 
 test.use({
   viewport: { width: 320, height: 568 },
@@ -13,19 +13,35 @@ test.use({
   },
 });
 
-test('every page can be read, heard and tapped, and has a name', async ({ page }) => {
-  await allowSteering(page);
-  await createWallet(page);
-  const wallet = await readWallet(page, 'Ravelin');
+/** Notes the faults of what is shown. */
+function notebook(page: Page) {
   const faults: Record<string, string[]> = {};
-  const note = async (address: string) => {
+  const note = async (name: string) => {
     const found = await findFaults(page);
     if (!(await page.title())) found.push('no title');
     // The words of some pages would else be wider than the phone.
     const width = await page.evaluate(() => document.documentElement.scrollWidth);
     if (width > 320) found.push(`${width} px wide`);
-    if (found.length > 0) faults[address] = found;
+    if (found.length > 0) faults[name] = found;
   };
+  return { faults, note };
+}
+
+/** What opens a sheet or a dialog on a page, as far as a tap is enough. */
+const OPENERS: Record<string, string> = {
+  'wallet/tabs': 'w-home-page header button >> nth=0',
+  'wallet/home-create-wallet': 'w-mnemonic-choice button >> nth=1',
+  'wallet/mnemonic/manage-identity-wallet': 'w-management-rows button >> nth=0',
+  'wallet/mnemonic/home-transfer': 'w-fee-chooser button',
+  mint: 'common-select-wallet-component button >> nth=0',
+  invite: 'common-page footer button >> nth=0',
+};
+
+test('every page can be read, heard and tapped, and has a name', async ({ page }) => {
+  await allowSteering(page);
+  await createWallet(page);
+  const wallet = await readWallet(page, 'Ravelin');
+  const { faults, note } = notebook(page);
   await note('the tabs');
   // Other apps open those with a number: see the tests of their requests.
   const addresses = (await pageAddresses()).filter((address) => !address.includes(':'));
@@ -34,7 +50,47 @@ test('every page can be read, heard and tapped, and has a name', async ({ page }
     await test.step(address, async () => {
       await openPage(page, address, wallet);
       await note(address);
+      const opener = OPENERS[address];
+      if (!opener) return;
+      const overlay = page.getByRole('dialog');
+      await page.locator(opener).click();
+      await expect(overlay).toBeVisible();
+      await note(`${address}, ${await overlay.getAttribute('aria-label')}`);
+      await page.keyboard.press('Escape');
+      await expect(overlay).toHaveCount(0);
     });
   }
+  expect(faults).toEqual({});
+});
+
+test('errors and the steps of a payment can be heard, and a button that works keeps the focus', async ({
+  page,
+}) => {
+  const { faults, note } = notebook(page);
+  await page.goto('/');
+  await page.getByRole('button', { name: 'Create Wallet' }).click();
+  await expect(page.getByRole('heading', { name: 'Create your wallet' })).toBeFocused();
+  await page.getByRole('button', { name: 'Next' }).press('Enter');
+  await expect(page.getByRole('textbox', { name: 'Wallet name' })).toBeFocused();
+  await note('a form with nothing in it');
+
+  await createWallet(page);
+  await page.getByTestId('wallet').getByRole('button', { name: 'Transfer' }).click();
+  await page.getByRole('textbox', { name: 'Receiving address' }).fill('c4o3iQ9zQcu1HVXZiJf8s9BQSQ3sdM8Jbq');
+  await page.getByRole('textbox', { name: 'Amount' }).fill('1');
+  const next = page.locator('w-home-transfer-page footer button');
+  await next.click();
+  const sheet = page.getByRole('dialog', { name: 'Payment Details' });
+  await note('a payment');
+  await sheet.getByRole('button', { name: 'Next' }).click();
+  const password = sheet.getByRole('textbox', { name: 'Wallet password' });
+  await expect(password).toBeFocused();
+  await password.fill(`not ${PASSWORD}`);
+  await sheet.getByRole('button', { name: 'Confirm' }).click();
+  await expect(sheet.getByRole('alert')).toHaveText('password input error');
+  await expect(sheet.getByRole('button', { name: 'Confirm' })).toBeFocused();
+  await note('a wrong password');
+  await page.keyboard.press('Escape');
+  await expect(next).toBeFocused();
   expect(faults).toEqual({});
 });

@@ -1,4 +1,5 @@
 import { expect, test } from '@playwright/test';
+import { findFaults } from './support/accessibility';
 import { createLockedWallet, enterPassword, leaveFor } from './support/locked-wallet';
 import { chooseChain, createWallet, enterPhrase, pauseHashing, PASSWORD } from './support/new-wallet';
 
@@ -12,6 +13,7 @@ test('a locked wallet stays locked after a long absence, whatever is pressed', a
 
   await leaveFor(page, 61_000);
   await expect(signIn).toBeVisible();
+  expect(await findFaults(page)).toEqual([]);
   await leaveFor(page, 61_000);
   await page.goBack();
   await page.goBack();
@@ -75,6 +77,7 @@ test('a wallet whose key was deleted says so, and is restored from its phrase', 
   );
   await page.goto('/');
   await expect(page.getByText('The key to your wallets is gone')).toBeVisible();
+  expect(await findFaults(page)).toEqual([]);
   await page.getByRole('button', { name: 'Try again' }).click();
   await page.getByRole('button', { name: 'Restore from the mnemonic' }).click();
   await page.getByRole('button', { name: 'Confirm', exact: true }).click();

@@ -15,6 +15,7 @@ import {
 } from 'ethers';
 import { addressOf, createKeypair, detachedVerify } from '#chain-core/model/accounts/account-keys';
 import { SITE_PORT } from '../playwright.config';
+import { findFaults } from './support/accessibility';
 import { createLockedWallet, enterPassword, leaveFor } from './support/locked-wallet';
 import { enterPhrase, PASSWORD } from './support/new-wallet';
 import type { FriendsThings } from './support/prepare-account';
@@ -183,6 +184,7 @@ test('another app asks for addresses and signatures, and the ledgers take what w
   const asked = host.ask('/wallet/authorize/address', { type: 'main' });
   await expect(addressPage(page)).toContainText('Fruit Shop');
   await expect(addressPage(page)).toContainText('shop.example.tessel');
+  expect(await findFaults(page)).toEqual([]);
   await addressPage(page).locator('footer button').last().click();
   await page.getByRole('dialog').getByRole('textbox').fill(PASSWORD);
   await page.getByRole('dialog').getByRole('button').last().click();
@@ -270,6 +272,7 @@ test('another app asks for addresses and signatures, and the ledgers take what w
   for (const { request, shows, pays, accept } of kinds) {
     const signed = host.ask('/wallet/authorize/signature', { signaturedata: JSON.stringify([request]) });
     for (const text of shows) await expect(signaturePage(page)).toContainText(text);
+    expect(await findFaults(page)).toEqual([]);
     await signaturePage(page).locator('footer button').last().click();
     if (pays) await enter(page, PAY_PASSWORD);
     await enter(page, PASSWORD);

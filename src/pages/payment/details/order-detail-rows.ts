@@ -97,8 +97,8 @@ export interface OrderSummary {
 export type OrderDetailKind =
   'Mint Detail' | 'Redemption Detail' | 'Swap Detail' | 'IWO Detail' | 'Withdraw Detail';
 
-const BIG = { 'font-weight': '500', 'font-size': '16px', color: '#1F2333' };
-const SMALL = { 'font-size': '12px' };
+const BIG = { 'font-weight': '500', 'font-size': '1rem', color: '#1F2333' };
+const SMALL = { 'font-size': '0.75rem' };
 
 /** The rows of every kind of order, in the one order in which they are shown. */
 export function orderDetailRows(kind: OrderDetailKind, order: OrderSummary): DetailListGroup[] {
