@@ -92,6 +92,7 @@ export interface RegistryStores {
     getChainAddressInfo(addressKey: AddressKey): Promise<StoredAddress>;
     updateChainAddressInfo(addressKey: AddressKey, fields: Partial<StoredAddress>): Promise<true>;
     getAllChainAddressInfoList(): Promise<StoredAddress[]>;
+    getKeylessAddressInfos(): Promise<StoredAddress[]>;
   };
   readonly tokens: Pick<
     TokenDetailStore,

@@ -9,16 +9,14 @@ export class IdentityCompletion extends WalletCompletion {
   protected readonly wallets = inject(WalletDataStorageService);
 
   protected async addMissingChains(): Promise<boolean> {
-    const [walleter, mainWallets] = await Promise.all([
-      this.wallets.getWalleterInfo(),
-      this.wallets.getAllChainMainWallet(),
-    ]);
-    if (!walleter || !mainWallets.length) return false;
-    for (const entry of this.chains.chainConfig_Map.values()) {
-      if (mainWallets.some(({ chain }) => chain === entry.chain)) continue;
-      await this.step(`${entry.chain}'s wallet`, () => this.addWallet(entry, walleter.mnemonic));
+    const chains = (await this.wallets.getAllChainMainWallet()).map(({ chain }) => chain);
+    const missing = [...this.chains.chainConfig_Map.values()].filter(({ chain }) => !chains.includes(chain));
+    // Most starts need no phrase, so that none waits for the owner of a locked wallet.
+    const walleter = chains.length && missing.length ? await this.wallets.getWalleterInfo() : undefined;
+    for (const entry of walleter ? missing : []) {
+      await this.step(`${entry.chain}'s wallet`, () => this.addWallet(entry, walleter!.mnemonic));
     }
-    return true;
+    return chains.length > 0;
   }
 
   private async addWallet(entry: ChainEntry, mnemonic: string): Promise<void> {

@@ -37,8 +37,7 @@ export abstract class WalletCompletion {
 
   private async complete(): Promise<void> {
     if (!(await this.addMissingChains())) return;
-    for (const info of await this.wallets.getAllChainAddressInfoList()) {
-      if (info.privateKey || !info.mnemonic) continue;
+    for (const info of await this.wallets.getKeylessAddressInfos()) {
       await this.step(`the key of ${info.addressKey}`, async () => {
         const privateKey = await this.privateKeyOf(info);
         await this.wallets.updateChainAddressInfo(info.addressKey, { privateKey });

@@ -50,7 +50,8 @@ export class WalletSignInGuard implements CanActivate {
     await this.store.lock.takeOver(isRestart);
     const isFree = this.environment.development || isRestart;
     if (isFree && !(await this.store.lock.isClosed())) return this.router.parseUrl('wallet/tabs');
-    if (!(await this.wallets.initMainWallet())) return this.router.parseUrl('wallet/mnemonic');
+    const hasWallet = await (isStart ? this.wallets.wasFound : this.wallets.initMainWallet());
+    if (!hasWallet) return this.router.parseUrl('wallet/mnemonic');
     const { passwordLock } = await this.wallets.getMainWalletInfo();
     return passwordLock === true || this.router.parseUrl('wallet/tabs');
   }
@@ -80,12 +81,14 @@ export const openedByApp: CanActivateFn = () =>
 @Injectable({ providedIn: 'root' })
 export class TabsGuard implements CanActivate {
   private readonly router = inject(Router);
+  private readonly nav = inject(NavController);
   private readonly wallets = inject(WalletService);
   private readonly console = inject(LoggerService).createLoggerForGuard(this, 'tabs');
 
   async canActivate(): Promise<true | UrlTree> {
     try {
-      const hasLogin = await this.wallets.initMainWallet();
+      const isStart = !this.nav.url;
+      const hasLogin = await (isStart ? this.wallets.wasFound : this.wallets.initMainWallet());
       this.console.log('hasLogin:', hasLogin);
       return hasLogin || this.router.parseUrl('wallet/mnemonic');
     } catch (error) {

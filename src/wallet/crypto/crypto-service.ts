@@ -18,7 +18,7 @@ const BLOCK = 16;
 @Injectable({ providedIn: 'root' })
 export class CryptoService {
   /** Importing a key costs more than encrypting a secret; the wallet store uses one key for all of them. */
-  private lastKey?: { readonly digest: string; readonly key: Promise<CryptoKey> };
+  private lastKey?: { readonly material: string; readonly key: Promise<CryptoKey> };
 
   sha256Binary(bytes: Uint8Array): Promise<Uint8Array> {
     return sha('SHA-256', bytes);
@@ -83,10 +83,11 @@ export class CryptoService {
     return typed.reduce((difference, byte, i) => difference | (byte ^ hash[i]), 0) === 0;
   }
 
-  private async keyOf(keyMaterial: Uint8Array): Promise<CryptoKey> {
-    const bytes = await sha('SHA-256', keyMaterial);
-    const digest = bytesToHex(bytes);
-    if (this.lastKey?.digest !== digest) this.lastKey = { digest, key: aesKey(bytes) };
+  private keyOf(keyMaterial: Uint8Array): Promise<CryptoKey> {
+    const material = bytesToHex(keyMaterial);
+    if (this.lastKey?.material !== material) {
+      this.lastKey = { material, key: sha('SHA-256', keyMaterial).then(aesKey) };
+    }
     return this.lastKey.key;
   }
 }

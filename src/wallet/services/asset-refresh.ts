@@ -4,7 +4,7 @@ import { ChainService } from '#chains/chain-service';
 import type { OutsideAddressAssets } from '#chains/chain-contract';
 import { toBigInt } from '#toolkit/exact-numbers';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
-import type { AddressKey, ChainAddressAsset, ChainAddressInfo } from '#wallet/stores/wallet-records';
+import type { AddressKey, ChainAddressAsset, PublicAddressInfo } from '#wallet/stores/wallet-records';
 
 /** An asset as its chain reports it. */
 export interface ReportedAsset {
@@ -26,7 +26,7 @@ export class AssetRefresh {
   private readonly answered = new Map<AddressKey, number>();
 
   /** Answers the new amounts, or nothing when there is no news. */
-  async refresh(stored: ChainAddressInfo): Promise<Record<string, string> | undefined> {
+  async refresh(stored: PublicAddressInfo): Promise<Record<string, string> | undefined> {
     const { addressKey, chain } = stored;
     const question = ++this.asked;
     const reported = await this.ask(stored);
@@ -34,7 +34,7 @@ export class AssetRefresh {
     if (!reported || question < (this.answered.get(addressKey) ?? 0)) return undefined;
     this.answered.set(addressKey, question);
     // Read again: the user may have chosen other assets meanwhile. Nobody has asked for the balance of a new token.
-    const current = await this.wallets.getChainAddressInfo(addressKey);
+    const current = await this.wallets.getPublicAddressInfo(addressKey);
     const asked = stored.assets.map(({ contractAddress }) => contractAddress);
     const isUnasked = ({ contractAddress }: ChainAddressAsset) =>
       !!contractAddress && !asked.includes(contractAddress);
@@ -46,7 +46,7 @@ export class AssetRefresh {
   }
 
   /** No answer means that the address holds nothing; an empty one says nothing. */
-  private async ask({ chain, address, assets }: ChainAddressInfo): Promise<ReportedAsset[] | undefined> {
+  private async ask({ chain, address, assets }: PublicAddressInfo): Promise<ReportedAsset[] | undefined> {
     let reported: ReportedAsset[];
     if (this.chains.isLarkspireChainByChainName(chain)) {
       const service = this.chains.getChainService(chain);
@@ -94,7 +94,7 @@ export function balancesOf(assets: readonly ChainAddressAsset[]): Record<string,
  * stay, with nothing in them.
  */
 export function mergeAssets(
-  { assets, isCustomAssets }: ChainAddressInfo,
+  { assets, isCustomAssets }: PublicAddressInfo,
   reported: readonly ReportedAsset[],
   main: { readonly symbol: string; readonly decimals: number },
 ): { kept: ChainAddressAsset[]; gone: ChainAddressAsset[] } {

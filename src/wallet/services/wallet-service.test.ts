@@ -11,6 +11,7 @@ import { DevicePlugin } from '#shell/device/app';
 import { AppEnvironment, Environment } from '#shell/framework/environment';
 import { sleep } from '#toolkit/deferred';
 import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
+import { CryptoService } from '#wallet/crypto/crypto-service';
 import {
   KyvoDataStorageService,
   WalletDataStorageService,
@@ -90,6 +91,17 @@ describe('the identity wallet', () => {
     await expect(wallet.createMainWallet(identity)).rejects.toThrow('exit the existing identity wallet');
     const again = start().wallet;
     expect((await again.getMainWalletInfo()).chainList).toEqual(chainList);
+  });
+
+  it('is started, shown and kept up to date without decrypting a secret', async () => {
+    await start().wallet.createMainWallet(identity);
+    const decrypt = vi.spyOn(CryptoService.prototype, 'decryptBinary');
+    const { wallet, chains } = start();
+    await wallet.getMainWalletInfo();
+    await wallet.getActivateWalletAssets();
+    await chains.stopCompletion();
+    expect(decrypt).not.toHaveBeenCalled();
+    decrypt.mockRestore();
   });
 
   it('gets a wallet on a chain that joined later', async () => {
@@ -246,7 +258,7 @@ it('asks once more when a token was chosen while the chain was asked', async () 
   });
   const chainInfo = { service: { getAddressAssets }, symbol: 'ETH', decimals: 18 };
   const wallets = {
-    getChainAddressInfo: async () => addressOf('USDT'),
+    getPublicAddressInfo: async () => addressOf('USDT'),
     updateChainAddressAssetsInfo: async () => true,
   };
   const services = rootInjector(

@@ -18,6 +18,7 @@ import type {
   ChainAddressInfo,
   ChainWallet,
   NotMainWallet,
+  PublicAddressInfo,
   PublicWalleter,
   Walleter,
   WithTypedPassword,
@@ -94,9 +95,13 @@ export class WalletService {
   /** Those that are under way. */
   private readonly imports = new Set<Promise<string>>();
 
+  /** Whether there was an identity wallet when the app started. The first page waits for it: it is read once. */
+  readonly wasFound: Promise<boolean>;
+
   constructor() {
     this.lastWalletActivate_subject.subscribe((wallet) => void this.logged(this.showBalances(wallet)));
-    void this.logged(this.initMainWallet());
+    this.wasFound = this.initMainWallet();
+    void this.logged(this.wasFound);
   }
 
   /** Waits until there is one. */
@@ -243,7 +248,7 @@ export class WalletService {
   private async showBalances(wallet: ActiveWallet | undefined): Promise<void> {
     if (!wallet || wallet.addressKey === this.shownAddressKey) return;
     const { session } = this;
-    const { chain, address, assets } = await this.wallets.getChainAddressInfo(wallet.addressKey);
+    const { chain, address, assets } = await this.wallets.getPublicAddressInfo(wallet.addressKey);
     if (session !== this.session) return;
     this.shownAddressKey = wallet.addressKey;
     this.chains.updateChainBalance(chain, address, balancesOf(assets));
@@ -256,7 +261,7 @@ export class WalletService {
     if (!wallet) return;
     const { session } = this;
     const question = ++this.questions;
-    const info = await this.wallets.getChainAddressInfo(wallet.addressKey);
+    const info = await this.wallets.getPublicAddressInfo(wallet.addressKey);
     const isAnswered = await this.logged(this.refresh(info, session));
     if (session !== this.session) return;
     // The failure of an earlier question says nothing about a later one, nor about another wallet.
@@ -268,7 +273,7 @@ export class WalletService {
     this.refreshTimer = setTimeout(() => void this.logged(this.getActivateWalletAssets()), REFRESH_MS);
   }
 
-  private async refresh(info: ChainAddressInfo, session: object): Promise<void> {
+  private async refresh(info: PublicAddressInfo, session: object): Promise<void> {
     const balances = await this.assets.refresh(info);
     if (balances && session === this.session) {
       this.chains.updateChainBalance(info.chain, info.address, balances);

@@ -1,7 +1,7 @@
 import { clampDecimals } from '#chains/vocabulary/known-tokens';
 import type { Table } from './database';
 import type { RecordProtection } from './protected-records';
-import type { AddressKey, ChainAddressAsset, ChainAddressInfo } from './wallet-records';
+import type { AddressKey, ChainAddressAsset, ChainAddressInfo, PublicAddressInfo } from './wallet-records';
 
 /** The addresses of a wallet store, with their keys and assets. */
 export class AddressRecords<Info extends ChainAddressInfo> {
@@ -56,15 +56,31 @@ export class AddressRecords<Info extends ChainAddressInfo> {
   }
 
   async get(addressKey: AddressKey): Promise<Info> {
-    await this.upgraded;
-    const info = await this.protection.reveal(await this.table.get(addressKey));
-    if (!info) throw new Error(`addressKey:${addressKey} is not fond.`);
+    return withPossibleDecimals(await this.protection.reveal(await this.read(addressKey)));
+  }
+
+  async getPublic(addressKey: AddressKey): Promise<PublicAddressInfo> {
+    const { mnemonic: _phrase, privateKey: _key, ...info } = await this.read(addressKey);
     return withPossibleDecimals(info);
   }
 
   async getAll(): Promise<Info[]> {
     await this.upgraded;
     return (await this.protection.reveal(await this.table.values())).map(withPossibleDecimals);
+  }
+
+  /** Those whose private key is lost, while their phrase is not. */
+  async getKeyless(): Promise<Info[]> {
+    await this.upgraded;
+    const keyless = (await this.table.values()).filter(({ mnemonic, privateKey }) => mnemonic && !privateKey);
+    return this.protection.reveal(keyless);
+  }
+
+  private async read(addressKey: AddressKey): Promise<Info> {
+    await this.upgraded;
+    const info = await this.table.get(addressKey);
+    if (!info) throw new Error(`addressKey:${addressKey} is not fond.`);
+    return info;
   }
 
   private async protect<T>(record: T): Promise<T> {
@@ -82,7 +98,7 @@ export class AddressRecords<Info extends ChainAddressInfo> {
   }
 }
 
-function withPossibleDecimals<Info extends ChainAddressInfo>(info: Info): Info {
+function withPossibleDecimals<Info extends PublicAddressInfo>(info: Info): Info {
   const assets = info.assets.map((asset) => ({ ...asset, decimals: clampDecimals(asset.decimals) }));
   return { ...info, assets };
 }

@@ -95,6 +95,10 @@ export class MainWalletStorage {
     return this.addressRecords.getAll();
   }
 
+  getKeylessAddressInfos(): Promise<MainWalletAddressInfo[]> {
+    return this.addressRecords.getKeyless();
+  }
+
   /** Signing out. */
   async clearAll(): Promise<void> {
     await this.database.clear(this.mainWallets.name, this.addresses.name);

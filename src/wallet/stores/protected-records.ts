@@ -42,6 +42,8 @@ export class SecretsLostError extends Error {
  * copies of other records.
  */
 export class RecordProtection {
+  private lastKeys?: { readonly data: Uint8Array; readonly keys: Promise<Keys> };
+
   /**
    * @param secrets names of the fields that hold secret texts; a `password` is always stored as its hash
    * @param holdsSecrets tells whether anything is stored under an earlier data key, which is then never replaced
@@ -58,7 +60,7 @@ export class RecordProtection {
     const copy = structuredClone(record);
     const passwords = fieldsOf(copy, ['password']).filter(isText);
     const secrets = fieldsOf(copy, this.secrets).filter(isSecretText);
-    const keys = secrets.length ? await keysOf(await this.keyForWriting()) : undefined;
+    const keys = secrets.length ? await this.keysOf(await this.keyForWriting()) : undefined;
     await Promise.all([
       ...passwords.map(async (field) => field.replace(await this.crypto.hashPassword(field.value))),
       ...secrets.map(async (field) => field.replace(await this.encrypt(field.value, keys!))),
@@ -90,11 +92,18 @@ export class RecordProtection {
   private async keysForReading(): Promise<Keys> {
     const key = await this.key.read();
     if (!key) throw new SecretsLostError();
-    return keysOf(key);
+    return this.keysOf(key);
+  }
+
+  /** Made once: whoever stores the data key gives out the same bytes until there is another one. */
+  private keysOf(data: Uint8Array): Promise<Keys> {
+    if (this.lastKeys?.data !== data) this.lastKeys = { data, keys: makeKeys(data) };
+    return this.lastKeys.keys;
   }
 
   /** Converts what an earlier release wrote: its secrets and passwords are plain texts. */
   async protectPlainRecords(table: Table<unknown>): Promise<void> {
+    if (!(await table.values()).some((record) => this.isPlain(record))) return;
     for (const key of await table.keys()) {
       const record = await table.get(key);
       if (!this.isPlain(record)) continue;
@@ -147,7 +156,7 @@ interface Keys {
 }
 
 /** The tags have a key of their own, made from the data key. */
-async function keysOf(data: Uint8Array): Promise<Keys> {
+async function makeKeys(data: Uint8Array): Promise<Keys> {
   const base = await crypto.subtle.importKey('raw', toBytes(data), 'HKDF', false, ['deriveKey']);
   const rule = { name: 'HKDF', hash: 'SHA-256', salt: new Uint8Array(), info: toBytes('tag') };
   const hmac = { name: 'HMAC', hash: 'SHA-256' };

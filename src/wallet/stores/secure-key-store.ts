@@ -120,10 +120,18 @@ interface WrappedKey {
 /** Wraps each key with one that the browser keeps and that no script can read out. */
 export class BrowserKeyStore implements SecureKeyStore {
   private readonly keys = new Database('secure-keys', 1, ['keys']).table<WrappedKey>('keys');
+  /** Each key is unwrapped once, until this window or another one writes it anew: no two have one `iv`. */
+  private readonly unwrapped = new Map<string, { readonly iv: string; readonly key: Uint8Array }>();
 
   async read(alias: string): Promise<Uint8Array | undefined> {
     const stored = await this.keys.get(alias);
-    return stored && unwrap(stored);
+    if (!stored) return undefined;
+    const iv = String(stored.iv);
+    const known = this.unwrapped.get(alias);
+    if (known?.iv === iv) return known.key;
+    const key = await unwrap(stored);
+    this.unwrapped.set(alias, { iv, key });
+    return key;
   }
 
   async create(alias: string): Promise<Uint8Array> {

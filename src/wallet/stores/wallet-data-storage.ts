@@ -14,6 +14,7 @@ import type {
   ChainWallet,
   ChainWalletInfo,
   NotMainWallet,
+  PublicAddressInfo,
   PublicWalleter,
   Walleter,
   WithTypedPassword,
@@ -277,8 +278,16 @@ export class WalletDataStorage {
     return this.addressRecords.get(addressKey);
   }
 
+  getPublicAddressInfo(addressKey: AddressKey): Promise<PublicAddressInfo> {
+    return this.addressRecords.getPublic(addressKey);
+  }
+
   getAllChainAddressInfoList(): Promise<ChainAddressInfo[]> {
     return this.addressRecords.getAll();
+  }
+
+  getKeylessAddressInfos(): Promise<ChainAddressInfo[]> {
+    return this.addressRecords.getKeyless();
   }
 
   private readonly tokens = new TokenDetailStore(this.database.table('chainTokenDetail'));

@@ -71,6 +71,9 @@ export interface ChainAddressInfo {
   refusedPayments?: RefusedPayments;
 }
 
+/** What most pages need of it: no secret comes into the memory for it. */
+export type PublicAddressInfo = Omit<ChainAddressInfo, 'mnemonic' | 'privateKey'>;
+
 /** The payments of an address that were refused last. They share a nonce, and so does what was signed in their place. */
 export interface RefusedPayments {
   readonly nonce: string;

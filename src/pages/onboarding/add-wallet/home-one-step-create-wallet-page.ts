@@ -73,7 +73,7 @@ export class HomeOneStepCreateWalletPage extends PageBase {
     const { notMainWalletKey, walletName: name } = this.query;
     const { chain, symbol, coinId } = this.chains.getChainInfo(this.query.chain);
     // Read from the store: the identity in memory may be older than a change of the password.
-    const { password } = (await this.storage.getWalleterInfo())!;
+    const { password } = (await this.storage.getPublicWalleter())!;
     const { mnemonic } = await this.mnemonics.createMnemonic(12, MnemonicLanguage.english);
     const address = await this.wallets.createNotMainWallet(notMainWalletKey, {
       name,

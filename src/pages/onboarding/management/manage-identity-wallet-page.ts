@@ -5,7 +5,7 @@ import { WalletDirectory } from '#pages/shared/wallet-directory';
 import { singleFlight } from '#shell/framework/pacing';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WalletService } from '#wallet/services/wallet-service';
-import type { Walleter } from '#wallet/stores/wallet-records';
+import type { PublicWalleter } from '#wallet/stores/wallet-records';
 import { ManagementPage, ManagementRowsComponent, type ManagementRow } from './management-page';
 
 const OWN_PATH = 'wallet/mnemonic/manage-identity-wallet';
@@ -34,7 +34,7 @@ const OWN_PATH = 'wallet/mnemonic/manage-identity-wallet';
   `,
 })
 export class ManageIdentityWalletPage extends ManagementPage {
-  @ManagementPage.State() protected identity?: Pick<Walleter, 'name' | 'passwordTips' | 'skipBackup'>;
+  @ManagementPage.State() protected identity?: Pick<PublicWalleter, 'name' | 'passwordTips' | 'skipBackup'>;
 
   private readonly wallets = inject(WalletService);
   private readonly directory = inject(WalletDirectory);
@@ -70,8 +70,8 @@ export class ManageIdentityWalletPage extends ManagementPage {
     return this.rename(title, this.identity!.name, (name) => this.store.updateWalleterInfo({ name }));
   }
 
-  private async readWalleter(): Promise<Walleter> {
-    const walleter = await this.store.getWalleterInfo();
+  private async readWalleter(): Promise<PublicWalleter> {
+    const walleter = await this.store.getPublicWalleter();
     if (!walleter) throw new Error('not find walleter info');
     return walleter;
   }

@@ -84,7 +84,7 @@ export class ManagePage extends ManagementPage {
   private readonly authorisations = inject(KyvoDataStorageService);
 
   protected async initWalletInfo(): Promise<void> {
-    const [walleter, wallet] = await Promise.all([this.store.getWalleterInfo(), this.readWallet()]);
+    const [walleter, wallet] = await Promise.all([this.store.getPublicWalleter(), this.readWallet()]);
     const { name, prohibitChangeName } = wallet;
     const own = isImported(wallet) && { importType: wallet.importType, passwordTips: wallet.passwordTips };
     this.wallet = { name, prohibitChangeName, ...own, identityName: walleter?.name ?? '' };
@@ -173,7 +173,7 @@ export class ManagePage extends ManagementPage {
 
   /** The identity's record holds a copy of the active wallet, which must follow each change. */
   private async replaceActive(wallet: ActiveWallet): Promise<void> {
-    const walleter = await this.store.getWalleterInfo();
+    const walleter = await this.store.getPublicWalleter();
     if (walleter?.lastWalletActivate.addressKey === this.addressKey) await this.directory.activate(wallet);
   }
 

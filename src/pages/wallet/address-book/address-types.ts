@@ -22,7 +22,7 @@ export class ModifyAddressResolver implements Resolve<AddressType & Partial<Chai
     if (query.addressBookId) return query as ChainAddressBook;
     const { chain, symbol = '' } = query;
     if (chain) return addressTypeOf({ chain, symbol });
-    const walleter = await this.wallets.getWalleterInfo();
+    const walleter = await this.wallets.getPublicWalleter();
     if (!walleter) throw new Error('not find mainWalleter');
     return addressTypeOf(walleter.lastWalletActivate);
   }

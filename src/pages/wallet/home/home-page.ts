@@ -124,9 +124,7 @@ export class HomePage extends PageBase {
   }
 
   private async read(wallet: ActiveWallet): Promise<WalletView> {
-    const { assets, isFreezed = false } = await this.chains.getChainAddressInfoByAddressKey(
-      wallet.addressKey,
-    );
+    const { assets, isFreezed = false } = await this.storage.getPublicAddressInfo(wallet.addressKey);
     const backedUp = isImported(wallet)
       ? await this.storage.getNotMainWallet(wallet.notMainWalletKey, wallet.address)
       : await this.wallets.getMainWalletInfo();

@@ -13,7 +13,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AddressHiddenPipe } from '#ui-kit/pipes/pipes';
 import { balancesOf } from '#wallet/services/asset-refresh';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
-import type { AddressKey, ChainAddressAsset, ChainAddressInfo } from '#wallet/stores/wallet-records';
+import type { AddressKey, ChainAddressAsset, PublicAddressInfo } from '#wallet/stores/wallet-records';
 import type { TokenQuery } from './home-token-info-page';
 
 const PAGE_SIZE = 200;
@@ -85,8 +85,8 @@ export class HomeAddTokenPage extends PageBase {
     return { ...main, applyAddress: await this.chains.getChainService(chain).getGenesisAddress() };
   }
 
-  private async readAddress(): Promise<ChainAddressInfo> {
-    const info = await this.storage.getChainAddressInfo(this.addressKey);
+  private async readAddress(): Promise<PublicAddressInfo> {
+    const info = await this.storage.getPublicAddressInfo(this.addressKey);
     this.showAsset = info.assets;
     return info;
   }

@@ -56,7 +56,7 @@ export class HomeSelectTokenPage extends PageBase {
 
   @PageBase.OnReady()
   protected async getTokenType(): Promise<void> {
-    const { address, assets } = await this.wallets.getChainAddressInfo(this.addressKey);
+    const { address, assets } = await this.wallets.getPublicAddressInfo(this.addressKey);
     this.takeUntilDestroy(this.chains.getChainBalanceSubject(this.chain)).subscribe((balances) => {
       this.tokeyArr = assets.map(({ assetType: tokeyName, decimals, logoUrl }) => {
         return { tokeyName, amount: balances[address]?.[tokeyName], decimals, logoUrl };

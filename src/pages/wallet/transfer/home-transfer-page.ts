@@ -129,7 +129,7 @@ export class HomeTransferPage extends PageBase {
 
   @PageBase.OnInit()
   protected async initChainInfo(): Promise<void> {
-    const walleter = await this.wallets.getWalleterInfo();
+    const walleter = await this.wallets.getPublicWalleter();
     if (!walleter) {
       this.nav.back();
       throw new Error('not find mainWalleter.');
@@ -149,7 +149,7 @@ export class HomeTransferPage extends PageBase {
 
   /** The first asset where none is named. Answers whether the payer has it, and tells the user if not. */
   private async selectAsset(assetType?: string): Promise<boolean> {
-    const { assets } = await this.wallets.getChainAddressInfo(this.payer!.addressKey);
+    const { assets } = await this.wallets.getPublicAddressInfo(this.payer!.addressKey);
     const asset = assets.find((asset) => !assetType || asset.assetType === assetType);
     if (asset) {
       this.asset = asset;
