@@ -1,5 +1,6 @@
 import { expect, test, type Page } from '@playwright/test';
-import { createWallet, PASSWORD } from './support/new-wallet';
+import { createWallet, fillWalletForm, PASSWORD } from './support/new-wallet';
+import { actAsPhone } from './support/phone-bridge';
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
 const signIn = (page: Page) => page.locator('w-wallet-sign-in-page');
@@ -9,13 +10,18 @@ async function enterPassword(page: Page): Promise<void> {
   await button(page, 'Unlock').click();
 }
 
-async function openPhrase(page: Page): Promise<string> {
+async function openPhrase(page: Page): Promise<void> {
   await button(page, 'Manage').click();
   await button(page, /Identity Wallet/).click();
   await button(page, /Export Mnemonic/).click();
   await page.getByRole('dialog').getByRole('textbox').fill(PASSWORD);
   await page.getByRole('dialog').getByRole('button', { name: 'Confirm' }).click();
   await button(page, 'Backup Your Mnemonic Now').click();
+  await expect(button(page, 'Copy The Mnemonic')).toBeVisible();
+}
+
+async function copyPhrase(page: Page): Promise<string> {
+  await openPhrase(page);
   await button(page, 'Copy The Mnemonic').click();
   await expect(page.getByText('The clipboard is emptied in a minute')).toBeVisible();
   return readClipboard(page);
@@ -78,7 +84,7 @@ test('the lock keeps the phrase from who has the phone, its files or a script in
 }) => {
   await context.grantPermissions(['clipboard-read', 'clipboard-write']);
   await createWallet(page);
-  const phrase = await openPhrase(page);
+  const phrase = await copyPhrase(page);
   expect(phrase.split(' ')).toHaveLength(12);
   expect(await readStoredPhrase(page)).toBe(phrase); // without the lock, the browser's profile is all it takes
 
@@ -121,7 +127,29 @@ test('the lock keeps the phrase from who has the phone, its files or a script in
 
   await enterPassword(stolen);
   await expect(stolen.getByTestId('assets')).toBeVisible();
-  expect(await openPhrase(stolen)).toBe(phrase);
+  expect(await copyPhrase(stolen)).toBe(phrase);
+});
+
+test('the lock page prints no password: none is taken that stands in its own hint', async ({ page }) => {
+  await page.goto('/');
+  await button(page, 'Create Wallet').click();
+  await fillWalletForm(page);
+  const submit = page.locator('w-mnemonic-create-wallet-page footer button');
+  await expect(submit).toBeEnabled();
+  await page.getByLabel('Password hint').fill(`it is ${PASSWORD}`);
+  await expect(page.getByText('The hint must not contain the password')).toBeVisible();
+  await expect(submit).toBeDisabled();
+});
+
+test("a phone keeps the phrase out of its switcher's picture", async ({ page }) => {
+  const calls = await actAsPhone(page);
+  await createWallet(page);
+  expect(calls).not.toContain('PrivacyScreen.enable');
+  await openPhrase(page);
+  await expect.poll(() => calls).toContain('PrivacyScreen.enable');
+  calls.length = 0;
+  await page.goBack();
+  await expect.poll(() => calls).toContain('PrivacyScreen.disable');
 });
 
 test('a hole in a page lets no script in, and nothing out to hosts that the app does not name', async ({
