@@ -13,6 +13,9 @@ const MOST_RECORDS = 100;
 /** Whoever asks for something rare must name more than the height. */
 const MOST_SEARCHED = 5000;
 
+/** An honest request, but for more than this node does for others. */
+export class TooMuchWork extends RangeError {}
+
 /** Answers peers from the chain that this node has. */
 export class ChainArchive {
   private readonly messages = channelMessages(this.node.config.generation.name);
@@ -53,7 +56,7 @@ export class ChainArchive {
     const conditions = { minHeight, maxHeight, type, sender, recipient, address };
     const options = { isReversed: sort.tIndex === -1, limit: MOST_SEARCHED + 1 };
     for (const { record } of blocks.search(conditions, options)) {
-      if (++searched > MOST_SEARCHED) throw new RangeError('This search takes too long: ask for less');
+      if (++searched > MOST_SEARCHED) throw new TooMuchWork('This search takes too long: ask for less');
       if (!matchesQuery(record, query)) continue;
       if (matched++ >= offset) found.push(record);
       if (matched === end) break;

@@ -116,6 +116,23 @@ it('searches once for a peer that asks a hundred times at once', async () => {
   expect(search.mock.calls.length).toBeLessThan(5);
 });
 
+it('refuses a search that takes too long, and keeps the peer', async () => {
+  const network = await startNetwork();
+  const [near, far] = linkedEndpoints();
+  network.add(near);
+  const peer = ChainChannel.create(network.node.core.moduleMap, far);
+  peer.canQueryTransactions = true;
+  const [record] = network.node.blocks.records(1, 0, 1);
+  vi.spyOn(network.node.blocks, 'search').mockImplementation(function* () {
+    for (;;) yield { record, height: 1 };
+  });
+  for (let page = 0; page < 12; page++) {
+    const { error } = await peer.queryTransactions({ minHeight: 1, range: 'x', limit: 10 });
+    expect(error!.message).toContain('ask for less');
+  }
+  expect(peer.isClosed).toBe(false);
+});
+
 it('fetches no blob for a transaction that nobody could pay for', async () => {
   const network = await startNetwork();
   const chain = new FundedChain(network.node, ['alice']);

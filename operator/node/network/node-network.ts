@@ -9,7 +9,7 @@ import type { Exception } from '#toolkit/exceptions';
 import { cancelSleep, sleep } from '#toolkit/deferred';
 import type { Forgers } from '../block-loop';
 import type { ChainNode } from '../chain-node';
-import { ChainArchive } from './chain-archive';
+import { ChainArchive, TooMuchWork } from './chain-archive';
 import { ChainFollower } from './chain-follower';
 
 const { log } = moduleExceptions('CHANNEL', 'NodeNetwork');
@@ -124,7 +124,7 @@ export class NodeNetwork {
     let faults = 0;
     let since = 0;
     channel.on('handleMessageError', ({ error }) => {
-      if (node.isOwnFailure(error)) return;
+      if (node.isOwnFailure(error) || error instanceof TooMuchWork) return;
       if (time.now() - since > FORGIVEN_AFTER) {
         faults = 0;
         since = time.now();
