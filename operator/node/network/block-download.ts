@@ -1,3 +1,5 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { Payload } from '#chain-core/blocks/payload';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainChannel } from '#chain-core/network/chain-channel';
 import { placeOf } from '#chain-core/network/asked-for';
@@ -13,6 +15,8 @@ const STRETCHES_PER_PEER = 2;
 /** After this time another peer is asked, too, for what the reader waits for. */
 const PATIENCE = 1000;
 const MOST_FAILURES = 3;
+/** Bytes in the headers of a stretch. They are small, but before they are checked, anybody can fill them. */
+const LARGEST_HEADERS = 64 * 1024 * 1024;
 
 /** A block with its transactions, none of which has been checked against the chain. */
 export interface FetchedBlock {
@@ -40,7 +44,7 @@ export async function withTransactions(block: BlockModel, channel: ChainChannel)
   // Where transactions count that took effect inside others, the block also says how many there are by themselves.
   const count = block.offset ?? block.numberOfTransactions;
   const records: BlockModel['transactions'][number][] = [];
-  let size = 0;
+  const payload = new Payload();
   while (records.length < count) {
     const tIndex = first + records.length;
     const length = Math.min(count - records.length, channel.limitDownloadTransactions);
@@ -48,11 +52,16 @@ export async function withTransactions(block: BlockModel, channel: ChainChannel)
     if (!isSuccess(answer)) throw reportedFailure(answer);
     if (!answer.transactions.length)
       throw new Error(`${channel.address} lacks transactions of block ${height}`);
-    for (const record of answer.transactions) size += record.getBytes().length;
-    if (size > Math.min(block.payloadLength, channel.config.maxBlockSize))
+    for (const record of [...answer.transactions].sort((a, b) => placeOf(a).tIndex - placeOf(b).tIndex)) {
+      records.push(record);
+      payload.add(record.getBytes(), 0);
+    }
+    if (payload.length > Math.min(block.payloadLength, channel.config.maxBlockSize))
       throw new RangeError(`${channel.address} sends more than block ${height} holds`);
-    records.push(...[...answer.transactions].sort((a, b) => placeOf(a).tIndex - placeOf(b).tIndex));
   }
+  // No lie: the peer may have gone over to another chain since it gave the header.
+  if (bytesToHex(payload.digest().payloadHashBuffer) !== block.payloadHash)
+    throw new Error(`${channel.address} has another block ${height}`);
   if (channel.config.generation.name === 'dunmore') return block.with({ transactions: records });
   return block.with({ transactionInfo: block.transactionInfo.with({ transactionInBlocks: records }) });
 }
@@ -151,10 +160,13 @@ export class BlockDownload {
     askedOf.set(channel, Date.now());
     try {
       const heights = Array.from({ length: to - from + 1 }, (_, i) => from + i);
+      let size = 0;
       const headers = await Promise.all(
         heights.map(async (height) => {
           const header = await channel.findBlock({ height });
           if (!header) throw new Error(`${channel.address} lacks block ${height}`);
+          size += header.getBytes().length;
+          if (size > LARGEST_HEADERS) throw new RangeError(`${channel.address} sends too large headers`);
           return header;
         }),
       );
