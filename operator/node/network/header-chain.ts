@@ -22,10 +22,12 @@ export class HeaderChain {
   /** Fails with `Unfitting`, or with what no honest node would have given. */
   async add(block: BlockModel): Promise<void> {
     const { height, timestamp } = block;
-    if (this.headers.get(height)?.signature === block.signature) return;
+    const isThere = () => this.at(height)?.signature === block.signature;
+    if (isThere()) return;
     this.forgetKnown();
     const previous = this.at(height - 1);
-    if (previous?.signature !== block.previousBlockSignature) throw new Unfitting('Another chain');
+    if (height <= this.base.height || previous?.signature !== block.previousBlockSignature)
+      throw new Unfitting('Another chain');
     const { time } = this.node.core;
     if (time.getSlotNumberByTimestamp(timestamp) > time.getNextSlotNumberByTimestamp())
       throw new Unfitting('Clocks differ');
@@ -35,6 +37,8 @@ export class HeaderChain {
       const isUnchanged = this.isInChain(this.base) && this.at(height - 1)?.signature === previous.signature;
       throw isUnchanged ? error : new Unfitting('What it follows has gone');
     }
+    // Another peer may have given it, too.
+    if (isThere()) return;
     // What followed another one goes with it.
     for (const later of this.headers.keys()) if (later >= height) this.headers.delete(later);
     this.headers.set(height, block);
