@@ -169,7 +169,15 @@ export class Table {
     const sender = this.nameOf(lots.below(8) ? by : this.anybody());
     const { secondPublicKey: senderSecondPublicKey } = state.account(chain.accounts[sender].address);
     const said = record && (lots.below(6) ? record : this.forge(record));
-    const around = { recipientId, fee: FEE, timestamp: lots.below(1000), senderSecondPublicKey, ...changes };
+    const around = {
+      recipientId,
+      fee: FEE,
+      timestamp: lots.below(1000),
+      // What nobody claims goes back to its owner.
+      effectiveBlockHeight: chain.node.height + lots.of([2, 6, 100]),
+      senderSecondPublicKey,
+      ...changes,
+    };
     return chain.create(sender, key, said, around, senderSecondPublicKey ? payKeys : undefined);
   }
 

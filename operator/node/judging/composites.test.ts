@@ -254,6 +254,24 @@ it.each(['general', 'homeChain'] as const)(
   },
 );
 
+it('knows inside others, too, that a manager goes with the possessor', async () => {
+  const { create, chain, verdict } = await Story.begin('general');
+  const name = { ...chain.source, name: `shop.${chain.source.sourceChainName}` };
+  const register = { ...name, operationType: 0 };
+  await chain.forge(await create({ key: 'LOCATION_NAME', by: 'alice', to: 'alice', record: register }));
+  await chain.forge(await create({ key: 'SET_LNS_MANAGER', by: 'alice', to: 'bob', record: name }));
+  const item = { ...chain.source, parentAssetType: 2, assetType: name.name, amount: '1' };
+  const addRecord = { recordType: 0, recordValue: 'mine' };
+  const transactions = [
+    await create({ key: 'TRANSFER_ANY', by: 'alice', to: 'carol', record: item }),
+    await create({ key: 'SET_LNS_RECORD_VALUE', by: 'bob', record: { ...register, addRecord } }),
+  ];
+  const judge = async (...carried: Transaction[]) =>
+    verdict(await create({ key: 'MULTIPLE', by: 'dave', record: { transactions: carried } }));
+  expect(await judge(...transactions.toReversed())).toBe('accepted');
+  expect(await judge(...transactions)).toContain('possessor or manager can set record value');
+});
+
 it('does not take what a macro made of a gift for the gift', async () => {
   const story = await Story.begin('general');
   const { create, chain } = story;

@@ -1,4 +1,4 @@
-import type { Possession } from '#chain-core/host/chain-state';
+import type { LocationName, Possession } from '#chain-core/host/chain-state';
 import { ensure } from '#chain-core/model/errors/refusals';
 import type { ErrorKey } from '#chain-core/model/errors/error-codes';
 import { spelledKey } from '#chain-core/model/transactions/transaction-types';
@@ -168,10 +168,20 @@ function changing(
     const { sourceChainName, sourceChainMagic, [kind.id]: id } = info;
     if (order === 'handOver') await checkNewPossessor(judgment, info);
     const find = verifiers.helperLogicVerifier[kind.exists];
-    const possession = await find(sourceChainName, sourceChainMagic, id, height, book);
+    const possession: Possession & Partial<Pick<LocationName, 'manager'>> = await find(
+      sourceChainName,
+      sourceChainMagic,
+      id,
+      height,
+      book,
+    );
     const tested = { kind, possession, info, judgment, named: { [kind.shownId]: id } };
     for (const test of kind[order]) tests[test](tested);
-    book.write(kind.lookup, [sourceChainMagic, id], { ...possession, ...change(info) } as never);
+    const changed = { ...possession, ...change(info) };
+    // Whom the last possessor of a name had manage it, the next one does not know.
+    const isPassedOn = changed.possessorAddress !== possession.possessorAddress;
+    const manager = isPassedOn ? undefined : possession.manager;
+    book.write(kind.lookup, [sourceChainMagic, id], { ...changed, manager } as never);
   };
 }
 
