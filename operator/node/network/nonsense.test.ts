@@ -157,3 +157,17 @@ it('leaves places for others when one machine wants them all', async () => {
   await vi.waitFor(knock);
   await listener.close();
 });
+
+it('is rid at once of a peer that does not hear its farewell', async () => {
+  const close = vi.fn();
+  const listener = await listenForPeers(0, (endpoint) => {
+    endpoint.onClose(close);
+    endpoint.onMessage(() => endpoint.close('enough'));
+  });
+  const socket = new WebSocket(`ws://127.0.0.1:${listener.port}`);
+  await once(socket, 'open');
+  socket.pause();
+  socket.send('something');
+  await vi.waitFor(() => expect(close).toHaveBeenCalled(), 10_000);
+  await listener.close();
+});

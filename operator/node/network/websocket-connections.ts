@@ -17,6 +17,8 @@ const options = {
   perMessageDeflate: false,
   // One message is worked on before the next is heard: limits would come too late for all that arrive together.
   allowSynchronousEvents: false,
+  // Whoever is dropped need not agree.
+  closeTimeout: 1000,
 };
 const PATIENCE = 10_000;
 
@@ -97,10 +99,11 @@ function endpointOf(socket: WebSocket): ChainChannelEndpoint {
       if (socket.bufferedAmount > MOST_UNSENT) socket.terminate();
     },
     onMessage(handler) {
-      socket.on('message', (data: Buffer) =>
+      socket.on('message', (data: Buffer) => {
         // Not as a buffer, whose parts would be views of this one.
-        handler(new Uint8Array(data.buffer, data.byteOffset, data.length)),
-      );
+        const bytes = new Uint8Array(data.buffer, data.byteOffset, data.length);
+        if (socket.readyState === WebSocket.OPEN) handler(bytes);
+      });
     },
     onClose(handler) {
       const hear = (_: number, reason: Buffer) => handler(failure ?? reason.toString());
