@@ -20,6 +20,7 @@ import { createLockedWallet, enterPassword, leaveFor } from './support/locked-wa
 import { enterPhrase, PASSWORD } from './support/new-wallet';
 import type { FriendsThings } from './support/prepare-account';
 import { TesselHost } from './support/tessel-host';
+import { entityRequests, trapRequests } from './support/tessel-requests';
 
 const PAY_PASSWORD = 'pay-with-this';
 const shop = { short_name: 'Fruit Shop', home: 'https://fruit.example', icons: [] };
@@ -70,98 +71,6 @@ function plainAddress(tronAddress: string): string {
 /** Whoever signs for other apps may sign several transactions: the ledger takes them all. */
 async function takeOnChain(signed: object, chain = 'orvanev2'): Promise<void> {
   for (const transaction of [signed].flat()) await tellLedger(`${chain}/transactions/broadcast`, transaction);
-}
-
-/** Each kind of exchange, gift and entity. What is made first is offered afterwards. */
-function entityRequests(own: string, { offer, offers, gift, blockOfGift }: FriendsThings) {
-  const factoryId = `g${Date.now().toString(36)}`;
-  const money = { entityFrozenAssetPrealnum: '10000000', purchaseAssetPrealnum: '0' };
-  const entityFactory = { factoryId, entityPrealnum: '10', ...money };
-  const ofFactory = { entityFactoryPossessor: own, entityFactory };
-  const thing = {
-    toExchangeParentAssetType: 3,
-    toExchangeAssetPrealnum: '1',
-    taxInformation: { taxCollector: own, taxAssetPrealnum: '0' },
-  };
-  const price = { beExchangeParentAssetType: 5, beExchangeAssetPrealnum: '300000000' };
-  const [{ toExchangeAny }, { toExchangeAnyMulti }, { giftAny }] = [offer, offers, gift].map(
-    ({ asset }) => asset as Record<string, Record<string, object>>,
-  ) as [Record<string, object>, Record<string, Record<string, object>>, Record<string, object>];
-  const shares = { parentAssetType: 5, assetType: 'OVT', totalGrabableTimes: 2, giftDistributionRule: 0 };
-  return [
-    {
-      transactionType: 'ETY-03',
-      receiveAddress: own,
-      assetInfo: entityFactory,
-      shows: ['Create entity factory', 'You give'],
-    },
-    {
-      transactionType: 'ETY-01',
-      receiveAddress: own,
-      assetInfo: { ...ofFactory, taxAssetPrealnum: '0' },
-      details: [{ entityId: 'apple' }],
-      shows: ['Create entity', 'You give0.1 OVT'],
-    },
-    {
-      transactionType: 'ETY-04',
-      receiveAddress: own,
-      assetInfo: {
-        ...ofFactory,
-        entityStructList: ['kiwi', 'lime'].map((entityId) => ({ entityId, taxAssetPrealnum: '0' })),
-      },
-      shows: ['Create entity', 'You give0.2 OVT'],
-    },
-    {
-      transactionType: 'ECA-00',
-      receiveAddress: undefined,
-      details: [{ assetInfo: { ...thing, ...price, toExchangeAssetType: `${factoryId}_apple` } }],
-      shows: ['Initiate exchange', `You give${factoryId}_apple`, 'You get3 OVT'],
-    },
-    {
-      transactionType: 'ECA-02',
-      receiveAddress: undefined,
-      toExchangeInfoList: ['kiwi', 'lime'].map((name) => {
-        return { ...thing, toExchangeAssetType: `m_${factoryId}_${name}` };
-      }),
-      beExchangeInfo: price,
-      shows: ['Initiate exchange', `m_${factoryId}_lime`, 'You get6 OVT'],
-    },
-    {
-      transactionType: 'ECA-01',
-      receiveAddress: offer.senderId,
-      toExchangeInfo: toExchangeAny,
-      beExchangeInfo: {
-        transactionSignature: offer.signature,
-        toExchangeAssetPrealnum: '1',
-        beExchangeAssetPrealnum: '20000000',
-      },
-      shows: ['Accept exchange', 'You give0.2 OVT', '_pear'],
-    },
-    {
-      transactionType: 'ECA-03',
-      receiveAddress: offers.senderId,
-      transactionSignature: offers.signature,
-      toExchangeInfoList: toExchangeAnyMulti!['toExchangeAssets'],
-      beExchangeInfo: toExchangeAnyMulti!['beExchangeAsset'],
-      shows: ['Accept exchange', 'You give0.4 OVT', '_plum', '_fig'],
-    },
-    {
-      transactionType: 'AST-14',
-      giftInfo: { ...shares, amount: '200000000' },
-      shows: ['Initate gifts', 'You give2 OVT'],
-    },
-    {
-      transactionType: 'AST-15',
-      receiveAddress: gift.senderId,
-      giftInfo: giftAny,
-      assetInfo: {
-        blockSignature: blockOfGift,
-        transactionSignature: gift.signature,
-        amount: '30000000',
-      },
-      shows: ['Receiving gifts', 'You get0.3 OVT'],
-    },
-  ];
 }
 
 interface Address {
@@ -316,15 +225,24 @@ test('another app asks for addresses and signatures, and the ledgers take what w
   await signaturePage(page).locator('footer button').first().click();
   expect(await refused).toBeNull();
 
-  // Nor can it burn the user's money as a fee.
-  const greedy = [{ type: 1, ...onChain, balance: '1', fee: '900000000' }];
-  const unpaid = host.ask('/wallet/authorize/signature', { signaturedata: JSON.stringify(greedy) });
-  await expect(signaturePage(page).getByRole('alert')).toContainText('You would lose 9 OVT');
-  await expect(signaturePage(page).locator('footer button').last()).toBeDisabled();
-  await signaturePage(page).locator('footer button').first().click();
-  expect(await unpaid).toBeNull();
+  // Who wants something else to be signed than the user reads
+  const traps = trapRequests(own.address, tron.address, things).map(({ shows, hides, ...asked }) => ({
+    request: { ...onChain, ...asked },
+    shows,
+    hides,
+  }));
+  for (const { request, shows, hides } of traps) {
+    const signed = host.ask('/wallet/authorize/signature', { signaturedata: JSON.stringify([request]) });
+    await expect(signaturePage(page)).toContainText(shows);
+    if (hides) await expect(signaturePage(page)).not.toContainText(hides);
+    else await expect(signaturePage(page).locator('footer button').last()).toBeDisabled();
+    await signaturePage(page).locator('footer button').first().click();
+    expect(await signed).toBeNull();
+    await expect(signaturePage(page)).toHaveCount(0);
+  }
 
-  expect([...(await host.connected()).answerCounts.values()]).toEqual(Array(4 + kinds.length).fill(1));
+  const answers = [...(await host.connected()).answerCounts.values()];
+  expect(answers).toEqual(Array(3 + kinds.length + traps.length).fill(1));
   host.stop();
 });
 
@@ -335,6 +253,8 @@ test('whatever asks is answered once: without a wallet, behind the lock, and wha
     answers: {
       'shop.example.tessel': shop,
       'liar.example.tessel': { short_name: 'Ravelin\u200d' },
+      'support.example.tessel': { short_name: 'RAVELIN Support' },
+      'cyrillic.example.tessel': { short_name: 'R\u0430velin' },
       'markup.example.tessel': {
         short_name: '<img src=x onerror=alert(1)>',
         icons: [{ src: 'javascript:alert(1)' }],
@@ -370,7 +290,8 @@ test('whatever asks is answered once: without a wallet, behind the lock, and wha
   await refuse();
   expect(await first).toBeNull();
 
-  for (const from of ['liar.example.tessel', 'nobody.example.tessel']) {
+  for (const who of ['liar', 'support', 'cyrillic', 'nobody']) {
+    const from = `${who}.example.tessel`;
     const asked = ask('address', {}, from);
     await expect(addressPage(page)).toContainText('Unknown app');
     await expect(addressPage(page)).toContainText(from);

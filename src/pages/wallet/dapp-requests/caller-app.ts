@@ -17,7 +17,9 @@ export interface CallerInfo {
 
 export function describeCaller({ id = '', manifest }: CallerApp = {}): CallerInfo {
   const said = String(manifest?.short_name || manifest?.name || '').trim();
-  const isImpostor = bareName(said) === bareName(APP_NAME);
+  const isImpostor =
+    bareName(said).includes(bareName(APP_NAME)) ||
+    /\p{sc=Latin}.*\p{sc=Cyrillic}|\p{sc=Cyrillic}.*\p{sc=Latin}/su.test(said);
   const icons = Array.isArray(manifest?.['icons']) ? manifest['icons'] : [];
   return {
     name:

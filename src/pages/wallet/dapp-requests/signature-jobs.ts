@@ -240,7 +240,7 @@ export class SignatureJobs {
       const fee = await priceStep(service, step);
       // The app's records may say more than what is signed: the user reads the chain's own transaction.
       const sample = await signStep(service, step, { mainSecret: 'nobody', fee });
-      const moved = await movementsOf(service, sample);
+      const moved = await movementsOf(service, { ...sample, senderId: sender.address });
       fees.push(fee);
       contents.push({ remark: sample.remark, ...sample.asset });
       gives.push(...moved.gives);
