@@ -1,6 +1,6 @@
 import { isMainThread, parentPort, Worker } from 'node:worker_threads';
 import { WebSocketServer } from 'ws';
-import type { IpcRemote } from '#tessel/ipc/endpoint';
+import { remoteOf } from '#tessel/ipc/endpoint';
 import { connectIpc, openSocket, socketIpc } from '#tessel/ipc/web-socket';
 import type { BenchRow } from './bench-row';
 
@@ -8,13 +8,7 @@ import type { BenchRow } from './bench-row';
 const CHUNK = new Uint8Array(65_536).fill(7);
 const CHUNKS = 320;
 
-const remoteOf = (cbor: boolean): IpcRemote => ({
-  mmid: 'bench.tessel',
-  name: '',
-  ipc_support_protocols: { cbor, protobuf: false, raw: false },
-  tessel_deeplinks: [],
-  categories: [],
-});
+const other = (cbor: boolean) => remoteOf('bench.tessel', '', cbor);
 
 /** The other side runs in a thread of its own: within one, a stream is read without being sent. */
 async function serve(): Promise<void> {
@@ -27,7 +21,7 @@ async function serve(): Promise<void> {
         else controller.close();
       };
       socket.binaryType = 'arraybuffer';
-      socketIpc(socket as unknown as WebSocket, remoteOf(url === '/cbor')).onFetch(() => ({
+      socketIpc(socket as unknown as WebSocket, other(url === '/cbor')).onFetch(() => ({
         body: new ReadableStream({ pull }),
       }));
       return;
@@ -48,7 +42,7 @@ async function startServer(): Promise<string> {
 const address = isMainThread ? await startServer() : (await serve(), '');
 
 async function overIpc(language: 'json' | 'cbor'): Promise<void> {
-  const ipc = await connectIpc(`${address}/${language}`, remoteOf(language === 'cbor'));
+  const ipc = await connectIpc(`${address}/${language}`, other(language === 'cbor'));
   const reader = (await ipc.request('http://bench.tessel/')).body.stream().getReader();
   while (!(await reader.read()).done);
   ipc.close();

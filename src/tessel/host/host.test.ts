@@ -2,17 +2,9 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, expect, it, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
-import type { IpcRemote } from '../ipc/endpoint';
+import { remoteOf } from '../ipc/endpoint';
 import { IPC_ROLE } from '../ipc/messages';
 import { socketIpc } from '../ipc/web-socket';
-
-const remote: IpcRemote = {
-  mmid: 'host.tessel',
-  name: '',
-  ipc_support_protocols: { cbor: false, protobuf: false, raw: false },
-  tessel_deeplinks: [],
-  categories: [],
-};
 
 const asked: string[] = [];
 const answers: Record<string, unknown> = {
@@ -31,7 +23,7 @@ const server = createServer((request, response) => {
 /** What the host does on a socket, by its path. */
 const sockets: Record<string, (socket: WebSocket) => unknown> = {
   '/internal/registry-callback': async (socket) => {
-    const ipc = socketIpc(socket, remote, IPC_ROLE.SERVER);
+    const ipc = socketIpc(socket, remoteOf('host.tessel'), IPC_ROLE.SERVER);
     const tell = (callback: object) =>
       ipc.request('http://app/', { method: 'POST', body: JSON.stringify(callback) });
     await tell({ type: 'open' });

@@ -1,3 +1,4 @@
+import { remoteOf } from '../ipc/endpoint';
 import { CachedSignal } from '../ipc/signals';
 import { connectIpc } from '../ipc/web-socket';
 import { api_url, BasePlugin, type Query } from './module-client';
@@ -94,13 +95,7 @@ async function createModal(type: string, args: object = {}): Promise<WindowModal
   const callbackUrl = new URL(`/internal/callback?id=${id}`, api_url);
   // The host takes it without encryption only; from a page with encryption the browser refuses.
   const registry = new URL(`/internal/registry-callback?id=${id}`, api_url.replace(/^https?/, 'ws'));
-  const ipc = await connectIpc(registry, {
-    mmid: 'localhost.tessel',
-    ipc_support_protocols: { cbor: false, protobuf: false, raw: false },
-    tessel_deeplinks: [],
-    categories: [],
-    name: '',
-  });
+  const ipc = await connectIpc(registry, remoteOf('localhost.tessel'));
   const callbacks = new CachedSignal<[ModalCallback]>(true);
   ipc.onFetch(async ({ ipcRequest }) => {
     callbacks.emit(JSON.parse(await ipcRequest.body.text()) as ModalCallback);

@@ -87,9 +87,6 @@ export function pluginOf<Rows extends Operations>(mmid: string, operations: Rows
 export const read = {
   object: <T = unknown>(reply: Reply): Promise<T> => reply.object<T>(),
   boolean: (reply: Reply): Promise<boolean> => reply.boolean(),
-  done: (reply: Reply): Promise<void> => reply.void(),
-  /** As it comes, whatever its status. */
-  answer: (reply: Reply): Promise<Response> => reply,
   /** Waited for, and no more. */
   nothing: async (reply: Reply): Promise<void> => void (await reply),
 };

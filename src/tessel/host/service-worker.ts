@@ -1,5 +1,5 @@
 import { CachedSignal } from '../ipc/signals';
-import type { IpcRemote } from '../ipc/endpoint';
+import { remoteOf } from '../ipc/endpoint';
 import type { MicroModuleManifest } from '../ipc/micro-module';
 import { IpcHeaders } from '../ipc/messages';
 import { IpcResponse, type IpcRequest, type IpcRequestInit } from '../ipc/requests';
@@ -119,13 +119,7 @@ async function connectToHost(): Promise<StreamIpc> {
 }
 
 const mmid = location.host.slice(9);
-const host: IpcRemote = {
-  mmid,
-  ipc_support_protocols: { cbor: false, protobuf: false, raw: false },
-  tessel_deeplinks: [],
-  categories: [],
-  name: mmid,
-};
+const host = remoteOf(mmid, mmid);
 
 export const ConfigPlugin = pluginOf('config.sys.tessel', {
   /** The app has the language after a restart. */

@@ -17,6 +17,12 @@ export interface IpcRemote {
   readonly categories: readonly string[];
 }
 
+/** One that tells no more of itself. Without CBOR, it speaks JSON. */
+export function remoteOf(mmid: string, name = '', cbor = false): IpcRemote {
+  const ipc_support_protocols = { cbor, protobuf: false, raw: false };
+  return { mmid, name, ipc_support_protocols, tessel_deeplinks: [], categories: [] };
+}
+
 /** Pings go out after these many ms; the other side may not listen yet. */
 const PING_TIMES = [0, 50, 200, 650, 2_000];
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { bytesToText, concatBytes, textToBytes, type Bytes } from './bytes';
-import type { IpcRemote } from './endpoint';
+import { remoteOf } from './endpoint';
 import type { StreamIpc } from './stream-ipc';
 
 /** Code that was loaded apart knows nothing of the other side's streams, just as in another app. */
@@ -20,13 +20,7 @@ type Cut = (chunk: Bytes) => readonly Bytes[];
 
 /** An app and a platform; what goes between them may be cut anywhere. */
 function connect(cbor: boolean, cut: Cut = (chunk) => [chunk]): [StreamIpc, StreamIpc] {
-  const remote: IpcRemote = {
-    mmid: 'other.tessel',
-    name: 'Other',
-    ipc_support_protocols: { cbor, protobuf: false, raw: false },
-    tessel_deeplinks: [],
-    categories: [],
-  };
+  const remote = remoteOf('other.tessel', 'Other', cbor);
   const [app, platform] = contexts.map((context) => new context.StreamIpc(remote, context.role)) as [
     StreamIpc,
     StreamIpc,
@@ -183,9 +177,8 @@ describe('a connection', () => {
   });
 
   it('survives what makes no sense, and refuses what is far too long', async () => {
-    const remote = { ...connect(false)[0].remote };
     const [{ StreamIpc, role }] = contexts;
-    const ipc = new StreamIpc(remote, role);
+    const ipc = new StreamIpc(remoteOf('other.tessel'), role);
     ipc.onFetch(() => ({ body: 'here' }));
     const frame = (text: string) => {
       const payload = textToBytes(text);

@@ -1,17 +1,12 @@
 import { expect, it, vi } from 'vitest';
+import { remoteOf } from './endpoint';
 import { MicroModule, nativeFetchAdapters } from './micro-module';
 
 class Clock extends MicroModule {
   readonly _bootstrap = vi.fn(async () => undefined);
   readonly _shutdown = vi.fn(async () => undefined);
 }
-const manifest = {
-  mmid: 'clock.tessel',
-  name: 'Clock',
-  ipc_support_protocols: { cbor: true, protobuf: false, raw: false },
-  tessel_deeplinks: [],
-  categories: [],
-};
+const manifest = { ...remoteOf('clock.tessel', 'Clock') };
 const context = { dns: { connect: vi.fn() } };
 
 it('starts and stops in turn, however the calls come', async () => {

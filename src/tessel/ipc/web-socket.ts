@@ -5,7 +5,7 @@ import { IPC_ROLE } from './messages';
 import { StreamIpc } from './stream-ipc';
 import { PushReadableStream } from './streams';
 
-/** So much may wait in a socket before more is handed to it. */
+/** So much may wait in a socket before more is handed to it. It tells only how much that is, not when it has left. */
 const FULL_SOCKET = 2 ** 22;
 
 /** A socket that is open. Whatever keeps it from opening is the failure. */
