@@ -11,7 +11,8 @@ import { PromiseOut, cancelSleep, sleep } from '#toolkit/deferred';
 const STRETCH = 16;
 /** How far ahead of the reader blocks are fetched. */
 const STRETCHES_AHEAD = 16;
-const STRETCHES_PER_PEER = 2;
+/** Enough for peers that are a tenth of a second away. */
+const STRETCHES_PER_PEER = 4;
 /** After this time another peer is asked, too, for what the reader waits for. */
 const PATIENCE = 1000;
 const MOST_FAILURES = 3;
