@@ -5,11 +5,15 @@ import { ensureChromium } from './chromium';
 import { command } from './command';
 import { buildSamples, buildTestSite } from './test-builds';
 
+/** Who checks again waits only for what has changed since. */
+const CACHE = 'node_modules/.cache';
+
 /** The checks in their order. Alone, a test step takes parts of file names: `npm test unit exact-numbers`. */
 const steps: Record<string, (only: readonly string[]) => unknown> = {
-  format: () => command('prettier --check --log-level warn .'),
-  lint: () => command('eslint --max-warnings 0 .'),
-  types: () => command('tsc -p . && tsc -p tsconfig.worker.json'),
+  format: () => command('prettier --check --log-level warn --cache .'),
+  lint: () => command(`eslint --max-warnings 0 --cache --cache-location ${CACHE}/eslint .`),
+  types: () =>
+    command(`tsc -p . --incremental --tsBuildInfoFile ${CACHE}/types.json && tsc -p tsconfig.worker.json`),
   unreached: checkUnreached,
   unit: (only) => command(['vitest run', ...only].join(' ')),
   texts: checkTexts,
