@@ -24,8 +24,7 @@ export function siteServer(folder: string) {
   const packed = new Map<string, { changed: number; bytes: Buffer }>();
 
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
-    const path = normalize(decodeURIComponent(new URL(request.url ?? '/', 'http://site').pathname));
-    const file = join(folder, path.endsWith('/') ? `${path}index.html` : path);
+    const file = join(folder, pathOf(request.url ?? '/'));
     const found = await stat(file).catch(() => undefined);
     if (!found?.isFile()) {
       response.writeHead(404, { 'content-type': 'text/plain' }).end('Not found');
@@ -49,4 +48,16 @@ export function siteServer(folder: string) {
     response.setHeader('content-encoding', 'br');
     response.end(entry.bytes);
   };
+}
+
+/** Whatever is asked for, it lies inside the folder. */
+function pathOf(url: string): string {
+  let [path] = url.split('?');
+  try {
+    path = decodeURIComponent(path);
+  } catch {
+    // No file has such a name.
+  }
+  path = normalize(`/${path}`);
+  return path.endsWith('/') ? `${path}index.html` : path;
 }
