@@ -181,11 +181,16 @@ export class Table {
     return chain.create(sender, key, said, around, senderSecondPublicKey ? payKeys : undefined);
   }
 
-  /** With another amount somewhere. */
+  /** With another amount somewhere, or with a text where another one belongs. */
   private forge(record: object): object {
+    const { lots } = this;
     const text = JSON.stringify(record);
     const amounts = text.match(/"\d+"/g) ?? ['""'];
-    return JSON.parse(text.replace(this.lots.of(amounts), `"${this.lots.of(amountsOf)}"`)) as object;
+    const texts = text.match(/(?<=[:[])"[^"\\]*"/g) ?? ['""'];
+    const [before, after] = lots.below(2)
+      ? [lots.of(amounts), `"${this.amount()}"`]
+      : [lots.of(texts), lots.of([...texts, '"0"', '"constructor"', `"${this.anybody()}"`])];
+    return JSON.parse(text.replace(before, after)) as object;
   }
 
   // Accounts

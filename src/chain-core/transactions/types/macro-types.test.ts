@@ -122,3 +122,12 @@ it('adds no field to the template, and is not held up by a pattern', async () =>
   await expect(fill({ pattern: '^(a+)+$' }, `${'a'.repeat(50)}!`)).rejects.toThrow('not match');
   await expect(fill({ pattern: '(a?){99}b' }, 'a'.repeat(20_000))).rejects.toThrow(tooMuch(18_711_000));
 });
+
+it('a call on the home chain holds only what a macro can yield', async () => {
+  const template = templates.homeChain.toJSON();
+  const call = { macroId: '0a'.repeat(64), inputs: {} };
+  const body = { chain: 'homeChain', recipientId: undefined } as const;
+  expect(await refusal('MACRO_CALL', { ...call, transaction: template }, body)).toBeUndefined();
+  const odd = { ...template, fee: 'free' };
+  expect(await refusal('MACRO_CALL', { ...call, transaction: odd }, body)).toContain('fee');
+});

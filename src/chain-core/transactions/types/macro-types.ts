@@ -36,14 +36,14 @@ export const macroTypes = {
   MACRO_CALL: {
     recipient: 'none',
     storageKey: 'macroId',
-    verify(record, body) {
+    async verify(record, body) {
       const { macroId, inputs, transaction } = record;
       const target = 'call';
       this.checkField(macroId, this.baseHelper.isValidSignature, 'macroId', target, 'transaction signature');
       ensure(inputs, 'PROP_IS_REQUIRE', { prop: 'inputs', target });
       this.verifyStorageValue(body, record, target);
-      // Only its form is checked: the signatures are those of the template, and the ledger compares it with the macro.
-      if (transaction) takeOut(this, transaction);
+      // Its signatures are those of the template, and the ledger compares it with the macro.
+      if (transaction) await verifyFilledIn(this.transactionCore, takeOut(this, transaction));
     },
     *changes({ macroId, inputs }) {
       yield ['macroCall', { macroId, inputs }];
@@ -159,9 +159,13 @@ export async function generateTransaction(
     ensure(isSet, 'PROP_IS_INVALID', { prop: `name ${input.name}`, target: 'inputs' });
   }
   const transaction = await core.recombineTransaction(filled);
+  await verifyFilledIn(core, transaction);
+  return transaction;
+}
+
+async function verifyFilledIn(core: TransactionCore, transaction: Transaction): Promise<void> {
   const type = core.getTransactionFactoryFromType(transaction.type);
   await type.verifyTransactionBody(transaction, transaction.asset);
-  return transaction;
 }
 
 async function valueOf(
