@@ -95,7 +95,7 @@ export class Table {
   }
 
   async play(counts: Map<TransactionTypeKey, Count>): Promise<void> {
-    const [sums, balances] = [this.sums(), this.balances()];
+    const [sums, owned] = [this.sums(), this.owned()];
     const transactions: Transaction[] = [];
     while (transactions.length < TRANSACTIONS) {
       // What is wrong in itself is no matter of the chain's state.
@@ -115,7 +115,7 @@ export class Table {
       counts.set(key, { accepted: accepted + 1 - isRefused, refused: others + isRefused });
     }
     expect(this.sums()).toEqual(sums);
-    this.checkSenders(block, balances);
+    this.checkSenders(block, owned);
   }
 
   /** By how much there is more of an asset, what is gone included, than issues and rewards say. */
@@ -137,17 +137,19 @@ export class Table {
     return Object.fromEntries(Object.entries(sums).filter(([, amount]) => amount));
   }
 
-  private balances(): Map<string, [address: string, amount: bigint]> {
-    const found = this.state.accounts
-      .find({})
-      .flatMap(({ address, assets }) =>
-        [...assets].map(([asset, amount]) => [`${address} ${asset}`, [address, amount]] as const),
-      );
-    return new Map(found as [string, [string, bigint]][]);
+  /** What everybody can dispose of: the amounts, and 1 for what is held as a whole. */
+  private owned(): Map<string, [address: string, amount: bigint]> {
+    const { accounts, possessions } = this.state;
+    const owned = new Map<string, [string, bigint]>();
+    for (const { address, assets } of accounts.find({}))
+      for (const [asset, amount] of assets) owned.set(`${address} ${asset}`, [address, amount]);
+    for (const { possessor, kind, id } of possessions.find({ status: 0 }))
+      owned.set(`${possessor} ${kind} ${id}`, [possessor, 1n]);
+    return owned;
   }
 
   /** Nothing takes effect twice, and only who has sent something has less than before. */
-  private checkSenders({ height, statisticInfo }: BlockModel, before: ReturnType<Table['balances']>): void {
+  private checkSenders({ height, statisticInfo }: BlockModel, before: ReturnType<Table['owned']>): void {
     const sql = 'SELECT hex(signature) AS id, sender FROM node_applied WHERE height = ?';
     const applied = this.store.all<{ id: string; sender: string }>(sql, height);
     expect(BigInt(statisticInfo!.totalFee)).toBe(BigInt(applied.length) * BigInt(FEE));
@@ -155,7 +157,7 @@ export class Table {
       expect(this.done).not.toContain(id);
       this.done.add(id);
     }
-    const after = this.balances();
+    const after = this.owned();
     const senders = applied.map(({ sender }) => sender);
     for (const [key, [address, amount]] of before)
       if ((after.get(key)?.[1] ?? 0n) < amount) expect(senders).toContain(address);
