@@ -1,4 +1,4 @@
-import { Component, computed, input } from '@angular/core';
+import { Component, computed, input, signal } from '@angular/core';
 import { isLocalLogo } from '#chains/asset-logos';
 import { ChainIconPipe } from '#ui-kit/icons/chain-icon';
 import { IconComponent } from '#ui-kit/icons/icons';
@@ -8,8 +8,8 @@ import { IconComponent } from '#ui-kit/icons/icons';
   selector: 'w-asset-picture',
   imports: [IconComponent],
   template: `
-    @if (logoUrl()) {
-      <img class="size-[1em] rounded-full" alt="" [src]="logoUrl()" />
+    @if (logoUrl() && logoUrl() !== missing()) {
+      <img class="size-[1em] rounded-full" alt="" [src]="logoUrl()" (error)="missing.set(logoUrl())" />
     } @else {
       <ky-icon [name]="icon()" />
     }
@@ -20,6 +20,8 @@ export class AssetPictureComponent {
   readonly assetType = input.required<string>();
   readonly chain = input.required<string>();
   readonly logoUrl = input<string>();
+  /** A logo that could not be loaded. */
+  protected readonly missing = signal<string | undefined>(undefined);
 
   protected readonly icon = computed(() => {
     const [asset, chain] = [this.assetType(), this.chain()];

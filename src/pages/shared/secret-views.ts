@@ -4,7 +4,8 @@ import { Component, input } from '@angular/core';
 @Component({
   selector: 'w-secret-warning',
   template: `
-    <img class="low:mt-0 low:h-12 mx-auto mt-4 h-40" alt="" [src]="picture()" />
+    <!-- As large as the texts leave room for: the warning below must be in view. -->
+    <img class="low:mt-0 mx-auto mt-4 max-h-40 min-h-0 flex-[1_0_3rem]" alt="" [src]="picture()" />
     <h1 class="low:mt-2 low:text-xl mt-6 text-center text-2xl font-semibold text-balance">{{ heading() }}</h1>
     <p class="text-text low:mt-1 mt-3 text-center text-sm">{{ text() }}</p>
     <section class="bg-error/8 low:mt-3 low:p-3 mt-8 rounded-2xl p-4 text-sm">
@@ -20,6 +21,7 @@ import { Component, input } from '@angular/core';
       </ul>
     </section>
   `,
+  host: { class: 'flex min-h-full flex-col' },
 })
 export class SecretWarningComponent {
   readonly picture = input.required<string>();

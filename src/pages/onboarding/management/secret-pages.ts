@@ -95,7 +95,7 @@ class SecrecyNoticeComponent {}
           }
         </button>
       }
-      <h2 class="text-text mt-6 text-sm" i18n="@@privateKey.label">Private Key</h2>
+      <h2 class="text-text low:mt-3 mt-6 text-sm" i18n="@@privateKey.label">Private Key</h2>
       <p class="text-title mt-1 break-evenly">{{ privateKey }}</p>
       <button footer wAction isSecret [wClickToCopy]="privateKey" i18n="@@privateKey.copy">
         Copy The Private Key
@@ -106,9 +106,9 @@ class SecrecyNoticeComponent {}
     .code {
       position: relative;
       display: block;
-      width: 288px;
-      margin: 24px auto 0;
-      padding: 32px;
+      width: min(18rem, 100%, 36vh); /* On low screens, too, the key stays in view. */
+      margin: min(24px, 2vh) auto 0;
+      padding: min(2rem, 4vh);
       background: url('/assets/images/address_qr_bg.svg') no-repeat center / 100% 100%;
     }
     .mask {
@@ -116,9 +116,10 @@ class SecrecyNoticeComponent {}
       inset: 15%;
       display: grid;
       place-items: center;
-      padding: 16px;
+      padding: 8px;
       border-radius: 16px;
       background: rgb(255 255 255 / 80%);
+      font-size: min(1rem, 2.4vh);
       font-weight: 500;
     }
   `,

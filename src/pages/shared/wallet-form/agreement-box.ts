@@ -24,7 +24,7 @@ import { UserAgreementService } from './user-agreement-service';
       <span i18n="@@walletForm.agreement"
         >I have read and agree to the
         <a
-          class="text-title font-medium underline underline-offset-2"
+          class="text-title py-1.5 font-medium underline underline-offset-2"
           href="/wallet/mnemonic/user-agreement"
           (click)="toUserAgreement($event)"
           >User Agreement</a
