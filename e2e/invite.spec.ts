@@ -113,7 +113,7 @@ test('a friend scans the picture, accepts and mints; the reward is withdrawn and
     await expect(invitation(host)).toContainText('20.00 ZUSK', { timeout: 3000 });
   }).toPass();
   await invitation(host).getByRole('button', { name: 'Details' }).click();
-  await expect(host.locator('w-reward-record')).toContainText('+20.00 ZUSK');
+  await expect(host.locator('w-reward-record')).toHaveText(/^T\w+\.\.\.\w+\s*\+20\.00 ZUSK/);
   await host.getByRole('button', { name: 'All rewards' }).click();
   const levels = host.locator('ky-level-rewards');
   await levels.first().getByRole('button', { name: 'Details' }).click();

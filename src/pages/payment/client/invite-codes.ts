@@ -36,14 +36,6 @@ export class InviteCodes {
     return this.of(chain, address);
   }
 
-  /** The operator writes Tron's addresses in hex, which nobody recognises. Ethereum's begin with "0x". */
-  readable(addresses: readonly string[]): Promise<string[]> {
-    const tron = this.chains.getChainService(CHAIN_NAME.Tron);
-    return Promise.all(
-      addresses.map((address) => (address.startsWith('41') ? tron.addressfromHex(address) : address)),
-    );
-  }
-
   /** The one whose rewards the user looks at; he may have several. */
   get chosen(): string {
     return localStorage.getItem(CHOSEN_CODE) ?? '';

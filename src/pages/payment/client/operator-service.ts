@@ -37,6 +37,13 @@ export abstract class OperatorService {
     if (chainName !== ExternalChainName.TRON) return address;
     return this.chains.getChainService(CHAIN_NAME.Tron).addressToHex(address);
   }
+
+  /** The way back: nobody recognises the hex form. Ethereum's addresses begin with "0x". */
+  protected async readableAddress(address: string): Promise<string> {
+    return address.startsWith('41')
+      ? this.chains.getChainService(CHAIN_NAME.Tron).addressfromHex(address)
+      : address;
+  }
 }
 
 /** The operator's tag of a chain; it takes no payments on chains without one. */

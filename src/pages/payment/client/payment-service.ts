@@ -60,6 +60,11 @@ export interface InviteLevelRecords {
   readonly pageSize: number;
 }
 
+export interface InviteCodeAddresses {
+  readonly inviteCode: string;
+  readonly addresses: readonly string[];
+}
+
 /** Integers of the reward's asset, with 8 decimals. */
 export interface InviteBonusInfo {
   readonly totalBonus: string;
@@ -80,25 +85,12 @@ export class PaymentService extends OperatorService {
     this.get<unknown>('/payment/invite/info', { inviteCode });
   readonly getInviteMyBonusInfo = (inviteCode: string) =>
     this.get<InviteBonusInfo>('/payment/invite/myBonus', { inviteCode });
-  readonly getInviteRewardInfo = (inviteCode: string) =>
-    this.get<InviteRewardInfo>('/payment/invite/inviteRewardInfo', { inviteCode, rewardType });
   readonly getInviteLevelRewardInfo = (inviteCode: string) =>
     this.get<InviteLevelReward[]>('/payment/invite/inviteLevelRewardInfo', { inviteCode, rewardType });
-  readonly getInviteLevelRewardRecord = (inviteCode: string, level: number, page: number, pageSize: number) =>
-    this.get<InviteLevelRecords>('/payment/invite/inviteLevelRewardRecord', {
-      inviteCode,
-      level,
-      page,
-      pageSize,
-    });
   readonly getInviteTopList = () =>
     this.get<{ rank: number; inviteCode: string; reward: string }[]>('/payment/invite/getInviteTopList');
   readonly getInviteCheck = (inviteCode: string) =>
     this.get<unknown>('/payment/invite/check', { inviteCode });
-  readonly getMyInviteCodeAddress = () =>
-    this.get<{ inviteCode: string; addresses: string[] }[]>('/payment/invite/getMyInviteCodeAddress');
-  readonly getAddressByCode = (inviteCode: string) =>
-    this.get<string[]>('/payment/invite/addressByCode', { inviteCode }, PUBLIC);
   readonly getInviteCodeByDevice = (deviceId: string) =>
     this.get<string | null>('/payment/invite/getInviteCodeByDevice', { deviceId }, PUBLIC);
   /** Answers the bound code when the binding took effect. */
@@ -107,6 +99,47 @@ export class PaymentService extends OperatorService {
       myCode,
       superiorCode,
     });
+
+  async getInviteRewardInfo(inviteCode: string): Promise<InviteRewardInfo> {
+    const query = { inviteCode, rewardType };
+    const info = await this.get<InviteRewardInfo>('/payment/invite/inviteRewardInfo', query);
+    const records = info.inviteRewardRecords.map(async (record) => ({
+      ...record,
+      address: await this.readableAddress(record.address),
+    }));
+    return { ...info, inviteRewardRecords: await Promise.all(records) };
+  }
+
+  async getInviteLevelRewardRecord(
+    inviteCode: string,
+    level: number,
+    page: number,
+    pageSize: number,
+  ): Promise<InviteLevelRecords> {
+    const query = { inviteCode, level, page, pageSize };
+    const answer = await this.get<InviteLevelRecords>('/payment/invite/inviteLevelRewardRecord', query);
+    const dataList = answer.dataList.map(async (record) => ({
+      ...record,
+      orderAddress: await this.readableAddress(record.orderAddress),
+    }));
+    return { ...answer, dataList: await Promise.all(dataList) };
+  }
+
+  /** The user's own codes, each with the addresses behind it. */
+  async getMyInviteCodeAddress(): Promise<InviteCodeAddresses[]> {
+    const codes = await this.get<InviteCodeAddresses[]>('/payment/invite/getMyInviteCodeAddress');
+    return Promise.all(
+      codes.map(async ({ inviteCode, addresses }) => ({
+        inviteCode,
+        addresses: await Promise.all(addresses.map((address) => this.readableAddress(address))),
+      })),
+    );
+  }
+
+  async getAddressByCode(inviteCode: string): Promise<string[]> {
+    const addresses = await this.get<string[]>('/payment/invite/addressByCode', { inviteCode }, PUBLIC);
+    return Promise.all(addresses.map((address) => this.readableAddress(address)));
+  }
 
   /** Who invited the code's owner, if anybody. */
   async getMySuperiorCode(inviteCode: string): Promise<{ inviteCode: string } | undefined> {

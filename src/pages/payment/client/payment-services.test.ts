@@ -5,6 +5,7 @@ import { SwapPriceKeyType, SwapType } from '#chains/vocabulary/payment-types';
 import { rootInjector } from '#wallet/testing/root-injector';
 import { AuthorizedFetchService } from './authorized-fetch-service';
 import { RechargeService, RedemptionService } from './order-services';
+import { PaymentService } from './payment-service';
 import { SwapService } from './swap-service';
 
 /** The operator's end: what it was asked last, and what it says. */
@@ -126,6 +127,10 @@ test('writes and reads Tron addresses as the operator does', async () => {
   const { TRON } = ExternalChainName;
   const [asset] = await services.get(RedemptionService).getRedemptionAssetTypeList(TRON, CHAIN_NAME.Tron);
   expect(asset).toMatchObject({ contractAddress: 'base58 of 41', chain: 'Tron', nodeChain: 'TRON' });
+
+  answer = ['41ab', '0x41'];
+  const addresses = await services.get(PaymentService).getAddressByCode('CODE');
+  expect(addresses).toEqual(['base58 of 41ab', '0x41']);
 });
 
 test.each([{ orderId: '1', swapRatio: '2' }, { result: { orderId: '1', swapRatio: '2' } }])(

@@ -7,20 +7,15 @@ import { ComponentBase } from '#shell/framework/bases';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WalletService, type ActiveWallet } from '#wallet/services/wallet-service';
+import { PaymentFrameComponent } from '../frame/payment-frame';
 import type { HistoryWallet } from './history-kinds';
 
 /** Around a history: its header, and the sheet in which another wallet is picked. That one becomes the app's active wallet. */
 @Component({
   selector: 'w-history-frame',
-  imports: [IconComponent, PAGE_KIT, SelectWalletListPage],
+  imports: [IconComponent, PAGE_KIT, PaymentFrameComponent, SelectWalletListPage],
   template: `
-    <common-page
-      noScroll
-      contentBackground="env-2"
-      headerBackground="env-2"
-      [headerTitle]="headerTitle()"
-      [contentHeaderArea]="false"
-    >
+    <w-payment-frame [headerTitle]="headerTitle()">
       @if (wallet(); as wallet) {
         <button
           endMenu
@@ -35,7 +30,7 @@ import type { HistoryWallet } from './history-kinds';
         </button>
       }
       <ng-content />
-    </common-page>
+    </w-payment-frame>
     <common-bottom-sheet
       panelClass="h-2/3"
       [isOpen]="walletList !== undefined"

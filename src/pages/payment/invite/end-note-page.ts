@@ -2,23 +2,16 @@ import { Component } from '@angular/core';
 import { PageBase } from '#shell/framework/bases';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { HeaderButtonComponent } from '../frame/header-button';
 
 /** Opened when the operator has closed the referral programme. */
 @Component({
   selector: 'ky-end-note',
-  imports: [IconComponent, PAGE_KIT],
+  imports: [HeaderButtonComponent, IconComponent, PAGE_KIT],
   template: `
     <common-page headerTitle="" contentBackground="env" headerBackground="env">
-      <button
-        endMenu
-        voRippleButton
-        mode="icon"
-        class="-mr-2.5 size-11 text-2xl"
-        aria-label="History"
-        i18n-aria-label="@@orders.history"
-        (click)="nav.routeTo('/history')"
-      >
-        <ky-icon name="history" />
+      <button endMenu wHeaderButton="history" i18n="@@orders.history" (click)="nav.routeTo('/history')">
+        History
       </button>
       <div class="grid min-h-full content-center justify-items-center gap-2 px-8 pb-24 text-center">
         <ky-icon class="text-8xl" name="no-data" />

@@ -6,7 +6,6 @@ import { inviteCodeText } from '#pages/shared/scanned-text';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
 import { sleep } from '#toolkit/deferred';
-import { toBigInt } from '#toolkit/exact-numbers';
 import { QrcodeComponent } from '#ui-kit/components/qrcode';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
@@ -14,13 +13,13 @@ import { WalletService } from '#wallet/services/wallet-service';
 import { InviteCodes } from '../client/invite-codes';
 import { PaymentService, type InviteBonusInfo } from '../client/payment-service';
 import { SwapService } from '../client/swap-service';
+import { HeaderButtonComponent } from '../frame/header-button';
 import { PromotionFrameComponent } from '../recharge/promotion-frame';
 import { InviteCodeBindingService } from './invite-code-binding';
+import { InviteCodeChoiceComponent } from './invite-code-choice';
 import { InvitePoster } from './invite-poster';
-import { MyInviteCodeComponent, type InviteCodeChoice } from './my-invite-code-picker';
 import { RewardAmountPipe } from './reward-amount';
-import { WithdrawComponent } from './withdraw-form';
-import { Withdrawals, type WithdrawOrder } from './withdrawals';
+import { WithdrawButtonComponent } from './withdraw-button';
 
 /** "true" once a newcomer was shown where to enter the code of whoever invited him. */
 const TIP_SETTING = 'FIRST_SHOW_FILL_INVITE_CODE_TIPS';
@@ -34,13 +33,14 @@ const NO_BONUS: InviteBonusInfo = { totalBonus: '0', withdrawn: '0', withdrawabl
   imports: [
     ActionButtonComponent,
     DatePipe,
+    HeaderButtonComponent,
     IconComponent,
-    MyInviteCodeComponent,
+    InviteCodeChoiceComponent,
     PAGE_KIT,
     PromotionFrameComponent,
     QrcodeComponent,
     RewardAmountPipe,
-    WithdrawComponent,
+    WithdrawButtonComponent,
   ],
   providers: [InvitePoster],
   templateUrl: './invite-page.html',
@@ -50,7 +50,6 @@ export class InvitePage extends PageBase {
   private readonly payments = inject(PaymentService);
   private readonly swaps = inject(SwapService);
   private readonly binding = inject(InviteCodeBindingService);
-  private readonly withdrawals = inject(Withdrawals);
   protected readonly poster = inject(InvitePoster);
   protected readonly activateAddress = inject(WalletService).lastWalletActivate_subject.value?.address ?? '';
 
@@ -64,7 +63,6 @@ export class InvitePage extends PageBase {
   /** Why figures may be missing. */
   @PageBase.State() protected problem = '';
 
-  @PageBase.State() protected openSheet?: 'withdraw' | 'codes';
   @PageBase.State() protected isQrCodeOpen = false;
   @PageBase.State() protected isTipShown = false;
   protected readonly nowDate = new Date();
@@ -77,9 +75,6 @@ export class InvitePage extends PageBase {
 
   protected get qrCodeText(): string {
     return inviteCodeText(this.inviteCode);
-  }
-  protected get withdrawBtnDisabled(): boolean {
-    return toBigInt(this.myBonusInfo.withdrawable) <= 0n;
   }
   /** The second stands on the left of the first, the third on the right. */
   protected get podium() {
@@ -150,18 +145,12 @@ export class InvitePage extends PageBase {
     if (await this.binding.openInviteCodeComponent(inviteCode, superiorInviteCode)) await this.refresh();
   }
 
-  protected async switchInviteCodeRefresh({ selectInviteCode }: InviteCodeChoice): Promise<void> {
-    if (selectInviteCode === this.inviteCode) return;
+  protected async switchInviteCodeRefresh(inviteCode: string): Promise<void> {
     try {
-      await this.show(selectInviteCode);
+      await this.show(inviteCode);
     } catch (error) {
-      if (selectInviteCode === this.inviteCode) this.problem = failureText(error);
+      if (inviteCode === this.inviteCode) this.problem = failureText(error);
     }
-  }
-
-  protected async withdraw(order: WithdrawOrder): Promise<void> {
-    await this.withdrawals.withdraw(order);
-    await this.refresh();
   }
 
   protected share(): void {

@@ -1,6 +1,5 @@
 import { Component, inject } from '@angular/core';
 import { AuthorizedFetchService } from '#pages/payment/client/authorized-fetch-service';
-import { InviteCodes } from '#pages/payment/client/invite-codes';
 import { PaymentService } from '#pages/payment/client/payment-service';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { DevicePlugin } from '#shell/device/app';
@@ -36,7 +35,6 @@ export class MyInviteCodePage extends PageBase {
 
   private readonly operator = inject(AuthorizedFetchService);
   private readonly payments = inject(PaymentService);
-  private readonly codes = inject(InviteCodes);
 
   /** Both requests go without the token that this device cannot get. */
   @PageBase.OnInit()
@@ -44,8 +42,7 @@ export class MyInviteCodePage extends PageBase {
     try {
       this.myInviteCode = (await this.payments.getInviteCodeByDevice(await DevicePlugin.uuid())) ?? '';
       if (!this.myInviteCode) return;
-      const addresses = await this.payments.getAddressByCode(this.myInviteCode);
-      this.addressList = await this.codes.readable(addresses);
+      this.addressList = await this.payments.getAddressByCode(this.myInviteCode);
     } catch (error) {
       this.console.warn(error);
     }

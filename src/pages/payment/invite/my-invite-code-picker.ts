@@ -5,7 +5,6 @@ import { PageBase } from '#shell/framework/bases';
 import { ReturnValueSubject } from '#shell/framework/page-results';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
-import { InviteCodes } from '../client/invite-codes';
 import { PaymentService } from '../client/payment-service';
 import { AddressListComponent } from './address-list';
 
@@ -63,15 +62,9 @@ export class MyInviteCodeComponent extends PageBase {
   @Output() readonly returnValue$ = new ReturnValueSubject<InviteCodeChoice>();
 
   private readonly payments = inject(PaymentService);
-  private readonly codes = inject(InviteCodes);
-  protected readonly list = new PagedList(async () => {
-    const owned = await this.payments.getMyInviteCodeAddress();
-    const entries = owned.map(async ({ inviteCode, addresses }) => ({
-      inviteCode,
-      addresses: await this.codes.readable(addresses),
-    }));
-    return { entries: await Promise.all(entries) };
-  });
+  protected readonly list = new PagedList(async () => ({
+    entries: await this.payments.getMyInviteCodeAddress(),
+  }));
   /** The code whose addresses are shown. */
   @PageBase.State() protected opened?: string;
 

@@ -75,6 +75,11 @@ export class WithdrawComponent extends PageBase {
     ),
   });
 
+  protected readonly titles = {
+    form: $localize`:@@invite.withdrawTitle:Withdraw rewards`,
+    wallets: $localize`:@@orders.selectWallet:Select a wallet`,
+  };
+
   protected get available(): string {
     return shown(this.current ?? this.withdrawable());
   }
@@ -135,10 +140,12 @@ export class WithdrawComponent extends PageBase {
       );
     }
     if (this.form.invalid) return;
+    if (!NetworkPlugin.getOnlineStatus$().value) return showFailure('network not connected');
     try {
-      if (!NetworkPlugin.getOnlineStatus$().value) throw new Error('network not connected');
       this.current = await this.withdrawals.getWithdrawable(inviteCode);
     } catch (error) {
+      // It may tell of a withdrawal that was thought lost: the same amount is not offered at once for another one.
+      this.form.reset();
       return showFailure(error);
     }
     if (toBaseUnits(amount, REWARD_DECIMALS) > toBigInt(this.current)) {
@@ -151,8 +158,8 @@ export class WithdrawComponent extends PageBase {
     this.returnValue$.return({ inviteCode, amount, wallet, fromType: this.fromType() });
   });
 
-  protected selectWallet(index: number): void {
-    this.receiveWalletInfo = this.walletList[index];
+  protected selectWallet(wallet: SelectWalletItem): void {
+    this.receiveWalletInfo = wallet;
     this.nav.back();
   }
 

@@ -3,8 +3,9 @@ import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 
-/** Something to choose: a wallet or an asset. */
-export interface Choice {
+/** Something to choose, such as a wallet or an asset. */
+export interface Choice<Item = unknown> {
+  readonly item: Item;
   readonly assetType: string;
   readonly chain: string;
   readonly logoUrl?: string;
@@ -28,7 +29,7 @@ export interface Choice {
               voRippleButton
               class="flex min-h-16 w-full items-center gap-3 py-2 text-start"
               [attr.aria-current]="choice.isChosen"
-              (click)="chosen.emit($index)"
+              (click)="chosen.emit(choice.item)"
             >
               <w-asset-picture
                 class="shrink-0 text-3xl"
@@ -53,10 +54,9 @@ export interface Choice {
     </ul>
   `,
 })
-export class ChoiceListComponent {
-  readonly choices = input.required<readonly Choice[]>();
+export class ChoiceListComponent<Item> {
+  readonly choices = input.required<readonly Choice<Item>[]>();
   /** Shows the choices of one chain alone. */
   readonly chain = input('');
-  /** The place in the list. */
-  readonly chosen = output<number>();
+  readonly chosen = output<Item>();
 }

@@ -1,14 +1,12 @@
 import { Component, computed, input, output, signal } from '@angular/core';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
+import { showFailure } from '#pages/shared/failures';
 import { SpinnerComponent } from '#ui-kit/components/spinner';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { ChoiceListComponent, type Choice } from './choice-list';
 
-/**
- * Shows what is chosen, and in a sheet all that there is to choose from. Where there is no choice, nothing opens. What
- * stands inside is shown at the right end.
- */
+/** Shows what is chosen, and in a sheet all that there is to choose from. */
 @Component({
   selector: 'w-choice-sheet',
   imports: [AssetPictureComponent, ChoiceListComponent, IconComponent, PAGE_KIT, SpinnerComponent],
@@ -69,28 +67,32 @@ import { ChoiceListComponent, type Choice } from './choice-list';
     </common-bottom-sheet>
   `,
 })
-export class ChoiceSheetComponent {
+export class ChoiceSheetComponent<Item> {
   readonly headerTitle = input.required<string>();
-  readonly current = input.required<Choice>();
-  /** Nothing until they are known. They are asked for when the sheet opens. */
-  readonly choices = input<readonly Choice[]>();
+  readonly current = input.required<Choice<Item>>();
+  /** There is no other choice: nothing opens. */
   readonly isFixed = input(false);
-  readonly opened = output();
-  /** The place in the list. */
-  readonly chosen = output<number>();
+  /** Called when the sheet opens. Hands over the choices, and does so again when more is known of them. */
+  readonly load = input.required<(show: (choices: readonly Choice<Item>[]) => void) => Promise<void>>();
+  readonly chosen = output<Item>();
 
   protected readonly isOpen = signal(false);
+  protected readonly choices = signal<readonly Choice<Item>[] | undefined>(undefined);
   protected readonly shownChain = signal('');
   protected readonly chains = computed(() => [...new Set(this.choices()?.map(({ chain }) => chain))]);
 
-  protected open(): void {
+  protected async open(): Promise<void> {
     this.shownChain.set('');
     this.isOpen.set(true);
-    this.opened.emit();
+    try {
+      await this.load()((choices) => this.choices.set(choices));
+    } catch (error) {
+      showFailure(error);
+    }
   }
 
-  protected choose(index: number): void {
+  protected choose(item: Item): void {
     this.isOpen.set(false);
-    this.chosen.emit(index);
+    this.chosen.emit(item);
   }
 }

@@ -1,7 +1,9 @@
 import type { ReceivedAsset } from '#pages/shared/payment/payment-records';
 import { toBaseUnits, toBigInt, toFixedText, trimZeros, type ExactFraction } from '#toolkit/exact-numbers';
-import type { OrderReceiver, OrderTerms } from './order-kind';
-import { ORDER_DECIMALS, receivedUnits, type OrderPayer } from './order-rules';
+import type { OrderTerms } from './order-kind';
+import type { OrderPayer } from './order-payers';
+import { ORDER_DECIMALS, receivedUnits } from './order-rules';
+import type { OrderSides } from './order-sides';
 
 /** An order as its form has it: what is paid, and what that would bring. */
 export class OrderDraft {
@@ -9,8 +11,7 @@ export class OrderDraft {
   constructor(
     private readonly terms: OrderTerms,
     readonly payer: OrderPayer,
-    /** Without an asset when nothing on the wallet's chain may be had for what is paid. */
-    readonly receiver: Partial<OrderReceiver> & Pick<OrderReceiver, 'wallet'>,
+    readonly receiver: OrderSides['receiver'],
     readonly typed?: string,
   ) {}
 

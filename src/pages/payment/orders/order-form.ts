@@ -1,16 +1,14 @@
-import { Component, effect, inject, input, signal, untracked } from '@angular/core';
+import { Component, effect, inject, input, untracked } from '@angular/core';
 import { FormGroup, ReactiveFormsModule } from '@angular/forms';
-import { ChainService } from '#chains/chain-service';
-import { CHAIN_NAME, LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { LOCAL_TO_NODE_CHAIN_NAME, type CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { ContentStateComponent } from '#pages/shared/content-state';
-import { failureText, showFailure } from '#pages/shared/failures';
+import { showFailure } from '#pages/shared/failures';
 import { AmountFieldComponent } from '#pages/shared/payment/amount-field';
 import { amountField } from '#pages/shared/payment/amount-rules';
 import { FeeChooserComponent } from '#pages/shared/payment/fee-chooser';
-import { ORDER_FEES, type FeeSubject, type PaymentFee } from '#pages/shared/payment/payment-fees';
-import { outdatedText, PaymentFlow } from '#pages/shared/payment/payment-flow';
+import { outdatedText } from '#pages/shared/payment/payment-flow';
 import { WalletDirectory, type SelectWalletItem } from '#pages/shared/wallet-directory';
 import { ToastPlugin } from '#shell/device/feedback';
 import { ComponentBase } from '#shell/framework/bases';
@@ -18,17 +16,29 @@ import { singleFlight } from '#shell/framework/pacing';
 import { PageReturnController } from '#shell/framework/page-results';
 import { fromBaseUnits, trimZeros } from '#toolkit/exact-numbers';
 import { IconComponent } from '#ui-kit/icons/icons';
-import { PullToRefreshDirective, PullToRefreshSpinnerComponent } from '#ui-kit/lists/pull-to-refresh';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { amountFixed } from '#ui-kit/pipes/display-texts';
 import { AmountFixedPipe } from '#ui-kit/pipes/pipes';
 import { WalletService } from '#wallet/services/wallet-service';
+import { PullAreaComponent } from '../frame/pull-area';
 import { OrderDraft } from './order-draft';
 import type { OrderKind, OrderTerms, SupportAsset } from './order-kind';
+import { OrderPayers, type OrderPayer } from './order-payers';
 import { OrderPlacement, type PlacedOrder } from './order-placement';
-import { highestAmount, ORDER_DECIMALS, orderError, type OrderPayer } from './order-rules';
-import { SelectAssetComponent } from './select-asset';
-import { SelectWalletComponent } from './select-wallet';
+import { highestAmount, ORDER_DECIMALS, orderError } from './order-rules';
+import {
+  chainsOf,
+  exchangedSides,
+  isSameAsset,
+  isSameWallet,
+  offersExchange,
+  payableBy,
+  receivableBy,
+  sidesWith,
+  type ChosenSides,
+  type OrderSides,
+} from './order-sides';
+import { SelectAssetComponent, SelectWalletComponent } from './pickers';
 
 /**
  * The form of every order: an amount of one asset goes from one of the user's wallets to the operator, who pays another
@@ -45,8 +55,7 @@ import { SelectWalletComponent } from './select-wallet';
     FeeChooserComponent,
     IconComponent,
     PAGE_KIT,
-    PullToRefreshDirective,
-    PullToRefreshSpinnerComponent,
+    PullAreaComponent,
     ReactiveFormsModule,
     SelectAssetComponent,
     SelectWalletComponent,
@@ -59,17 +68,16 @@ export class OrderFormComponent extends ComponentBase {
   /** What the button says. */
   readonly submitText = input.required<string>();
 
-  private readonly chains = inject(ChainService);
   private readonly directory = inject(WalletDirectory);
   private readonly wallets = inject(WalletService);
-  private readonly payments = inject(PaymentFlow);
+  private readonly payers = inject(OrderPayers);
   private readonly placement = inject(OrderPlacement);
 
   @ComponentBase.State() protected terms?: OrderTerms;
   /** The operator has not answered yet, and did not at the last try. */
   @ComponentBase.State() protected isUnanswered = false;
   @ComponentBase.State() protected payer?: OrderPayer;
-  @ComponentBase.State() protected receiver?: OrderDraft['receiver'];
+  @ComponentBase.State() protected receiver?: OrderSides['receiver'];
   /** Wallets that the user has chosen himself outlast a refresh. */
   private readonly picked: { payer?: SelectWalletItem; receiver?: SelectWalletItem } = {};
 
@@ -146,28 +154,21 @@ export class OrderFormComponent extends ComponentBase {
   }
 
   protected readonly chainsOf = chainsOf;
+  protected readonly offersExchange = offersExchange;
 
+  private get sides(): OrderSides {
+    return { payer: this.payer!, receiver: this.receiver! };
+  }
   /** What the chosen wallet can pay. */
   protected get payable(): readonly SupportAsset[] {
-    return this.terms!.payable.filter(({ chain }) => chain === this.payer!.wallet.chain);
+    return payableBy(this.terms!, this.payer!.wallet);
   }
-
   /** What the other wallet can have for it. */
   protected get receivable(): readonly SupportAsset[] {
-    const { wallet } = this.receiver!;
-    return this.receivableFor(this.payer!, wallet).filter(({ chain }) => chain === wallet.chain);
+    return receivableBy(this.terms!, this.sides);
   }
-
-  /** An asset is not exchanged for itself in the same wallet. */
-  private receivableFor({ wallet, asset }: Pick<OrderPayer, 'wallet' | 'asset'>, receiver: SelectWalletItem) {
-    const isOneWallet = isSameWallet(wallet, receiver);
-    return this.terms!.receivable.filter(
-      (other) => this.fits(asset, other) && !(isOneWallet && isSameAsset(asset, other)),
-    );
-  }
-
-  private fits(pay: SupportAsset, receive: SupportAsset): boolean {
-    return this.terms!.fits?.(pay, receive) ?? true;
+  protected get exchanged(): ChosenSides | undefined {
+    return exchangedSides(this.terms!, this.sides);
   }
 
   // What the user chooses
@@ -180,95 +181,26 @@ export class OrderFormComponent extends ComponentBase {
     if (this.terms && this.payer && this.receiver) this.choose({ [side]: wallet });
   }
 
-  protected confirmChangeAsset(side: 'pay' | 'receive', asset: SupportAsset): void {
-    this.choose({ [side]: asset });
-  }
-
-  /** Whether the two sides may change places. */
-  protected get isSwap(): boolean {
-    const { payer, receiver, terms } = this;
-    const payable = terms!.payable.find((asset) => isSameAsset(asset, receiver!.asset));
-    const receivable = terms!.receivable.find((asset) => isSameAsset(asset, payer!.asset));
-    return !!payable && !!receivable && this.fits(payable, receivable);
-  }
-
-  protected get offersExchange(): boolean {
-    const { payable, receivable } = this.terms!;
-    return receivable.some((asset) => payable.some((other) => isSameAsset(asset, other)));
-  }
-
   protected exchangeSwap(): void {
-    const { wallet: payer, asset: receive } = this.payer!;
-    const { wallet: receiver, asset: pay } = this.receiver!;
-    [this.picked.payer, this.picked.receiver] = [receiver, payer];
-    this.choose({ payer: receiver, receiver: payer, pay, receive });
+    const exchanged = this.exchanged!;
+    [this.picked.payer, this.picked.receiver] = [exchanged.payer, exchanged.receiver];
+    this.choose(exchanged);
   }
 
-  /** Takes a choice over with all that follows from it: another chain has other assets, and its own fee. */
-  private choose(
-    chosen: {
-      readonly payer?: SelectWalletItem;
-      readonly receiver?: SelectWalletItem;
-      readonly pay?: SupportAsset;
-      readonly receive?: SupportAsset;
-    },
-    isNew = false,
-  ): void {
-    const { payer: former, receiver: formerReceiver, terms } = this;
-    const wallet = chosen.payer ?? former!.wallet;
-    const receiver = chosen.receiver ?? formerReceiver!.wallet;
-    const asset = assetOn(wallet.chain, terms!.payable, chosen.pay ?? former?.asset)!;
-    const fitting = this.receivableFor({ wallet, asset }, receiver);
-    const received = assetOn(receiver.chain, fitting, chosen.receive ?? formerReceiver?.asset);
-    this.receiver = { wallet: receiver, asset: received };
-
-    const isSameWalletAgain = former && isSameWallet(wallet, former.wallet);
-    const isSamePayment = isSameWalletAgain && isSameAsset(asset, former.asset);
+  /** @param isNew the terms are: all is read again */
+  protected choose(chosen: ChosenSides, isNew = false): void {
+    const { payer: former } = this;
+    const { payer, receiver } = sidesWith(this.terms!, chosen, former && this.sides);
+    this.receiver = receiver;
+    const isSamePayment =
+      former && isSameWallet(payer.wallet, former.wallet) && isSameAsset(payer.asset, former.asset);
     if (isSamePayment && !isNew) return;
-
-    const { symbol, decimals } = this.chains.getChainInfo(wallet.chain);
-    this.payer = {
-      wallet,
-      asset,
-      symbol,
-      decimals,
-      fee: isSameWalletAgain ? former.fee : this.payments.feeOf(wallet.chain, wallet.address, ORDER_FEES),
-      // What was known a moment ago is shown while it is read anew.
-      holdings: signal(isSamePayment ? former.holdings() : undefined),
-      limits: signal(isSamePayment ? former.limits() : undefined),
-      problem: signal(undefined),
-      isInactive: signal(false),
-    };
-    void this.settle(this.payer);
+    this.payer = this.payers.create(payer, former);
+    void this.readPayer();
   }
 
-  /** Answers land in the record for which they were asked: those for an earlier choice are seen nowhere. */
-  private async settle(payer: OrderPayer): Promise<void> {
-    const { wallet, asset, symbol, fee } = payer;
-    const { chain, address } = wallet;
-    const isToken = asset.assetType !== symbol;
-    const read = async <T>(answer: T | Promise<T>, take: (value: T) => void): Promise<void> => {
-      try {
-        take(await answer);
-      } catch (error) {
-        this.console.warn(error);
-        payer.problem.set(failureText(error));
-      }
-    };
-    const { assetType, contractAddress } = asset;
-    await Promise.all([
-      read(this.payments.getHoldings(chain, address, assetType, contractAddress), payer.holdings.set),
-      read(this.terms!.limits(asset, wallet), payer.limits.set),
-      read(this.settleFee(fee, { isToken, receiveAddress: asset.depositAddress }), () => {}),
-      chain === CHAIN_NAME.Tron &&
-        read(this.chains.getChainService(chain).getAccountByAddress(address), ({ active }) =>
-          payer.isInactive.set(active === false),
-        ),
-    ]);
-  }
-
-  private async settleFee(fee: PaymentFee, subject: FeeSubject): Promise<void> {
-    await fee.settle({ ...subject, remark: await this.placement.remarkOf(this.draft) });
+  private async readPayer(): Promise<void> {
+    await this.payers.read(this.payer!, this.terms!, this.placement.remarkOf(this.draft));
   }
 
   protected fullAssets(): void {
@@ -327,7 +259,7 @@ export class OrderFormComponent extends ComponentBase {
 
   private async leave({ isAccepted, detail }: PlacedOrder): Promise<void> {
     this.form.reset();
-    void this.settle(this.payer!);
+    void this.readPayer();
     if (isAccepted) void ToastPlugin.show($localize`:@@payment.sent:Transaction sent successfully`);
     if (this.isDestroyed) return;
     if (isAccepted) await this.nav.routeTo('/mint/transaction-detail', detail);
@@ -346,27 +278,3 @@ export class OrderFormComponent extends ComponentBase {
 }
 
 const sameTokenText = $localize`:@@swap.sameToken:Same wallet and same token swap is not possible`;
-
-const chainsOf = (assets: readonly SupportAsset[]): CHAIN_NAME[] => [
-  ...new Set(assets.map(({ chain }) => chain)),
-];
-
-interface Address {
-  readonly chain: string;
-  readonly address: string;
-}
-
-const isSameWallet = (a: Address, b?: Address): boolean => a.chain === b?.chain && a.address === b.address;
-
-const isSameAsset = (a: SupportAsset, b?: SupportAsset): boolean =>
-  a.chain === b?.chain && a.assetType === b.assetType && a.contractAddress === b.contractAddress;
-
-/** On another chain, the asset with the same name; else the chain's first one. */
-function assetOn(
-  chain: string,
-  assets: readonly SupportAsset[],
-  wanted?: SupportAsset,
-): SupportAsset | undefined {
-  const there = assets.filter((asset) => asset.chain === chain);
-  return there.find((asset) => asset.assetType === wanted?.assetType) ?? there[0];
-}

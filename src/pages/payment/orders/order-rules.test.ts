@@ -8,7 +8,8 @@ import type { SelectWalletItem } from '#pages/shared/wallet-directory';
 import { parseDecimal, toFraction } from '#toolkit/exact-numbers';
 import { OrderDraft } from './order-draft';
 import type { OrderLimits, OrderTerms } from './order-kind';
-import { highestAmount, orderError, type OrderPayer } from './order-rules';
+import type { OrderPayer } from './order-payers';
+import { highestAmount, orderError } from './order-rules';
 
 const wallet = {} as SelectWalletItem;
 

@@ -1,8 +1,4 @@
-import type { WritableSignal } from '@angular/core';
 import { fundsError, spendable, type Funds } from '#pages/shared/payment/amount-rules';
-import type { PaymentFee } from '#pages/shared/payment/payment-fees';
-import type { Holdings } from '#pages/shared/payment/payment-flow';
-import type { SelectWalletItem } from '#pages/shared/wallet-directory';
 import {
   divideInteger,
   fromBaseUnits,
@@ -11,26 +7,11 @@ import {
   type ExactFraction,
   type Rounding,
 } from '#toolkit/exact-numbers';
-import type { OrderLimits, SupportAsset } from './order-kind';
+import type { OrderLimits } from './order-kind';
+import type { OrderPayer } from './order-payers';
 
 /** In which the operator names prices and limits, whatever an asset itself has. */
 export const ORDER_DECIMALS = 8;
-
-/** Who pays with what, and what is known of it so far. Another choice makes another record. */
-export interface OrderPayer {
-  readonly wallet: SelectWalletItem;
-  readonly asset: SupportAsset;
-  /** The chain's main asset, which pays the fee. */
-  readonly symbol: string;
-  readonly decimals: number;
-  readonly fee: PaymentFee;
-  readonly holdings: WritableSignal<Holdings | undefined>;
-  readonly limits: WritableSignal<OrderLimits | undefined>;
-  /** Why one of them could not be read. */
-  readonly problem: WritableSignal<string | undefined>;
-  /** Tron: nobody has sent anything to the address yet. */
-  readonly isInactive: WritableSignal<boolean>;
-}
 
 /** Why an order cannot pay this much, in words for the user; nothing when it can, or while that is not known. */
 export function orderError(units: bigint, payer: OrderPayer): string | undefined {

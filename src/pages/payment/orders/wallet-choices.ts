@@ -27,12 +27,11 @@ export class WalletBalances {
 }
 
 /** A wallet among others of which one is chosen. */
-export function walletChoice(
-  { chain, symbol, name, address, balance, decimals }: SelectWalletItem,
-  chosen: SelectWalletItem,
-): Choice {
+export function walletChoice(wallet: SelectWalletItem, chosen: SelectWalletItem): Choice<SelectWalletItem> {
+  const { chain, symbol, name, address, balance, decimals } = wallet;
   const amount = amountFixed(balance, decimals, { removeZero: true, useGrouping: true });
   return {
+    item: wallet,
     assetType: symbol,
     chain,
     title: addressHidden(name),

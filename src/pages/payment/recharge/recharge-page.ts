@@ -11,6 +11,7 @@ import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { addressHidden, amountFixed, formatNumber } from '#ui-kit/pipes/display-texts';
 import { RechargeService, type ContractPoolEntry, type ContractPoolInfo } from '../client/order-services';
+import { HeaderButtonComponent } from '../frame/header-button';
 import { MintPromotion } from './mint-promotion';
 import { MintTierComponent } from './mint-tier';
 import { PromotionFrameComponent } from './promotion-frame';
@@ -23,6 +24,7 @@ const DECIMALS = 8;
   imports: [
     ActionButtonComponent,
     AssetPictureComponent,
+    HeaderButtonComponent,
     IconComponent,
     LoadFailureComponent,
     MintTierComponent,

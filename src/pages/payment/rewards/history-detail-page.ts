@@ -5,6 +5,7 @@ import { ComponentBase, PageBase } from '#shell/framework/bases';
 import { InfiniteScrollDirective, InfiniteScrollSpinnerComponent } from '#ui-kit/lists/infinite-scroll';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { PaymentService, type InviteLevelRecords, type InviteLevelReward } from '../client/payment-service';
+import { PaymentFrameComponent } from '../frame/payment-frame';
 import { RewardAmountPipe } from '../invite/reward-amount';
 import { RewardRecordComponent } from './reward-record';
 
@@ -34,7 +35,7 @@ const PAGE_SIZE = 10;
         </span>
         <b class="text-xl font-semibold tabular-nums">{{ shown.reward | rewardAmount }} ZUSK</b>
         <span class="text-title/75 block text-sm" i18n="@@invite.levelFigures">
-          Orders: {{ shown.depositNum }} · Addresses: {{ shown.addressNum }}
+          Orders:&nbsp;{{ shown.depositNum }} · Addresses:&nbsp;{{ shown.addressNum }}
         </span>
       </p>
       <button
@@ -69,7 +70,7 @@ const PAGE_SIZE = 10;
             </li>
           }
         </ul>
-        <vo-infinite-scroll-spinner class="text-title/75 py-2 text-sm" i18n="@@list.loadingMore">
+        <vo-infinite-scroll-spinner class="text-title/75 text-sm not-empty:py-2" i18n="@@list.loadingMore">
           Loading more…
         </vo-infinite-scroll-spinner>
       </div>
@@ -103,16 +104,9 @@ export class LevelRewardsComponent extends ComponentBase {
 /** An invite code's rewards, by how far away those are who were invited. */
 @Component({
   selector: 'ky-history-detail-page',
-  imports: [LevelRewardsComponent, PAGE_KIT, PagedListComponent],
+  imports: [LevelRewardsComponent, PagedListComponent, PaymentFrameComponent],
   template: `
-    <common-page
-      noScroll
-      headerTitle="All rewards"
-      i18n-headerTitle="@@invite.allRewards"
-      contentBackground="env-2"
-      headerBackground="env-2"
-      [contentHeaderArea]="false"
-    >
+    <w-payment-frame headerTitle="All rewards" i18n-headerTitle="@@invite.allRewards">
       <w-paged-list [list]="list" emptyText="No rewards yet" i18n-emptyText="@@invite.noRewardsYet">
         <div class="grid gap-3 px-4 pt-2">
           @for (reward of list.entries(); track reward) {
@@ -120,7 +114,7 @@ export class LevelRewardsComponent extends ComponentBase {
           }
         </div>
       </w-paged-list>
-    </common-page>
+    </w-payment-frame>
   `,
 })
 export class HistoryDetailPage extends PageBase {

@@ -1,24 +1,17 @@
 import { Component, viewChild } from '@angular/core';
 import { PageBase } from '#shell/framework/bases';
-import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { PaymentFrameComponent } from '../frame/payment-frame';
 import { TabHostComponent, type TabPanel } from '../tab-nav/tab-host';
 import { WithdrawHistoryPage } from './withdraw-history-page';
 
 /** The records of the referral programme. */
 @Component({
   selector: 'ky-history-page',
-  imports: [PAGE_KIT, TabHostComponent],
+  imports: [PaymentFrameComponent, TabHostComponent],
   template: `
-    <common-page
-      noScroll
-      headerTitle="History"
-      i18n-headerTitle="@@orders.history"
-      contentBackground="env-2"
-      headerBackground="env-2"
-      [contentHeaderArea]="false"
-    >
+    <w-payment-frame headerTitle="History" i18n-headerTitle="@@orders.history">
       <w-tab-host [panels]="firstNavLinks" />
-    </common-page>
+    </w-payment-frame>
   `,
 })
 export class HistoryPage extends PageBase {

@@ -3,13 +3,15 @@ import { LoadFailureComponent } from '#pages/shared/load-failure';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
 import { IconComponent } from '#ui-kit/icons/icons';
-import { PullToRefreshDirective, PullToRefreshSpinnerComponent } from '#ui-kit/lists/pull-to-refresh';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WalletService } from '#wallet/services/wallet-service';
 import { InviteCodes } from '../client/invite-codes';
 import { PaymentService, type InviteRewardInfo } from '../client/payment-service';
+import { HeaderButtonComponent } from '../frame/header-button';
+import { PaymentFrameComponent } from '../frame/payment-frame';
+import { PullAreaComponent } from '../frame/pull-area';
+import { InviteCodeChoiceComponent } from '../invite/invite-code-choice';
 import { InvitePoster } from '../invite/invite-poster';
-import { MyInviteCodeComponent, type InviteCodeChoice } from '../invite/my-invite-code-picker';
 import { RewardAmountPipe } from '../invite/reward-amount';
 import { MyInviterComponent } from './my-inviter';
 import { RewardRecordComponent } from './reward-record';
@@ -18,13 +20,14 @@ import { RewardRecordComponent } from './reward-record';
 @Component({
   selector: 'ky-invite-reward-page',
   imports: [
+    HeaderButtonComponent,
     IconComponent,
+    InviteCodeChoiceComponent,
     LoadFailureComponent,
-    MyInviteCodeComponent,
     MyInviterComponent,
     PAGE_KIT,
-    PullToRefreshDirective,
-    PullToRefreshSpinnerComponent,
+    PaymentFrameComponent,
+    PullAreaComponent,
     RewardAmountPipe,
     RewardRecordComponent,
   ],
@@ -40,7 +43,7 @@ export class InviteRewardPage extends PageBase {
   /** Nothing until it has come. */
   @PageBase.State() protected myInviteCodeDetails?: InviteRewardInfo;
   @PageBase.State() protected isUnanswered = false;
-  @PageBase.State() protected openSheet?: 'codes' | 'inviter';
+  @PageBase.State() protected isInviterOpen = false;
 
   @PageBase.OnInit()
   protected readonly getInviteRewardInfo = singleFlight(async (): Promise<void> => {
@@ -60,9 +63,8 @@ export class InviteRewardPage extends PageBase {
   });
   protected readonly loading = { loadMore: () => this.getInviteRewardInfo() };
 
-  protected confirmChangeMyInviteCode({ selectInviteCode }: InviteCodeChoice): void {
-    if (selectInviteCode === this.inviteCode) return;
-    this.inviteCode = selectInviteCode;
+  protected confirmChangeMyInviteCode(inviteCode: string): void {
+    this.inviteCode = inviteCode;
     this.myInviteCodeDetails = undefined;
     void this.getInviteRewardInfo();
   }

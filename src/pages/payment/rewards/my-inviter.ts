@@ -3,7 +3,6 @@ import { PagedList } from '#pages/shared/paged-list';
 import { PagedListComponent } from '#pages/shared/paged-list-view';
 import { PageBase } from '#shell/framework/bases';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
-import { InviteCodes } from '../client/invite-codes';
 import { PaymentService } from '../client/payment-service';
 
 /** The addresses behind an invite code. */
@@ -28,9 +27,8 @@ export class MyInviterComponent extends PageBase {
   readonly sourceCode = input('');
 
   private readonly payments = inject(PaymentService);
-  private readonly codes = inject(InviteCodes);
   protected readonly list = new PagedList(async () => ({
-    entries: await this.codes.readable(await this.payments.getAddressByCode(this.sourceCode())),
+    entries: await this.payments.getAddressByCode(this.sourceCode()),
   }));
 
   @PageBase.OnInit()

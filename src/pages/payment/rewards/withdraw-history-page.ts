@@ -6,17 +6,15 @@ import { showFailure } from '#pages/shared/failures';
 import { PagedList, withoutRepeats } from '#pages/shared/paged-list';
 import { PagedListComponent } from '#pages/shared/paged-list-view';
 import { PageBase } from '#shell/framework/bases';
-import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AddressHiddenPipe, DayFormatPipe, WithdrawTypePipe } from '#ui-kit/pipes/pipes';
 import { InviteCodes } from '../client/invite-codes';
 import { WithdrawService, type WithdrawInfo } from '../client/order-services';
+import { PaymentFrameComponent } from '../frame/payment-frame';
 import { orderDetailQuery } from '../history/recorded-order';
-import { MyInviteCodeComponent, type InviteCodeChoice } from '../invite/my-invite-code-picker';
+import { InviteCodeChoiceComponent } from '../invite/invite-code-choice';
 import { RewardAmountPipe } from '../invite/reward-amount';
-import { WithdrawComponent } from '../invite/withdraw-form';
-import { Withdrawals, type WithdrawOrder } from '../invite/withdrawals';
-import { PanelFrameComponent } from '../tab-nav/panel-frame';
+import { WithdrawButtonComponent } from '../invite/withdraw-button';
 
 /** What was withdrawn of an invite code's rewards, and what can be. */
 @Component({
@@ -24,13 +22,12 @@ import { PanelFrameComponent } from '../tab-nav/panel-frame';
   imports: [
     AddressHiddenPipe,
     DayFormatPipe,
-    IconComponent,
-    MyInviteCodeComponent,
+    InviteCodeChoiceComponent,
     PAGE_KIT,
     PagedListComponent,
-    PanelFrameComponent,
+    PaymentFrameComponent,
     RewardAmountPipe,
-    WithdrawComponent,
+    WithdrawButtonComponent,
     WithdrawTypePipe,
   ],
   templateUrl: './withdraw-history-page.html',
@@ -39,13 +36,11 @@ export class WithdrawHistoryPage extends PageBase {
   private readonly codes = inject(InviteCodes);
   private readonly operator = inject(WithdrawService);
   private readonly chains = inject(ChainService);
-  private readonly withdrawals = inject(Withdrawals);
 
   protected readonly FROM_TYPE = FROM_TYPE;
   protected readonly DONE = WithdrawRecordState.DONE;
   @PageBase.State() protected inviteCode = this.codes.chosen;
   @PageBase.State() protected withdrawInfo?: WithdrawInfo;
-  @PageBase.State() protected openSheet?: 'withdraw' | 'codes';
 
   protected readonly list = new PagedList<PaymentOrderRecord>(
     async (page = 1) => {
@@ -79,17 +74,11 @@ export class WithdrawHistoryPage extends PageBase {
     }
   }
 
-  protected confirmChangeMyInviteCode({ selectInviteCode }: InviteCodeChoice): void {
-    if (selectInviteCode === this.inviteCode) return;
-    this.inviteCode = selectInviteCode;
+  protected confirmChangeMyInviteCode(inviteCode: string): void {
+    this.inviteCode = inviteCode;
     this.withdrawInfo = undefined;
     void this.getWithdrawInfo();
     this.list.restart();
-  }
-
-  protected async withdraw(order: WithdrawOrder): Promise<void> {
-    await this.withdrawals.withdraw(order);
-    this.updatePageInfo();
   }
 
   protected async gotoDetails(record: PaymentOrderRecord): Promise<void> {

@@ -1,15 +1,15 @@
 import { Component, inject } from '@angular/core';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { PaymentFrameComponent } from '../frame/payment-frame';
 import { OrderFormComponent } from '../orders/order-form';
 import { OrderPage } from '../orders/order-page';
 import { RedemptionOrder } from '../orders/redemption-order';
-import { PanelFrameComponent } from '../tab-nav/panel-frame';
 
 @Component({
   selector: 'ky-redemption-page',
-  imports: [OrderFormComponent, PAGE_KIT, PanelFrameComponent],
+  imports: [OrderFormComponent, PAGE_KIT, PaymentFrameComponent],
   template: `
-    <w-panel-frame headerTitle="Redemption" i18n-headerTitle="@@orders.redeem">
+    <w-payment-frame headerTitle="Redemption" i18n-headerTitle="@@orders.redeem">
       <w-order-form submitText="Redeem" i18n-submitText="@@orders.redeemSubmit" [kind]="kind">
         <button
           voRippleButton
@@ -20,7 +20,7 @@ import { PanelFrameComponent } from '../tab-nav/panel-frame';
           How redemption works
         </button>
       </w-order-form>
-    </w-panel-frame>
+    </w-payment-frame>
     <common-template-dialog-opener [(isOpen)]="isRulesOpen">
       <ng-template>
         <common-card headerTitle="How redemption works" i18n-headerTitle="@@orders.rules">

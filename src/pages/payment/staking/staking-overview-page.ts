@@ -5,10 +5,10 @@ import { ContentStateComponent } from '#pages/shared/content-state';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
 import { expandExponent, multiplyByFraction, parseDecimal, toBigInt } from '#toolkit/exact-numbers';
-import { PullToRefreshDirective, PullToRefreshSpinnerComponent } from '#ui-kit/lists/pull-to-refresh';
-import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { amountFixed, formatNumber } from '#ui-kit/pipes/display-texts';
 import { RechargeService, type ContractPoolEntry } from '../client/order-services';
+import { PaymentFrameComponent } from '../frame/payment-frame';
+import { PullAreaComponent } from '../frame/pull-area';
 
 interface Pool {
   readonly chain: CHAIN_NAME;
@@ -26,24 +26,10 @@ interface Overview {
 /** What the operator has taken for ZUSK on the outside chains, and what can still be minted. */
 @Component({
   selector: 'ky-staking-overview-page',
-  imports: [
-    AssetPictureComponent,
-    ContentStateComponent,
-    PAGE_KIT,
-    PullToRefreshDirective,
-    PullToRefreshSpinnerComponent,
-  ],
+  imports: [AssetPictureComponent, ContentStateComponent, PaymentFrameComponent, PullAreaComponent],
   template: `
-    <common-page noScroll contentBackground="env-2" headerBackground="env-2" [contentHeaderArea]="false">
-      <div
-        class="h-full overflow-x-hidden overflow-y-auto overscroll-contain px-4 pb-6"
-        tabindex="0"
-        wPullToRefresh
-        [emitDistance]="158"
-        [maxDistance]="200"
-        (pulled$)="$event.waitFor(updatePageInfo())"
-      >
-        <vo-pull-to-refresh-spinner class="text-title/75" />
+    <w-payment-frame>
+      <w-pull-area withoutControls [refresh]="updatePageInfo">
         @if (overview; as overview) {
           <section class="flex items-center justify-between gap-2 rounded-2xl bg-white p-4">
             <span class="flex -space-x-2 text-[min(1.875rem,8vw)]">
@@ -79,8 +65,8 @@ interface Overview {
         } @else {
           <w-content-state [load]="updatePageInfo" [isUnanswered]="isUnanswered" />
         }
-      </div>
-    </common-page>
+      </w-pull-area>
+    </w-payment-frame>
   `,
 })
 export class StakingOverviewPage extends PageBase {

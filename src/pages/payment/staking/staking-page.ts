@@ -5,7 +5,8 @@ import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AuthorizedFetchService } from '../client/authorized-fetch-service';
 import { RechargeService } from '../client/order-services';
-import { HistoryButtonComponent } from '../history/history-button';
+import { HeaderButtonComponent } from '../frame/header-button';
+import { PaymentFrameComponent } from '../frame/payment-frame';
 import type { OrderPage } from '../orders/order-page';
 import { TabHostComponent, type TabPanel } from '../tab-nav/tab-host';
 import { MintPage } from './mint-page';
@@ -17,20 +18,12 @@ const TIP_SETTING = 'isFirstToMint';
 /** The Mint tab: the forms for minting ZUSK and for redeeming it. */
 @Component({
   selector: 'ky-staking-page',
-  imports: [HistoryButtonComponent, IconComponent, PAGE_KIT, TabHostComponent],
+  imports: [HeaderButtonComponent, IconComponent, PAGE_KIT, PaymentFrameComponent, TabHostComponent],
   template: `
-    <common-page
-      noScroll
-      headerTitle="Mint"
-      i18n-headerTitle="@@tabs.mint"
-      contentBackground="env-2"
-      headerBackground="env-2"
-      [backButtonDisable]="true"
-      [contentHeaderArea]="false"
-    >
-      <w-history-button endMenu (click)="gotoHistory()" />
+    <w-payment-frame headerTitle="Mint" i18n-headerTitle="@@tabs.mint">
+      <button endMenu wHeaderButton="history" i18n="@@orders.history" (click)="gotoHistory()">History</button>
       <w-tab-host [panels]="panels" [(index)]="tabIndex" />
-    </common-page>
+    </w-payment-frame>
     <common-template-dialog-opener [isOpen]="isFirst && isShown" (closed$)="gotoMint()">
       <ng-template>
         <common-card headerTitle="Mint ZUSK" i18n-headerTitle="@@orders.tipTitle">

@@ -1,11 +1,11 @@
 import { Component, computed, inject } from '@angular/core';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
-import { HistoryButtonComponent } from '../history/history-button';
+import { HeaderButtonComponent } from '../frame/header-button';
+import { PaymentFrameComponent } from '../frame/payment-frame';
 import { InternalSwapOrder } from '../orders/internal-swap-order';
 import { LimitedSwapOrder } from '../orders/limited-swap-order';
 import { OrderFormComponent } from '../orders/order-form';
 import { OrderPage } from '../orders/order-page';
-import { PanelFrameComponent } from '../tab-nav/panel-frame';
 import { StageCountdown } from './stage-countdown';
 
 /** "true" once the user has read how the swap works. */
@@ -14,11 +14,11 @@ const RULES_SETTING = 'rvln_swap_rate';
 /** The limited-time swap: RVLN for an asset of another chain. */
 @Component({
   selector: 'ky-initiate-swap-page',
-  imports: [HistoryButtonComponent, OrderFormComponent, PAGE_KIT, PanelFrameComponent],
+  imports: [HeaderButtonComponent, OrderFormComponent, PAGE_KIT, PaymentFrameComponent],
   providers: [LimitedSwapOrder, StageCountdown],
   template: `
-    <w-panel-frame>
-      <w-history-button endMenu (click)="gotoHistory()" />
+    <w-payment-frame>
+      <button endMenu wHeaderButton="history" i18n="@@orders.history" (click)="gotoHistory()">History</button>
       <w-order-form submitText="Swap" i18n-submitText="@@orders.swap" [kind]="kind">
         <button
           voRippleButton
@@ -29,7 +29,7 @@ const RULES_SETTING = 'rvln_swap_rate';
           How the limited-time swap works
         </button>
       </w-order-form>
-    </w-panel-frame>
+    </w-payment-frame>
     <common-template-dialog-opener [isOpen]="isRulesOpen && startTimes() !== ''" (closed$)="closeRules()">
       <ng-template>
         <common-card headerTitle="How the limited-time swap works" i18n-headerTitle="@@swap.rules">
@@ -70,12 +70,12 @@ export class InitiateSwapPage extends OrderPage {
 /** Assets of the internal chains for one another. */
 @Component({
   selector: 'ky-internal-swap-page',
-  imports: [HistoryButtonComponent, OrderFormComponent, PAGE_KIT, PanelFrameComponent],
+  imports: [HeaderButtonComponent, OrderFormComponent, PAGE_KIT, PaymentFrameComponent],
   template: `
-    <w-panel-frame>
-      <w-history-button endMenu (click)="gotoHistory()" />
+    <w-payment-frame>
+      <button endMenu wHeaderButton="history" i18n="@@orders.history" (click)="gotoHistory()">History</button>
       <w-order-form submitText="Swap" i18n-submitText="@@orders.swap" [kind]="kind" />
-    </w-panel-frame>
+    </w-payment-frame>
   `,
 })
 export class InternalSwapPage extends OrderPage {

@@ -3,17 +3,17 @@ import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { SwapPriceKeyType } from '#chains/vocabulary/payment-types';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { AssetPrices } from '#pages/wallet/home/asset-prices';
-import { TabShell } from '#pages/wallet/tabs/tab-shell';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
 import { SpinnerComponent } from '#ui-kit/components/spinner';
 import { IconComponent } from '#ui-kit/icons/icons';
-import { PullToRefreshDirective, PullToRefreshSpinnerComponent } from '#ui-kit/lists/pull-to-refresh';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { amountFixed, formatNumber, toZUSK } from '#ui-kit/pipes/display-texts';
 import { PaymentService } from '../client/payment-service';
 import { SwapService, type SwapMarket } from '../client/swap-service';
-import { HistoryButtonComponent } from '../history/history-button';
+import { HeaderButtonComponent } from '../frame/header-button';
+import { PaymentFrameComponent } from '../frame/payment-frame';
+import { PullAreaComponent } from '../frame/pull-area';
 import { CHART_PERIODS, lastChange, pointsOf, type ChartPeriod } from './chart-periods';
 import { PriceChartComponent, type PricePoint } from './price-chart';
 import { StageCountdown } from './stage-countdown';
@@ -25,12 +25,12 @@ const YEAR_MS = 365 * 86_400_000;
   selector: 'ky-swap-page',
   imports: [
     AssetPictureComponent,
-    HistoryButtonComponent,
+    HeaderButtonComponent,
     IconComponent,
     PAGE_KIT,
+    PaymentFrameComponent,
     PriceChartComponent,
-    PullToRefreshDirective,
-    PullToRefreshSpinnerComponent,
+    PullAreaComponent,
     SpinnerComponent,
   ],
   providers: [StageCountdown],
@@ -41,7 +41,6 @@ export class SwapPage extends PageBase {
   private readonly payments = inject(PaymentService);
   private readonly swaps = inject(SwapService);
   protected readonly countdown = inject(StageCountdown);
-  protected readonly isTab = inject(TabShell, { optional: true }) !== null;
 
   protected readonly CHART_PERIODS = CHART_PERIODS;
   protected readonly market = signal<SwapMarket | undefined>(undefined);

@@ -9,7 +9,7 @@ import { TabNavComponent, TAB_TYPE } from './tab-nav';
   template: `
     <ky-tab-nav
       tabBackgroundClass="!bg-[#c1c1c1]/25"
-      [type]="TAB_TYPE.CIRCULAR"
+      [type]="labels().length > 1 ? TAB_TYPE.CIRCULAR : TAB_TYPE.NORMAL"
       [hideIndicator]="index() >= labels().length"
       [currentIndex]="index()"
       [tabNavAmount]="labels().length"

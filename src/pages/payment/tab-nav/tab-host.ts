@@ -25,9 +25,7 @@ export interface TabPanel {
   selector: 'w-tab-host',
   imports: [NgComponentOutlet, PAGE_KIT, TabBarComponent],
   template: `
-    @if (panels().length > 1) {
-      <w-tab-bar [labels]="labels()" [(index)]="index" />
-    }
+    <w-tab-bar [labels]="labels()" [(index)]="index" />
     <div
       class="flex min-h-0 flex-1 snap-x snap-mandatory overflow-x-auto overflow-y-hidden [scrollbar-width:none]"
       wTabGroup

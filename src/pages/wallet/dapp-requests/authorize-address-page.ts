@@ -83,13 +83,20 @@ export class WalletAuthorizeAddressPage extends PageBase {
     this.walletName = (await this.injectorForceGet(WalletService).getMainWalletInfo()).name;
   }
 
-  protected get choices(): readonly Choice[] {
-    return this.chainList.map(({ chain, symbol }) => {
-      return { chain, assetType: symbol, title: chain, detail: symbol, isChosen: chain === this.chainName };
-    });
+  private get choices(): readonly Choice<string>[] {
+    return this.chainList.map(({ chain, symbol }) => ({
+      item: chain,
+      chain,
+      assetType: symbol,
+      title: chain,
+      detail: symbol,
+      isChosen: chain === this.chainName,
+    }));
   }
+  protected readonly listChains = async (show: (choices: readonly Choice<string>[]) => void) =>
+    show(this.choices);
 
-  protected get current(): Choice {
+  protected get current(): Choice<string> {
     const chosen = this.choices.find(({ isChosen }) => isChosen)!;
     if (this.type === 'network') return chosen;
     const all = $localize`:@@dapp.allIn:All wallets in ${APP_NAME}:app:`;

@@ -1,10 +1,14 @@
 import { Component, inject, input } from '@angular/core';
+import { TabShell } from '#pages/wallet/tabs/tab-shell';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
-import { TabHostComponent } from './tab-host';
+import { TabHostComponent } from '../tab-nav/tab-host';
 
-/** Around pages that also stand as panels under the tabs of another one, which then has the header. */
+/**
+ * The frame of the payment pages, grey behind their white cards. What is inside scrolls by itself. A page that stands
+ * under the tabs of another one leaves the header to that.
+ */
 @Component({
-  selector: 'w-panel-frame',
+  selector: 'w-payment-frame',
   imports: [PAGE_KIT],
   template: `
     <common-page
@@ -13,14 +17,17 @@ import { TabHostComponent } from './tab-host';
       headerBackground="env-2"
       [headerTitle]="headerTitle()"
       [hideHeader]="isPanel"
+      [hideBackButton]="isTab"
       [contentHeaderArea]="false"
     >
       <ng-content select="[endMenu]" ngProjectAs="[endMenu]" />
       <ng-content />
     </common-page>
   `,
+  host: { class: 'contents' },
 })
-export class PanelFrameComponent {
+export class PaymentFrameComponent {
   readonly headerTitle = input<string>();
   protected readonly isPanel = inject(TabHostComponent, { optional: true }) !== null;
+  protected readonly isTab = inject(TabShell, { optional: true }) !== null;
 }

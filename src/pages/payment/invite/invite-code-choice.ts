@@ -1,0 +1,33 @@
+import { Component, input, output, signal } from '@angular/core';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { MyInviteCodeComponent, type InviteCodeChoice } from './my-invite-code-picker';
+
+/** One of the user's invite codes behind its name, which stands inside. A tap lets him pick another one. */
+@Component({
+  selector: 'w-invite-code-choice',
+  imports: [IconComponent, MyInviteCodeComponent, PAGE_KIT],
+  template: `
+    <button voRippleButton class="flex items-center gap-1 text-start text-sm" (click)="isOpen.set(true)">
+      <span class="text-title/75"><ng-content /></span>
+      <b class="text-base font-semibold" data-testid="invite-code">{{ code() || '--' }}</b>
+      <ky-icon name="expand" />
+    </button>
+    <common-bottom-sheet panelClass="h-4/5" [isOpen]="isOpen()" (closed$)="isOpen.set(false)">
+      <ng-template>
+        <ky-my-invite-code-component [selectInviteCode]="code()" (returnValue$)="pick($event)" />
+      </ng-template>
+    </common-bottom-sheet>
+  `,
+  host: { class: 'block min-w-0' },
+})
+export class InviteCodeChoiceComponent {
+  readonly code = input.required<string>();
+  /** Another code than the one that is shown. */
+  readonly picked = output<string>();
+  protected readonly isOpen = signal(false);
+
+  protected pick({ selectInviteCode }: InviteCodeChoice): void {
+    if (selectInviteCode !== this.code()) this.picked.emit(selectInviteCode);
+  }
+}

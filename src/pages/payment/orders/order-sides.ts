@@ -1,0 +1,77 @@
+import type { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import type { SelectWalletItem } from '#pages/shared/wallet-directory';
+import type { OrderTerms, SupportAsset } from './order-kind';
+
+/** Who pays what, and who gets what for it. */
+export interface OrderSides {
+  readonly payer: { readonly wallet: SelectWalletItem; readonly asset: SupportAsset };
+  /** Without an asset when nothing on the wallet's chain may be had for what is paid. */
+  readonly receiver: { readonly wallet: SelectWalletItem; readonly asset?: SupportAsset };
+}
+
+/** What a user may choose, each by itself. */
+export interface ChosenSides {
+  readonly payer?: SelectWalletItem;
+  readonly pay?: SupportAsset;
+  readonly receiver?: SelectWalletItem;
+  readonly receive?: SupportAsset;
+}
+
+/** Takes a choice over with all that follows from it: another chain has other assets. At first, both wallets are chosen. */
+export function sidesWith(terms: OrderTerms, chosen: ChosenSides, former?: OrderSides): OrderSides {
+  const wallet = chosen.payer ?? former!.payer.wallet;
+  const asset = likeWanted(payableBy(terms, wallet), chosen.pay ?? former?.payer.asset)!;
+  const payer = { wallet, asset };
+  const receiver = { wallet: chosen.receiver ?? former!.receiver.wallet };
+  const receivable = receivableBy(terms, { payer, receiver });
+  const received = likeWanted(receivable, chosen.receive ?? former?.receiver.asset);
+  return { payer, receiver: { ...receiver, asset: received } };
+}
+
+export const payableBy = ({ payable }: OrderTerms, { chain }: SelectWalletItem): SupportAsset[] =>
+  payable.filter((asset) => asset.chain === chain);
+
+/** What the receiver can have for what is paid. An asset is not exchanged for itself in the same wallet. */
+export function receivableBy(terms: OrderTerms, { payer, receiver }: OrderSides): SupportAsset[] {
+  const isOneWallet = isSameWallet(payer.wallet, receiver.wallet);
+  return terms.receivable.filter(
+    (asset) =>
+      asset.chain === receiver.wallet.chain &&
+      fits(terms, payer.asset, asset) &&
+      !(isOneWallet && isSameAsset(payer.asset, asset)),
+  );
+}
+
+/** The two sides in each other's place; nothing where the operator does not offer that. */
+export function exchangedSides(terms: OrderTerms, { payer, receiver }: OrderSides): ChosenSides | undefined {
+  const pay = terms.payable.find((asset) => isSameAsset(asset, receiver.asset));
+  const receive = terms.receivable.find((asset) => isSameAsset(asset, payer.asset));
+  if (!pay || !receive || !fits(terms, pay, receive)) return undefined;
+  return { payer: receiver.wallet, pay, receiver: payer.wallet, receive };
+}
+
+/** Whether some sides can change places. */
+export const offersExchange = ({ payable, receivable }: OrderTerms): boolean =>
+  receivable.some((asset) => payable.some((other) => isSameAsset(asset, other)));
+
+export const chainsOf = (assets: readonly SupportAsset[]): CHAIN_NAME[] => [
+  ...new Set(assets.map(({ chain }) => chain)),
+];
+
+interface Address {
+  readonly chain: string;
+  readonly address: string;
+}
+
+export const isSameWallet = (a: Address, b?: Address): boolean =>
+  a.chain === b?.chain && a.address === b.address;
+
+export const isSameAsset = (a: SupportAsset, b?: SupportAsset): boolean =>
+  a.chain === b?.chain && a.assetType === b.assetType && a.contractAddress === b.contractAddress;
+
+const fits = (terms: OrderTerms, pay: SupportAsset, receive: SupportAsset): boolean =>
+  terms.fits?.(pay, receive) ?? true;
+
+/** The asset with the same name; else the first one. */
+const likeWanted = (assets: readonly SupportAsset[], wanted?: SupportAsset): SupportAsset | undefined =>
+  assets.find(({ assetType }) => assetType === wanted?.assetType) ?? assets[0];
