@@ -122,20 +122,32 @@ test('a friend scans the picture, accepts and mints; the reward is withdrawn and
   await host.goBack();
   await host.goBack();
 
-  await invitation(host).getByRole('button', { name: 'Withdraw' }).click();
+  const submitted = host.locator('ky-submitted-page');
+  const open = invitation(host).getByRole('button', { name: 'Withdraw' });
+  const withdraw = withdrawal(host).getByRole('button', { name: 'Withdraw' });
+  // The operator takes the first one, but its answer is lost: the records tell.
+  await setTroubles(host, { paths: '/payment/withdraw$', silent: true });
+  await open.click();
+  await amount(withdrawal(host)).fill('5');
+  await withdraw.click();
+  await expect(submitted).toContainText('5 ZUSK');
+  await setTroubles(host, {});
+  await submitted.getByRole('button', { name: 'OK' }).click();
+
+  await open.click();
   await withdrawal(host).getByRole('button', { name: 'All' }).click();
-  await withdrawal(host).getByRole('button', { name: 'Withdraw' }).click();
-  await expect(host.locator('ky-submitted-page')).toContainText('submitted successfully');
-  await expect(host.locator('ky-submitted-page')).toContainText('20 ZUSK');
+  await withdraw.click();
+  await expect(submitted).toContainText('submitted successfully');
+  await expect(submitted).toContainText('15 ZUSK');
   await host.getByRole('button', { name: 'Check the withdrawal records' }).click();
   const records = host.locator('ky-withdraw-history-page li');
-  await pullUntil(host, (limit) => expect(records).toContainText('Done', limit));
-  await records.getByRole('button').click();
+  await pullUntil(host, (limit) => expect(records).toContainText(['Done', 'Done'], limit));
+  await records.first().getByRole('button').click();
   await expect(detail(host)).toContainText('Withdraw Detail');
-  await expect(detail(host)).toContainText('20ZUSK(Ravelin)');
+  await expect(detail(host)).toContainText('15ZUSK(Ravelin)');
   await host.goBack();
   await host.goBack();
-  await expect(invitation(host).getByRole('button', { name: 'Withdraw' })).toBeDisabled();
+  await expect(open).toBeDisabled();
 
   await host.goBack();
   await tab(host, 'Wallet').click();
@@ -196,6 +208,14 @@ test('codes that cannot be accepted, and withdrawals that nobody answers, are to
   await withdraw.click();
   await expect(toast(page)).toHaveText('There is less to withdraw by now. Please check the amount.');
   await expect(withdrawal(page)).toHaveCount(0);
+
+  const closed = { success: false, error: { code: 10403, message: 'withdraw is closed' } };
+  await page.route('**/payment/withdraw', (route) => route.fulfill({ json: closed }));
+  await open.click();
+  await amount(withdrawal(page)).fill('2');
+  await withdraw.click();
+  await expect(page.locator('ky-end-note')).toContainText('the event has ended');
+  await page.goBack();
 
   await page.route('**/payment/withdraw', (route) => route.abort());
   await open.click();

@@ -8,7 +8,11 @@ import { MyInviteCodeComponent, type InviteCodeChoice } from './my-invite-code-p
   selector: 'w-invite-code-choice',
   imports: [IconComponent, MyInviteCodeComponent, PAGE_KIT],
   template: `
-    <button voRippleButton class="flex items-center gap-1 text-start text-sm" (click)="isOpen.set(true)">
+    <button
+      voRippleButton
+      class="flex flex-wrap items-center gap-x-1 text-start text-sm"
+      (click)="isOpen.set(true)"
+    >
       <span class="text-title/75"><ng-content /></span>
       <b class="text-base font-semibold" data-testid="invite-code">{{ code() || '--' }}</b>
       <ky-icon name="expand" />

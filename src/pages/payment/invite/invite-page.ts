@@ -81,7 +81,9 @@ export class InvitePage extends PageBase {
     return [1, 0, 2].map((place) => ({ place, entry: this.talentList[place] }));
   }
 
+  /** Rewards come while the user is elsewhere, and he may have proven there who he is. */
   @PageBase.OnInit()
+  @PageBase.OnResume()
   protected readonly loadInviteCode = singleFlight(async (): Promise<void> => {
     this.problem = '';
     void this.loadRewards();
@@ -133,16 +135,10 @@ export class InvitePage extends PageBase {
     this.isTipShown = false;
   }
 
-  /** Rewards come while the user is elsewhere. */
-  @PageBase.OnResume()
-  protected async refresh(): Promise<void> {
-    if (!this.inviteCode) return;
-    await this.show(this.inviteCode).catch((error: unknown) => this.console.warn(error));
-  }
-
   protected async fillInInviteCode(): Promise<void> {
     const { inviteCode, superiorInviteCode = '' } = this;
-    if (await this.binding.openInviteCodeComponent(inviteCode, superiorInviteCode)) await this.refresh();
+    if (await this.binding.openInviteCodeComponent(inviteCode, superiorInviteCode))
+      await this.loadInviteCode();
   }
 
   protected async switchInviteCodeRefresh(inviteCode: string): Promise<void> {

@@ -13,29 +13,54 @@ import { InviteCodes } from '../client/invite-codes';
 import { WithdrawService } from '../client/order-services';
 import { Withdrawals } from './withdrawals';
 
-test('while a withdrawal is on its way, nothing more can be withdrawn; a count that cannot be kept does not undo it', async () => {
-  const answer = new PromiseOut<boolean>();
-  const routeTo = vi.fn();
-  const operator = {
-    getWithdrawRecords: async () => ({ dataList: [], pageSize: 1 }),
-    getWithdrawInfo: async () => ({ withdrawable: '5' }),
-    initiateWithdraw: () => answer.promise,
-  };
+/** The operator's end, and a store that takes nothing more. */
+const routeTo = vi.fn();
+function withdrawalsWith(operator: object): Withdrawals {
   const fullStore = { getWithdrawTimes: async () => Promise.reject(new Error('QuotaExceededError')) };
-  const withdrawals = rootInjector(
+  return rootInjector(
     { provide: WithdrawService, useValue: operator },
     { provide: KyvoDataStorageService, useValue: fullStore },
     { provide: NavController, useValue: { routeTo } },
-    { provide: StandardDialogs, useValue: {} },
+    { provide: StandardDialogs, useValue: { confirm: async () => false } },
     { provide: InviteCodes, useValue: {} },
   ).get(Withdrawals);
+}
+const wallet = { chain: CHAIN_NAME.Ravelin, address: 'b' } as SelectWalletItem;
+const order = { inviteCode: 'AB', amount: '2', wallet, fromType: FROM_TYPE.INVITE };
 
-  const wallet = { chain: CHAIN_NAME.Ravelin, address: 'b' } as SelectWalletItem;
-  const order = { inviteCode: 'AB', amount: '2', wallet, fromType: FROM_TYPE.INVITE };
+test('while a withdrawal is on its way, nothing more can be withdrawn; a count that cannot be kept does not undo it', async () => {
+  const answer = new PromiseOut<boolean>();
+  const withdrawals = withdrawalsWith({
+    getWithdrawRecords: async () => ({ dataList: [], pageSize: 1 }),
+    getWithdrawInfo: async () => ({ withdrawable: '5' }),
+    initiateWithdraw: () => answer.promise,
+  });
   const withdrawn = withdrawals.withdraw(order);
   await expect(withdrawals.getWithdrawable('AB')).rejects.toThrow('has not been confirmed yet');
   answer.resolve(true);
   expect(await withdrawn).toBe(true);
   expect(routeTo).toHaveBeenCalledWith('/history/submitted', expect.objectContaining({ amount: '2' }));
+  expect(await withdrawals.getWithdrawable('AB')).toBe('5');
+});
+
+test('a withdrawal that was taken in silence is told as such before anything else can be withdrawn', async () => {
+  const dataList: { orderId: string }[] = [];
+  let isReachable = true;
+  const withdrawals = withdrawalsWith({
+    getWithdrawRecords: async () => {
+      if (!isReachable) throw new Error('time out');
+      return { dataList, pageSize: 1 };
+    },
+    getWithdrawInfo: async () => ({ withdrawable: '5' }),
+    initiateWithdraw: async () => {
+      dataList.push({ orderId: 'taken' });
+      isReachable = false;
+      throw new Error('time out');
+    },
+  });
+  expect(await withdrawals.withdraw(order)).toBe(false);
+  await expect(withdrawals.getWithdrawable('AB')).rejects.toThrow('time out');
+  isReachable = true;
+  await expect(withdrawals.getWithdrawable('AB')).rejects.toThrow('was accepted');
   expect(await withdrawals.getWithdrawable('AB')).toBe('5');
 });

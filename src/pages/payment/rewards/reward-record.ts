@@ -7,7 +7,7 @@ import { RewardAmountPipe } from '../invite/reward-amount';
   selector: 'w-reward-record',
   imports: [AddressHiddenPipe, DayFormatPipe, FormatNumberPipe, RewardAmountPipe],
   template: `
-    <span>{{ address() | addressHidden }}</span>
+    <span>{{ address() | addressHidden: { startIndex: 6, endIndex: 6 } }}</span>
     <b class="text-end font-medium tabular-nums">+{{ reward() | rewardAmount }} ZUSK</b>
     <time class="text-title/75 text-xs">{{ time() | dayFormat }}</time>
     <span class="text-title/75 text-end text-xs">{{ amount() | formatNumber }} {{ asset() }}</span>

@@ -24,16 +24,20 @@ export enum TAB_TYPE {
     </div>
   `,
   styleUrl: './tab-nav.css',
-  host: { role: 'tablist', '[class]': 'type() + " " + tabBackgroundClass()' },
+  host: { role: 'tablist', '[class]': 'look()' },
 })
 export class TabNavComponent extends ComponentBase {
   readonly hideIndicator = input(false);
   readonly currentIndex = input(0);
   readonly tabNavAmount = input(0);
   readonly type = input(TAB_TYPE.NORMAL);
+  /** Of the pill's track. */
   readonly tabBackgroundClass = input('');
 
   protected readonly TAB_TYPE = TAB_TYPE;
+  protected readonly look = computed(() =>
+    this.type() === TAB_TYPE.CIRCULAR ? `CIRCULAR ${this.tabBackgroundClass()}` : this.type(),
+  );
   /** The middle of the selected tab. */
   protected readonly currIndicatorPosition = computed(
     () => `${((100 * (2 * this.currentIndex() + 1)) / (2 * this.tabNavAmount())).toFixed(4)}%`,
