@@ -8,6 +8,7 @@ const assetAddress =
 export default tseslint.config(
   {
     ignores: [
+      '.data/',
       'dist/',
       'www/',
       'android/',
