@@ -1,11 +1,14 @@
 import { createHash, randomBytes } from 'node:crypto';
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { afterEach, expect, it, vi } from 'vitest';
+import { createKeypair } from '#chain-core/model/accounts/account-keys';
 import { ChannelCommand } from '#chain-core/model/peers/channel-command';
 import { ChainChannelMessage, channelMessages } from '#chain-core/network/messages';
 import { linkedEndpoints } from '#chain-core/network/testing/linked-endpoints';
 import { ChainChannel, type ChainChannelEndpoint } from '#chain-core/node';
+import { DEVELOPMENT_SECRET } from '../../../tools/genesis/settings';
 import { startNode } from '../chain-node';
-import { firstBlockOf, FundedChain } from '../testing/funded-chain';
+import { firstBlockOf, fundedChain, FundedChain } from '../testing/funded-chain';
 import { NodeNetwork } from './node-network';
 import { connectToPeer, listenForPeers, type Listener } from './websocket-connections';
 
@@ -149,4 +152,20 @@ it('fetches no blob for a transaction that nobody could pay for', async () => {
   const { newTrsStatus, refuseReason } = await peer.broadcastTransaction(transfer);
   expect([newTrsStatus, refuseReason]).toEqual([2, expect.stringContaining('not enough')]);
   expect(open).not.toHaveBeenCalled();
+});
+
+it('passes the slots of forgers that have a pay secret, whose blocks no peer would take', async () => {
+  const names = Array.from({ length: 8 }, (_, i) => `${DEVELOPMENT_SECRET} ${i + 1}`);
+  const chain = await fundedChain('homeChain', { names });
+  const { node, forgers } = chain;
+  const network = new NodeNetwork(node);
+  networks.push(network);
+  const forge = async () => {
+    await network['forgeAt'](node.core.time.getTimestampBySlotNumber(1000 + node.height), forgers);
+    return node.height;
+  };
+  expect(await forge()).toBe(3);
+  const record = { publicKey: bytesToHex(createKeypair('pay').publicKey) };
+  await chain.forge(...(await Promise.all(names.map((name) => chain.create(name, 'SIGNATURE', record)))));
+  expect(await forge()).toBe(4);
 });

@@ -203,7 +203,9 @@ export class NodeNetwork {
         const slot = await blockGeneratorCalculator.fastCalcGenerateBlockDelegate(last, {
           toTimestamp: timestamp,
         });
-        return forgers.has(slot.address) ? node.forge(forgers, { timestamp }) : undefined;
+        // Peers take no block without the second signature, if its forger has a pay secret.
+        const canSign = forgers.has(slot.address) && !node.account(slot.address).secondPublicKey;
+        return canSign ? node.forge(forgers, { timestamp }) : undefined;
       });
       if (block) this.tellOf(block);
     } catch (error) {
