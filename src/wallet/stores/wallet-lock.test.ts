@@ -43,6 +43,7 @@ const devices = {
 
 beforeEach(() => {
   globalThis.indexedDB = new IDBFactory();
+  freeLocks();
   logger.error.mockClear();
 });
 afterEach(() => vi.restoreAllMocks());
@@ -58,6 +59,13 @@ async function switchOn(store: WalletDataStorage): Promise<void> {
   await store.updateWalleterInfo({ passwordLock: true, fingerprint: false });
 }
 
+/** A killed app gives its locks back, which those of this process would not do. */
+function freeLocks(): void {
+  let last: Promise<unknown> = Promise.resolve();
+  const request = (_name: string, run: () => Promise<unknown>) => (last = last.then(run, run));
+  vi.spyOn(navigator.locks, 'request').mockImplementation(request as typeof navigator.locks.request);
+}
+
 /** The app is killed after so many writes, to the disk or to the phone's keys: none comes through any more. */
 function stopAfter(writes: number, keys: SecureKeyStore): { readonly stopped: Promise<void>; undo(): void } {
   let stop!: () => void;
@@ -71,7 +79,11 @@ function stopAfter(writes: number, keys: SecureKeyStore): { readonly stopped: Pr
     const toPhone = keys.write.bind(keys);
     keys.write = (...args) => (writes-- > 0 ? toPhone(...args) : never());
   }
-  return { stopped, undo: () => onDisk.mockRestore() };
+  const undo = () => {
+    onDisk.mockRestore();
+    freeLocks();
+  };
+  return { stopped, undo };
 }
 
 /** Those that open the wallet one after another, as somebody would try them. */
@@ -212,16 +224,23 @@ it('other windows go on when one locks the wallet, gives it another password, or
   expect((await start().getWalleterInfo())?.mnemonic).toBe(PHRASE);
 });
 
-it('two windows that change the password at once leave one that opens the wallet', async () => {
+it('of two windows that change the password at once, one has the last word', async () => {
   await create(start(), ON);
-  const windows = [start(), start()];
+  // The first one is done with the record before the other one, and with the key after it.
+  const windows = [
+    [0, 100],
+    [50, 0],
+  ].map((delays) => {
+    const keys = new BrowserKeyStore();
+    const write = keys.write.bind(keys);
+    keys.write = (...args) => sleep(delays.shift() ?? 0).then(() => write(...args));
+    return start(keys);
+  });
   for (const window of windows) await window.lock.signIn('old');
   await Promise.all(windows.map((window, i) => window.updateWalleterInfo({ password: ['new', 'wrong'][i] })));
-  // The worst moment: what one of them wrote last to the record is not what the other one wrote last to the key.
-  const password = await new CryptoService().hashPassword('lost');
-  const walleters = new Database('wallet-idb', 15, []).table<Walleter>('walleter');
-  await walleters.update('main-Walleter', (stored) => ({ ...stored!, password }));
-  expect(await passwordsThat((typed) => start().lock.signIn(typed))).toHaveLength(1);
+  const { password } = (await start().getPublicWalleter())!;
+  const known = await passwordsThat((typed) => start().verifyWalletPassword({ password }, typed));
+  expect(await passwordsThat((typed) => start().lock.signIn(typed))).toEqual(known);
   expect((await windows[0]!.getWalleterInfo())?.mnemonic).toBe(PHRASE);
 });
 

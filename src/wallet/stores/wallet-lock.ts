@@ -25,27 +25,37 @@ export class WalletLock {
   /** Writes a change of the record, and what it means for the key. */
   async change(fields: Partial<WithTypedPassword<Walleter>>, write: () => Promise<unknown>): Promise<void> {
     const { password, passwordLock, fingerprint } = fields;
+    if (password === undefined && passwordLock === undefined && fingerprint === undefined) {
+      await write();
+      return;
+    }
+    // Here it waits for the owner of a locked wallet, not while other windows wait for their turn.
+    await this.key.read().catch(() => undefined);
+    await inTurn(() => this.changeInTurn(fields, write));
+  }
+
+  private async changeInTurn(
+    { password, passwordLock, fingerprint }: Partial<WithTypedPassword<Walleter>>,
+    write: () => Promise<unknown>,
+  ): Promise<void> {
     if (passwordLock === false) await this.key.release();
     // Nobody knows the password of a hash that was taken over: the next sign-in locks the key again.
     if (password !== undefined && typeof password !== 'string') await this.key.release();
-    const makeLock = async () =>
-      typeof password === 'string' && (await this.key.isLocked()) ? this.key.lockFor(password) : undefined;
-    const lock = await makeLock();
+    const isRenewed = typeof password === 'string' && (await this.key.isLocked());
+    const lock = isRenewed ? await this.key.lockFor(password) : undefined;
     await this.key.close(lock, true);
     if (fingerprint) await this.admitFingerprint();
     await write();
-    // Another window may have switched the lock on meanwhile.
-    await this.key.close(lock ?? (await makeLock()));
+    await this.key.close(lock);
     if (passwordLock && this.confirmed) await this.closeFor(this.confirmed.password, this.confirmed.lock);
     if (fingerprint === false) await this.key.dropForFingerprint();
     if (password !== undefined || passwordLock) this.confirmed = undefined;
   }
 
-  /** Locks the key for a password that was checked, unless another window has changed it in the record since. */
+  /** Locks the key for a password that was checked, unless another window has changed it since. */
   private async closeFor(password: PasswordHash, lock: ReturnType<KeyLock['lockFor']>): Promise<void> {
-    await this.key.close(await lock);
     const stored = await this.walleter.table.get(this.walleter.key);
-    if (String(stored?.password.hash) !== String(password.hash)) await this.key.release();
+    if (String(stored?.password.hash) === String(password.hash)) await this.key.close(await lock);
   }
 
   /** Where a phone cannot keep a key for a finger alone, the fingerprint opens an unlocked one. */
@@ -61,10 +71,12 @@ export class WalletLock {
     const [opened, isPassword] = await Promise.all([this.key.open(typed, verified), verified]);
     if (!(opened ?? isPassword)) return false;
     try {
-      // The key opened for a new password whose change was cut off: it goes through now.
-      const password = isPassword ? walleter.password : await this.renewPassword(typed);
-      if (opened || walleter.passwordLock) await this.settle(typed, { ...walleter, password });
-      else this.confirmed = { password, lock: this.key.lockFor(typed).catch(() => undefined) };
+      await inTurn(async () => {
+        // The key opened for a new password whose change was cut off: it goes through now.
+        const password = isPassword ? walleter.password : await this.renewPassword(typed);
+        if (opened || walleter.passwordLock) await this.settle(typed, { ...walleter, password });
+        else this.confirmed = { password, lock: this.key.lockFor(typed).catch(() => undefined) };
+      });
     } catch (error) {
       this.logger.error(error); // the owner is in, and the next time does it
     }
@@ -108,3 +120,7 @@ export class WalletLock {
     return this.key.takeOver(isExpected);
   }
 }
+
+/** What changes the lock waits for other windows that do. Phones have one window, and some no such locks. */
+const inTurn = <T>(change: () => Promise<T>): Promise<T> =>
+  navigator.locks?.request('wallet-lock', change) ?? change();
