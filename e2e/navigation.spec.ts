@@ -156,6 +156,18 @@ test('going back closes what lies on top first; a navigation closes everything',
     canGoBack: true,
   });
   await expectPage(page, 'End');
+
+  // The browser's own button, too.
+  await page.evaluate(() => {
+    const close = () => sample.diary.push('closed');
+    sample.overlays.add({ kind: 'bottom-sheet', close });
+  });
+  await clearDiary(page);
+  await page.goBack();
+  await expectDiary(page, 'closed');
+  await expectPage(page, 'End');
+  await page.goBack();
+  await expectPage(page, 'Word');
 });
 
 test('a new root leaves nothing to go back to', async ({ page }) => {

@@ -290,7 +290,7 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
     };
   });
   await enter(page, PASSWORD);
-  await sheet(page).getByRole('button', { name: 'Back' }).click();
+  await page.goBack();
   await expect(sheet(page).getByRole('button', { name: 'Next' })).toBeEnabled();
   await confirm(page);
 

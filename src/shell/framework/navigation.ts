@@ -298,7 +298,13 @@ export class NavController {
   private start(navigation: Navigation): void {
     const { initialUrl, extras } = navigation;
     const fromBrowser = isFromBrowser(navigation);
-    if (fromBrowser && this.isHeld && !this.asked) return navigation.abort();
+    const isPress = fromBrowser && !this.asked;
+    if (isPress && (this.isHeld || this.overlays.top)) {
+      navigation.abort();
+      // The browser's button does what the phone's does.
+      if (!this.isHeld) this.back();
+      return;
+    }
 
     const address = this.router.serializeUrl(initialUrl);
     const distance = fromBrowser ? this.history.find((entry) => entry.url === address) : this.moved;

@@ -1,4 +1,4 @@
-import { afterNextRender, Component, inject, input, Output } from '@angular/core';
+import { afterNextRender, Component, effect, inject, input, Output } from '@angular/core';
 import { FormControl, Validators } from '@angular/forms';
 import { ChainService } from '#chains/chain-service';
 import { PAYSECRET_CHECK_RESULT } from '#chains/chain-contract';
@@ -9,6 +9,7 @@ import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';
 import { PasswordInputComponent } from '#pages/shared/wallet-form/password-input';
 import { ToastPlugin } from '#shell/device/feedback';
 import { PageBase } from '#shell/framework/bases';
+import { OpenOverlays } from '#shell/framework/overlays';
 import { singleFlight } from '#shell/framework/pacing';
 import { ReturnValueSubject } from '#shell/framework/page-results';
 import { IconComponent } from '#ui-kit/icons/icons';
@@ -56,6 +57,15 @@ export class PaymentStepsComponent extends PageBase {
 
   private readonly chains = inject(ChainService);
   private readonly wallets = inject(WalletDataStorageService);
+
+  constructor() {
+    super();
+    // The phone's back button goes one step back, too, before it closes the sheet.
+    const overlays = inject(OpenOverlays);
+    effect((onCleanup) => {
+      if (this.canStepBack) onCleanup(overlays.add({ kind: 'bottom-sheet', close: () => this.back() }));
+    });
+  }
 
   @PageBase.OnInit()
   protected start(): void {
