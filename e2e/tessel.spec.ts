@@ -318,6 +318,7 @@ test('whatever asks is answered once: without a wallet, behind the lock, and wha
     { type: 1, chainName, senderAddress, receiveAddress: '<b>me</b>', balance: '1' },
     { type: 1, chainName: 'No Chain', senderAddress, receiveAddress, balance: '1' },
     { type: 1, chainName },
+    { type: 4, chainName, senderAddress, transactionType: 'ETY-01', details: Array(101).fill({}) },
     'no request',
   ]) {
     expect(await ask('signature', { signaturedata: JSON.stringify([request]) })).toBeNull();

@@ -44,6 +44,7 @@ export interface EntityDetail {
   readonly imgLink?: string;
 }
 
+/** Each takes a while to prepare, and so does each detail. */
 const MOST_REQUESTS = 100;
 const LONGEST_LIST = 2 ** 20;
 
@@ -95,7 +96,9 @@ export function readSignatureRequests(text: string): readonly SignatureRequest[]
   const list = JSON.parse(text, (_, value: unknown) => value ?? undefined) as SignatureRequest[];
   const isWhole = ({ type, chainName, senderAddress }: SignatureRequest) =>
     [type, chainName, senderAddress].every((member) => member !== undefined);
-  if (!isList(isRequest)(list) || !list.length || list.length > MOST_REQUESTS || !list.every(isWhole))
+  if (!isList(isRequest)(list) || !list.length || !list.every(isWhole))
     throw new Error('This is no list of signature requests.');
+  if (Math.max(list.length, list.flatMap(({ details = [] }) => details).length) > MOST_REQUESTS)
+    throw new Error(`No more than ${MOST_REQUESTS} things are signed at once.`);
   return list;
 }
