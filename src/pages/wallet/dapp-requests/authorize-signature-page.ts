@@ -21,6 +21,7 @@ import { CallerAppComponent } from './caller-app';
 import { EntityPicturesComponent } from './entity-pictures';
 import { visibleText } from './outside-text';
 import { RequestDesk } from './request-desk';
+import type { SignatureRequest } from './signature-request';
 import { SignatureJobs, titleOf, type SignatureJob } from './signature-jobs';
 
 /** Another app asks for signatures. All are made, or none. */
@@ -51,11 +52,11 @@ export class WalletAuthorizeSignaturePage extends PageBase {
 
   @PageBase.OnInit()
   protected async init(): Promise<void> {
-    for (const [index, request] of this.request.signatures.entries()) {
+    const prepare = async (request: SignatureRequest, index: number) => {
       const job = await this.signer.prepare(request);
-      if (this.isDestroyed) return;
       this.jobs = this.jobs.with(index, job);
-    }
+    };
+    await Promise.all(this.request.signatures.map(prepare));
   }
 
   /** Of several requests, what they cost together: the last ones are out of sight. */
@@ -65,6 +66,11 @@ export class WalletAuthorizeSignaturePage extends PageBase {
       if (costs.length) sums.forceGet(payer!.chain).push(...costs);
     if (this.jobs.length === 1) return [];
     return Array.from(sums, ([label, costs]) => ({ label, text: visibleText(listText(costs)) }));
+  }
+
+  /** The place of the first that cannot be signed, or -1: it may be out of sight, too. */
+  protected get refusedAt(): number {
+    return this.jobs.length > 1 ? this.jobs.findIndex(({ problem }) => problem) : -1;
   }
 
   protected get isReady(): boolean {
