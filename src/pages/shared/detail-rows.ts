@@ -18,7 +18,11 @@ export interface DetailRow {
       @for (row of rows(); track row.label) {
         <div class="flex flex-wrap gap-x-4 gap-y-1">
           <dt class="text-text">{{ row.label }}</dt>
-          <dd class="ml-auto flex min-w-0 items-start text-end">
+          <!-- A code that breaks anyhow stays beside its label: that takes a line less. -->
+          <dd
+            class="ml-auto flex min-w-0 items-start justify-end text-end"
+            [class]="isCode(row.text) && 'grow basis-36'"
+          >
             <span
               class="text-title min-w-0 whitespace-pre-line"
               [class]="isCode(row.text) ? 'break-evenly' : 'text-balance wrap-anywhere'"
