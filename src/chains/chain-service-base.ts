@@ -34,6 +34,14 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
     // Nothing to remember.
   }
 
+  /** What is signed for later could be refused now and made then, beside the payment that took its place. */
+  protected checkFuture(isFuture: boolean): void {
+    if (isFuture)
+      throw new Error(
+        $localize`:@@chains.future-block:The last block is said to be later than the clock of this device allows. Check the time of the device`,
+      );
+  }
+
   /** The remembered balance of an address while it is fresh, else the one asked for. */
   protected async cachedBalance(
     address: string,

@@ -182,14 +182,10 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
     return { applyBlockHeight: height, timestamp: timestamp - count };
   }
 
-  /** A payment for a block of the future could be refused now and made then, beside the one that took its place. */
   private checkHeight(height: number): void {
     const { beginEpochTime, forgeInterval } = this.config;
     const chainTime = Date.now() + CLOCK_DRIFT_MS - beginEpochTime;
-    if (height > chainTime / (1000 * forgeInterval))
-      throw new Error(
-        $localize`:@@chains.future-block:The last block is said to be later than the clock of this device allows. Check the time of the device`,
-      );
+    this.checkFuture(height > chainTime / (1000 * forgeInterval));
   }
 
   // Transactions

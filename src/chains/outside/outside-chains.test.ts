@@ -151,6 +151,7 @@ test.each<[ChainTag, string, path: string, what: string, RegExp, switches: objec
   ['TRON', 'TRX', 'create', 'amount', otherTransaction, { request: { amount: 2_000_001 } }],
   ['TRON', 'TRX', 'create', 'memo', otherTransaction, { request: { extra_data: 'x' } }],
   ['TRON', 'TRX', 'create', 'end', otherTransaction, { result: { 'raw_data.expiration': 1 } }],
+  ['TRON', 'TRX', 'create', 'last block', /clock of this device/, { time: '+7200000' }],
   ['TRON', 'TRX', 'create', 'id', otherTransaction, { result: { txID: '00'.repeat(32) } }],
   ['TRON', 'USDT', 'contract', 'receiver', otherTransaction, { request: { input: toThief } }],
   ['TRON', 'USDT', 'contract', 'amount', otherTransaction, { request: { input: tooMuch } }],
@@ -241,7 +242,7 @@ describe('a payment that was refused', () => {
   let keys = 0x333333;
 
   /** The next payment of an account of its own. */
-  async function refusedPayment() {
+  async function refusedPayment(lie = () => undefined as void) {
     const { ETH, wallets } = chains();
     const args = await transferOf(ETH, 'ETH', (keys++).toString(16).padStart(64, '0'));
     const address = args.sendAddress;
@@ -266,6 +267,7 @@ describe('a payment that was refused', () => {
       });
     const arrival = ({ txId }: { txId: string }) =>
       vi.waitFor(async () => expect(await ETH.hasTransactionInBlockById(txId)).toBe(true), 30_000);
+    lie();
     const refused = await sign();
     await ETH.noteRefusal(address, refused.txId);
     return { refused, sign, send, arrival, refuse: (txId: string) => ETH.noteRefusal(address, txId) };
@@ -283,6 +285,13 @@ describe('a payment that was refused', () => {
     expect(nonceOf(await sign())).toBe(1);
     await arrival(next);
     await expect(send(refused)).rejects.toThrow('nonce too low');
+  });
+
+  test('is warned of when its nonce was too high: it could be made after the next one', async () => {
+    const { sign } = await refusedPayment(oneTooHigh);
+    vi.unstubAllGlobals();
+    await expect(sign()).rejects.toThrow('may still be made');
+    expect(nonceOf(await sign())).toBe(0);
   });
 
   test('is told of when it has been made after all', async () => {

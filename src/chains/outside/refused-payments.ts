@@ -29,7 +29,7 @@ export class RefusedPaymentStore {
     ask: (txId: string) => Promise<Arrival>,
   ): Promise<bigint> {
     const known = await this.read(addressKey);
-    if (!known || next <= BigInt(known.nonce)) return next;
+    if (!known || next === BigInt(known.nonce)) return next;
     const { nonce, txIds, successor } = known;
     const last = successor && (await ask(successor));
     if (last && (last.isInBlock || last.isWaiting)) {
@@ -43,8 +43,9 @@ export class RefusedPaymentStore {
         $localize`:@@chains.refused-arrived:An earlier payment that was refused has been made after all. Look at the history before you pay again`,
       );
     }
-    // Refused twice, the nonce may have been used up from another wallet with the same key.
-    if (txIds.length > 1) {
+    // Refused twice, the nonce may have been used up from another wallet with the same key. And one that was too high
+    // belongs to a payment that can be made once those below it are.
+    if (txIds.length > 1 || next < BigInt(nonce)) {
       await this.write(addressKey, undefined);
       throw new Error(
         $localize`:@@chains.refused-open:Payments that were refused may still be made beside a new one. Look at the history, then try again`,

@@ -16,6 +16,8 @@ import { digestOf, type TronTransaction } from './tron-transactions';
 
 export type TronTransfer = Pick<CreateTransactionArgs, 'sendAddress' | 'receiveAddress' | 'amount'>;
 
+/** Until when a transaction can be made. Nodes give it a minute from the last block on; phones' clocks differ. */
+const LONGEST_MS = 3_600_000;
 /** In sun for each byte. */
 const BANDWIDTH_PRICE = 1_000n;
 /** In sun: the most that the contract of a token may use up. */
@@ -151,6 +153,7 @@ export class TronChainService extends OutsideChainService {
   async sign(transaction: TronTransaction, privateKey: string): Promise<TronTransaction> {
     if (transaction.signature?.length) throw new Error('Transaction is already signed');
     const digest = digestOf(transaction, transaction.raw_data);
+    this.checkFuture(transaction.raw_data.expiration > Date.now() + LONGEST_MS);
     const [{ parameter }] = transaction.raw_data.contract;
     const signer = this.toServerAddress(await this.getAddressByPrivateKey(privateKey));
     if (signer !== this.toServerAddress(parameter.value.owner_address)) {
