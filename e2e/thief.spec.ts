@@ -10,12 +10,18 @@ async function enterPassword(page: Page): Promise<void> {
   await button(page, 'Unlock').click();
 }
 
-async function openPhrase(page: Page): Promise<void> {
+/** From the tabs to the warning before the phrase. */
+async function askForPhrase(page: Page): Promise<void> {
   await button(page, 'Manage').click();
   await button(page, /Identity Wallet/).click();
   await button(page, /Export Mnemonic/).click();
   await page.getByRole('dialog').getByRole('textbox').fill(PASSWORD);
   await page.getByRole('dialog').getByRole('button', { name: 'Confirm' }).click();
+  await expect(button(page, 'Backup Your Mnemonic Now')).toBeVisible();
+}
+
+async function openPhrase(page: Page): Promise<void> {
+  await askForPhrase(page);
   await button(page, 'Backup Your Mnemonic Now').click();
   await expect(button(page, 'Copy The Mnemonic')).toBeVisible();
 }
@@ -84,6 +90,15 @@ test('the lock keeps the phrase from who has the phone, its files or a script in
 }) => {
   await context.grantPermissions(['clipboard-read', 'clipboard-write']);
   await createWallet(page);
+
+  // Whoever picks the phone up after the owner has given the password goes no further.
+  await askForPhrase(page);
+  await setHidden(page, true);
+  await expect(page.locator('w-mnemonic-backup-tips-page')).toHaveCount(0);
+  await setHidden(page, false);
+  await page.goBack();
+  await page.goBack();
+
   const phrase = await copyPhrase(page);
   expect(phrase.split(' ')).toHaveLength(12);
   expect(await readStoredPhrase(page)).toBe(phrase); // without the lock, the browser's profile is all it takes
@@ -144,7 +159,7 @@ test('the lock page prints no password: none is taken that stands in its own hin
 test("a phone keeps the phrase out of its switcher's picture", async ({ page }) => {
   const calls = await actAsPhone(page);
   await createWallet(page);
-  expect(calls).not.toContain('PrivacyScreen.enable');
+  calls.length = 0;
   await openPhrase(page);
   await expect.poll(() => calls).toContain('PrivacyScreen.enable');
   calls.length = 0;

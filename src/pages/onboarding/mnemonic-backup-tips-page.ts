@@ -2,6 +2,7 @@ import { Component, inject } from '@angular/core';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import type { BackupQuery } from '#pages/shared/backup-request';
 import { showFailure } from '#pages/shared/failures';
+import { SecretPage } from '#pages/shared/secret-page';
 import { SecretWarningComponent } from '#pages/shared/secret-views';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
@@ -47,7 +48,7 @@ import { IdentityCreation } from './identity-creation';
     </common-page>
   `,
 })
-export class MnemonicBackupTipsPage extends PageBase {
+export class MnemonicBackupTipsPage extends SecretPage {
   private readonly mnemonics = inject(MnemonicService);
   private readonly identity = inject(IdentityCreation);
 
@@ -58,6 +59,11 @@ export class MnemonicBackupTipsPage extends PageBase {
     $localize`:@@backup.loss:If you lose your mnemonic phrase, your assets are lost forever.`,
     $localize`:@@backup.secrecy:Do not disclose or share the mnemonic phrase with others.`,
   ];
+
+  /** Before there is a wallet, there is nothing to hide yet. */
+  protected override isOnlyCopy(): boolean {
+    return !this._data.mnemonicString;
+  }
 
   protected goToBackup(): void {
     void this.nav.routeTo('wallet/mnemonic/mnemonics-backup', this._data, true);

@@ -26,7 +26,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
     </common-page>
   `,
 })
-export class ExportPrivateKeyTipsPage extends PageBase {
+export class ExportPrivateKeyTipsPage extends SecretPage {
   protected readonly hints = [
     $localize`:@@privateKey.keep:Be sure to keep the private key in a safe place.`,
     $localize`:@@privateKey.loss:If the private key is lost,it cannot be retrieved`,
@@ -56,7 +56,7 @@ export class ExportPrivateKeyTipsPage extends PageBase {
     </common-page>
   `,
 })
-export class AddressPasswordTipsPage extends PageBase {
+export class AddressPasswordTipsPage extends SecretPage {
   protected readonly hints = [
     $localize`:@@addressPassword.keep:Be sure to keep the address password in a safe place.`,
     $localize`:@@addressPassword.loss:If the address password is lost, it cannot be retrieved.`,

@@ -1,8 +1,9 @@
-import { Component, input } from '@angular/core';
+import { Component, DestroyRef, inject, input } from '@angular/core';
 import { ReactiveFormsModule, type FormControl } from '@angular/forms';
+import { hideFromSwitcher } from '#shell/device/bars';
 import { FormFieldComponent } from './form-field';
 
-/** Takes a phrase or a key, and grows with it up to a few lines. */
+/** Takes a phrase or a key, and grows with it up to a few lines. The phone's app switcher does not show it. */
 @Component({
   selector: 'w-secret-field',
   imports: [FormFieldComponent, ReactiveFormsModule],
@@ -36,4 +37,8 @@ export class SecretFieldComponent {
   readonly label = input.required<string>();
   readonly placeholder = input.required<string>();
   readonly control = input.required<FormControl<string>>();
+
+  constructor() {
+    inject(DestroyRef).onDestroy(hideFromSwitcher());
+  }
 }
