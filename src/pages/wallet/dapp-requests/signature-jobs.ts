@@ -107,52 +107,44 @@ export class SignatureJobs {
     const { symbol, decimals } = this.chains.getChainInfo(chain);
     const details = type === TYPE.ENTITY ? request.details : undefined;
     const subject = { title: titleOf(request), details };
-    const rows = [
-      { label: $localize`:@@payment.chain:Network`, text: chain },
-      { label: $localize`:@@payment.from:From`, text: senderAddress },
+    const facts: Fact[] = [
+      [$localize`:@@payment.chain:Network`, chain],
+      [$localize`:@@payment.from:From`, senderAddress],
     ];
     try {
-      rows.push(...(await this.subjectRows(request)));
+      facts.push(...(await this.factsOf(request)));
       const sender = await this.findSender(chain, senderAddress);
       if (!sender) throw new Error($localize`:@@dapp.notImported:This address is not in your wallet`);
       const { fee, gives = [], gets = [], content, sign } = await this.prepareKind(request, sender);
       const fees = fee === undefined ? [] : [{ symbol, decimals, units: BigInt(fee) }];
-      if (type === TYPE.ENTITY) {
-        const labels = [$localize`:@@dapp.gives:You give`, $localize`:@@dapp.gets:You get`] as const;
-        rows.push(
-          ...rowsOf([
-            [labels[0], listText(gives)],
-            [labels[1], listText(gets)],
-          ]),
-        );
-      }
-      rows.push(...rowsOf([[$localize`:@@payment.fee:Network fee`, listText(fees)]]));
+      if (type === TYPE.ENTITY) facts.push([givesLabel, listText(gives)], [getsLabel, listText(gets)]);
+      facts.push([$localize`:@@payment.fee:Network fee`, listText(fees)]);
       const { address, mnemonic } = sender;
       const key = fee === undefined ? '' : await this.payments.getPayPasswordKey(chain, address);
       const payer = { chain, address, mnemonic, larkspirePasswordPublicKey: key ?? '' };
-      return { ...subject, rows, costs: [...gives, ...fees], content, payer, sign };
+      return { ...subject, rows: rowsOf(facts), costs: [...gives, ...fees], content, payer, sign };
     } catch (error) {
-      return { ...subject, rows, problem: failureText(error) };
+      return { ...subject, rows: rowsOf(facts), problem: failureText(error) };
     }
   }
 
-  /** What the request is about, as far as the request itself can tell, and nothing that is not signed. */
-  private async subjectRows(request: SignatureRequest): Promise<readonly DetailRow[]> {
+  /** What the request is about, as far as it can tell itself, and nothing that is not signed. */
+  private async factsOf(request: SignatureRequest): Promise<readonly Fact[]> {
     const { type, chainName, receiveAddress, certificate, balance = '', remark = {} } = request;
-    const rows: [label: string, text: string | undefined][] = [];
+    const facts: Fact[] = [];
     if (type === TYPE.transfer || type === TYPE.larkspireChainCertificateTransfer) {
-      rows.push([toLabel, receiveAddress]);
+      facts.push([toLabel, receiveAddress]);
       if (type === TYPE.transfer) {
         const amount = { ...(await this.assetOf(request)), units: BigInt(balance) };
-        rows.push([$localize`:@@transfer.amount:Amount`, listText([amount])]);
-      } else rows.push([$localize`:@@dapp.certificate:Certificate`, certificate]);
+        facts.push([$localize`:@@transfer.amount:Amount`, listText([amount])]);
+      } else facts.push([$localize`:@@dapp.certificate:Certificate`, certificate]);
       const memo = Object.entries(remark).map(([name, text]) => `${name}: ${text}`);
       if (this.chains.isLarkspireChainByChainName(chainName))
-        rows.push([$localize`:@@transfer.memo:Memo`, memo.join('\n')]);
+        facts.push([$localize`:@@transfer.memo:Memo`, memo.join('\n')]);
     }
     const steps = type === TYPE.ENTITY ? entityKindOf(request)?.steps(request) : undefined;
-    if (steps?.some(({ parties }) => parties)) rows.push([toLabel, receiveAddress]);
-    return rowsOf(rows);
+    if (steps?.some(({ parties }) => parties)) facts.push([toLabel, receiveAddress]);
+    return facts;
   }
 
   private prepareKind(request: SignatureRequest, sender: ChainAddressInfo): Promise<Prepared> {
@@ -269,12 +261,16 @@ export class SignatureJobs {
 }
 
 const toLabel = $localize`:@@payment.to:To`;
+const givesLabel = $localize`:@@dapp.gives:You give`;
+const getsLabel = $localize`:@@dapp.gets:You get`;
 const unknownText = $localize`:@@dapp.unknown:Unknown`;
 const cancelledText = $localize`:@@dapp.cancelled:Nothing was signed`;
 
+type Fact = readonly [label: string, text?: string];
+
 /** Without those that say nothing. */
-const rowsOf = (rows: readonly (readonly [label: string, text: string | undefined])[]): DetailRow[] =>
-  rows.flatMap(([label, text]) => (text ? [{ label, text: visibleText(text) }] : []));
+const rowsOf = (facts: readonly Fact[]): DetailRow[] =>
+  facts.flatMap(([label, text]) => (text ? [{ label, text: visibleText(text) }] : []));
 
 export function titleOf(request: SignatureRequest): string {
   switch (request.type) {
