@@ -117,7 +117,7 @@ export class CommonBlockVerify {
   }
 
   async isBlockAlreadyExist(signature: string, height: number, given?: BlockGetterHelper): Promise<void> {
-    const getter = this.hosts.having('blockGetterHelper', 'getCountBlock', given);
+    const getter = this.hosts.blockGetterWith('getCountBlock', given);
     ensure(!((await getter.getCountBlock({ signature })) > 0), 'ALREADY_EXIST', {
       prop: `Block with signature ${signature}`,
       target: 'blockChain',

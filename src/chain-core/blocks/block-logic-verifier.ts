@@ -115,7 +115,7 @@ export abstract class BlockLogicVerifierBase {
   }
 
   async checkPreviousBlock(block: BlockModel, given?: BlockGetterHelper): Promise<void> {
-    const getter = this.hosts.having('blockGetterHelper', 'chainBlockFork', given);
+    const getter = this.hosts.blockGetterWith('chainBlockFork', given);
     const before = block.height - 1;
     const previous = await getter.getBlockByHeight(before);
     ensure(previous, 'NOT_EXIST', { prop: `Block with height ${before}`, target: 'blockChain' });

@@ -57,7 +57,7 @@ export class BlockTickerBase {
   // Delegates and their voters
 
   async getVoteForDelegate(delegate: string, height: number, given?: BlockGetterHelper) {
-    const getter = this.hosts.having('blockGetterHelper', 'getVoteForDelegate', given);
+    const getter = this.hosts.blockGetterWith('getVoteForDelegate', given);
     const voters = (await getter.getVoteForDelegate(delegate, height)).filter(({ equity }) => equity > 0n);
     return { voters, totalEquity: voters.reduce((sum, { equity }) => sum + equity, 0n) };
   }
@@ -171,7 +171,7 @@ export class BlockRewardTicker extends BlockTickerBase {
     accountGetter?: AccountGetterHelper,
   ): Promise<bigint> {
     const accounts = this.hosts.get('accountGetterHelper', accountGetter);
-    const blocks = this.hosts.having('blockGetterHelper', 'getVoteRecords', blockGetter);
+    const blocks = this.hosts.blockGetterWith('getVoteRecords', blockGetter);
     const equities: Record<string, bigint> = {};
     let total = 0n;
     for (const votes of Object.values(await blocks.getVoteRecords())) {

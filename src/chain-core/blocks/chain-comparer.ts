@@ -103,8 +103,7 @@ export class ChainComparer {
   /** Those who forge the next round, in their order, and what they were elected with. */
   async compareNextRound(block: BlockModel, wording: Wording, given?: BlockGetterHelper): Promise<void> {
     const { delegates } = this.config.generation;
-    const getter = this.hosts.having(
-      'blockGetterHelper',
+    const getter = this.hosts.blockGetterWith(
       delegates ? 'getNewForgingDelegates' : 'getNextRoundGenerators',
       given,
     );

@@ -1,4 +1,4 @@
-import type { HostModules } from '#chain-core/host/chain-state';
+import type { BlockGetterHelper, HostModules } from '#chain-core/host/chain-state';
 import { ensure } from '#chain-core/model/errors/refusals';
 import { Injectable, ModuleStroge } from '#toolkit/module-store';
 
@@ -19,14 +19,10 @@ export class HostHelpers {
     return helper;
   }
 
-  /** For an operation that some hosts do not have. */
-  having<Name extends HostName>(
-    name: Name,
-    operation: keyof HostModules[Name] & string,
-    given?: HostModules[Name],
-  ): HostModules[Name] {
-    const helper = this.get(name, given);
-    ensure(helper[operation], 'PROP_IS_INVALID', { prop: operation, target: name });
-    return helper;
+  /** For an operation that the block getters of some hosts do not have. */
+  blockGetterWith(operation: keyof BlockGetterHelper, given?: BlockGetterHelper): BlockGetterHelper {
+    const getter = this.get('blockGetterHelper', given);
+    ensure(getter[operation], 'PROP_IS_INVALID', { prop: operation, target: 'blockGetterHelper' });
+    return getter;
   }
 }

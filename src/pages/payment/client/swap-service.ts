@@ -166,10 +166,10 @@ export class SwapService extends OperatorService {
   }): Promise<ByAsset<SwapLimitedPriceEntry>> {
     const prices = await this.getSwapLimitedPrice();
     const reference = prices[type] ?? {};
-    const referencePrice = parseDecimal(cut(fractionOf(reference), 2));
+    const referencePrice = parseDecimal(cut(fractionOf(reference)));
     const entries = Object.entries(prices).map(([asset, price]) => {
       const own = fractionOf(price);
-      const scale = own.numerator ? Number(cut(divideFractions(referencePrice, own), 2)) : 0;
+      const scale = own.numerator ? Number(cut(divideFractions(referencePrice, own))) : 0;
       return [asset, { scale, zuskScale: reference, originScale: price }];
     });
     return Object.fromEntries(entries);
@@ -206,10 +206,11 @@ export function fractionOf({ numerator, denominator }: OperatorFraction = {}): E
 }
 
 const decimalOf = (value: string | number): ExactFraction => parseDecimal(expandExponent(String(value)));
-const cut = (fraction: ExactFraction, decimals: number): string => toFixedText(fraction, decimals, 'floor');
+/** With two decimals. */
+const cut = (fraction: ExactFraction): string => toFixedText(fraction, 2, 'floor');
 
 /** 0.015 is "1.5%". */
 function toPercent(part: string | number = 0): string {
   const percent = multiplyFractions(decimalOf(part), toFraction(100n));
-  return `${trimZeros(cut(percent, 2))}%`;
+  return `${trimZeros(cut(percent))}%`;
 }
