@@ -55,6 +55,9 @@ export function isTokenDecimals(value: unknown): boolean {
   return /^\d{1,2}$/.test(String(value)) && Number(value) <= MOST_DECIMALS;
 }
 
+/** Stored, a figure of millions of digits would hold up every later start. No chain can count so far. */
+export const isPossibleFigure = (value: unknown): boolean => String(value).length <= 80;
+
 /** For stored decimals, which an earlier release took unseen: a figure out of all proportion would freeze the app. */
 export function clampDecimals(decimals: unknown): number {
   return Math.min(Math.max(Math.trunc(Number(decimals)) || 0, 0), MOST_DECIMALS);

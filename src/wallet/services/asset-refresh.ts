@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { isLocalLogo } from '#chains/asset-logos';
 import { ChainService } from '#chains/chain-service';
 import type { OutsideAddressAssets } from '#chains/chain-contract';
+import { isPossibleFigure } from '#chains/vocabulary/known-tokens';
 import { toBigInt } from '#toolkit/exact-numbers';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { AddressKey, ChainAddressAsset, PublicAddressInfo } from '#wallet/stores/wallet-records';
@@ -65,6 +66,8 @@ export class AssetRefresh {
       reported = Object.values(answer.assets);
     }
     if (reported.length === 0) return undefined;
+    if (!reported.every(({ amount }) => isPossibleFigure(amount)))
+      throw new Error(`${address} cannot have that much on ${chain}`);
     return reported.map((asset) => ({ ...asset, amount: String(toBigInt(asset.amount ?? 0)) }));
   }
 

@@ -209,14 +209,15 @@ it('shows what the chain said to the latest question, if it makes sense', async 
   answer = () => new Promise((resolve) => replies.push((amount) => resolve({ assets: assetsOf(amount) })));
 
   const refreshes: Promise<void>[] = [];
-  for (const questions of [1, 2, 3]) {
+  for (const questions of [1, 2, 3, 4]) {
     refreshes.push(wallet.getActivateWalletAssets());
     await until(() => expect(replies).toHaveLength(questions));
   }
   for (const [question, amount, isOutdated] of [
     [1, '5', false],
     [0, '9', false],
-    [2, 'NaN', true],
+    [2, '9'.repeat(100), false], // of a million digits, it would freeze every later start
+    [3, 'NaN', true],
   ] as const) {
     replies[question](amount);
     await refreshes[question];

@@ -52,6 +52,13 @@ test('values assets by the market, or by their pool until the market answers', a
   await prices.refreshMarket();
   expect(worth('RVLN', '100000000')).toBe('$3.00');
 
+  // What a server makes up stays on the device, and must not spoil the next start.
+  for (const amount of ['0x1', '9'.repeat(1e7)]) {
+    stored.set('TRX', { ...pool('trx', 4, 1), anchorCoinsAmount: amount });
+    await prices.refreshPools();
+    expect(worth('TRX', '4000000000', 6)).toBeUndefined();
+  }
+
   // Anybody can issue an asset that has another's name.
   stored.set('USDT', pool('USDT', 1, 1));
   await prices.refreshPools();

@@ -1,7 +1,7 @@
 import { inject, Injectable, signal } from '@angular/core';
 import { isLocalLogo } from '#chains/asset-logos';
 import { isInternalChain, rowOf } from '#chains/vocabulary/chain-names';
-import { knownToken } from '#chains/vocabulary/known-tokens';
+import { isPossibleFigure, knownToken } from '#chains/vocabulary/known-tokens';
 import { VOREL_SWAP_COIN_NAME } from '#chains/vocabulary/payment-types';
 import { PaymentService, type PoolSnapshot } from '#pages/payment/client/payment-service';
 import { fractionOf, SwapService, type OperatorFraction } from '#pages/payment/client/swap-service';
@@ -36,7 +36,10 @@ export class AssetPrices {
   }
 
   private async readPools(): Promise<void> {
-    const pools = await this.storage.getAllPoolInfo<PoolSnapshot>();
+    const stored = await this.storage.getAllPoolInfo<PoolSnapshot>();
+    const pools = stored.filter(
+      (pool) => isPossibleFigure(pool.anchorCoinsAmount) && isPossibleFigure(pool.quoteCoinsAmount),
+    );
     this.pools.set(new Map(pools.map((pool) => [pool.anchorCoinsName.toUpperCase(), pool])));
   }
 
@@ -60,9 +63,13 @@ export class AssetPrices {
     const pool = this.poolOf(assetType);
     if (!pool || amount === undefined || !isKnown(asset, chain)) return undefined;
     const ofPool = { numerator: pool.anchorCoinsAmount, denominator: pool.quoteCoinsAmount };
-    const unitsPerDollar = fractionOf(this.market()[assetType] ?? ofPool);
-    if (unitsPerDollar.numerator === 0n) return undefined;
-    return dollarText(divideFractions(toFraction(amount, 10n ** BigInt(decimals)), unitsPerDollar));
+    try {
+      const unitsPerDollar = fractionOf(this.market()[assetType] ?? ofPool);
+      if (unitsPerDollar.numerator === 0n) return undefined;
+      return dollarText(divideFractions(toFraction(amount, 10n ** BigInt(decimals)), unitsPerDollar));
+    } catch {
+      return undefined; // a price that cannot be read must not cost the page that shows it
+    }
   }
 }
 
