@@ -62,7 +62,7 @@ export class RefusedPaymentStore {
 
   private async read(addressKey: AddressKey): Promise<RefusedPayments | undefined> {
     // An address that is not stored has no payments.
-    const info = await this.wallets.getChainAddressInfo(addressKey).catch(() => undefined);
+    const info = await this.wallets.getPublicAddressInfo(addressKey).catch(() => undefined);
     return info?.refusedPayments;
   }
 

@@ -10,11 +10,10 @@ export class FormValidator {
     return this.following(leader, ({ value }) => errorIf(value !== leader.value, 'equals'));
   }
 
-  /** For a text that strangers may read: the secret of another field must not stand in it, however it is written. */
+  /** For a text that strangers may read: the secret of another field must not stand in it. */
   hides(secret: AbstractControl<string>): ValidatorFn {
     return this.following(secret, ({ value }) => {
-      const isTold = !secret.errors && lettersOf(value as string).includes(lettersOf(secret.value));
-      return errorIf(isTold, 'tellsSecret');
+      return errorIf(!secret.errors && tellsSecret(value as string, secret.value), 'tellsSecret');
     });
   }
 
@@ -36,6 +35,10 @@ export class FormValidator {
   readonly trimRequired: ValidatorFn = ({ value }) =>
     errorIf(value == null || (typeof value === 'string' && value.trim() === ''), 'trimRequired');
 }
+
+/** Whether the secret stands in the text, in whatever letters and with whatever spaces. */
+export const tellsSecret = (text: string, secret: string): boolean =>
+  lettersOf(text).includes(lettersOf(secret));
 
 const lettersOf = (text: string): string => text.replace(/\s/g, '').toLowerCase();
 

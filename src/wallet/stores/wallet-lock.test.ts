@@ -189,6 +189,17 @@ it('records of an earlier release open for their password, also on a phone that 
   }
 });
 
+it('a hint that tells the password is gone once the owner has signed in', async () => {
+  const hintAfter = async (passwordTips: string) => {
+    await start().updateWalleterInfo({ passwordTips });
+    expect(await start().lock.signIn('old')).toBe(true);
+    return (await start().getPublicWalleter())!.passwordTips;
+  };
+  await create(start(), ON);
+  expect(await hintAfter('from a comic')).toBe('from a comic');
+  expect(await hintAfter('It is O L D!')).toBe('');
+});
+
 it('whoever wants a secret of a locked wallet waits for its owner; the rest of the app goes on', async () => {
   await create(start(), ON);
   const store = start();

@@ -1,3 +1,4 @@
+import { tellsSecret } from '#shell/framework/form-validators';
 import type { CryptoService, PasswordHash } from '#wallet/crypto/crypto-service';
 import type { Table } from './database';
 import type { KeyLock } from './key-lock';
@@ -63,7 +64,10 @@ export class WalletLock {
     if (!(await this.key.keepForFingerprint())) await this.key.release();
   }
 
-  /** Whether the typed text is the password. It is also when there is no wallet any more. */
+  /**
+   * Whether the typed text is the password. It is also when there is no wallet any more. A hint that tells it, as earlier
+   * releases took one, is deleted: the lock page shows it to everybody.
+   */
   async signIn(typed: string): Promise<boolean> {
     const walleter = await this.walleter.table.get(this.walleter.key);
     if (!walleter) return true;
@@ -76,6 +80,7 @@ export class WalletLock {
         const password = isPassword ? walleter.password : await this.renewPassword(typed);
         if (opened || walleter.passwordLock) await this.settle(typed, { ...walleter, password });
         else this.confirmed = { password, lock: this.key.lockFor(typed).catch(() => undefined) };
+        if (tellsSecret(walleter.passwordTips ?? '', typed)) await this.update({ passwordTips: '' });
       });
     } catch (error) {
       this.logger.error(error); // the owner is in, and the next time does it
@@ -85,8 +90,12 @@ export class WalletLock {
 
   private async renewPassword(typed: string): Promise<PasswordHash> {
     const password = await this.crypto.hashPassword(typed);
-    await this.walleter.table.update(this.walleter.key, (stored) => stored && { ...stored, password });
+    await this.update({ password });
     return password;
+  }
+
+  private async update(fields: Partial<Walleter>): Promise<void> {
+    await this.walleter.table.update(this.walleter.key, (stored) => stored && { ...stored, ...fields });
   }
 
   /** Also locks the key of a wallet whose lock is older than the lock of keys. */
