@@ -4,7 +4,7 @@ import { sha256 } from '@noble/hashes/sha2.js';
 import { address, networks, script, type Transaction } from 'bitcoinjs-lib';
 import { attempt, demand } from '../routes';
 
-export const NETWORK = networks.testnet;
+const NETWORK = networks.testnet;
 
 /** What an output is worth, and what opens it. */
 export interface Output {

@@ -10,7 +10,7 @@ const COIN = 10n ** 8n;
 const limits = { min: COIN, max: 1000n * COIN, limitPerDay: 3 };
 
 /** What is not failed is paid out, or about to be. A failed one never arrives, so its amount can be withdrawn again. */
-export function withdrawnOrders(book: OrderBook, code: string): Order[] {
+function withdrawnOrders(book: OrderBook, code: string): Order[] {
   return book.ofOwner('withdrawal', code).filter(({ state }) => state !== 'payoutFailed');
 }
 

@@ -17,7 +17,7 @@ const token = (chain: CHAIN_NAME, symbol: string, decimals: number, contract: st
 });
 
 /** Tokens that the app knows by their contracts: whatever a server says, these are their symbols and decimals. */
-export const knownTokens: readonly KnownToken[] = [
+const knownTokens: readonly KnownToken[] = [
   token('Ethereum', 'USDT', 6, '0xdAC17F958D2ee523a2206206994597C13D831ec7'),
   token('Ethereum', 'USDC', 6, '0xA0b86991c6218b36c1d19D4a2e9Eb0cE3606eB48'),
   token('Ethereum', 'DAI', 18, '0x6B175474E89094C44Da98b954EedeAC495271d0F'),

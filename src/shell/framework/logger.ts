@@ -61,7 +61,7 @@ interface LoggerRule {
 }
 
 /** "service/*=warn, nav=+log": a pattern and its levels; levels alone are for every logger. */
-export function parseLoggerRules(setting: string): LoggerRule[] {
+function parseLoggerRules(setting: string): LoggerRule[] {
   const pieces = setting.split(',').map((piece) => piece.trim());
   return pieces.filter(Boolean).map((piece) => {
     const [, before, after] = /^([^=]*)=(.*)$/s.exec(piece) ?? [piece, '*', piece];

@@ -6,7 +6,7 @@ import type { Ipc } from './endpoint';
 import { IPC_MESSAGE_TYPE, IpcHeaders, IpcMessage, toIpcMethod, type IPC_METHOD } from './messages';
 
 /** Longer bodies, and those of unknown length, travel as streams. */
-export const INLINE_LIMIT = 16_777_216;
+const INLINE_LIMIT = 16_777_216;
 
 const UPGRADE_KEY = 'X-Tessel-Ipc-Upgrade-Key';
 const NO_BODY = ['GET', 'HEAD', 'TRACE', 'OPTIONS'];

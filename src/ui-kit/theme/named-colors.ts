@@ -74,5 +74,3 @@ export const NAMED_COLORS = {
   'one-click-activetion-success-start': '#745bfc',
   'one-click-activetion-success-ent': '#1829f5',
 } as const;
-
-export type NamedColor = keyof typeof NAMED_COLORS;

@@ -71,5 +71,5 @@ function coveredBy(balance: bigint, { holdingRate }: OrderLimits): bigint {
 }
 
 /** A limit of 8 decimals in the smallest units of an asset. */
-export const inUnitsOf = (decimals: number, limit: bigint, rounding: Rounding): bigint =>
+const inUnitsOf = (decimals: number, limit: bigint, rounding: Rounding): bigint =>
   divideInteger(limit * 10n ** BigInt(decimals), 10n ** BigInt(ORDER_DECIMALS), rounding);

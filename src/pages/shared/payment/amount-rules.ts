@@ -36,7 +36,7 @@ export function fundsError(amount: bigint, funds: Funds): string | undefined {
     : $localize`:@@payment.insufficient:insufficient funds`;
 }
 
-export const feeUncovered = (symbol: string): string =>
+const feeUncovered = (symbol: string): string =>
   $localize`:@@payment.feeUncovered:${symbol}:symbol: is not enough to cover fees`;
 
 /**
