@@ -125,7 +125,7 @@ export class BodyChecks {
 
   holdingKind(parent: PARENT_ASSET_TYPE, name: string, target: string): HoldingKind {
     const isMissing = parent === PARENT_ASSET_TYPE.CERTIFICATE && this.generation === 'dunmore';
-    const kind = isMissing ? undefined : holdingKinds[parent];
+    const kind = !isMissing && Object.hasOwn(holdingKinds, parent) ? holdingKinds[parent] : undefined;
     ensure(kind, 'PROP_IS_INVALID', { prop: `${name} ${parent}`, target });
     return kind;
   }

@@ -127,6 +127,7 @@ judge('TO_EXCHANGE_ANY', 'toExchangeAnyAsset', [
   ['cipherPublicKeys in @ should not duplicate', coins, gold, { cipherPublicKeys: ['a', 'a'] }],
   ['cipherPublicKeys in @ is invalid', coins, gold, { cipherPublicKeys: ['a', 'a'] }, onDunmore],
   ['beExchangeParentAssetType 4 in @ is invalid', coins, { kind: 4, id: 'x' }],
+  ['beExchangeParentAssetType constructor in @ is invalid', coins, { kind: 'constructor' as never, id: 'x' }],
   ['beExchangeParentAssetType 6 in @ is invalid', coins, { ...certificate, ...elsewhere }, {}, onDunmore],
   ['beExchangeAssetType short in @ is invalid', coins, { kind: 1, id: 'short' }],
   [undefined, coins, { kind: 1, id: 'short', ...elsewhere }],
