@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { keccak256, recoverAddress, toUtf8Bytes, verifyMessage } from 'ethers';
 import { addressOf, detachedVerify } from '#chain-core/model/accounts/account-keys';
-import { fromEvm } from './chains/tron-chain';
+import { fromEvm } from './chains/tron-transactions';
 import type { Faucet } from './faucet';
 import { filled, get, listOf, post, read, record, refusal, text, type Ask, type Route } from './routes';
 import type { Store } from './store';

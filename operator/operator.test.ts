@@ -5,8 +5,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
-import { customer } from './fixtures/customer';
-import { askAt, internalAccount, type Ask } from './fixtures/test-client';
+import { customer } from './testing/customer';
+import { askAt, internalAccount, type Ask } from './testing/test-client';
 import { startOperator, type Operator } from './operator';
 import type { Switches } from './switches';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { genesisIdentities, type InternalChain } from '#chains/vocabulary/genesis-identities';
-import { internalAccount } from './fixtures/test-client';
-import { TestOperator } from './fixtures/test-operator';
+import { internalAccount } from './testing/test-client';
+import { TestOperator } from './testing/test-operator';
 
 const { ask } = new TestOperator();
 

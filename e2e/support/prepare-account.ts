@@ -9,7 +9,7 @@ import {
   genesisIdentities,
   type InternalChain,
 } from '#chains/vocabulary/genesis-identities';
-import { askAt } from '#operator/fixtures/test-client';
+import { askAt } from '#operator/testing/test-client';
 
 /**
  * Gives an account a pay password on OrvaneV2 and another on Virelle, and a certificate on OrvaneV2; a friend offers it

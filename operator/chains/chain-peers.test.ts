@@ -1,8 +1,8 @@
 import { connect } from 'node:net';
 import { expect, test, vi } from 'vitest';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
-import { internalAccount } from '../fixtures/test-client';
-import { TestOperator } from '../fixtures/test-operator';
+import { internalAccount } from '../testing/test-client';
+import { TestOperator } from '../testing/test-operator';
 import { startNode } from '../node/chain-node';
 import { NodeNetwork } from '../node/network/node-network';
 import { connectToPeer } from '../node/network/websocket-connections';

@@ -3,8 +3,8 @@ import type { TransactionJson } from '#chain-core/index';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { genesisIdentities } from '#chains/vocabulary/genesis-identities';
-import { internalAccount } from '../fixtures/test-client';
-import { TestOperator } from '../fixtures/test-operator';
+import { internalAccount } from '../testing/test-client';
+import { TestOperator } from '../testing/test-operator';
 
 const GIFT = 100_000_000_000n;
 const operator = new TestOperator();

@@ -2,7 +2,7 @@ import { secp256k1 } from '@noble/curves/secp256k1.js';
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { addr, Transaction } from 'micro-eth-signer';
 import { describe, expect, test } from 'vitest';
-import { TestOperator } from '../fixtures/test-operator';
+import { TestOperator } from '../testing/test-operator';
 import { outsideAssets } from './outside-assets';
 import { transferCall } from './outside-chain';
 

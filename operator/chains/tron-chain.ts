@@ -1,27 +1,24 @@
-import { createHash } from 'node:crypto';
-import { createBase58check } from '@scure/base';
-import { id, recoverAddress, Wallet } from 'ethers';
+import { id, Wallet } from 'ethers';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
 import { OutsideLedger } from './outside-ledger';
 import { outsideAssets } from './outside-assets';
 import { attempt, demand, filled, get, listOf, post, read, record, text, whole } from '../routes';
 import type { Store } from '../store';
-import { TREASURY_SECRET, type Gift, type OperatorChain } from './chain';
+import { TREASURY_SECRET, type OperatorChain } from './chain';
+import { acceptPayment, coinsOf, commonPaths, giftsOf, issuedOf, type OutsideRecord } from './outside-chain';
 import {
-  acceptPayment,
-  coinsOf,
-  commonPaths,
-  giftsOf,
-  issuedOf,
-  readTransferCall,
-  transferCall,
-  type OutsideRecord,
-} from './outside-chain';
-import { decodeRaw, encodeRaw, type TronContract, type TronRaw } from './tron-messages';
+  fromEvm,
+  makeTransfer,
+  makeTransaction,
+  readTransfer,
+  tokenCall,
+  tronAddress,
+  TRX,
+  type SignedTransaction,
+} from './tron-transactions';
 
 const PREFIX = '/wallet/tron';
 const assets = outsideAssets.TRON;
-const [TRX] = assets;
 
 /** In sun. A transfer that creates its recipient's account costs that and nothing else. */
 const PRICE = { bandwidth: 1_000, energy: 420, newAccount: 1_100_000 };
@@ -44,31 +41,6 @@ export function tronChain(store: Store): OperatorChain {
   const freeBandwidthUsed = (address: string, now: number): number => {
     const usage = ledger.fact<Usage>(`bandwidth ${address}`);
     return usage?.day === Math.floor(now / DAY) ? usage.used : 0;
-  };
-
-  /** An unsigned transaction, as a Tron node makes it. */
-  const prepare = (
-    type: TronContract['type'],
-    value: TronContract['parameter']['value'],
-    now: number,
-    further: Partial<TronRaw> = {},
-  ) => {
-    const { height } = ledger.lastBlock;
-    const raw: TronRaw = {
-      contract: [{ type, parameter: { type_url: `type.googleapis.com/protocol.${type}`, value } }],
-      ref_block_bytes: (height % 2 ** 16).toString(16).padStart(4, '0'),
-      ref_block_hash: sha256(String(height)).toString('hex', 0, 8),
-      timestamp: now,
-      expiration: now + 60_000,
-      ...further,
-    };
-    const bytes = encodeRaw(raw);
-    return {
-      visible: false,
-      txID: sha256(bytes).toString('hex'),
-      raw_data: raw,
-      raw_data_hex: Buffer.from(bytes).toString('hex'),
-    };
   };
 
   const broadcast = (transaction: SignedTransaction, now: number) => {
@@ -98,27 +70,6 @@ export function tronChain(store: Store): OperatorChain {
       if (isFree) ledger.setFact(`bandwidth ${sender}`, usage);
     });
     return answer;
-  };
-
-  const sign = (owner: Wallet, recipient: string, { asset, amount }: Gift, memo = '') => {
-    const { contract } = assets.find(({ symbol }) => symbol === asset)!;
-    const owner_address = fromEvm(owner.address);
-    const data = Buffer.from(memo).toString('hex');
-    const transaction = contract
-      ? prepare(
-          'TriggerSmartContract',
-          { owner_address, contract_address: contract, data: tokenCall(recipient, amount) },
-          Date.now(),
-          { fee_limit: 10 ** 8, data },
-        )
-      : prepare(
-          'TransferContract',
-          { owner_address, to_address: recipient, amount: Number(amount) },
-          Date.now(),
-          { data },
-        );
-    const signature = owner.signingKey.sign(`0x${transaction.txID}`).serialized.slice(2);
-    return { ...transaction, signature: [signature] };
   };
 
   const signed = { txID: filled, raw_data: record, raw_data_hex: filled, signature: listOf(filled) };
@@ -171,11 +122,12 @@ export function tronChain(store: Store): OperatorChain {
       `${PREFIX}/trans/create`,
       { owner_address: tronAddress, to_address: tronAddress, amount: whole, 'extra_data?': text },
       ({ owner_address, to_address, amount, extra_data }, { now }) =>
-        prepare(
+        makeTransaction(
+          ledger.lastBlock.height,
           'TransferContract',
           { owner_address, to_address, amount },
-          now,
           extra_data ? { data: Buffer.from(extra_data).toString('hex') } : {},
+          now,
         ),
     ),
     post(
@@ -195,9 +147,9 @@ export function tronChain(store: Store): OperatorChain {
         }
         const [recipient, sum] = input.map(({ value }) => String(value));
         const data = attempt(() => tokenCall(recipient, BigInt(sum)), 'PARAMETER ERROR, input');
-        const transaction = prepare('TriggerSmartContract', { owner_address, contract_address, data }, now, {
-          fee_limit,
-        });
+        const call = { owner_address, contract_address, data };
+        const { height } = ledger.lastBlock;
+        const transaction = makeTransaction(height, 'TriggerSmartContract', call, { fee_limit }, now);
         return { result: { result: true }, transaction };
       },
     ),
@@ -222,12 +174,12 @@ export function tronChain(store: Store): OperatorChain {
     routes,
     addressOf: tronAddress,
     send(recipient, gift) {
-      broadcast(sign(developmentKey, recipient, gift), Date.now());
+      broadcast(makeTransfer(ledger.lastBlock.height, developmentKey, recipient, gift), Date.now());
     },
 
     treasury: fromEvm(treasuryKey.address),
     signPayout(recipient, gift, memo) {
-      const transaction = sign(treasuryKey, recipient, gift, memo);
+      const transaction = makeTransfer(ledger.lastBlock.height, treasuryKey, recipient, gift, memo);
       return { id: transaction.txID, transaction };
     },
     readTransfer(transaction) {
@@ -250,70 +202,8 @@ export function tronChain(store: Store): OperatorChain {
   };
 }
 
-interface SignedTransaction {
-  readonly txID: string;
-  readonly raw_data_hex: string;
-  readonly signature: readonly string[];
-}
-
 /** The free bandwidth that an account has used on a day. */
 interface Usage {
   readonly day: number;
   readonly used: number;
 }
-
-/** What a transaction moves, read from its bytes alone, once its signature has proved right. */
-function readTransfer({ txID, raw_data_hex, signature }: SignedTransaction) {
-  const bytes = Buffer.from(raw_data_hex, 'hex');
-  demand(sha256(bytes).toString('hex') === txID, 'The transaction id is not the hash of the raw data');
-  const { contract, expiration, fee_limit: feeLimit = 0 } = attempt(() => decodeRaw(bytes), NO_TRANSFER);
-  const value = contract[0].parameter.value as Record<string, string>;
-  const { owner_address: sender, contract_address } = value;
-  const signer = attempt(() => fromEvm(recoverAddress(`0x${txID}`, `0x${signature[0]}`)), NO_TRANSFER);
-  demand(signer === sender, `SIGERROR: Validate signature error: signed by ${signer}, owned by ${sender}`);
-
-  const asset = contract_address ? assets.find(({ contract }) => contract === contract_address) : TRX;
-  demand(asset && !value['call_value'], NO_TRANSFER);
-  const [recipient, sum] =
-    asset === TRX ? [value['to_address'], BigInt(value['amount'] ?? 0)] : readTokenCall(value['data']);
-  demand(sum > 0n, 'CONTRACT_VALIDATE_ERROR: Amount must be greater than 0.');
-  demand(asset !== TRX || recipient !== sender, 'CONTRACT_VALIDATE_ERROR: Cannot transfer TRX to yourself.');
-  return { sender, asset, recipient, sum, expiration, feeLimit };
-}
-
-const NO_TRANSFER = 'CONTRACT_VALIDATE_ERROR: this is no signed transfer';
-
-function tokenCall(recipient: string, amount: bigint): string {
-  return transferCall(`0x${recipient.slice(2)}`, amount).slice(2);
-}
-
-function readTokenCall(data: string): [recipient: string, amount: bigint] {
-  const [recipient, amount] = readTransferCall(`0x${data}`);
-  return [fromEvm(recipient), amount];
-}
-
-/** Addresses are kept in their hex form: "41" and 40 digits. */
-function tronAddress(value: unknown): string | undefined {
-  if (typeof value !== 'string') return undefined;
-  const hex = value.startsWith('T') ? fromBase58(value) : value.toLowerCase().replace(/^0x/, '41');
-  return hex && /^41[\da-f]{40}$/.test(hex) ? hex : undefined;
-}
-
-function fromBase58(address: string): string | undefined {
-  try {
-    return Buffer.from(base58check.decode(address)).toString('hex');
-  } catch {
-    return undefined;
-  }
-}
-
-/** The same key's address on Tron. */
-export function fromEvm(address: string): string {
-  return `41${address.slice(2).toLowerCase()}`;
-}
-
-function sha256(data: string | Uint8Array): Buffer {
-  return createHash('sha256').update(data).digest();
-}
-
-const base58check = createBase58check(sha256);

@@ -1,7 +1,7 @@
 import { Agent, request } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
-import { askAt, internalAccount } from '../fixtures/test-client';
+import { askAt, internalAccount } from '../testing/test-client';
 import { useNativeSignatures } from '../node/native-signatures';
 
 /** What one process of the load sends, and to whom. */

@@ -2,8 +2,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { SwapType, type PaymentOrderRecord } from '#chains/vocabulary/payment-types';
 import type { OperatorChain } from '../chains/chain';
-import { customer, type Paid } from '../fixtures/customer';
-import { TestOperator } from '../fixtures/test-operator';
+import { customer, type Paid } from '../testing/customer';
+import { TestOperator } from '../testing/test-operator';
 
 const operator = new TestOperator();
 const { ask } = operator;

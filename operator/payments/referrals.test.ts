@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { customer } from '../fixtures/customer';
-import type { Ask } from '../fixtures/test-client';
-import { TestOperator } from '../fixtures/test-operator';
+import { customer } from '../testing/customer';
+import type { Ask } from '../testing/test-client';
+import { TestOperator } from '../testing/test-operator';
 
 const operator = new TestOperator();
 const { ask } = operator;
