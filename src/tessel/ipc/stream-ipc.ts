@@ -128,7 +128,7 @@ export class StreamIpc extends Ipc {
     if (this.support_cbor)
       return decodeCbor(new Uncopied(payload.buffer, payload.byteOffset, payload.length));
     const text = bytesToText(payload);
-    return controls.includes(text) ? text : JSON.parse(text);
+    return controls.includes(text) ? text : parse(text);
   }
 
   private messageOf(fields: WireMessage): IpcMessage {
@@ -179,14 +179,24 @@ function recordOf(content: IpcMessage | Control): unknown {
   return isExchange ? content.toJSON() : { ...content };
 }
 
-/** The data of a stream is base64, in which nothing is to be escaped: looking for it would take longer than all else. */
+// The data of a stream is base64, in which nothing is escaped: looking for that would take longer than all else.
+
+const STREAM_DATA = `{"type":${IPC_MESSAGE_TYPE.STREAM_DATA},`;
+const DATA = '"data":"';
+
 function jsonOf(message: IpcMessage): string {
   if (!(message instanceof IpcStreamData)) return JSON.stringify(message);
   const record = IpcStreamData.fromBinary(message.stream_id, new Uint8Array());
-  return JSON.stringify(record).replace(
-    '"data":""',
-    () => `"data":"${bytesToText(message.binary, 'base64')}"`,
-  );
+  return JSON.stringify(record).replace(DATA, () => DATA + bytesToText(message.binary, 'base64'));
+}
+
+function parse(text: string): unknown {
+  const begin = text.indexOf(DATA) + DATA.length;
+  const isPlain = begin >= DATA.length && !text.includes('\\');
+  if (!text.startsWith(STREAM_DATA) || !isPlain) return JSON.parse(text);
+  const end = text.indexOf('"', begin);
+  const data = text.slice(begin, end);
+  return { ...(JSON.parse(text.slice(0, begin) + text.slice(end)) as object), data };
 }
 
 /** The fields of all messages; each has those of its type. */
