@@ -1,65 +1,62 @@
-import { isMainThread, parentPort, Worker } from 'node:worker_threads';
+import { chromium } from '@playwright/test';
+import type { AddressInfo } from 'node:net';
 import { WebSocketServer } from 'ws';
+import { servePage } from '../../e2e/support/page-bundle';
+import type { Streams } from '../../e2e/support/stream-page';
 import { remoteOf } from '#tessel/ipc/endpoint';
-import { connectIpc, openSocket, socketIpc } from '#tessel/ipc/web-socket';
+import { socketIpc } from '#tessel/ipc/web-socket';
+import { ensureChromium } from '../chromium';
 import type { BenchRow } from './bench-row';
 
 /** 20 MB, in pieces as a file is read in. */
 const CHUNK = new Uint8Array(65_536).fill(7);
 const CHUNKS = 320;
 
-const other = (cbor: boolean) => remoteOf('bench.tessel', '', cbor);
-
-/** The other side runs in a thread of its own: within one, a stream is read without being sent. */
-async function serve(): Promise<void> {
-  const server = new WebSocketServer({ port: 0 });
-  server.on('connection', async (socket, { url }) => {
-    if (url !== '/') {
-      let left = CHUNKS;
-      const pull = (controller: ReadableStreamDefaultController) => {
-        if (left-- > 0) controller.enqueue(CHUNK);
-        else controller.close();
-      };
-      socket.binaryType = 'arraybuffer';
-      socketIpc(socket as unknown as WebSocket, other(url === '/cbor')).onFetch(() => ({
-        body: new ReadableStream({ pull }),
-      }));
-      return;
-    }
+const platform = new WebSocketServer({ port: 0 });
+platform.on('connection', async (socket, { url }) => {
+  if (url === '/') {
     for (let sent = 0; sent < CHUNKS; sent++) await new Promise((resolve) => socket.send(CHUNK, resolve));
     socket.close();
-  });
-  await new Promise((resolve) => server.on('listening', resolve));
-  parentPort!.postMessage((server.address() as { port: number }).port);
-}
+    return;
+  }
+  let left = CHUNKS;
+  const pull = (controller: ReadableStreamDefaultController) => {
+    if (left-- > 0) controller.enqueue(CHUNK);
+    else controller.close();
+  };
+  socket.binaryType = 'arraybuffer';
+  const remote = remoteOf('bench.tessel', '', url === '/cbor');
+  socketIpc(socket as unknown as WebSocket, remote).onFetch(() => ({ body: new ReadableStream({ pull }) }));
+});
 
-async function startServer(): Promise<string> {
-  const worker = new Worker(new URL(import.meta.url));
-  worker.unref();
-  return `ws://localhost:${await new Promise((resolve) => worker.once('message', resolve))}`;
-}
+const site = await servePage('e2e/support/stream-page.ts');
+const browser = await chromium.launch({ executablePath: ensureChromium() });
+const page = await browser.newPage();
+await page.goto(site.url);
+const address = `ws://localhost:${(platform.address() as AddressInfo).port}`;
 
-const address = isMainThread ? await startServer() : (await serve(), '');
+declare const readStream: Streams['readStream'];
+declare const readSocket: Streams['readSocket'];
+const bare = () => page.evaluate((address) => readSocket(address), address);
 
-async function overIpc(language: 'json' | 'cbor'): Promise<void> {
-  const ipc = await connectIpc(`${address}/${language}`, other(language === 'cbor'));
-  const reader = (await ipc.request('http://bench.tessel/')).body.stream().getReader();
-  while (!(await reader.read()).done);
-  ipc.close();
-}
-
-async function overSocket(): Promise<void> {
-  const socket = await openSocket(address, 'arraybuffer');
-  await new Promise((resolve) => socket.addEventListener('close', resolve));
-}
-
-/** The platform speaks JSON, with bytes in base64. Web views write that themselves; Node does behind `--js-base-64`. */
+/** The platform speaks JSON, with bytes in base64. Browsers write that themselves; Node does behind `--js-base-64`. */
 export const rows: readonly BenchRow[] = [
   {
     name: '20 MB as a stream, in JSON / over the bare socket',
-    ours: () => overIpc('json'),
-    bare: overSocket,
+    ours: () => page.evaluate((address) => readStream(address, false), `${address}/json`),
+    bare,
     atMost: 2,
   },
-  { name: 'the same, in CBOR', ours: () => overIpc('cbor'), bare: overSocket, atMost: 2 },
+  {
+    name: 'the same, in CBOR',
+    ours: () => page.evaluate((address) => readStream(address, true), `${address}/cbor`),
+    bare,
+    atMost: 2,
+  },
 ];
+
+export async function close(): Promise<void> {
+  await browser.close();
+  site.close();
+  platform.close();
+}
