@@ -16,11 +16,11 @@ export interface DetailRow {
   template: `
     <dl class="grid grid-cols-1 gap-4 rounded-2xl bg-white p-4 text-sm">
       @for (row of rows(); track row.label) {
-        <div class="flex flex-wrap gap-x-4 gap-y-1">
+        <div class="flex flex-wrap items-baseline gap-x-4 gap-y-1">
           <dt class="text-text">{{ row.label }}</dt>
           <!-- A code that breaks anyhow stays beside its label: that takes a line less. -->
           <dd
-            class="ml-auto flex min-w-0 items-start justify-end text-end"
+            class="ml-auto flex min-w-0 items-center justify-end text-end"
             [class]="isCode(row.text) && 'grow basis-36'"
           >
             <span
@@ -32,7 +32,7 @@ export interface DetailRow {
               <button
                 voRippleButton
                 mode="icon"
-                class="text-text -my-3 -mr-3 size-11 shrink-0 text-lg"
+                class="text-text -my-2 -mr-3 size-11 shrink-0 text-lg"
                 aria-label="Copy"
                 i18n-aria-label="@@transaction.copy"
                 [wClickToCopy]="row.copy"

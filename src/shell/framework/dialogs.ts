@@ -43,9 +43,8 @@ export interface PromptDialogInput {
 
 const OUTLINED = { confirmBtnClass: '!border-title border-tiny text-title' };
 const FILLED = { confirmBtnClass: 'bg-title text-white', cancelBtnClass: '!border-title text-title' };
-/** Where the answer destroys something, the safe one stands out. */
-const DESTROYING = { confirmBtnClass: '!border-error text-error', cancelBtnClass: 'bg-title text-white' };
-const DESTROYING_THEMES: readonly (string | undefined)[] = ['warn', 'error'];
+/** Where the answer destroys something, the footer's own look makes the safe one stand out. */
+const DESTROYING: readonly (string | undefined)[] = ['warn', 'error'];
 
 /** The three questions that every page and service may put to the user. */
 @Injectable({ providedIn: 'root' })
@@ -57,8 +56,8 @@ export class StandardDialogs {
   }
 
   async confirm(input: ConfirmDialogInput, options?: DialogOpenOptions): Promise<boolean> {
-    const look = DESTROYING_THEMES.includes(input.footerTheme) ? DESTROYING : FILLED;
-    return (await this.open('confirm', { ...input, ...look }, options)) === true;
+    const look = DESTROYING.includes(input.footerTheme) ? input : { ...input, ...FILLED };
+    return (await this.open('confirm', look, options)) === true;
   }
 
   /** Null when the user cancelled. */

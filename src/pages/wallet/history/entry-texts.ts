@@ -59,8 +59,8 @@ export function amountChangeOf(
 /** Digits in groups, as everywhere, and no line between a sign and its number. */
 export const readable = (change: string): string =>
   change.replaceAll(
-    /([+-]) (\d+(?:\.\d+)?)(?= )/g,
-    (_, sign: string, amount: string) => `${sign}\u00a0${numberFormat(amount)}`,
+    /([+-]) (?:(\d+(?:\.\d+)?)(?= ))?/g,
+    (_, sign: string, amount?: string) => `${sign}\u00a0${amount ? numberFormat(amount) : ''}`,
   );
 
 /** Each outside chain's server has its own words. */
