@@ -91,7 +91,6 @@ export class Store {
 }
 
 function open(file: string, fresh: boolean): DatabaseSync {
-  if (fresh) for (const suffix of ['', '-wal', '-shm']) rmSync(file + suffix, { force: true });
   const database = new DatabaseSync(file, { timeout: 1_000 });
   try {
     // What a process knows of its chains in memory is true only while nobody else writes.
@@ -101,11 +100,11 @@ function open(file: string, fresh: boolean): DatabaseSync {
     throw new Error(`${file} cannot be opened. Does another operator run on it?`, { cause });
   }
   const version = database.prepare('PRAGMA user_version').get()?.['user_version'];
-  if (version === SCHEMA_VERSION) return database;
-  if (version !== 0) {
+  if (version === 0) database.exec(`${SCHEMA}; PRAGMA user_version = ${SCHEMA_VERSION}`);
+  else if (fresh || version !== SCHEMA_VERSION) {
     database.close();
-    return open(file, true);
+    for (const suffix of ['', '-wal', '-shm']) rmSync(file + suffix, { force: true });
+    return open(file, false);
   }
-  database.exec(`${SCHEMA}; PRAGMA user_version = ${SCHEMA_VERSION}`);
   return database;
 }
