@@ -12,11 +12,7 @@ async function open(page: Page): Promise<Page> {
   return page;
 }
 
-const readRaw = async (page: Page) =>
-  page.evaluate(async () => {
-    const { readRaw } = window.stores;
-    return (await readRaw('wallet-idb')) + (await readRaw('kyvo-idb'));
-  });
+const readRaw = (page: Page) => page.evaluate(() => window.stores.readRaw());
 
 const phrase = 'legal winner thank year wave sausage worth useful legal winner thank yellow';
 const secrets = [phrase, 'old password', 'imported key', 'imported password', 'private key', 'bearer token'];

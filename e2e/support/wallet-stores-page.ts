@@ -5,6 +5,7 @@ import { saveAuthorizedAddress } from '#wallet/stores/authorized-address';
 import { KyvoDataStorage } from '#wallet/stores/kyvo-data-storage';
 import { BrowserKeyStore } from '#wallet/stores/secure-key-store';
 import { WalletDataStorage } from '#wallet/stores/wallet-data-storage';
+import { readRaw } from './stored-values';
 
 /** Opens the stores as the app does at its start. */
 function start() {
@@ -46,16 +47,6 @@ async function writeDatabase(name: string, version: number, rows: Rows): Promise
     for (const [key, value] of Object.entries(values)) await database.put(table, value, key);
   }
   database.close();
-}
-
-/** Every stored value as text; bytes are read as characters, so that a secret would show in them, too. */
-async function readRaw(name: string): Promise<string> {
-  const database = await openDB(name);
-  const tables = await Promise.all(Array.from(database.objectStoreNames, (table) => database.getAll(table)));
-  database.close();
-  return JSON.stringify(tables, (_key, value: unknown) =>
-    value instanceof Uint8Array ? String.fromCharCode(...value) : value,
-  );
 }
 
 const page = { start, importedWallet, saveAuthorizedAddress, writeDatabase, readRaw, deleteDB };
