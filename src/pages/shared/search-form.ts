@@ -16,7 +16,7 @@ import { IconComponent } from '#ui-kit/icons/icons';
       <label class="bg-env-2 flex min-h-11 min-w-0 flex-1 items-center gap-2 rounded-xl pl-3">
         <ky-icon class="text-text text-xl" name="search" />
         <input
-          class="min-w-0 flex-1 bg-transparent outline-none"
+          class="min-w-0 flex-1 bg-transparent text-ellipsis outline-none"
           enterkeyhint="search"
           autocapitalize="off"
           autocomplete="off"
