@@ -158,7 +158,7 @@ test('a payment waits in the history, and is confirmed there', async ({ page }) 
   await footerButton(history(page), 0).click();
   const transfer = page.locator('w-home-transfer-page');
   await transfer.locator('textarea').fill(giver);
-  await transfer.locator('input[formcontrolname=amount]').fill('1.5');
+  await transfer.locator('w-amount-field input').fill('1.5');
   await footerButton(transfer, 0).click();
   const sheet = page.locator('w-payment-steps');
   await footerButton(sheet, 0).click();
