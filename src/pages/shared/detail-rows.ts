@@ -49,6 +49,6 @@ export interface DetailRow {
 export class DetailRowsComponent {
   readonly rows = input.required<readonly DetailRow[]>();
 
-  /** Addresses and digests: no word is so long. */
-  protected readonly isCode = (text: string) => /^[!-~]{20,}$/.test(text);
+  /** Addresses and digests: no word is so long, nor is a shortened address. */
+  protected readonly isCode = (text: string) => /^[!-~]{22,}$/.test(text);
 }

@@ -15,8 +15,10 @@ import { drawReceivePoster } from './receive-poster';
   providers: [PosterSharing],
   templateUrl: './home-receive-page.html',
   styles: `
+    /* White without the picture, too: scanners need a light margin. */
     ._qr-bg {
-      background: url('/assets/images/address_qr_bg.svg') no-repeat center / 100% 100%;
+      border-radius: 8%;
+      background: white url('/assets/images/address_qr_bg.svg') no-repeat center / 100% 100%;
     }
   `,
 })
