@@ -168,6 +168,21 @@ test('going back closes what lies on top first; a navigation closes everything',
   await expectPage(page, 'End');
   await page.goBack();
   await expectPage(page, 'Word');
+
+  // Who waited for an answer goes on at once, while the browser is still on its way back to the page.
+  const pressAtDialog = async (next: 'end' | 'back') => {
+    await page.evaluate((way) => {
+      const goOn = () => void (way === 'end' ? sample.nav.routeTo(way) : sample.nav.back());
+      sample.overlays.add({ kind: 'dialog', close: () => void Promise.resolve().then(goOn) });
+    }, next);
+    await page.goBack();
+  };
+  await pressAtDialog('end');
+  await expectPage(page, 'End');
+  await page.goBack();
+  await expectPage(page, 'Word');
+  await pressAtDialog('back');
+  await expectPage(page, 'Start');
 });
 
 test('a new root leaves nothing to go back to', async ({ page }) => {

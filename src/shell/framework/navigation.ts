@@ -77,6 +77,8 @@ export class NavController {
   private moved = 0;
   /** How far it was asked to go, and has not gone yet: it takes a moment, in which more may be asked. */
   private asked = 0;
+  /** A press of the browser's buttons was refused, and the router takes the browser back to the page. */
+  private isReturning = false;
   /** What `open` was called with for the page that was opened last. */
   private arrived?: NavigationInfo;
   private activated?: object;
@@ -145,8 +147,8 @@ export class NavController {
 
   /** Closes what lies on top, else goes back one page. */
   back(): NavBackResult {
-    if (this.locked) {
-      void this.locked.promise.then(() => this.back());
+    if (this.locked || this.isReturning) {
+      void this.obstacle!.then(() => this.back());
       return NavBackResult.wentBack;
     }
     const { top } = this.overlays;
@@ -187,7 +189,7 @@ export class NavController {
     this.locked = new PromiseOut();
     try {
       // A step back that is under way would leave the lock's page again.
-      while (this.asked) await this.arrival();
+      while (this.isUnderWay) await this.arrival();
       return await this.navigate(path, query, false);
     } finally {
       release();
@@ -197,6 +199,7 @@ export class NavController {
 
   /** Goes back from the page that locks the app. */
   async unlock(): Promise<void> {
+    if (this.isReturning) await this.arrival();
     this.goInBrowser(-1);
     await this.arrival();
     this.endLock();
@@ -224,7 +227,11 @@ export class NavController {
 
   /** What every other navigation waits for: the lock over the pages, and steps that the browser was asked to take. */
   private get obstacle(): Promise<unknown> | undefined {
-    return this.locked?.promise ?? (this.asked ? this.arrival() : undefined);
+    return this.locked?.promise ?? (this.isUnderWay ? this.arrival() : undefined);
+  }
+
+  private get isUnderWay(): boolean {
+    return this.asked !== 0 || this.isReturning;
   }
 
   private goInBrowser(distance: number): void {
@@ -283,15 +290,22 @@ export class NavController {
         // A redirected or superseded navigation goes on as another one.
         if (event.code === NavigationCancellationCode.Redirect) return;
         if (event.code === NavigationCancellationCode.SupersededByNewNavigation) return;
-        return this.settle();
+        this.settle();
+        if (event.code !== NavigationCancellationCode.Aborted) return;
+        this.isReturning = true;
+        return this.isNavigating$.next(true);
       case EventType.NavigationError:
         // In a browser, a page comes over the network when it is first opened.
         void ToastPlugin.show(
           $localize`:@@list.failed:This could not be loaded. Please check your connection.`,
         );
         return this.settle();
-      case EventType.NavigationSkipped:
-        return this.settle();
+      case EventType.NavigationSkipped: {
+        const { isReturning } = this;
+        this.settle();
+        // The browser's button does what the phone's does, once it has led nowhere.
+        if (isReturning && !this.isHeld && this.overlays.top) this.back();
+      }
     }
   }
 
@@ -299,12 +313,7 @@ export class NavController {
     const { initialUrl, extras } = navigation;
     const fromBrowser = isFromBrowser(navigation);
     const isPress = fromBrowser && !this.asked;
-    if (isPress && (this.isHeld || this.overlays.top)) {
-      navigation.abort();
-      // The browser's button does what the phone's does.
-      if (!this.isHeld) this.back();
-      return;
-    }
+    if (isPress && (this.isHeld || this.overlays.top)) return navigation.abort();
 
     const address = this.router.serializeUrl(initialUrl);
     const distance = fromBrowser ? this.history.find((entry) => entry.url === address) : this.moved;
@@ -353,6 +362,7 @@ export class NavController {
   private settle(): void {
     const { entries, pos } = this.history;
     this.moved = this.asked = 0;
+    this.isReturning = false;
     this.resolving.set(false);
     this.isNavigating$.next(false);
     this.router.keepOnly(new Set(entries.map(({ id }) => id)));
