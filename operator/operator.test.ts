@@ -3,11 +3,12 @@ import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { customer } from './testing/customer';
 import { askAt, internalAccount, type Ask } from './testing/test-client';
 import { startOperator, type Operator } from './operator';
+import { Store } from './store';
 import type { Switches } from './switches';
 
 const data = mkdtempSync(join(tmpdir(), 'operator-'));
@@ -133,4 +134,20 @@ test('an accepted transfer whose answer never came is there, even when the opera
   const query = { maxHeight: 100, signature: transaction.signature };
   const { result } = await second.ask('/wallet/ravelin/transactions/query', query);
   expect(result).toMatchObject({ trs: [{ transaction }] });
+});
+
+test('an operator whose disk is full for a while goes on', async () => {
+  const folder = join(data, 'full');
+  const { port, stop } = await startOperator({ port: 0, site: 'dist', data: folder, forgeInterval: 0.05 });
+  const complain = vi.spyOn(console, 'error').mockReturnValue();
+  const write = vi.spyOn(Store.prototype, 'atomically').mockImplementation(() => {
+    throw new Error('database or disk is full');
+  });
+  await vi.waitFor(() => expect(write.mock.calls.length).toBeGreaterThan(20));
+  write.mockRestore();
+  expect(complain).toHaveBeenCalled();
+  complain.mockRestore();
+  const question = { from: `0x${'1'.repeat(40)}` };
+  expect(await askAt(port)('/wallet/eth/trans/prep', question)).toMatchObject({ success: true });
+  await stop();
 });

@@ -84,10 +84,11 @@ export async function startOperator({
   await once(server.listen(port, 'localhost'), 'listening');
 
   /** The blocks that are being made. A chain that has fallen behind makes one at a time. */
-  const underWay = new Map<ChainLedger, Promise<void>>();
-  const forge = (ledger: ChainLedger) => {
+  const underWay = new Map<Forging, Promise<void>>();
+  const forge = (ledger: Forging) => {
     if (ledger.isIdle || underWay.has(ledger)) return;
-    const block = Promise.resolve(ledger.forge(Date.now()))
+    const make = async () => ledger.forge(Date.now());
+    const block = make()
       .catch((error: unknown) => console.error('No block', error))
       .finally(() => underWay.delete(ledger));
     underWay.set(ledger, block);
@@ -95,12 +96,8 @@ export async function startOperator({
   // A first block at once: nobody signs for the time before the operator was there.
   for (const { ledger } of chains) forge(ledger);
   await Promise.all(underWay.values());
-  const forgers = [
-    ...chains.map(({ ledger, forgeInterval }) => ({ forge: () => forge(ledger), forgeInterval })),
-    { forge: () => bitcoin.forge(Date.now()), forgeInterval: bitcoin.forgeInterval },
-  ];
-  const forging = forgers.map((chain) =>
-    setInterval(chain.forge, 1000 * (forgeInterval ?? chain.forgeInterval)),
+  const forging = [...chains, { ledger: bitcoin, forgeInterval: bitcoin.forgeInterval }].map((chain) =>
+    setInterval(() => forge(chain.ledger), 1000 * (forgeInterval ?? chain.forgeInterval)),
   );
   const paying = setInterval(() => void payments.advance(), 1000);
   return {
@@ -128,6 +125,8 @@ export interface Operator {
   advanceOrders(): Promise<void>;
   stop(): Promise<void>;
 }
+
+type Forging = Pick<ChainLedger, 'forge' | 'isIdle'>;
 
 /** Whoever asks what an address has is taken for its owner. */
 function welcoming(route: Route, faucet: Faucet): Route {

@@ -22,6 +22,8 @@ const SCHEMA = `
 `;
 /** Raised with every change of the schema or of what stands in it. Older data is dropped: its coins are worth nothing. */
 const SCHEMA_VERSION = 7;
+/** What SQLite says of a file that is damaged, or no database. */
+const BROKEN = [11, 26];
 
 export type Row = Record<string, SQLInputValue>;
 
@@ -56,7 +58,8 @@ export class Store {
       this.database.exec('COMMIT');
       return result;
     } catch (error) {
-      this.database.exec('ROLLBACK');
+      // On a full disk, the database has done so itself.
+      if (this.database.isTransaction) this.database.exec('ROLLBACK');
       throw error;
     }
   }
@@ -92,14 +95,17 @@ export class Store {
 
 function open(file: string, fresh: boolean): DatabaseSync {
   const database = new DatabaseSync(file, { timeout: 1_000 });
+  let version: unknown;
   try {
     // What a process knows of its chains in memory is true only while nobody else writes.
     database.exec('PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL');
+    version = database.prepare('PRAGMA user_version').get()?.['user_version'];
   } catch (cause) {
-    database.close();
-    throw new Error(`${file} cannot be opened. Does another operator run on it?`, { cause });
+    if (!fresh || !BROKEN.includes((cause as { readonly errcode: number }).errcode)) {
+      database.close();
+      throw new Error(`${file} cannot be opened. Does another operator run on it?`, { cause });
+    }
   }
-  const version = database.prepare('PRAGMA user_version').get()?.['user_version'];
   if (version === 0) database.exec(`${SCHEMA}; PRAGMA user_version = ${SCHEMA_VERSION}`);
   else if (fresh || version !== SCHEMA_VERSION) {
     database.close();
