@@ -5,6 +5,8 @@ import type { ChainNode } from '../node/chain-node';
 import type { Store } from '../store';
 import type { Block, ChainLedger } from './chain';
 
+const MOST_SLOTS_PASSED = 1000;
+
 /**
  * What the operator's wallet and payment servers ask of an internal chain. What somebody sends is gone at once, and
  * arrives with its block; only gifts from the bank arrive at once.
@@ -13,6 +15,7 @@ export class NodeLedger implements ChainLedger {
   /** The senders whose transactions no block takes. */
   readonly heldBack = new Set<string>();
   private refreshing?: Promise<void>;
+  private lastTurn: Promise<unknown> = Promise.resolve();
 
   constructor(
     /** Under this name facts are kept. */
@@ -80,8 +83,25 @@ export class NodeLedger implements ChainLedger {
     await (this.refreshing ??= this.make([]).finally(() => (this.refreshing = undefined)));
   }
 
-  private async make(transactions: Iterable<Transaction>): Promise<void> {
-    this.onBlock(await this.node.forge(this.forgers, { transactions }));
+  /** One after the other: each slot follows from the block before. */
+  private make(transactions: Iterable<Transaction>): Promise<void> {
+    const block = this.lastTurn.then(async () => {
+      const timestamp = await this.nextSlot();
+      this.onBlock(await this.node.forge(this.forgers, { transactions, timestamp }));
+    });
+    this.lastTurn = block.catch(() => undefined);
+    return block;
+  }
+
+  /** Anybody can be elected. The slots of those whose keys are not here pass, or there would never be a block again. */
+  private async nextSlot(): Promise<number | undefined> {
+    const { blocks, config, core } = this.node;
+    const { last } = blocks;
+    const toTimestamp = last.timestamp + MOST_SLOTS_PASSED * config.forgeInterval;
+    const slots = core.blockGeneratorCalculator.calcGenerateBlockDelegateGenerator(last, { toTimestamp });
+    for await (const { address, timestamp } of slots)
+      if (this.forgers.has(address) && !this.node.account(address).secondPublicKey) return timestamp;
+    return undefined;
   }
 
   private *waiting() {
