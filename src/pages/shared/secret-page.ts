@@ -4,8 +4,8 @@ import { PageBase, type PauseReason } from '#shell/framework/bases';
 import { NavBackResult } from '#shell/framework/navigation';
 
 /**
- * A page with a phrase or a key, or a step before one, past the password. When the app goes to the background, it leaves: neither the system's picture of the app
- * nor whoever picks the phone up later shows the secret.
+ * A page with a phrase or a key, or a step before one, past the password. When the app goes to the background, it leaves:
+ * neither the system's picture of the app nor whoever picks the phone up later shows the secret.
  */
 @Directive()
 export abstract class SecretPage extends PageBase {

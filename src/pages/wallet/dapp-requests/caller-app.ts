@@ -17,9 +17,8 @@ export interface CallerInfo {
 
 export function describeCaller({ id = '', manifest }: CallerApp = {}): CallerInfo {
   const said = String(manifest?.short_name || manifest?.name || '').trim();
-  const isImpostor =
-    bareName(said).includes(bareName(APP_NAME)) ||
-    /\p{sc=Latin}.*\p{sc=Cyrillic}|\p{sc=Cyrillic}.*\p{sc=Latin}/su.test(said);
+  const mixesAlphabets = /\p{sc=Latin}/u.test(said) && /\p{sc=Cyrillic}/u.test(said);
+  const isImpostor = mixesAlphabets || bareName(said).includes(bareName(APP_NAME));
   const icons = Array.isArray(manifest?.['icons']) ? manifest['icons'] : [];
   return {
     name:

@@ -7,14 +7,28 @@ import { NavController } from '#shell/framework/navigation';
 import { OpenOverlays } from '#shell/framework/overlays';
 import { TesselAppBridge } from '#shell/services/tessel-app-bridge';
 import { VersionUpgradeService } from '#shell/services/version-upgrade';
+import type { CallerApp } from '#tessel/app-bridge';
 import { WALLET_AUTHORIZE_PATH } from '#tessel/request-paths';
 import { WalletService } from '#wallet/services/wallet-service';
+import { describeCaller } from './caller-app';
 import { RequestDesk } from './request-desk';
 import { SignatureJobs } from './signature-jobs';
 
+vi.stubGlobal('APP_NAME', 'Ravelin');
+
+it('an app that takes another name for its own has none, and a name without end is read at once', () => {
+  const endless = 'a中'.repeat(100_000);
+  for (const [said, shown] of [
+    ['Ravelin Pro', 'Unknown app'],
+    ['Bаnk', 'Unknown app'], // its second letter is Cyrillic
+    ['Банк', 'Банк'],
+    [endless, endless.slice(0, 40)],
+  ] as const)
+    expect(describeCaller({ manifest: { name: said } } as CallerApp).name).toBe(shown);
+});
+
 it('a request whose page never appears keeps no other one waiting', async () => {
   vi.useFakeTimers();
-  vi.stubGlobal('APP_NAME', 'Ravelin');
   let ask!: (eventId: string, url: URL, caller?: string) => void;
   const removeEventId = vi.fn();
   const routeTo = vi.fn(async () => true); // a guard leads elsewhere
