@@ -235,6 +235,14 @@ it('other windows go on when one locks the wallet, gives it another password, or
   expect((await start().getWalleterInfo())?.mnemonic).toBe(PHRASE);
 });
 
+it('a window that signs in while another one takes the lock away does not lock the key again', async () => {
+  await create(start(), ON);
+  const [owner, other] = [start(), start()];
+  await owner.lock.signIn('old');
+  await Promise.all([other.lock.signIn('old'), owner.updateWalleterInfo({ passwordLock: false })]);
+  expect(await start().lock.isClosed()).toBe(false);
+});
+
 it('of two windows that change the password at once, one has the last word', async () => {
   await create(start(), ON);
   // The first one is done with the record before the other one, and with the key after it.

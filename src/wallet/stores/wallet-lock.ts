@@ -76,11 +76,17 @@ export class WalletLock {
     if (!(opened ?? isPassword)) return false;
     try {
       await inTurn(async () => {
+        // Another window may have changed the lock meanwhile.
+        const current = await this.walleter.table.get(this.walleter.key);
+        if (!current) return;
         // The key opened for a new password whose change was cut off: it goes through now.
         const password = isPassword ? walleter.password : await this.renewPassword(typed);
-        if (opened || walleter.passwordLock) await this.settle(typed, { ...walleter, password });
-        else this.confirmed = { password, lock: this.key.lockFor(typed).catch(() => undefined) };
-        if (tellsSecret(walleter.passwordTips ?? '', typed)) await this.update({ passwordTips: '' });
+        if (current.passwordLock) await this.settle(typed, { ...current, password });
+        else {
+          await this.key.release();
+          this.confirmed = { password, lock: this.key.lockFor(typed).catch(() => undefined) };
+        }
+        if (tellsSecret(current.passwordTips ?? '', typed)) await this.update({ passwordTips: '' });
       });
     } catch (error) {
       this.logger.error(error); // the owner is in, and the next time does it
