@@ -49,7 +49,7 @@ export async function withTransactions(block: BlockModel, channel: ChainChannel)
   while (records.length < count) {
     const tIndex = first + records.length;
     const length = Math.min(count - records.length, channel.limitDownloadTransactions);
-    const answer = await channel.downloadTransactions([{ height, tIndex, index: tIndex, length }]);
+    const answer = await channel.downloadRecords([{ height, tIndex, index: tIndex, length }]);
     if (!isSuccess(answer)) throw reportedFailure(answer);
     if (!answer.transactions.length)
       throw new Error(`${channel.address} lacks transactions of block ${height}`);
@@ -63,6 +63,8 @@ export async function withTransactions(block: BlockModel, channel: ChainChannel)
   // No lie: the peer may have gone over to another chain since it gave the header.
   if (bytesToHex(payload.digest().payloadHashBuffer) !== block.payloadHash)
     throw new Error(`${channel.address} has another block ${height}`);
+  // Made-up transactions would fill the disk with theirs.
+  await channel._downloadBlobFromTibs(records);
   if (channel.config.generation.name === 'dunmore') return block.with({ transactions: records });
   return block.with({ transactionInfo: block.transactionInfo.with({ transactionInBlocks: records }) });
 }

@@ -72,6 +72,28 @@ it.each([
   expect(rollBack).not.toHaveBeenCalled();
 });
 
+it('fetches no blob of a transaction that is not in the block', async () => {
+  const behind = new NodeNetwork(await startNode(await firstBlockOf('homeChain'), 'homeChain'));
+  const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
+  behind.add(near, 'stranger');
+  const stranger = ChainChannel.create(node.core.moduleMap, far);
+  const recipientId = chain.accounts.alice.address;
+  const transfer = (remark: object) =>
+    chain.create('genesis', 'TRANSFER_ASSET', chain.coins(5n), { recipientId, remark });
+  const block = await chain.forge(await transfer({}));
+  const [record] = block.transactions;
+  const transaction = await transfer({ picture: `blob+sha256+hex://${'ab'.repeat(32)}?size=5` });
+  const give = vi.fn(() => ({ transactions: [record.with({ transaction })] }));
+  const openBlob = vi.fn();
+  stranger.on('onDownloadTransaction', give);
+  stranger.on('onOpenBlob', openBlob);
+  stranger.on('onQueryBlock', ({ query }) => ({ block: node.blocks.byHeight(query.height) ?? block }));
+  await stranger.broadcastBlock(block);
+  await vi.waitFor(() => expect(give).toHaveBeenCalledTimes(3));
+  expect(openBlob).not.toHaveBeenCalled();
+  behind.stop();
+});
+
 it('a node whose own disk fails drops nobody', async () => {
   const other = new FundedChain(await startNode(await firstBlockOf('homeChain'), 'homeChain'), []);
   const [behind, ahead] = [new NodeNetwork(other.node), new NodeNetwork(node)];

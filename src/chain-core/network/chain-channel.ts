@@ -95,9 +95,14 @@ export class ChainChannel extends ChannelServer implements Capabilities, BlobSou
   }
 
   async downloadTransactions(tIndexes: readonly object[], options?: RequestOptions) {
-    const answer = await this.ask('DOWNLOAD_TRANSACTION', { tIndexes }, options);
+    const answer = await this.downloadRecords(tIndexes, options);
     await this._downloadBlobFromTibs(answer.transactions);
     return answer;
+  }
+
+  /** The same without blobs, for who has yet to find out whether these are the right transactions. */
+  async downloadRecords(tIndexes: readonly object[], options?: RequestOptions) {
+    return this.ask('DOWNLOAD_TRANSACTION', { tIndexes }, options);
   }
 
   async queryTindexes(query: object, sort: TransactionSort = {}, options?: RequestOptions) {
