@@ -27,7 +27,7 @@ const directory = rootInjector(
         wallet('Virelle', 'V'),
         wallet('Ravelin', 'R'),
       ],
-      getAllNotMainWalletList: async () => [[wallet('Tron', 'T1', true), wallet('Tron', 'T2', true)], []],
+      getPublicNotMainWalletList: async () => [[wallet('Tron', 'T1', true), wallet('Tron', 'T2', true)], []],
       getPublicWalleter: async () => undefined,
     },
   },

@@ -49,7 +49,7 @@ export class WalletDirectory {
     const chainList = this.chains.supportChainList().filter(({ chain }) => !chains || chains.includes(chain));
     const [main, imported, walleter] = await Promise.all([
       this.wallets.getAllChainMainWallet(),
-      this.wallets.getAllNotMainWalletList(),
+      this.wallets.getPublicNotMainWalletList(),
       this.wallets.getPublicWalleter(),
     ]);
     const order = chainList.map(({ chain }) => chain);

@@ -94,9 +94,14 @@ describe('the identity wallet', () => {
   });
 
   it('is started, shown and kept up to date without decrypting a secret', async () => {
-    await start().wallet.createMainWallet(identity);
+    const before = start(OUTSIDE_AND_MORE).wallet;
+    await before.createMainWallet(identity);
+    await before.createNotMainWallet('Caltris-CLQTEST', { ...imported, importPhrase: 'another' });
     const decrypt = vi.spyOn(CryptoService.prototype, 'decryptBinary');
-    const { wallet, chains } = start();
+    const { wallet, wallets, chains } = start(OUTSIDE_AND_MORE);
+    expect(await wallets.getPublicNotMainWalletList()).toMatchObject([
+      [{ name: 'second', importPhrase: '' }],
+    ]);
     await wallet.getMainWalletInfo();
     await wallet.getActivateWalletAssets();
     await chains.stopCompletion();

@@ -79,13 +79,17 @@ export class RecordProtection {
 
   /** Gives the record back without its secrets. Where the key is at hand, it fails if they could not be read. */
   async conceal<T>(record: T): Promise<T> {
-    const secrets = fieldsOf(record, this.secrets);
-    const stored = secrets.filter(isProtected);
+    const stored = fieldsOf(record, this.secrets).filter(isProtected);
     if (stored.length && !(await this.key.isClosed())) {
       const keys = await this.keysForReading();
       await Promise.all(stored.map(({ value }) => ensureGenuine(value, keys)));
     }
-    for (const secret of secrets) secret.replace('');
+    return this.strip(record);
+  }
+
+  /** Gives the record back without its secrets, whether or not they could be read. */
+  strip<T>(record: T): T {
+    for (const secret of fieldsOf(record, this.secrets)) secret.replace('');
     return record;
   }
 

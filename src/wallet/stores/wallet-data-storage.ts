@@ -247,7 +247,16 @@ export class WalletDataStorage {
   }
 
   async getAllNotMainWalletList(): Promise<NotMainWallet[][]> {
-    const lists = await this.reveal(() => this.notMainWallets.values());
+    return this.orderedLists(await this.reveal(() => this.notMainWallets.values()));
+  }
+
+  /** For lists of wallets: their phrases and keys are empty texts, which nobody may store. */
+  async getPublicNotMainWalletList(): Promise<NotMainWallet[][]> {
+    await this.upgraded;
+    return this.orderedLists(this.protection.strip(await this.notMainWallets.values()));
+  }
+
+  private async orderedLists(lists: NotMainWallet[][]): Promise<NotMainWallet[][]> {
     lists.sort(([a], [b]) => byChain(a, b));
     return this.expansionTools.sortNotMainWalletList?.(lists) ?? lists;
   }
