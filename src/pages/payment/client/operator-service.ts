@@ -2,6 +2,7 @@ import { inject } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import { CHAIN_NAME, ExternalChainName, LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import type { PaymentOrderRecord } from '#chains/vocabulary/payment-types';
+import type { ListPage } from '#pages/shared/paged-list';
 import { AuthorizedFetchService, type Authorisation } from './authorized-fetch-service';
 
 /** For paths that answer a device without a token, too. */
@@ -45,6 +46,16 @@ export abstract class OperatorService {
       : address;
   }
 }
+
+/** One entry more than the page holds tells that there is another page, where it stands again. */
+export const listPage = <Entry>(
+  dataList: readonly Entry[],
+  page: number,
+  pageSize: number,
+): ListPage<Entry> => ({
+  entries: dataList.slice(0, pageSize),
+  next: dataList.length > pageSize ? page + 1 : undefined,
+});
 
 /** The operator's tag of a chain; it takes no payments on chains without one. */
 export function operatorChain(chain: string) {

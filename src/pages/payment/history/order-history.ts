@@ -14,6 +14,7 @@ import { ToastPlugin } from '#shell/device/feedback';
 import { ComponentBase } from '#shell/framework/bases';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AmountFixedPipe, DayFormatPipe } from '#ui-kit/pipes/pipes';
+import { listPage } from '../client/operator-service';
 import type { HistoryKind, HistoryWallet } from './history-kinds';
 import { orderDetailQuery } from './recorded-order';
 
@@ -37,11 +38,7 @@ export class OrderHistoryComponent extends ComponentBase {
       const { pageSize } = kind();
       if (!kind().isPaidOn(wallet()!.chain)) return { entries: [] };
       const { dataList = [] } = await kind().getRecords(wallet()!, page, pageSize);
-      // One more than was asked for tells that there is another page, where it stands again.
-      return {
-        entries: dataList.slice(0, pageSize),
-        next: dataList.length > pageSize ? page + 1 : undefined,
-      };
+      return listPage(dataList, page, pageSize);
     },
     withoutRepeats(({ orderId }) => orderId),
   );

@@ -85,7 +85,6 @@ export class InvitePage extends PageBase {
   @PageBase.OnInit()
   @PageBase.OnResume()
   protected readonly loadInviteCode = singleFlight(async (): Promise<void> => {
-    this.problem = '';
     void this.loadRewards();
     try {
       await this.show(this.inviteCode || (await this.codes.ofActiveWallet()));

@@ -4,6 +4,7 @@ import { PagedListComponent } from '#pages/shared/paged-list-view';
 import { ComponentBase, PageBase } from '#shell/framework/bases';
 import { InfiniteScrollDirective, InfiniteScrollSpinnerComponent } from '#ui-kit/lists/infinite-scroll';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { listPage } from '../client/operator-service';
 import { PaymentService, type InviteLevelRecords, type InviteLevelReward } from '../client/payment-service';
 import { PaymentFrameComponent } from '../frame/payment-frame';
 import { RewardAmountPipe } from '../invite/reward-amount';
@@ -92,7 +93,7 @@ export class LevelRewardsComponent extends ComponentBase {
       page,
       PAGE_SIZE,
     );
-    return { entries: dataList.slice(0, pageSize), next: dataList.length > pageSize ? page + 1 : undefined };
+    return listPage(dataList, page, pageSize);
   }, withoutRepeats(JSON.stringify));
 
   @ComponentBase.OnInit()

@@ -9,6 +9,7 @@ import { PageBase } from '#shell/framework/bases';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AddressHiddenPipe, DayFormatPipe, WithdrawTypePipe } from '#ui-kit/pipes/pipes';
 import { InviteCodes } from '../client/invite-codes';
+import { listPage } from '../client/operator-service';
 import { WithdrawService, type WithdrawInfo } from '../client/order-services';
 import { PaymentFrameComponent } from '../frame/payment-frame';
 import { orderDetailQuery } from '../history/recorded-order';
@@ -45,10 +46,7 @@ export class WithdrawHistoryPage extends PageBase {
   protected readonly list = new PagedList<PaymentOrderRecord>(
     async (page = 1) => {
       const { dataList, pageSize } = await this.operator.getWithdrawRecords(this.inviteCode, page, PAGE_SIZE);
-      return {
-        entries: dataList.slice(0, pageSize),
-        next: dataList.length > pageSize ? page + 1 : undefined,
-      };
+      return listPage(dataList, page, pageSize);
     },
     withoutRepeats(({ orderId }) => orderId),
   );
