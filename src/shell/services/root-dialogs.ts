@@ -84,7 +84,7 @@ interface QuestionInput extends TipDialogInput, ConfirmDialogInput, PromptDialog
         >
           <input
             #field
-            class="min-w-0 flex-1 self-stretch pl-4 outline-none placeholder:text-[min(1em,4.2vw)]"
+            class="min-w-0 flex-1 self-stretch pl-4 outline-none placeholder:text-[min(1em,3.9vw)]"
             autocomplete="off"
             autocapitalize="off"
             autocorrect="off"
