@@ -1,4 +1,5 @@
 import { expect, test, type Page } from '@playwright/test';
+import { PromiseOut } from '#toolkit/deferred';
 import { createWallet, setTroubles } from './support/new-wallet';
 import {
   amount,
@@ -87,6 +88,23 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
 }) => {
   await openMintTab(page);
   const form = mint(page);
+
+  // What Ethereum's assets amount to comes late: by then, those of another wallet are shown.
+  await pick(page, walletChoice(form, 0), 'Ethereum');
+  await expect(balance(form)).toContainText('10,000');
+  const isAnswered = new PromiseOut<void>();
+  await page.route(/\/wallet\/eth\//, (route) => isAnswered.promise.then(() => route.continue()));
+  const entries = page.locator('vo-overlay').getByRole('listitem');
+  await assetChoice(form, 0).click();
+  await expect(entries).toContainText(['Ethereum', 'Ethereum']);
+  await page.goBack();
+  await pick(page, walletChoice(form, 0), 'Binance');
+  await assetChoice(form, 0).click();
+  isAnswered.resolve();
+  await page.waitForTimeout(1_000);
+  await expect(entries).toContainText(['Binance', 'Binance']);
+  await page.goBack();
+
   await pick(page, walletChoice(form, 0), 'Tron');
   await pick(page, walletChoice(form, 1), 'Ravelin');
   await expect(balance(form)).toHaveText('10,000 USDT');

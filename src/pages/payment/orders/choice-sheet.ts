@@ -80,12 +80,15 @@ export class ChoiceSheetComponent<Item> {
   protected readonly choices = signal<readonly Choice<Item>[] | undefined>(undefined);
   protected readonly shownChain = signal('');
   protected readonly chains = computed(() => [...new Set(this.choices()?.map(({ chain }) => chain))]);
+  private opening?: object;
 
   protected async open(): Promise<void> {
     this.shownChain.set('');
     this.isOpen.set(true);
+    const opening = (this.opening = {});
     try {
-      await this.load()((choices) => this.choices.set(choices));
+      // What comes late belongs to the list that was open then: there may be another wallet's by now.
+      await this.load()((choices) => opening === this.opening && this.choices.set(choices));
     } catch (error) {
       showFailure(error);
     }

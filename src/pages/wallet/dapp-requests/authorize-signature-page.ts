@@ -61,10 +61,10 @@ export class WalletAuthorizeSignaturePage extends PageBase {
 
   /** Of several requests, what they cost together: the last ones are out of sight. */
   protected get sums(): readonly DetailRow[] {
+    if (this.jobs.length === 1) return [];
     const sums = new EasyMap<string, Amount[]>(() => []);
     for (const { costs = [], payer } of this.jobs)
       if (costs.length) sums.forceGet(payer!.chain).push(...costs);
-    if (this.jobs.length === 1) return [];
     return Array.from(sums, ([label, costs]) => ({ label, text: visibleText(listText(costs)) }));
   }
 
