@@ -33,6 +33,9 @@ import { LoggerService } from './logger';
 import { NavIdRouter, navIdOf, NavRouteReuseStrategy, type Addressed, type QueryTexts } from './nav-router';
 import { OpenOverlays, RootOverlayContainer } from './overlays';
 
+/** A press that follows within milliseconds can keep the browser from getting back to the page: nobody waits for ever. */
+const LONGEST_RETURN_MS = 1_000;
+
 export type NavDirection = 'bootstrap' | 'forward' | 'replace' | 'back';
 /** How the pages outlet changes the pages. */
 export type NavAnimationType = 'X-AXIS' | 'Y-AXIS' | 'none';
@@ -77,8 +80,8 @@ export class NavController {
   private moved = 0;
   /** How far it was asked to go, and has not gone yet: it takes a moment, in which more may be asked. */
   private asked = 0;
-  /** A press of the browser's buttons was refused, and the router takes the browser back to the page. */
-  private isReturning = false;
+  /** Runs while the router takes the browser back to the page, after a press of the browser's buttons was refused. */
+  private returning?: ReturnType<typeof setTimeout>;
   /** What `open` was called with for the page that was opened last. */
   private arrived?: NavigationInfo;
   private activated?: object;
@@ -147,7 +150,7 @@ export class NavController {
 
   /** Closes what lies on top, else goes back one page. */
   back(): NavBackResult {
-    if (this.locked || this.isReturning) {
+    if (this.locked || this.returning) {
       void this.obstacle!.then(() => this.back());
       return NavBackResult.wentBack;
     }
@@ -199,7 +202,7 @@ export class NavController {
 
   /** Goes back from the page that locks the app. */
   async unlock(): Promise<void> {
-    if (this.isReturning) await this.arrival();
+    if (this.returning) await this.arrival();
     this.goInBrowser(-1);
     await this.arrival();
     this.endLock();
@@ -231,7 +234,7 @@ export class NavController {
   }
 
   private get isUnderWay(): boolean {
-    return this.asked !== 0 || this.isReturning;
+    return this.asked !== 0 || this.returning !== undefined;
   }
 
   private goInBrowser(distance: number): void {
@@ -292,7 +295,7 @@ export class NavController {
         if (event.code === NavigationCancellationCode.SupersededByNewNavigation) return;
         this.settle();
         if (event.code !== NavigationCancellationCode.Aborted) return;
-        this.isReturning = true;
+        this.returning = setTimeout(() => this.answerPress(), LONGEST_RETURN_MS);
         return this.isNavigating$.next(true);
       case EventType.NavigationError:
         // In a browser, a page comes over the network when it is first opened.
@@ -300,13 +303,15 @@ export class NavController {
           $localize`:@@list.failed:This could not be loaded. Please check your connection.`,
         );
         return this.settle();
-      case EventType.NavigationSkipped: {
-        const { isReturning } = this;
-        this.settle();
-        // The browser's button does what the phone's does, once it has led nowhere.
-        if (isReturning && !this.isHeld && this.overlays.top) this.back();
-      }
+      case EventType.NavigationSkipped:
+        return this.returning ? this.answerPress() : this.settle();
     }
+  }
+
+  /** The browser's button does what the phone's does, once it has led nowhere. */
+  private answerPress(): void {
+    this.settle();
+    if (!this.isHeld && this.overlays.top) this.back();
   }
 
   private start(navigation: Navigation): void {
@@ -362,7 +367,8 @@ export class NavController {
   private settle(): void {
     const { entries, pos } = this.history;
     this.moved = this.asked = 0;
-    this.isReturning = false;
+    clearTimeout(this.returning);
+    this.returning = undefined;
     this.resolving.set(false);
     this.isNavigating$.next(false);
     this.router.keepOnly(new Set(entries.map(({ id }) => id)));
