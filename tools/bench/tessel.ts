@@ -39,7 +39,6 @@ declare const readStream: Streams['readStream'];
 declare const readSocket: Streams['readSocket'];
 const bare = () => page.evaluate((address) => readSocket(address), address);
 
-/** The platform speaks JSON, with bytes in base64. Browsers write that themselves; Node does behind `--js-base-64`. */
 export const rows: readonly BenchRow[] = [
   {
     name: '20 MB as a stream, in JSON / over the bare socket',
