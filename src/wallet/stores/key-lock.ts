@@ -154,7 +154,9 @@ export class KeyLock implements DataKey {
 
   private async stored(): Promise<Uint8Array | LockedKey | undefined> {
     const bytes = await this.store.read(this.alias);
-    return bytes && bytes.length !== 32 ? (JSON.parse(toText(bytes)) as LockedKey) : bytes;
+    if (bytes && bytes.length !== 32) return JSON.parse(toText(bytes)) as LockedKey;
+    this.wake(); // another window may have taken the lock away
+    return bytes;
   }
 
   private put(locked: LockedKey): Promise<void> {

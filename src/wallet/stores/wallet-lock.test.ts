@@ -243,6 +243,17 @@ it('a window that signs in while another one takes the lock away does not lock t
   expect(await start().lock.isClosed()).toBe(false);
 });
 
+it('a window that waits for the owner goes on when another one has taken the lock away', async () => {
+  await create(start(), ON);
+  const [owner, waiting] = [start(), start()];
+  const phrase = waiting.getWalleterInfo().then((walleter) => walleter?.mnemonic);
+  await owner.lock.signIn('old');
+  expect(await soon(phrase)).toBe('waits');
+  await owner.updateWalleterInfo({ passwordLock: false });
+  expect(await waiting.lock.signIn('old')).toBe(true);
+  expect(await soon(phrase)).toBe(PHRASE);
+});
+
 it('of two windows that change the password at once, one has the last word', async () => {
   await create(start(), ON);
   // The first one is done with the record before the other one, and with the key after it.
