@@ -4,6 +4,7 @@ import { MacroInputType } from '#chain-core/model/transactions/composite-models'
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import { generateTransaction } from '#chain-core/node';
+import type { FundedAccount } from '../testing/funded-chain';
 import { Story, type Name, type Step } from './story';
 
 type MacroRecord = TransactionOf<'MACRO'>['asset']['macro'] & { readonly template: Transaction };
@@ -272,6 +273,38 @@ it('knows inside others, too, that a manager goes with the possessor', async () 
   expect(await judge(...transactions)).toContain('possessor or manager can set record value');
 });
 
+/** With these inputs, callers say who pays. */
+const payer = [
+  { name: 'who', keyPath: 'senderId', type: MacroInputType.ADDRESS },
+  { name: 'key', keyPath: 'senderPublicKey', type: MacroInputType.TEXT },
+];
+const asPayer = ({ address, keypair }: FundedAccount) => ({
+  who: address,
+  key: bytesToHex(keypair.publicKey),
+});
+
+it.each(['general', 'homeChain'] as const)(
+  'lets nobody name another payer than himself, nor who published the macro, on a %s chain',
+  async (generation) => {
+    const { create, chain, verdict } = await Story.begin(generation);
+    const { accounts, node } = chain;
+    const template = await create({ key: 'TRANSFER_ASSET', by: 'alice', to: 'bob', record: chain.coins(5n) });
+    const macro = await create({ key: 'MACRO', by: 'alice', record: { inputs: payer, template } });
+    await chain.forge(macro);
+    const callFor = async (account: FundedAccount) => {
+      const inputs = asPayer(account);
+      const transaction =
+        generation === 'homeChain'
+          ? await generateTransaction(node.core.transaction, template, payer as never, inputs)
+          : undefined;
+      const record = { macroId: macro.signature, inputs, transaction };
+      return verdict(await create({ key: 'MACRO_CALL', by: 'dave', record }));
+    };
+    expect(await callFor(accounts.dave)).toBe('accepted');
+    expect(await callFor(accounts.alice)).toContain('Permission denied');
+  },
+);
+
 it('does not take what a macro made of a gift for the gift', async () => {
   const story = await Story.begin('general');
   const { create, chain } = story;
@@ -283,18 +316,12 @@ it('does not take what a macro made of a gift for the gift', async () => {
     giftDistributionRule: 0,
   };
   const gift = await create({ key: 'GIFT_ASSET', by: 'alice', record });
-  const inputs = [
-    { name: 'who', keyPath: 'senderId', type: MacroInputType.ADDRESS },
-    { name: 'key', keyPath: 'senderPublicKey', type: MacroInputType.TEXT },
-  ];
-  const macro = await create({ key: 'MACRO', by: 'dave', record: { inputs, template: gift } });
+  const macro = await create({ key: 'MACRO', by: 'dave', record: { inputs: payer, template: gift } });
   await chain.forge(macro);
-  const { address, keypair } = chain.accounts.dave;
-  const values = { who: address, key: bytesToHex(keypair.publicKey) };
   const call = await create({
     key: 'MACRO_CALL',
     by: 'dave',
-    record: { macroId: macro.signature, inputs: values },
+    record: { macroId: macro.signature, inputs: asPayer(chain.accounts.dave) },
   });
   await chain.forge(await create({ key: 'MULTIPLE', by: 'dave', record: { transactions: [call, gift] } }));
   const range = { start: 1, end: 1000 };

@@ -81,14 +81,16 @@ function filledIn({ transaction, verifiers, host }: Judgment<'MACRO_CALL'>): Pro
 
 /**
  * The signature in a template is not one over what callers fill in, and a macro can be called again and again. So it
- * moves what belongs to the caller, or to who published the macro and so agreed to it.
+ * moves what belongs to the caller, or to who published the macro and so agreed to it. Where callers say who pays, they
+ * can only name themselves.
  */
 function checkConsent(
   { transaction }: Judgment<'MACRO_CALL'>,
   { senderId }: Transaction,
-  macro: Transaction,
+  macro: TransactionOf<'MACRO'>,
 ): void {
-  const isAgreed = senderId === transaction.senderId || senderId === macro.senderId;
+  const isSenderOpen = macro.asset.macro.inputs.some(({ keyPath }) => keyPath === 'senderId');
+  const isAgreed = senderId === transaction.senderId || (senderId === macro.senderId && !isSenderOpen);
   ensure(isAgreed, 'PERMISSION_DENIED', { operationName: `Macro call for ${senderId}` });
 }
 
