@@ -247,6 +247,19 @@ describe.each(generations)('a block of a %s chain', (generation) => {
   });
 });
 
+it('takes payments as young as their block from a forger whose clock is ahead', async () => {
+  const chain = await JudgedChain.start('general');
+  const { last } = chain.node.blocks;
+  const timestamp = last.timestamp + chain.node.config.forgeInterval;
+  const follower = await chain.follower();
+  const { time } = follower.core;
+  time.now = () => time.getTimeByTimestamp(timestamp) - 1000;
+  const coins = chain.coins(5n);
+  await chain.forge(await chain.create('alice', 'TRANSFER_ASSET', coins, { ...chain.to('bob'), timestamp }));
+  await follower.replay(chain.blockAt(last.height + 1));
+  expect(follower.stateHash()).toBe(chain.node.stateHash());
+});
+
 it('stops a node whose rules can not change as they should', async () => {
   const chain = await JudgedChain.start('general');
   expect(await chain.node.core.patchInstaller.getPatchEffectiveAfterHeightByVersion(2)).toBe(273714);

@@ -109,7 +109,7 @@ export class TransactionPassage {
     this.checkIsAllowed(typeText);
     const type = this.transactionCore.getTransactionFactoryFromType(typeText);
     await type.verify(transaction as never);
-    if (block.height > 1) await this.judge(transaction, block.height);
+    if (block.height > 1) await this.judge(transaction, block);
 
     const events: [string, object][] = [];
     const recorder = {
@@ -128,9 +128,9 @@ export class TransactionPassage {
   }
 
   /** Against the state to which those before it have led. */
-  private async judge(transaction: Transaction, height: number): Promise<void> {
+  private async judge(transaction: Transaction, { height, timestamp }: BlockModel): Promise<void> {
     const { verifiers, config } = this;
-    await verifiers.judge(transaction, height);
+    await verifiers.judge(transaction, height, timestamp);
     if (!config.generation.delegates || height <= config.tpowOfWorkExemptionBlocks) return;
     const sender = await verifiers.host.accounts.getAccountInfo(transaction.senderId, height);
     const verifier = verifiers.getTransactionLogicVerifierFromType(transaction.type);

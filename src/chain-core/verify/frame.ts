@@ -94,9 +94,10 @@ async function checkMagics({ transaction, config, book }: Judgment): Promise<voi
   });
 }
 
-function checkTimestamp({ transaction, verifiers: { timeHelper } }: Judgment): void {
+/** Clocks differ a little: what was young enough for the forger of a block is so for all who take the block. */
+function checkTimestamp({ transaction, verifiers: { timeHelper }, host }: Judgment): void {
   const { timestamp } = transaction;
-  const now = timeHelper.getTimestamp();
+  const now = Math.max(timeHelper.getTimestamp(), host.blockTime ?? 0);
   const [slot, slotNow] = [timestamp, now].map((time) => timeHelper.getSlotNumberByTimestamp(time));
   if (slot <= slotNow) return;
   const times = `transaction timestamp ${timestamp}, transaction timestamp slot ${slot}`;

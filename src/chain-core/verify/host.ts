@@ -15,6 +15,8 @@ export interface Host {
   readonly customTransactionCenter?: CustomTransactionCenter;
   /** Hears the events that have passed. */
   readonly emitter?: ApplyEmitter;
+  /** The timestamp of the block, where there is one already. */
+  readonly blockTime?: number;
   readAccount(address: string, height: number): Found<AccountInfoAndAssets>;
 }
 

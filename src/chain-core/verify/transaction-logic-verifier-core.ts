@@ -49,9 +49,11 @@ export class TransactionLogicVerifierCore {
   /**
    * All that a block's transaction must pass, but for its body and signatures and for the proof of work: the first
    * check that fails refuses it. The same call for every chain and every type.
+   * @param blockTime the block's timestamp, if there is one already.
    */
-  async judge(transaction: Transaction, height: number): Promise<void> {
-    await this.getTransactionLogicVerifierFromType(transaction.type).judgeAll(transaction as never, height);
+  async judge(transaction: Transaction, height: number, blockTime?: number): Promise<void> {
+    const verifier = this.getTransactionLogicVerifierFromType(transaction.type);
+    await verifier.judgeAll(transaction as never, height, blockTime);
   }
 
   // Verifiers: one for each type

@@ -89,14 +89,14 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
    * The same, and all that hosts ask besides: the fee, the blobs, whether it is there already, or has been answered by
    * the same account. What the transaction carries is asked the same.
    */
-  async judgeAll(transaction: TransactionOf<Key>, height: number): Promise<void> {
+  async judgeAll(transaction: TransactionOf<Key>, height: number, blockTime?: number): Promise<void> {
     await this.checkRepeatInBlockChainTransaction(transaction, height);
     const { isFeeEnough, minFee } = this.checkTrsFeeAndWebFee(transaction, encodeOnce(transaction).length);
     if (!isFeeEnough) refuseFee(this.verifiers, minFee);
     this.checkTransactionBlobSize(transaction);
     await this.checkSecondaryTransaction(transaction, height);
     await this.checkNewDelegates(transaction, height);
-    await this.judgeBy(this.verifiers.host, transaction, height);
+    await this.judgeBy({ ...this.verifiers.host, blockTime }, transaction, height);
   }
 
   // Fees and sizes
