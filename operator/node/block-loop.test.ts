@@ -260,6 +260,24 @@ it('takes payments as young as their block from a forger whose clock is ahead', 
   expect(follower.stateHash()).toBe(chain.node.stateHash());
 });
 
+it('keeps what waits for its work, and what lives on that, for later blocks', async () => {
+  const chain = await JudgedChain.start('general');
+  const { node, accounts } = chain;
+  // From the second one in a block on, payments need work that wallets never do.
+  Object.defineProperty(node.config, 'tpowOfWorkExemptionBlocks', { value: 0 });
+  const all = await chain.balanceOf(accounts.carol.address);
+  for (const payment of [
+    await chain.pay('alice', 'bob', 1n),
+    await chain.pay('alice', 'carol', 100_001n),
+    await chain.pay('carol', 'bob', all),
+  ])
+    await node.accept(payment);
+  await node.forge(chain.forgers);
+  expect(node.pool.size).toBe(2);
+  await node.forge(chain.forgers);
+  expect(await chain.balanceOf(accounts.carol.address)).toBe(1n);
+});
+
 it('stops a node whose rules can not change as they should', async () => {
   const chain = await JudgedChain.start('general');
   expect(await chain.node.core.patchInstaller.getPatchEffectiveAfterHeightByVersion(2)).toBe(273714);

@@ -17,7 +17,7 @@ import { BlockStore } from './block-store';
 import { Bookings } from './bookings';
 import { ChainState, type Account } from './chain-state';
 import { Elections } from './elections';
-import { isOnlyEarly, Lookahead } from './lookahead';
+import { Lookahead } from './lookahead';
 import { useNativeSignatures, verifyAhead } from './native-signatures';
 import { transactionGetter } from './transaction-getter';
 import { TransactionPool } from './transaction-pool';
@@ -45,7 +45,7 @@ export interface ForgeOptions {
   readonly timestamp?: number;
   /** Those for the block, if not all that wait. */
   readonly transactions?: Iterable<Transaction>;
-  /** Hears of those that the chain does not take. They wait no longer, unless they are only early. */
+  /** Hears of those that the block does not take. They wait no longer, unless a later one may take them. */
   readonly onRefused?: OnRefused;
 }
 
@@ -122,8 +122,9 @@ export class ChainNode {
     forgers: Forgers,
     { timestamp, transactions = this.pool.values(), onRefused }: ForgeOptions = {},
   ): Promise<BlockModel> {
+    const letGo = this.pool.sieve();
     const refuse: OnRefused = (transaction, reason) => {
-      if (!isOnlyEarly(reason)) this.pool.delete(transaction.signature);
+      letGo(transaction, reason);
       onRefused?.(transaction, reason);
     };
     return this.build(() => this.loop.forge(transactions, forgers, refuse, timestamp));

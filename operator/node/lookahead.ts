@@ -1,5 +1,4 @@
 import type { Transaction } from '#chain-core/model/transactions/transaction';
-import type { Exception } from '#toolkit/exceptions';
 import type { Bookings } from './bookings';
 import type { TransactionPool } from './transaction-pool';
 
@@ -21,11 +20,12 @@ export class Lookahead {
   /** Some may have become impossible meanwhile. */
   async reach(): Promise<void> {
     if (this.isReached) return;
+    const refuse = this.pool.sieve();
     for (const transaction of this.pool.values()) {
       try {
         await this.add(transaction);
       } catch (reason) {
-        if (!isOnlyEarly(reason)) this.pool.delete(transaction.signature);
+        refuse(transaction, reason);
       }
     }
     this.isReached = true;
@@ -38,9 +38,4 @@ export class Lookahead {
     await state.attempt(() => this.tryNext(transaction));
     this.pool.keep(transaction, movements.slice(begin));
   }
-}
-
-/** The chain may take it later. */
-export function isOnlyEarly(reason: unknown): boolean {
-  return (reason as Exception).SEVERIFY === 'minor';
 }

@@ -1,7 +1,10 @@
+import { ErrorCodeTable } from '#chain-core/model/errors/error-codes';
 import { baseTypeOf, type Transaction } from '#chain-core/model/transactions/transaction';
 import { encodeOnce } from '#chain-core/model/wire/embedded';
 import type { TransactionCore } from '#chain-core/transactions/transaction-core';
+import type { Exception } from '#toolkit/exceptions';
 import type { Store } from '../store';
+import type { OnRefused } from './block-loop';
 import type { Movement } from './bookings';
 
 interface WaitingRow {
@@ -97,6 +100,18 @@ export class TransactionPool extends Map<string, Transaction> {
     for (const signature of signatures) if (this.has(signature)) statement.run(this.chain, signature);
   }
 
+  /**
+   * Hears what a run through the pool has refused, and lets go of it. Those behind one that only comes too early may
+   * live on it, so they wait with it.
+   */
+  sieve(): OnRefused {
+    let isWaiting = false;
+    return ({ signature }, reason) => {
+      isWaiting ||= isOnlyEarly(reason as Exception);
+      if (!isWaiting) this.delete(signature);
+    };
+  }
+
   drop(signature: string): boolean {
     this.movements.delete(signature);
     this.times.delete(signature);
@@ -116,4 +131,9 @@ export class TransactionPool extends Map<string, Transaction> {
       }
     }
   }
+}
+
+/** A later block may take it: some payments need work only where their sender has others in the block. */
+function isOnlyEarly({ SEVERIFY, CODE }: Exception): boolean {
+  return SEVERIFY === 'minor' || CODE === ErrorCodeTable.VERIFY_TRANSACTION_POW_OF_WORK_ERROR.code;
 }
