@@ -50,12 +50,24 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     }
   }
 
+  private decode(bytes: Uint8Array): TransactionOf<Key> {
+    try {
+      return this.Model.decode(bytes) as TransactionOf<Key>;
+    } catch (error) {
+      throw asRefusal(error);
+    }
+  }
+
   withoutBlanks(asset: object): object {
     return withoutBlanks(asset, this.Model.fields['asset'].model!);
   }
 
+  /**
+   * The transaction as others will read it from its bytes. JSON can tell apart what is the same there, such as a key in
+   * small letters and in capitals: a node that judged the JSON would make blocks that no other node takes.
+   */
   async fromJSON(json: TransactionJson, { verify = false } = {}): Promise<TransactionOf<Key>> {
-    const transaction = this.init(json, json.asset);
+    const transaction = this.decode(this.init(json, json.asset).getBytes());
     if (verify) await this.verify(transaction);
     return transaction;
   }

@@ -4,6 +4,7 @@ import { QueneEventEmitter } from '#toolkit/emitters';
 import developmentGenesis from '../../../assets/genesis/caltristest-E599K.json';
 import type { TransactionJson } from '../../model/transactions/transaction';
 import { LarkspireChainBundleSetup, type GenesisDocument } from '../setup';
+import { coins, exchange, gold } from '../testing/sample-exchanges';
 import * as samples from '../testing/sample-transactions';
 import {
   chains,
@@ -250,6 +251,25 @@ describe('applied, a transaction', () => {
 it.each(Object.keys(assets('', '')) as Key[])('%s reads back and verifies', async (key) => {
   for (const chain of ['general', 'dunmore'] as const)
     await samples.expectRoundTrip(...sample(key, {}, { chain }));
+});
+
+const key = '0a'.repeat(32);
+
+it.each<[what: string, Parameters<typeof samples.create>, refusal: string]>([
+  [
+    'remarks whose keys are no texts',
+    sample('TRANSFER_ASSET', {}, { remark: { '\ud800': 'a', '\udc00': 'b' } }),
+    'Invalid Transaction signature',
+  ],
+  [
+    'one key in two spellings',
+    exchange('TO_EXCHANGE_ASSET', coins, gold, { cipherPublicKeys: [key, key.toUpperCase()] }),
+    'cipherPublicKeys in toExchangeAssetAsset should not duplicate',
+  ],
+])('refuses %s, which are the same in the bytes that other nodes read', async (_, args, expected) => {
+  const json = JSON.parse(JSON.stringify(await samples.sign(...args))) as TransactionJson;
+  const received = chains.general.orvaneCore.transaction.recombineTransaction(json, { verify: true });
+  await expect(received).rejects.toThrow(expected);
 });
 
 it('counts what a transaction moves of the asset that is asked for', async () => {
