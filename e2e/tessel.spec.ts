@@ -190,17 +190,19 @@ test('another app asks for addresses and signatures, and the ledgers take what w
     await expect(signaturePage(page)).toHaveCount(0);
   }
 
-  // Several payers at once: each has its own pay password, and no payment takes another's place.
+  // Several payers at once: each has its own pay password, and no payment takes another's place. Messages change neither.
   const receiveAddress = `0x${'34'.repeat(20)}`;
   const fromEthereum = { type: 1, chainName: 'Ethereum', senderAddress: ethereum.address, receiveAddress };
   const together = [
     { type: 1, ...onChain, balance: '1' },
     { type: 1, ...onChain, chainName: 'Virelle', balance: '2' },
+    { ...fromEthereum, type: 0, message },
     { ...fromEthereum, balance: '3' },
     { ...fromEthereum, balance: '4' },
+    { type: 0, ...onChain, message },
   ];
   const signed = host.ask('/wallet/authorize/signature', { signaturedata: JSON.stringify(together) });
-  await expect(signaturePage(page)).toContainText('4/4');
+  await expect(signaturePage(page)).toContainText('6/6');
   await signaturePage(page).locator('footer button').last().click();
   await enter(page, PAY_PASSWORD);
   await expect(sheet(page).getByRole('heading')).toHaveText('Virelle Trading Password');
@@ -208,10 +210,11 @@ test('another app asks for addresses and signatures, and the ledgers take what w
   await expect(sheet(page).getByRole('alert')).toHaveText('password input error');
   await enter(page, `${PAY_PASSWORD} on Virelle`);
   await enter(page, PASSWORD);
-  const [first, second, ...payments] = (await signed) as [object, object, string, string];
+  const [first, second, , third, fourth] = (await signed) as [object, object, string, string, string];
   await takeOnChain(first);
   await takeOnChain(second, 'virelle');
-  for (const signTransData of payments) await tellLedger('eth/trans/send', { signTransData, detail: {} });
+  for (const signTransData of [third, fourth])
+    await tellLedger('eth/trans/send', { signTransData, detail: {} });
 
   // An app may show pictures of what it offers.
   const imgLink = 'data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA=';

@@ -83,11 +83,12 @@ export class WalletAuthorizeSignaturePage extends PageBase {
       if (!passwords || this.isDestroyed) return;
       const turns = new EasyMap<string, number>(() => 0);
       const signatures: unknown[] = [];
-      for (const { payer, sign } of this.jobs) {
+      for (const { payer, sign, costs } of this.jobs) {
         const key = keyOf(payer!);
         const turn = turns.forceGet(key);
         signatures.push(await sign!(passwords.get(key), turn));
-        turns.set(key, turn + 1);
+        // A message costs nothing, and takes no transaction's place.
+        if (costs?.length) turns.set(key, turn + 1);
       }
       this.bridge.respondWith(this.request.eventId, signatures);
       this.back();
@@ -98,7 +99,12 @@ export class WalletAuthorizeSignaturePage extends PageBase {
 
   /** Each payer's pay password, and the password of each wallet that signs. Nothing when the user gives up. */
   private async askPasswords(): Promise<Map<string, PayPasswordCheckEntry> | undefined> {
-    const payers = new Map(this.jobs.map(({ payer }) => [keyOf(payer!), payer!]));
+    const payers = new Map<string, PayPasswordKey>();
+    for (const { payer } of this.jobs) {
+      const key = keyOf(payer!);
+      // A message needs no pay password, but a payment from the same address may.
+      if (!payers.get(key)?.larkspirePasswordPublicKey) payers.set(key, payer!);
+    }
     const wallets = new EasyMap<string, PayPasswordKey[]>(() => []);
     for (const payer of payers.values()) {
       const { chain, address } = payer;
