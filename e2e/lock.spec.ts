@@ -90,7 +90,8 @@ test('a wallet whose key was deleted says so, and is restored from its phrase', 
 test('a forgotten password is no dead end for who has the phrase, and nobody else removes the wallet', async ({
   page,
 }) => {
-  const phrase = `${'abandon '.repeat(11)}about`;
+  // Keyboards write the accent in another way than the word list.
+  const phrase = `${'ábaco '.repeat(11)}abierto`.normalize('NFC');
   await page.goto('/');
   await page.locator('w-mnemonic-page footer button').last().click();
   await enterPhrase(page, phrase);

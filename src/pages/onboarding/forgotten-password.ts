@@ -4,6 +4,7 @@ import { HOME_CHAIN } from '#chains/vocabulary/chain-names';
 import { ToastPlugin } from '#shell/device/feedback';
 import { StandardDialogs } from '#shell/framework/dialogs';
 import { NavController } from '#shell/framework/navigation';
+import { MnemonicService } from '#wallet/keys/mnemonic-service';
 import { WalletService } from '#wallet/services/wallet-service';
 
 /**
@@ -14,6 +15,7 @@ import { WalletService } from '#wallet/services/wallet-service';
 export class ForgottenPassword {
   private readonly chains = inject(ChainService);
   private readonly dialogs = inject(StandardDialogs);
+  private readonly mnemonics = inject(MnemonicService);
   private readonly nav = inject(NavController);
   private readonly wallets = inject(WalletService);
 
@@ -41,7 +43,8 @@ export class ForgottenPassword {
     await this.nav.routeTo('wallet/mnemonic/mnemonic-recover-wallet', { word });
   }
 
-  private async isOwners(phrase: string): Promise<boolean> {
+  private async isOwners(typed: string): Promise<boolean> {
+    const phrase = await this.mnemonics.respell(typed);
     const { chainList } = await this.wallets.getMainWalletInfo();
     const { address } = chainList.find(({ chain }) => chain === HOME_CHAIN)!;
     const { coinId } = this.chains.getChainInfo(HOME_CHAIN);
