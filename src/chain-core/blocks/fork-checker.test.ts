@@ -26,7 +26,10 @@ function chainOf(letters: string, changes: object = {}): BlockGetterHelper {
   return blockGetterHelper;
 }
 
-const checker = Resolve(BlockForkChecker, sampleModules('general', { genesis: { blockPerRound: 4 } }));
+const checker = Resolve(
+  BlockForkChecker,
+  sampleModules('general', { genesis: { blockPerRound: 4, maxApplyAndConfirmedBlockHeightDiff: 10 } }),
+);
 const last = async (chain: BlockGetterHelper) => chain.getLastBlock();
 const decide = async (ours: BlockGetterHelper, theirs: BlockGetterHelper, height?: number) => {
   const block = height ? (await theirs.getBlockByHeight(height))! : await last(theirs);
@@ -54,6 +57,12 @@ describe('a block from another chain', () => {
       'aaabbbbbbbbb',
       common,
       ['KEEP', 12, 12],
+    ],
+    [
+      'of the same height that parted from this one too long ago',
+      'a'.repeat(16),
+      `aaa${'b'.repeat(13)}`,
+      ['KEEP', 16, 16],
     ],
   ])('%s', async (_, ours, theirs, result) => {
     expect(await decide(chainOf(ours), chainOf(theirs))).toEqual(result);

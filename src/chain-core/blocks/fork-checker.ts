@@ -6,7 +6,7 @@ import { MessageModel } from '#chain-core/model/wire/message-model';
 import { Injectable } from '#toolkit/module-store';
 import { BlockHelper } from './block-helper';
 import { logStep } from './log';
-import type { BlockPlotChecker } from './plot-checker';
+import type { BlockPlotChecker, BlockSummary } from './plot-checker';
 
 /** What a node does with a block from elsewhere. */
 export enum BlockPlot {
@@ -95,20 +95,25 @@ export class BlockForkChecker {
     const common = await this.findNearestSameBlock(ours.height - 1, localGetter, otherGetter);
     if (plot === BlockPlot.FORK) return fork(common.height, common);
 
-    const runs = await Promise.all([
-      this.runOf(common.height + 1, ours.height, localGetter),
-      this.runOf(common.height + 1, theirs.height, otherGetter),
-    ]);
-    const winner = this.checkSameHeightBlockListPlot_(...runs);
+    // So far back nothing changes any more. Whoever makes up a chain must not have all of this one read.
+    if (ours.height - common.height > this.config.maxApplyAndConfirmedBlockHeightDiff) return keep;
+    const ourRun: BlockPlotChecker[] = [];
+    const theirRun: BlockPlotChecker[] = [];
+    for (let at = common.height + 1; at <= Math.max(ours.height, theirs.height); at++) {
+      if (at <= theirs.height) theirRun.push(await this.recordAt(at, otherGetter));
+      if (at <= ours.height) ourRun.push(await this.recordAt(at, localGetter));
+    }
+    const winner = this.checkSameHeightBlockListPlot_(ourRun, theirRun);
     if (winner === BlockPlot.KEEP) return keep;
     if (winner === BlockPlot.FORK) return fork(common.height, common);
     console.warn(`should not happen. pc1 and pc2 are puzzled. should not 'MERGE'!`);
     return merge;
   }
 
-  private async runOf(from: number, to: number, getter?: BlockGetterHelper): Promise<BlockPlotChecker[]> {
-    const blocks = await this.blockHelper.forceGetBlockListByHeightRange(from, to, getter);
-    return blocks.map((block) => this.blockHelper.parseBlockToPlotChecker(block));
+  /** Without its block: those of a long run, with all their transactions, could fill the memory. */
+  private async recordAt(height: number, getter?: BlockGetterHelper): Promise<BlockPlotChecker> {
+    const block = await this.blockHelper.forceGetBlockByHeight(height, getter);
+    return this.blockHelper.parseNewBlockToPlotChecker(summaryOf(block));
   }
 
   // Comparing
@@ -199,12 +204,7 @@ export class BlockForkChecker {
     }
     const generated = getter && (await blockHelper.getCurrentGenerateBlock(getter));
     if (!generated) return end;
-    // An unsigned model has an empty signature, with which the node's own block would lose every tie.
-    const { height, timestamp, blockParticipation, numberOfTransactions, totalFee } = generated;
-    const { previousBlockSignature, signature } = generated;
-    const body = { height, timestamp, blockParticipation, numberOfTransactions, totalFee };
-    const summary = { ...body, previousBlockSignature, signature: signature || undefined };
-    return { ...end, pc: blockHelper.parseNewBlockToPlotChecker(summary) };
+    return { ...end, pc: blockHelper.parseNewBlockToPlotChecker(summaryOf(generated)) };
   }
 
   // Searching
@@ -254,4 +254,19 @@ export class BlockForkChecker {
     }
     return undefined;
   }
+}
+
+/** An unsigned model has an empty signature, with which the node's own block would lose every tie. */
+function summaryOf(block: BlockModel): BlockSummary {
+  const { height, timestamp, blockParticipation, numberOfTransactions, totalFee } = block;
+  const { previousBlockSignature, signature } = block;
+  return {
+    height,
+    timestamp,
+    blockParticipation,
+    numberOfTransactions,
+    totalFee,
+    previousBlockSignature,
+    signature: signature || undefined,
+  };
 }

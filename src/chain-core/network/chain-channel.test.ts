@@ -44,6 +44,16 @@ describe('a request', () => {
     await expect(peers[0].findBlock({ height: 7 })).rejects.toThrow('Invalid QueryBlockReturn signature');
   });
 
+  it.each([
+    ['totalFee', { transactionInfo: { statisticInfo: { totalFee: '9'.repeat(1001) } } }],
+    ['blockParticipation', { blockParticipation: '9'.repeat(1001) }],
+    ['previousBlockSignature', { previousBlockSignature: '0a'.repeat(65) }],
+  ])('fails when the %s of the block is endless', async (field, changes) => {
+    const peers = samplePeers();
+    peers[1].on('onQueryBlock', () => ({ block: sampleBlock(7, changes) }));
+    await expect(peers[0].findBlock({ height: 7 })).rejects.toThrow(`Invalid params field: ${field}`);
+  });
+
   it('takes no answer from another peer, to another question or to one that is over', async () => {
     const peers = samplePeers('general', { carry: () => undefined });
     const stranger = samplePeers();

@@ -29,6 +29,9 @@ export const MAX_SIGNATURE_LENGTH = 128;
 /** A chain's prefix and 20 bytes with a checksum of 4 in base 58. */
 export const MAX_ADDRESS_LENGTH = 40;
 
+/** In digits. Reading one of some millions takes many seconds, in which the node does nothing else. */
+const LONGEST_NUMBER = 1000;
+
 /** What a peer may have got wrong, for each message. Answers are only looked at when they report a success. */
 export const messageChecks: { readonly [Name in MessageName]?: Check<Name> } = {
   QueryTransactionArg: checkTransactionQuery,
@@ -58,11 +61,15 @@ export const messageChecks: { readonly [Name in MessageName]?: Check<Name> } = {
     if (signature) ensureField(baseHelper.isValidBlockSignature(signature), 'signature');
     ensure(height || signature, 'INVALID_QUERYBLOCKARG_QUERY_PARAMS');
   },
-  QueryBlockReturn({ someBlock }, { blockHelper, config }) {
+  QueryBlockReturn({ someBlock }, { baseHelper, blockHelper, config }) {
     if (!someBlock) return undefined;
     const { block } = someBlock;
+    const { height, previousBlockSignature: previous } = block;
+    ensureField(height === 1 || baseHelper.isValidBlockSignature(previous), 'previousBlockSignature');
+    for (const name of ['totalFee', 'blockParticipation'] as const)
+      ensureField((block[name] ?? '').length <= LONGEST_NUMBER, name);
     // The first block is what the chain begins with, whoever signed it.
-    if (block.height === 1 && block.signature === config.signature) return undefined;
+    if (height === 1 && block.signature === config.signature) return undefined;
     return blockHelper.verifyBlockSignature(block, { taskLabel: 'QueryBlockReturn' });
   },
   NewBlockArg(block, { baseHelper }) {
