@@ -19,6 +19,8 @@ export interface FollowerEvents {
 }
 
 const STALLED = 5000;
+/** How many new blocks a single peer may bring at once. */
+const MOST_FROM_ONE = 16;
 
 /**
  * Keeps a node's chain in step with those of its peers. What comes from a peer is fetched first, while the node goes on;
@@ -87,8 +89,11 @@ export class ChainFollower {
     }
     const decision = await node.core.blockForkChecker.checkNewBlockFromChainChannel(header, channel);
     if (decision.plot === BlockPlot.KEEP) return;
-    if (decision.plot === BlockPlot.FORK) await this.changeOver(channel, decision.height, header.height);
-    await this.catchUp(header.height);
+    if (decision.plot === BlockPlot.FORK) {
+      const better = Math.min(node.height + 1, header.height);
+      await this.changeOver(channel, decision.height, better);
+    }
+    await this.catchUp(channel, header.height);
     this.events.changed(this.node.blocks.last, channel);
   }
 
@@ -123,14 +128,13 @@ export class ChainFollower {
     }
   }
 
-  /** Takes back the node's own blocks for those of a peer, if these hold. */
-  private async changeOver(channel: ChainChannel, common: number, theirHeight: number): Promise<void> {
+  /** Goes on from a common block with those of a peer, if they hold. Takes back the node's own for them. */
+  private async changeOver(channel: ChainChannel, common: number, to: number): Promise<void> {
     const { node } = this;
     const ours = node.blocks.last;
     if (ours.height - common > node.config.maxApplyAndConfirmedBlockHeightDiff)
       throw new Unfitting(`What follows block ${common} is final`);
     const check = this.checkerAfter(node.blocks.byHeight(common)!);
-    const to = Math.min(theirHeight, ours.height + 1);
     const download = new BlockDownload(() => [channel], check, common + 1, to);
     const theirs: FetchedBlock[] = [];
     for (let part = await download.take(); part; part = await download.take()) theirs.push(...part);
@@ -157,12 +161,14 @@ export class ChainFollower {
     });
   }
 
-  /** Fetches what is missing up to this height from whoever has it. */
-  private async catchUp(to: number): Promise<void> {
+  /** Fetches what is missing up to this height, of which the peer has told, from whoever has it. */
+  private async catchUp(channel: ChainChannel, to: number): Promise<void> {
     const { last } = this.node.blocks;
     const { download: running } = this;
-    if (last.height >= to) return;
-    if (running && Date.now() - Math.max(running.began, running.lastProgress) < STALLED) return;
+    if (last.height >= to || this.isCatchingUp) return;
+    // What others have promised may never come. Strangers could keep the node waiting for it again and again.
+    if (running && Date.now() - running.began < STALLED)
+      return this.changeOver(channel, last.height, Math.min(last.height + MOST_FROM_ONE, to));
     running?.stop();
     const check = this.checkerAfter(last);
     const download = (this.download = new BlockDownload(this.peers, check, last.height + 1, to));

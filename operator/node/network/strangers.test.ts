@@ -30,9 +30,8 @@ function makeUp(previous: BlockModel, seconds = node.config.forgeInterval): Bloc
   return block;
 }
 
-/** Somebody who has the node's chain, and announces other blocks. */
-function meetStranger(blocks: readonly BlockModel[]) {
-  const network = new NodeNetwork(node);
+/** Somebody who has the whole chain, and announces other blocks. */
+function meetStranger(blocks: readonly BlockModel[], network = new NodeNetwork(node)) {
   const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
   const dropped = vi.fn();
   network.add(near, 'stranger').onClose(dropped);
@@ -58,6 +57,19 @@ it('a stranger who promises blocks and gives none does not keep the node from it
   await vi.waitFor(() => expect(network['follower']['download']).toBeDefined());
   expect(network['follower'].isCatchingUp).toBe(false);
   network.stop();
+});
+
+it('silent strangers do not keep a node that is behind from the blocks of others', async () => {
+  const behind = new NodeNetwork(await startNode(await firstBlockOf('homeChain'), 'homeChain'));
+  const { announce } = meetStranger([makeUp(makeUp(makeUp(own)))], behind);
+  await announce();
+  await vi.waitFor(() => expect(behind['follower']['download']).toBeDefined());
+  const ahead = new NodeNetwork(node);
+  const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
+  behind.add(near, 'friend');
+  ahead.add(far, 'behind');
+  await vi.waitFor(() => expect(behind.node.height).toBe(node.height), 20_000);
+  for (const network of [behind, ahead]) network.stop();
 });
 
 it.each([
