@@ -98,6 +98,28 @@ it('exchanges transactions, blocks and a blob of 3 MiB, and is rid of a peer tha
   await vi.waitFor(() => expect(farewell.mock.calls[0][0]).toContain('No more of this'));
 });
 
+it('tells a peer again of the transactions that it has missed', async () => {
+  const [first, second] = [await startNetwork(), await startNetwork()];
+  const chain = new FundedChain(first.node, ['alice']);
+  let isDeaf = false;
+  const [near, far] = linkedEndpoints((deliver) => isDeaf || setImmediate(deliver));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    first.add(near);
+    second.add(far);
+    const transfer = await chain.create('genesis', 'TRANSFER_ASSET', chain.coins(5n * coin), {
+      recipientId: chain.accounts.alice.address,
+    });
+    isDeaf = true;
+    await first.send(transfer);
+    isDeaf = false;
+    vi.advanceTimersByTime(5 * 60_000);
+    await vi.waitFor(() => expect(second.node.pool.has(transfer.signature)).toBe(true), 10_000);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 it('searches once for a peer that asks a hundred times at once', async () => {
   const network = await startNetwork();
   const search = vi.spyOn(network.node.blocks, 'search');

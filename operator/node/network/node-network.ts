@@ -56,7 +56,7 @@ export class NodeNetwork {
     });
     this.serve(channel);
     this.group.addChainChannel(channel);
-    this.greet(channel).catch((error: unknown) => log('%s does not listen: %o', address, error));
+    void this.inform(channel);
     void this.watch(channel);
     return channel;
   }
@@ -73,27 +73,30 @@ export class NodeNetwork {
         await channel.getPeerInfo();
         channel.pushDelayHistroy(time.now() - start);
         missed = 0;
-        // Where news got lost, there may be none for a while.
-        await this.tellLastBlock(channel);
       } catch {
         missed++;
+        continue;
       }
+      // News get lost, above all when there are many at once.
+      await this.inform(channel);
     }
     channel.close('No answer');
   }
 
-  /** Tells a new peer what the others know already. */
-  private async greet(channel: ChainChannel): Promise<void> {
-    await this.tellLastBlock(channel);
-    for (const transaction of [...this.node.pool.values()]) {
-      const { status } = await channel.broadcastTransaction(transaction);
-      if (status === ChannelResponseStatus.busy) return;
+  /** Tells a peer of all that others should know already: the last block, and what waits for the next one. */
+  private async inform(channel: ChainChannel): Promise<void> {
+    const { blocks, pool } = this.node;
+    try {
+      const [cmd, binary] = channel.initBroadcastBlockArg(blocks.last);
+      await channel._sendWithBinaryData(cmd, binary);
+      for (const transaction of [...pool.values()]) {
+        if (!pool.has(transaction.signature)) continue;
+        const { status } = await channel.broadcastTransaction(transaction);
+        if (status === ChannelResponseStatus.busy) return;
+      }
+    } catch (error) {
+      log('%s does not listen: %o', channel.address, error);
     }
-  }
-
-  private async tellLastBlock(channel: ChainChannel): Promise<void> {
-    const [cmd, binary] = channel.initBroadcastBlockArg(this.node.blocks.last);
-    await channel._sendWithBinaryData(cmd, binary);
   }
 
   stop(): void {
