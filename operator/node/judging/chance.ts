@@ -164,7 +164,7 @@ export class Table {
   }
 
   /** Mostly by an account that may do it, and as it should be. */
-  async anything(): Promise<Transaction> {
+  async anything(lasts = this.lots.of([2, 6, 100])): Promise<Transaction> {
     const { chain, lots, state } = this;
     const key = lots.of(this.keys);
     const { record, to: recipientId, by = this.anybody(), changes } = await doings[key](this);
@@ -176,7 +176,7 @@ export class Table {
       fee: FEE,
       timestamp: lots.below(1000),
       // What nobody claims goes back to its owner.
-      effectiveBlockHeight: chain.node.height + lots.of([2, 6, 100]),
+      effectiveBlockHeight: chain.node.height + lasts,
       senderSecondPublicKey,
       ...changes,
     };

@@ -1,6 +1,10 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { createKeypair } from '#chain-core/model/accounts/account-keys';
+import { MacroInputType } from '#chain-core/model/transactions/composite-models';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
+import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
+import { generateTransaction } from '#chain-core/node';
 import type { Table } from './chance';
 import { offers } from './offers';
 
@@ -207,16 +211,37 @@ export const doings: Readonly<Record<TransactionTypeKey, Doing>> = {
     const { record, senderId: to, recipientId: by, signatures } = await table.earlier('PROMISE');
     return { record: { promiseId: signatures.transactionSignature, ...record }, to, by };
   },
-  MACRO: async (table) => ({ record: { inputs: [], template: await table.anything() } }),
+  async MACRO(table) {
+    const { lots } = table;
+    const template = await table.anything(100);
+    // All fees are the same.
+    const keyPath = lots.of([...pathsIn(template.toJSON())].filter((path) => path !== 'fee'));
+    const input = { name: 'it', keyPath, type: MacroInputType.TEXT };
+    return { record: { inputs: lots.below(3) ? [input] : [], template } };
+  },
   async MACRO_CALL(table) {
+    const { chain, lots, amount, anybody } = table;
     const { record, signatures } = await table.earlier('MACRO');
-    const template = record['template'] as unknown as { readonly senderId: string };
-    const isCopied = !table.chain.node.config.generation.delegates;
-    const transaction = isCopied ? template : undefined;
+    const { inputs: open, template } = record as unknown as MacroRecord;
+    const inputs: Record<string, string> = open.length ? { it: lots.of([amount(), anybody()]) } : {};
+    const { transaction: core, config } = chain.node.core;
+    const filledIn = async () =>
+      generateTransaction(core, await core.recombineTransaction(template), open, inputs);
+    const transaction = config.generation.delegates ? undefined : await filledIn();
     const { transactionSignature: macroId } = signatures;
-    return { record: { macroId, inputs: {}, transaction }, by: template.senderId };
+    return { record: { macroId, inputs, transaction }, by: template.senderId };
   },
 };
+
+type MacroRecord = TransactionOf<'MACRO'>['asset']['macro'] & { readonly template: Transaction };
+
+/** Where amounts and addresses stand, as macros name the place. */
+function* pathsIn(record: object, path = ''): Iterable<string> {
+  for (const [key, value] of Object.entries(record) as [string, unknown][]) {
+    if (typeof value === 'string' && /^(\d+|\w{34})$/.test(value)) yield path + key;
+    else if (value && typeof value === 'object') yield* pathsIn(value, `${path}${key}.`);
+  }
+}
 
 function dappOf(table: Table) {
   const { id: dappid, possessor, details } = table.possession('DApp');
