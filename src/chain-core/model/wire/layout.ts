@@ -101,7 +101,10 @@ export function readList(reader: WireReader, tag: number, { kind }: Slot, elemen
     return;
   }
   const end = reader.end();
-  while (reader.position < end) elements.push(kind.read(reader));
+  while (reader.position < end) {
+    reader.count();
+    elements.push(kind.read(reader));
+  }
   reader.finish(end);
 }
 

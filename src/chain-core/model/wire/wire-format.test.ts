@@ -1,5 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect, it } from 'vitest';
+import { list, text, uint32 } from './fields';
+import { defineModel } from './message-model';
 import { WireWriter } from './wire-format';
 
 /** Wherever in the shared memory a message begins, its bytes are the same. */
@@ -37,4 +39,18 @@ it.each<[string, (writer: WireWriter) => void]>([
     (position) => encode(position) !== expected,
   );
   expect(wrong).toEqual([]);
+});
+
+it('reads no more small parts than there is memory for', () => {
+  const Texts = defineModel('Texts', { texts: list(text(1)) });
+  const textsIn = (part: string, count: number) => {
+    const bytes = new Texts({ texts: Array<string>(count).fill(part) }).getBytes();
+    return Texts.decode(bytes).texts.length;
+  };
+  expect(textsIn('', 250_000)).toBe(250_000);
+  expect(() => textsIn('', 300_000)).toThrow('too many parts');
+  const Numbers = defineModel('Numbers', { numbers: list(uint32(1)) });
+  const numbers = new Numbers({ numbers: Array<number>(300_000).fill(1) }).getBytes();
+  expect(() => Numbers.decode(numbers)).toThrow('too many parts');
+  expect(textsIn('as long as a signature'.repeat(3), 300_000)).toBe(300_000);
 });

@@ -118,11 +118,19 @@ export class WireWriter {
   }
 }
 
+/**
+ * An empty part takes two bytes in a message, and a hundred times as much once it is read: megabytes of them from a stranger
+ * would end the process. No transaction has room for so many, and what is larger has larger parts.
+ */
+const MOST_SMALL_PARTS = 2 ** 18;
+const SMALL = 64;
+
 /** Chain names, magics and types recur in every transaction: the last text in each slot is used again. */
 const recentTexts = new Array<string>(256).fill('');
 
 export class WireReader {
   position = 0;
+  private parts = 0;
 
   constructor(private readonly source: Uint8Array) {}
 
@@ -157,8 +165,15 @@ export class WireReader {
     return value >>> 0;
   }
 
+  /** Hears of each part, and of each number in a list. */
+  count(): void {
+    if (++this.parts > MOST_SMALL_PARTS && this.parts * SMALL > this.position)
+      throw malformed('there are too many parts', this.position);
+  }
+
   /** Reads the length of a part and answers where it ends. */
   end(): number {
+    this.count();
     let length = this.source[this.position];
     if (length < 0x80) this.position++;
     else length = this.uint32();
