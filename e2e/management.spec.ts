@@ -197,6 +197,10 @@ test('signs out once the phrase is backed up; nothing secret stays, and the phra
   const addresses = await stored(page, 'chainWallet');
   expect(addresses).toContain(HDNodeWallet.fromPhrase(phrase).address);
 
+  const otherWindow = await page.context().newPage();
+  await otherWindow.goto('/');
+  await expect(otherWindow.getByRole('button', { name: 'Receive' })).toBeVisible();
+  await page.bringToFront();
   await button(page, 'Delete Identity Wallet').click();
   await expect(dialog(page)).toContainText('All wallet data will be dele');
   await dialog(page).getByRole('button', { name: 'Confirm' }).click();
@@ -205,6 +209,8 @@ test('signs out once the phrase is backed up; nothing secret stays, and the phra
   for (const store of ['walleter', 'chainWallet', 'notMainWallet', 'chainAddress']) {
     expect(await stored(page, store)).toBe('[]');
   }
+  await expect(otherWindow.locator('w-mnemonic-page')).toBeVisible();
+  await otherWindow.close();
   await page.goBack();
   await expect(page.locator('w-manage-identity-wallet-page')).toHaveCount(0);
 

@@ -66,6 +66,8 @@ export const WALLET_SERVICE_EXPANSION_TOOLS = new InjectionToken<WalletServiceEx
 const REFRESH_MS = 30_000;
 /** Invite codes of the identity that signs out: the next one has its own. */
 const OWNERS_SETTINGS = ['inviteCode', 'superiorCode'];
+/** The time of the last sign-out: other windows hear of its change. */
+const SIGNED_OUT_AT = 'signedOutAt';
 
 /** The identity wallet as the running app sees it, and the wallets beside it. */
 @Injectable({ providedIn: 'root' })
@@ -102,6 +104,8 @@ export class WalletService {
     this.lastWalletActivate_subject.subscribe((wallet) => void this.logged(this.showBalances(wallet)));
     this.wasFound = this.initMainWallet();
     void this.logged(this.wasFound);
+    // Another window has deleted the wallet: this one must not go on offering its addresses to be paid to.
+    globalThis.addEventListener?.('storage', ({ key }) => key === SIGNED_OUT_AT && location.reload());
   }
 
   /** Waits until there is one. */
@@ -229,6 +233,7 @@ export class WalletService {
     await this.injector.get(WalletDataStorageV2Service).clearAll();
     await this.wallets.clearAll();
     for (const setting of OWNERS_SETTINGS) globalThis.localStorage?.removeItem(setting);
+    globalThis.localStorage?.setItem(SIGNED_OUT_AT, String(Date.now()));
     this.session = {};
     clearTimeout(this.refreshTimer);
     this.shownAddressKey = undefined;
