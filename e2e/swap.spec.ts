@@ -77,6 +77,8 @@ test('swaps RVLN for ZUSK and back', async ({ page }) => {
   await pullUntil(page, async (limit) => {
     for (const entry of [0, 1]) await expect(orders(page).nth(entry)).toContainText('Posted', limit);
   });
+  await page.getByRole('tab', { name: 'LimitedTime' }).click();
+  await expect(page.locator('w-order-history')).toContainText('No orders yet');
 });
 
 test('a closed stage, a used-up quota, a fallen price and a pool without the asset: clear words, and no payment', async ({

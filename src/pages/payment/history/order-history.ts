@@ -1,4 +1,4 @@
-import { Component, computed, effect, inject, input, untracked } from '@angular/core';
+import { Component, effect, inject, input, untracked } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import { NODE_CHAIN_NAME_TRANSFER } from '#chains/vocabulary/chain-names';
 import {
@@ -45,10 +45,9 @@ export class OrderHistoryComponent extends ComponentBase {
 
   constructor() {
     super();
-    const subject = computed(() => JSON.stringify([this.wallet(), this.kind().title]));
     effect(() => {
-      subject();
-      untracked(() => this.wallet() && this.list.restart());
+      this.kind();
+      if (this.wallet()) untracked(() => this.list.restart());
     });
   }
 
