@@ -52,3 +52,22 @@ it('ends at a page without entries, whatever the server promises', async () => {
   await settle();
   expect(list.hasMore()).toBe(false);
 });
+
+it('comes anew as far as it was read, and is whole at every moment', async () => {
+  const pages = [['a', 'b'], ['c', 'd'], ['e']];
+  const list = new PagedList(async (page = 1) => ({
+    entries: pages[page - 1]!,
+    next: page < pages.length ? page + 1 : undefined,
+  }));
+  list.restart();
+  await settle();
+  await list.loadMore();
+  pages[0] = ['new', 'a'];
+  pages[1] = ['B', 'c'];
+  const renewed = list.renew();
+  expect(list.entries()).toEqual(['a', 'b', 'c', 'd']);
+  await renewed;
+  expect(list.entries()).toEqual(['new', 'a', 'B', 'c']);
+  await list.loadMore();
+  expect([list.entries().at(-1), list.hasMore()]).toEqual(['e', false]);
+});

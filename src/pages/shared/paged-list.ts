@@ -62,6 +62,11 @@ export class PagedList<Entry, Cursor = number> {
     return (this.running ??= this.run());
   }
 
+  /** For somebody who has read on and comes back: as much as is shown comes anew, so that he finds his place. */
+  renew(): Promise<void> {
+    return (this.running ??= this.run(undefined, this.shown().length));
+  }
+
   /** For a list that comes into view. Its failure is told by `failure` alone. */
   open(): void {
     if (this.shown().length === 0) this.refresh().catch(() => {});
@@ -77,10 +82,10 @@ export class PagedList<Entry, Cursor = number> {
     this.open();
   }
 
-  private async run(cursor?: Cursor): Promise<void> {
+  private async run(cursor?: Cursor, least = 0): Promise<void> {
     const { generation } = this;
     const pause = this.shown().length === 0 ? sleep(SHORTEST_LOADING_MS) : undefined;
-    const [answer] = await Promise.allSettled([this.load(cursor), pause]);
+    const [answer] = await Promise.allSettled([this.loadPages(cursor, least), pause]);
     if (generation !== this.generation) return;
     this.running = undefined;
     this.ready.set(true);
@@ -93,5 +98,18 @@ export class PagedList<Entry, Cursor = number> {
     this.shown.set(this.merge(this.shown(), entries, cursor === undefined));
     // A server that promises more and sends nothing would be asked for ever.
     this.next.set(entries.length > 0 ? next : undefined);
+  }
+
+  /** One page, or as many as hold so many entries. */
+  private async loadPages(cursor: Cursor | undefined, least: number): Promise<ListPage<Entry, Cursor>> {
+    let { entries, next } = await this.load(cursor);
+    while (next !== undefined && entries.length < least) {
+      const page = await this.load(next);
+      const known = entries.length;
+      entries = this.merge(entries, page.entries, false);
+      next = page.next;
+      if (entries.length === known) break; // or a server that repeats itself would be asked for ever
+    }
+    return { entries, next };
   }
 }

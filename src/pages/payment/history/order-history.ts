@@ -52,7 +52,7 @@ export class OrderHistoryComponent extends ComponentBase {
   }
 
   updatePageInfo(): void {
-    if (this.wallet()) this.list.refresh().catch(() => {}); // the list itself tells
+    if (this.wallet()) this.list.renew().catch(() => {}); // the list itself tells
   }
 
   protected readonly FAIL = RechargeRecordState.FAIL;
@@ -92,7 +92,7 @@ export class OrderHistoryComponent extends ComponentBase {
     try {
       await retry(orderId);
       void ToastPlugin.show($localize`:@@orders.resubmitted:Resubmit successfully`);
-      await this.list.refresh().catch(() => {});
+      await this.list.renew().catch(() => {});
     } catch (error) {
       showFailure(error);
     }

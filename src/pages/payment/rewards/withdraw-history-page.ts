@@ -55,7 +55,8 @@ export class WithdrawHistoryPage extends PageBase {
   @PageBase.OnInit()
   @PageBase.OnResume()
   updatePageInfo(): void {
-    this.refresh().catch(() => {}); // the list itself tells
+    void this.getWithdrawInfo();
+    this.list.renew().catch(() => {}); // the list itself tells
   }
 
   protected readonly refresh = async (): Promise<void> => {
