@@ -131,6 +131,7 @@ export class OrderFormComponent extends ComponentBase {
       const payer = this.preselect(payers, pay, this.picked.payer);
       const receiver = this.preselect(receivers, receive, this.picked.receiver);
       if (payer && receiver) this.choose({ payer, receiver }, true);
+      else this.payer = undefined; // nothing is offered any more
     } catch (error) {
       this.console.warn(error);
       if (this.terms) showFailure(error);
@@ -200,7 +201,7 @@ export class OrderFormComponent extends ComponentBase {
   }
 
   private async readPayer(): Promise<void> {
-    await this.payers.read(this.payer!, this.terms!, this.placement.remarkOf(this.draft));
+    if (this.payer) await this.payers.read(this.payer, this.terms!, this.placement.remarkOf(this.draft));
   }
 
   protected fullAssets(): void {
