@@ -50,10 +50,12 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     }
   }
 
-  private decode(bytes: Uint8Array): TransactionOf<Key> {
+  private async reread(transaction: TransactionOf<Key>): Promise<TransactionOf<Key>> {
     try {
-      return this.Model.decode(bytes) as TransactionOf<Key>;
+      return this.Model.decode(transaction.getBytes()) as TransactionOf<Key>;
     } catch (error) {
+      // A part is missing. The checks say which, in their own words.
+      await this.verify(transaction);
       throw asRefusal(error);
     }
   }
@@ -67,7 +69,7 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
    * small letters and in capitals: a node that judged the JSON would make blocks that no other node takes.
    */
   async fromJSON(json: TransactionJson, { verify = false } = {}): Promise<TransactionOf<Key>> {
-    const transaction = this.decode(this.init(json, json.asset).getBytes());
+    const transaction = await this.reread(this.init(json, json.asset));
     if (verify) await this.verify(transaction);
     return transaction;
   }

@@ -272,6 +272,12 @@ it.each<[what: string, Parameters<typeof samples.create>, refusal: string]>([
   await expect(received).rejects.toThrow(expected);
 });
 
+it('says what a transaction from JSON lacks', async () => {
+  const json = JSON.parse(JSON.stringify(await samples.sign(...sample('TRANSFER_ASSET')))) as TransactionJson;
+  const received = chains.general.orvaneCore.transaction.recombineTransaction({ ...json, asset: {} });
+  await expect(received).rejects.toThrow('params transferAsset lost');
+});
+
 it('counts what a transaction moves of the asset that is asked for', async () => {
   const moved = async (key: Key, asset?: { magic: string; assetType: string }) => {
     const { type, transaction } = await create(key);
