@@ -32,6 +32,12 @@ export interface TransactionBodyOptions {
   readonly applyBlockHeight?: number;
   readonly effectiveBlockHeight?: number;
   readonly timestamp?: number;
+  /** Where it is made and where it counts: this chain, unless the caller names others. */
+  readonly fromMagic?: string;
+  readonly toMagic?: string;
+  readonly dappid?: string;
+  readonly lns?: string;
+  readonly sourceIP?: string;
 }
 
 /** Makes complete, signed transactions out of secrets, an asset and the options that the caller sets. */
@@ -99,8 +105,11 @@ export class TransactionCreatorBase {
       range: [...range.range],
       // Both builds of an "AUTO" fee must be the same transaction.
       timestamp: options.timestamp || this.timeHelper.getTimestamp(),
-      fromMagic: magic,
-      toMagic: magic,
+      dappid: options.dappid || undefined,
+      lns: options.lns || undefined,
+      sourceIP: options.sourceIP || undefined,
+      fromMagic: options.fromMagic || magic,
+      toMagic: options.toMagic || magic,
       applyBlockHeight,
       effectiveBlockHeight: this.calcEffectiveBlockHeight(applyBlockHeight, options.effectiveBlockHeight),
       remark: { ...this.customTrsRemark, ...options.remark },

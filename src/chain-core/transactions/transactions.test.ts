@@ -18,7 +18,7 @@ const chains = {
   'home-chain': await RavelinBundleSetup(homeChainGenesis as unknown as GenesisDocument, {}, remark),
 };
 
-async function transfer(core: LarkspireChainBundleCore, fee = '1500', paySecret?: string) {
+async function transfer(core: LarkspireChainBundleCore, fee = '1500', paySecret?: string, marks = {}) {
   const { accountBaseHelper } = core.orvaneCore;
   return core.transactionController.createTransferTransactionJSON({
     secrets: { mainSecret, paySecret },
@@ -28,6 +28,7 @@ async function transfer(core: LarkspireChainBundleCore, fee = '1500', paySecret?
       remark: { memo: 'for lunch', a: 'mine' },
       applyBlockHeight: 100,
       timestamp: 7,
+      ...marks,
     },
     assetInfo: { sourceChainMagic: core.getMagic(), assetType: core.getAssetType(), amount: '100000000' },
   });
@@ -39,10 +40,13 @@ describe.each(Object.entries(chains))('a transfer on a %s chain', (_, core) => {
     transactionCore.recombineTransaction(JSON.parse(text), { verify: true });
 
   it.each([undefined, 'pay secret'])('reads back and verifies, pay secret: %s', async (paySecret) => {
-    const json = await transfer(core, undefined, paySecret);
+    const lns = `lunch.${transactionCore.config.chainName}`;
+    const marks = { dappid: 'ABCDEFG1', lns, sourceIP: '192.0.2.7' };
+    const json = await transfer(core, undefined, paySecret, marks);
     const text = JSON.stringify(json);
     expect(JSON.stringify(await receive(text))).toBe(text);
     expect([!!json.signSignature, !!json.senderSecondPublicKey]).toEqual([!!paySecret, !!paySecret]);
+    expect(json).toMatchObject(marks);
     expect(json.remark).toEqual({ n: 'Ravelin', a: 'mine', memo: 'for lunch' });
   });
 
