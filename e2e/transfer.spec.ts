@@ -99,7 +99,7 @@ test('pays on every family of chains; each payment arrives once and stands in th
 }) => {
   await createWallet(page);
 
-  for (const { wallet, asset, friend, amount, units, path, contract, operator, watched } of [
+  for (const { wallet, asset, friend, amount, units, path, contract, operator, watched, fee } of [
     {
       wallet: 'RVLN',
       asset: 'RVLN',
@@ -145,6 +145,9 @@ test('pays on every family of chains; each payment arrives once and stands in th
       friend: tronFriend(),
       path: 'tron/trans/trc20/history',
       contract: TRON_USDT,
+      watched: 'details',
+      // Only the receipt tells what a token's transfer cost.
+      fee: /Fee\s*[\d.]+ TRX/,
     },
   ]) {
     await setTroubles(page, operator ?? {});
@@ -185,6 +188,7 @@ test('pays on every family of chains; each payment arrives once and stands in th
       await holdBack(page, 'release', own);
     }
     await expect(details.getByRole('heading', { name: 'Successful' })).toBeVisible();
+    if (fee) await expect(details).toContainText(fee);
     await expect.poll(() => paymentsTo(page, friend, path, contract)).toEqual([units]);
     await expect(details).toContainText(`${friend.slice(0, 10)}...${friend.slice(-8)}`);
     await details.locator('header button').first().click();

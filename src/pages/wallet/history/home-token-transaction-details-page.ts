@@ -63,7 +63,9 @@ export class HomeTokenTransactionDetailsPage extends PageBase {
       async () => {
         const { entries } = await new AssetHistory(this.chains, asset).load(FIND_TRANS_TYPE.ALL);
         const entry = entries.find(({ signature }) => signature === this.trs.signature);
-        if (entry) this.show(entry, entry.status);
+        if (!entry) return;
+        this.show(entry, entry.status);
+        await this.getTronContractTrsFee();
       },
     );
   }
@@ -106,7 +108,7 @@ export class HomeTokenTransactionDetailsPage extends PageBase {
     return rows.filter((row) => row !== false && row.text !== '') as DetailRow[];
   }
 
-  /** Tron's history does not tell what the transfer of a token cost. */
+  /** Tron's history does not tell what the transfer of a token cost: its receipt does, once a block has it. */
   @PageBase.OnReady()
   protected async getTronContractTrsFee(): Promise<void> {
     if (this.chain !== CHAIN_NAME.Tron || this.trs.type !== 2) return;
