@@ -1,6 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { Payload } from '#chain-core/blocks/payload';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
+import type { ModelClass } from '#chain-core/model/wire/message-model';
 import type { ChainChannel } from '#chain-core/network/chain-channel';
 import { placeOf } from '#chain-core/network/asked-for';
 import { isSuccess } from '#chain-core/network/message-checks';
@@ -164,17 +165,23 @@ export class BlockDownload {
     try {
       const heights = Array.from({ length: to - from + 1 }, (_, i) => from + i);
       let size = 0;
-      const headers = await Promise.all(
+      const readers = await Promise.all(
         heights.map(async (height) => {
           const header = await channel.findBlock({ height });
           if (!header) throw new Error(`${channel.address} lacks block ${height}`);
-          size += header.getBytes().length;
+          const bytes = header.getBytes();
+          size += bytes.length;
           if (size > LARGEST_HEADERS) throw new RangeError(`${channel.address} sends too large headers`);
-          return header;
+          return readerOf(header, bytes);
         }),
       );
       await before?.promise;
-      for (const header of headers) await this.checkHeader(header, channel);
+      const headers: BlockModel[] = [];
+      for (const read of readers) {
+        const header = read();
+        await this.checkHeader(header, channel);
+        headers.push(header);
+      }
       checked.resolve();
       const blocks = await Promise.all(
         headers.map(async (header) => {
@@ -193,4 +200,9 @@ export class BlockDownload {
     this.assign();
     this.change.resolve();
   }
+}
+
+/** Only the bytes wait for the check: made up of empty parts, a header takes a hundred times as much once it is read. */
+function readerOf({ constructor }: BlockModel, bytes: Uint8Array): () => BlockModel {
+  return () => (constructor as ModelClass<BlockModel>).decode(bytes);
 }
