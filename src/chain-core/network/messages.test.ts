@@ -5,6 +5,7 @@ import type { Exception } from '#toolkit/exceptions';
 import { Resolve } from '#toolkit/module-store';
 import { ChainChannelHelper } from './chain-channel-helper';
 import { ChannelErrorReturn, channelMessages, ChannelResponseStatus, type MessageName } from './messages';
+import { reportedFailure } from './reported-failure';
 
 const helper = Resolve(ChainChannelHelper, sampleModules('general'));
 const messages = channelMessages('general');
@@ -82,4 +83,11 @@ it('reads a reported failure as the answer to any request', () => {
   const failure = new ChannelErrorReturn({ status: ChannelResponseStatus.error, error: { message: 'No' } });
   const answer = helper.boxGetPeerInfoReturn(failure.getBytes());
   expect([answer.status, answer.error?.message, answer.peerInfo]).toEqual([3, 'No', undefined]);
+});
+
+it('does not read an endless detail of a reported failure', () => {
+  const failureWith = (detail: object) =>
+    reportedFailure(new ChannelErrorReturn({ error: { message: 'No', detailJSON: JSON.stringify(detail) } }));
+  expect(failureWith({ field: 'fee' }).detail).toEqual({ field: 'fee' });
+  expect(failureWith({ field: Array(5000).fill({}) }).detail).toEqual({});
 });
