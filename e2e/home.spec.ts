@@ -81,6 +81,17 @@ test('switches the wallet: name, address, balances; a late answer for the one be
   expect(await copyAddress(page)).not.toBe(first);
 });
 
+test('each window pays from the wallet that it shows', async ({ page, context }) => {
+  await createWallet(page);
+  const otherWindow = await context.newPage();
+  await otherWindow.goto('/');
+  await switchWallet(otherWindow, 'RVLN');
+  await page.bringToFront();
+  await expect(home(page).getByRole('heading', { name: 'PWZ' })).toBeVisible();
+  await home(page).getByRole('button', { name: 'Transfer' }).click();
+  await expect(page.locator('w-home-transfer-page')).toContainText('PWZ');
+});
+
 test('a sheet that opens while the next page is fetched leaves with its own page', async ({ page }) => {
   await createWallet(page);
   const goOn = await holdRequests(page, '**/chunk-*');

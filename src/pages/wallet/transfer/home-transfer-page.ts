@@ -129,12 +129,13 @@ export class HomeTransferPage extends PageBase {
 
   @PageBase.OnInit()
   protected async initChainInfo(): Promise<void> {
-    const walleter = await this.wallets.getPublicWalleter();
-    if (!walleter) {
+    // The one that this window shows: the stored one may have been chosen in another.
+    const active = this.assets.lastWalletActivate_subject.value;
+    if (!active) {
       this.nav.back();
       throw new Error('not find mainWalleter.');
     }
-    const { address, addressKey, chain } = walleter.lastWalletActivate;
+    const { address, addressKey, chain } = active;
     const fee = this.payments.feeOf(chain, address, TRANSFER_FEES);
     this.payer = { address, addressKey, fee, chain: this.chains.getChainInfo(chain) };
     this.takeUntilDestroy(this.chains.getChainBalanceSubject(chain)).subscribe((balances) => {
