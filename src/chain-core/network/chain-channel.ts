@@ -175,7 +175,7 @@ export class ChainChannel extends ChannelServer implements Capabilities, BlobSou
     }
     const answer = await this._requestWithBinaryData(...request);
     const { transactionHelper } = this.transactionCore;
-    log('broadcasted Transaction(%s)', transactionHelper.keyOf(transaction.type), transaction.asset);
+    log('broadcasted Transaction(%s)', transactionHelper.getTypeName(transaction.type), transaction.asset);
     return answer;
   }
 

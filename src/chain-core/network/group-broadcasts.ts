@@ -121,7 +121,7 @@ export abstract class GroupBroadcasts extends ChannelMembers {
       const end = async () => emitter?.emit('endBroadcast', { duraction: this.timeHelper.now() - start });
       end().catch((error: unknown) => log('%o', error));
     }
-    const type = this.transactionHelper.keyOf(transaction.type);
+    const type = this.transactionHelper.getTypeName(transaction.type);
     this.logSummary(results, `Transaction(${type})`);
     return results;
   }

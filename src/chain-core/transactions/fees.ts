@@ -25,7 +25,7 @@ const billedBytes: { readonly [Key in TransactionTypeKey]?: Bill<RecordOf<Key>> 
 
 type Bill<Record extends object> = (record: Record, size: { own: number; largest: number }) => number;
 
-type Rates = Pick<ChainConfig, 'minTransactionFeePerByte' | 'maxTransactionSize'>;
+export type Rates = Pick<ChainConfig, 'minTransactionFeePerByte' | 'maxTransactionSize'>;
 
 function bytesOf(
   { maxTransactionSize: largest }: Rates,
@@ -73,15 +73,28 @@ export function priceOf(
   return larger(leastFee(rates, key, transaction, byteLength), bySize);
 }
 
+/** An adjustment of an automatic fee: a factor, or a minimum. */
+export type FeeMode =
+  { readonly type: 'mul'; readonly rate: number } | { readonly type: 'max'; readonly value: bigint };
+
+/** Those of "AUTO:*1.5,>2000", in the order written. A rate that is no number, or nothing, changes nothing. */
+export function feeModesIn(fee: string): FeeMode[] {
+  const items = fee.startsWith('AUTO:') ? fee.slice(5).split(',') : [];
+  return items.flatMap((item): FeeMode[] => {
+    const value = item.slice(1);
+    if (item.startsWith('*')) return [{ type: 'mul', rate: parseFloat(value) || 1 }];
+    return item.startsWith('>') ? [{ type: 'max', value: toBigInt(value || 0) }] : [];
+  });
+}
+
 /**
- * The fee that "AUTO" stands for, alone or with adjustments: "AUTO:*1.5,>2000". It is part of the bytes that it pays
- * for, so a longer one may cost more again.
+ * The fee that "AUTO" stands for. It is part of the bytes that it pays for, so a longer one may cost more again.
  * @param trial the transaction with another fee, which is the least where an answer is paid in advance.
  * @param price of the transaction at a size.
  */
 export function automaticFee(
   trial: Transaction,
-  wanted: string,
+  modes: readonly FeeMode[],
   price: (byteLength: number) => bigint,
 ): bigint {
   const provisional = BigInt(trial.fee);
@@ -92,21 +105,14 @@ export function automaticFee(
     return least > fee ? enough(least) : fee;
   };
   const least = enough(0n);
-  const adjusted = adjustmentsIn(wanted).reduce((fee, adjust) => adjust(fee), least);
+  const adjusted = modes.reduce(adjust, least);
   if (provisional > adjusted) return larger(provisional, least);
   // Less than the least fee is only ever asked for on purpose.
   return adjusted < least ? adjusted : enough(adjusted);
 }
 
-/** In the order written. A rate that is no number, or nothing, changes nothing. */
-function adjustmentsIn(fee: string): ((fee: bigint) => bigint)[] {
-  const items = fee.startsWith('AUTO:') ? fee.slice(5).split(',') : [];
-  return items.map((item) => {
-    const value = item.slice(1);
-    if (item.startsWith('*')) return (fee) => jsbiHelper.multiplyCeil(fee, parseFloat(value) || 1);
-    const least = item.startsWith('>') ? toBigInt(value || 0) : 0n;
-    return (fee) => larger(fee, least);
-  });
+function adjust(fee: bigint, mode: FeeMode): bigint {
+  return mode.type === 'mul' ? jsbiHelper.multiplyCeil(fee, mode.rate) : larger(fee, mode.value);
 }
 
 function larger(a: bigint, b: bigint): bigint {

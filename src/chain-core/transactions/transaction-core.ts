@@ -7,7 +7,12 @@ import {
   type Transaction,
   type TransactionJson,
 } from '#chain-core/model/transactions/transaction';
-import { transactionModels, type TransactionOf } from '#chain-core/model/transactions/transaction-models';
+import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
+import {
+  transactionModels,
+  type TransactionClass,
+  type TransactionOf,
+} from '#chain-core/model/transactions/transaction-models';
 import {
   spelledKey,
   type TransactionKey,
@@ -109,6 +114,22 @@ export class TransactionCore {
     return this.getTransactionFactory(key);
   }
 
+  /** @param code alone: "AST-02". */
+  getTransactionFactoryFromBaseType(code: string): TransactionTypeBase {
+    return this.getTransactionFactoryFromType(`--${code}`);
+  }
+
+  /** The class that reads and holds transactions of the type. */
+  getTransactionModelConstructorFromType(type: string): TransactionClass {
+    return this.getTransactionModelConstructorFromBaseType(baseTypeOf(type));
+  }
+
+  getTransactionModelConstructorFromBaseType(code: string): TransactionClass {
+    const model = this.models.VM.get(code);
+    ensure(model, 'INVALID_BASE_TYPE', { base_type: code });
+    return model;
+  }
+
   /** @param name is a key of our table, or the generation's own spelling of one. */
   private makeType(name: TransactionKey): TransactionTypeBase {
     const key = this.transactionHelper.keyOf(this.transactionHelper[name] ?? '');
@@ -143,7 +164,7 @@ export class TransactionCore {
   ): Promise<TransactionOf<Key>> {
     const type = this.getCreatableType(key);
     type.verifyKeypair(keypair);
-    if (secondKeypair) type.verifyKeypair(secondKeypair);
+    if (secondKeypair) type.verifySecondKeypair(secondKeypair);
     const transaction = await this.build(type, body, asset);
     transaction.signatureBuffer = detachedSign(transaction.getBytes(true, true), keypair.secretKey);
     if (secondKeypair) {
@@ -210,6 +231,24 @@ export class TransactionCore {
   /** The typed transaction of a JSON form. One that comes from outside must be verified. */
   async recombineTransaction(json: TransactionJson, options?: { verify: boolean }): Promise<Transaction> {
     return this.getTransactionFactoryFromType(json.type).fromJSON(json, options);
+  }
+
+  readonly fromJSON = this.recombineTransaction.bind(this);
+
+  /** A transaction as it stands in a block, from its JSON form. */
+  recombineTransactionInBlock(json: object): TransactionInBlock {
+    return this.models.TransactionInBlock.fromObject(json);
+  }
+
+  /** The fields that all types have in common. */
+  parseBytesToTransaction(bytes: Uint8Array): Transaction {
+    return this.models.Transaction.decode(bytes);
+  }
+
+  /** The typed transaction. */
+  parseBytesToSomeTransaction(bytes: Uint8Array): Transaction {
+    const { type } = this.parseBytesToTransaction(bytes);
+    return this.getTransactionModelConstructorFromType(type).decode(bytes);
   }
 
   /** How much of the asset the transaction moves, the fee aside. */

@@ -6,7 +6,7 @@ import type { Transaction, TransactionJson } from '#chain-core/model/transaction
 import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
 import { Inject } from '#toolkit/module-store';
-import { advanceFee, automaticFee, priceOf } from './fees';
+import { advanceFee, automaticFee, feeModesIn, priceOf, type FeeMode, type Rates } from './fees';
 import { TransactionCore } from './transaction-core';
 
 export interface TransactionSecrets {
@@ -52,13 +52,38 @@ export class TransactionCreatorBase {
   @Inject('customTrsRemark', { optional: true, dynamics: true })
   private readonly customTrsRemark?: Readonly<Record<string, string>>;
 
+  // Signed transactions, each from the secrets, the options and the asset of its type
+
+  readonly createSignatureTransaction = this.creatorFor('SIGNATURE');
+  readonly createUsernameTransaction = this.creatorFor('USERNAME');
+  readonly createTransferAssetTransaction = this.creatorFor('TRANSFER_ASSET');
+  readonly createTransferAnyTransaction = this.creatorFor('TRANSFER_ANY');
+  /** The issuer destroys main assets for it. */
+  readonly createIssueEntityFactoryTransaction = this.creatorFor('ISSUE_ENTITY_FACTORY_V1');
+  readonly createIssueEntityTransaction = this.creatorFor('ISSUE_ENTITY');
+  readonly createIssueEntityMultiTransaction = this.creatorFor('ISSUE_ENTITY_MULTI');
+  readonly createToExchangeAnyTransaction = this.creatorFor('TO_EXCHANGE_ANY');
+  readonly createBeExchangeAnyTransaction = this.creatorFor('BE_EXCHANGE_ANY');
+  readonly createToExchangeAnyMultiTransaction = this.creatorFor('TO_EXCHANGE_ANY_MULTI');
+  readonly createBeExchangeAnyMultiTransaction = this.creatorFor('BE_EXCHANGE_ANY_MULTI');
+  readonly createGiftAnyTransaction = this.creatorFor('GIFT_ANY');
+  readonly createGrabAnyTransaction = this.creatorFor('GRAB_ANY');
+
+  private creatorFor<Key extends TransactionTypeKey>(key: Key) {
+    return (
+      secrets: TransactionSecrets,
+      options: TransactionBodyOptions,
+      asset: object,
+    ): Promise<TransactionOf<Key>> => this._createSomeTransaction(key, secrets, options, asset);
+  }
+
   protected async createJSON(
     key: TransactionTypeKey,
     secrets: TransactionSecrets,
     options: TransactionBodyOptions,
     asset: object,
   ): Promise<TransactionJson> {
-    return (await this.createTransaction(key, secrets, options, asset)).toJSON();
+    return (await this._createSomeTransaction(key, secrets, options, asset)).toJSON();
   }
 
   /**
@@ -73,11 +98,12 @@ export class TransactionCreatorBase {
     fee = '1',
   ): Promise<bigint> {
     const secrets = { mainSecret: 'sender', paySecret: '0' }; // of an address as long as they get
-    const transaction = await this.createTransaction(key, secrets, { ...options, fee }, asset);
+    const transaction = await this._createSomeTransaction(key, secrets, { ...options, fee }, asset);
     return priceOf(this.config, key, transaction, transaction.getBytes().length);
   }
 
-  protected async createTransaction<Key extends TransactionTypeKey>(
+  /** A signed transaction of any type. */
+  async _createSomeTransaction<Key extends TransactionTypeKey>(
     key: Key,
     { mainSecret, paySecret, usePaySecretV1 }: TransactionSecrets,
     options: TransactionBodyOptions,
@@ -111,7 +137,9 @@ export class TransactionCreatorBase {
       fromMagic: options.fromMagic || magic,
       toMagic: options.toMagic || magic,
       applyBlockHeight,
-      effectiveBlockHeight: this.calcEffectiveBlockHeight(applyBlockHeight, options.effectiveBlockHeight),
+      effectiveBlockHeight: options.effectiveBlockHeight
+        ? this.checkEffectiveBlockHeight(options.effectiveBlockHeight, applyBlockHeight)
+        : this.calcEffectiveBlockHeight(applyBlockHeight),
       remark: { ...this.customTrsRemark, ...options.remark },
       storage: type.storageOf(asset),
     };
@@ -121,21 +149,30 @@ export class TransactionCreatorBase {
 
     // Gifts and trusts are refused without what they pay in advance; for others, the shortest fee will do.
     const trial = await build(String(advanceFee(this.config, key, type.recordOf(asset)) || 1n));
-    return build(this.calcTransactionFee(trial, options.fee));
+    return build(this.calcTransactionFee(trial, { modes: feeModesIn(options.fee) }));
+  }
+
+  calcEffectiveBlockHeight(applyBlockHeight: number): number {
+    return this.checkEffectiveBlockHeight(applyBlockHeight + this.defaultDiffHeight, applyBlockHeight);
   }
 
   /** Within what the chain allows; a home-chain transaction stays valid for at least two rounds. */
-  calcEffectiveBlockHeight(applyBlockHeight: number, wanted = 0): number {
+  checkEffectiveBlockHeight(wanted: number, applyBlockHeight: number): number {
     const { generation, blockPerRound, maxApplyAndConfirmedBlockHeightDiff } = this.config;
-    const height = wanted || applyBlockHeight + this.defaultDiffHeight;
     const least = generation.name === 'homeChain' ? applyBlockHeight + 2 * blockPerRound : 0;
-    return Math.min(Math.max(height, least), applyBlockHeight + maxApplyAndConfirmedBlockHeightDiff);
+    return Math.min(Math.max(wanted, least), applyBlockHeight + maxApplyAndConfirmedBlockHeightDiff);
   }
 
-  /** @param wanted "AUTO", or with adjustments "AUTO:*1.5,>2000". */
-  calcTransactionFee(transaction: Transaction, wanted: string): string {
+  /** What "AUTO" stands for. @param transaction with another fee. */
+  calcTransactionFee(
+    transaction: Transaction,
+    { minTransactionFeePerByte = this.config.minTransactionFeePerByte, modes = [] }: FeeOptions = {},
+  ): string {
     const key = this.transactionCore.transactionHelper.keyOf(transaction.type);
-    const price = (size: number) => priceOf(this.config, key, transaction, size);
-    return String(automaticFee(transaction, wanted, price));
+    const rates = { minTransactionFeePerByte, maxTransactionSize: this.config.maxTransactionSize };
+    const price = (size: number) => priceOf(rates, key, transaction, size);
+    return String(automaticFee(transaction, modes, price));
   }
 }
+
+type FeeOptions = Partial<Pick<Rates, 'minTransactionFeePerByte'>> & { readonly modes?: readonly FeeMode[] };

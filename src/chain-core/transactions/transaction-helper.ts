@@ -66,6 +66,19 @@ export class TransactionHelper extends TypeStrings {
     return this.keys.get(baseTypeOf(type));
   }
 
+  parseType(type: string): { baseType: string } {
+    return { baseType: baseTypeOf(type) };
+  }
+
+  /** For logs. A type that the chain does not have is shown as it is. */
+  getTypeName(type: string): string {
+    return this.keyOf(type) ?? type;
+  }
+
+  getFactoryIdByEntityId(entityId: string): string | undefined {
+    return entityId.split('_').at(-2);
+  }
+
   /** Every type that the chain has may be created, unless a host puts another rule in place of this one. */
   isTransactionInFilter(type: string): boolean {
     const key = this.keyOf(type);
@@ -73,6 +86,8 @@ export class TransactionHelper extends TypeStrings {
   }
 
   // Signatures and sizes
+
+  readonly isValidTransactionSignature = this.baseHelper.isValidTransactionSignature;
 
   async verifyTransactionSignature(
     transaction: Transaction,
@@ -145,21 +160,32 @@ export class TransactionHelper extends TypeStrings {
     return String(leastFee(this.config, this.keyOf(transaction.type), transaction, byteLength, feePerByte));
   }
 
-  calcTransactionMinFeeByBytes(
-    byteLength: number,
-    feePerByte: FractionLike = this.config.minTransactionFeePerByte,
-  ): bigint {
-    return feeOfBytes(byteLength, feePerByte);
+  calcTransactionMinFeeByBytes(_: Transaction, byteLength: number, feePerByte?: FractionLike): bigint {
+    return this.feeOf(byteLength, feePerByte);
   }
 
   /** The fee of that many transactions of the largest size. */
   calcTransactionMinFeeByMaxBytes(count: number, feePerByte?: FractionLike): bigint {
-    return this.calcTransactionMinFeeByBytes(count * this.config.maxTransactionSize, feePerByte);
+    return this.feeOf(count * this.config.maxTransactionSize, feePerByte);
+  }
+
+  /** A list of items costs as much as a transaction for each of them. */
+  calcTransactionMinFeeByMulti(
+    transaction: Transaction,
+    count: number,
+    byteLength = encodeOnce(transaction).length,
+    feePerByte?: FractionLike,
+  ): bigint {
+    return this.feeOf(count * byteLength, feePerByte);
   }
 
   /** Blobs travel beside the transaction, and their bytes cost the same. */
   calcTransactionBlobFee(transaction: Transaction, feePerByte?: FractionLike): bigint {
-    return this.calcTransactionMinFeeByBytes(transaction.getBlobSize(), feePerByte);
+    return this.feeOf(transaction.getBlobSize(), feePerByte);
+  }
+
+  private feeOf(bytes: number, feePerByte: FractionLike = this.config.minTransactionFeePerByte): bigint {
+    return feeOfBytes(bytes, feePerByte);
   }
 
   /** A new factory costs the main assets that its issuer would otherwise have to own. */

@@ -4,6 +4,7 @@ import generalGenesis from '../../assets/genesis/caltris-W2RHN.json';
 import homeChainGenesis from '../../assets/genesis/ravelin-RRJJO.json';
 import { createSecondKeypair } from '../model/accounts/account-keys';
 import type { Transaction } from '../model/transactions/transaction';
+import { feeModesIn } from './fees';
 import {
   LarkspireChainBundleSetup,
   RavelinBundleSetup,
@@ -67,6 +68,21 @@ describe.each(Object.entries(chains))('a transfer on a %s chain', (_, core) => {
   });
 });
 
+it('tells hosts about transactions of any type', async () => {
+  const { transaction: core, transactionHelper } = chains.general.orvaneCore;
+  const json = await transfer(chains.general);
+  const inBlock = core.recombineTransactionInBlock({ tIndex: 3, height: 7, transaction: json });
+  expect(JSON.stringify(inBlock.transaction)).toBe(JSON.stringify(json));
+  expect(core.parseBytesToTransaction(inBlock.transaction.getBytes()).type).toBe('CLQ-CALTRIS-AST-01');
+  expect(core.getTransactionFactoryFromBaseType('AST-01').key).toBe('TRANSFER_ASSET');
+  expect(() => core.getTransactionModelConstructorFromBaseType('AST-99')).toThrow('Invalid base type AST-99');
+
+  expect(transactionHelper.parseType(json.type)).toEqual({ baseType: 'AST-01' });
+  expect(transactionHelper.getTypeName(json.type)).toBe('TRANSFER_ASSET');
+  expect(transactionHelper.getFactoryIdByEntityId('house_first')).toBe('house');
+  expect(transactionHelper.isValidTransactionSignature(json.signature)).toBe(true);
+});
+
 describe('fees', () => {
   const { transactionController: controller, orvaneCore } = chains.general;
   const ofSize = (size: number) =>
@@ -88,7 +104,7 @@ describe('fees', () => {
     [331, 'AUTO:>1000', '1002'],
     [300, 'AUTO:,x9,*,*zero,>', '906'],
   ])('%d bytes with %s cost %s', (size, wanted, fee) => {
-    expect(controller.calcTransactionFee(ofSize(size), wanted)).toBe(fee);
+    expect(controller.calcTransactionFee(ofSize(size), { modes: feeModesIn(wanted) })).toBe(fee);
   });
 
   it('is paid by "AUTO" for all bytes, both signatures and the fee itself included', async () => {
@@ -142,7 +158,11 @@ it.each([
   ['home-chain', 100, 300, 300],
   ['home-chain', 100, 50000, 5860],
 ] as const)('on a %s chain, from height %d to %s means %d', (chain, first, wanted, last) => {
-  expect(chains[chain].transactionController.calcEffectiveBlockHeight(first, wanted)).toBe(last);
+  const { transactionController: creator } = chains[chain];
+  const height = wanted
+    ? creator.checkEffectiveBlockHeight(wanted, first)
+    : creator.calcEffectiveBlockHeight(first);
+  expect(height).toBe(last);
 });
 
 it('registers the pay secret by the form of the chain, signed with the present one', async () => {

@@ -117,7 +117,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     const minFee =
       entries === undefined
         ? BigInt(helper.calcTransactionMinFee(transaction, byteLength, feePerByte))
-        : helper.calcTransactionMinFeeByBytes(entries * byteLength, feePerByte) +
+        : helper.calcTransactionMinFeeByMulti(transaction, entries, byteLength, feePerByte) +
           helper.calcTransactionBlobFee(transaction, feePerByte);
     const { signature, fee } = transaction;
     const result = { signature, isFeeEnough: BigInt(fee) >= minFee, minFee: String(minFee) };
@@ -135,8 +135,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     const entries = this.rules.entries?.(transaction.record as ModelOf<Key>);
     if (entries === undefined) return;
     const { transactionHelper } = this.verifiers.transactionCore;
-    const bytes = entries * encodeOnce(transaction).length;
-    const minFee = transactionHelper.calcTransactionMinFeeByBytes(bytes);
+    const minFee = transactionHelper.calcTransactionMinFeeByMulti(transaction, entries);
     if (BigInt(transaction.fee) < minFee) refuseFee(this.verifiers, String(minFee));
   }
 

@@ -170,7 +170,7 @@ describe.each([
     const validityHeight = '50' as unknown as number;
     const { fee, effectiveBlockHeight } = await create({ validityHeight });
     expect(fee).toBe('0');
-    expect(effectiveBlockHeight).toBe(core.transactionController.calcEffectiveBlockHeight(100, 128));
+    expect(effectiveBlockHeight).toBe(core.transactionController.checkEffectiveBlockHeight(128, 100));
     expect(offer).toEqual({ ...item, ...rate, ...wanted, ...silver });
     await expect(create({ mainSecret: '' })).rejects.toThrow(`Missing address:${chain}- mainSecret`);
   });

@@ -94,7 +94,7 @@ export async function expectRoundTrip(...args: Parameters<typeof create>): Promi
     JSON.stringify(await core.recombineTransaction(JSON.parse(text), { verify: true }));
   const text = JSON.stringify(transaction);
   expect(await receive(text)).toBe(text);
-  expect(JSON.stringify(core.models.decode(transaction.getBytes()))).toBe(text);
+  expect(JSON.stringify(core.parseBytesToSomeTransaction(transaction.getBytes()))).toBe(text);
   // Every character would take long.
   for (let index = 0; index < text.length; index += 13) {
     const character = String.fromCharCode(text.charCodeAt(index) ^ 1);

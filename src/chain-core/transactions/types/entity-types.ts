@@ -150,7 +150,7 @@ function verifyNewFactory(this: TransactionTypeBase, record: Factory, body: Tran
 
 /** @param entityIds must be of the factory. */
 function verifyFactory(
-  checks: BodyChecks,
+  checks: TransactionTypeBase,
   factory: Factory | undefined,
   entityIds: readonly string[] = [],
 ): void {
@@ -167,7 +167,7 @@ function verifyFactory(
   checks.checkField(entityFrozenAssetPrealnum, isValidAssetPrealnum, 'entityFrozenAssetPrealnum', target);
   checks.checkField(purchaseAssetPrealnum, isValidAssetPrealnum, 'purchaseAssetPrealnum', target);
   for (const entityId of entityIds) {
-    const named = getFactoryIdByEntityId(entityId);
+    const named = checks.transactionHelper.getFactoryIdByEntityId(entityId);
     ensure(named === factoryId, 'NOT_MATCH', {
       to_compare_prop: `factoryId ${named}`,
       be_compare_prop: `factoryId ${factoryId}`,
@@ -175,10 +175,6 @@ function verifyFactory(
       be_target: 'entityFactory',
     });
   }
-}
-
-function getFactoryIdByEntityId(entityId: string): string | undefined {
-  return entityId.split('_').at(-2);
 }
 
 function checkAccount(checks: BodyChecks, address: string, name: string, target: string): void {

@@ -1,6 +1,5 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect, it } from 'vitest';
-import { Injectable, Resolve } from '#toolkit/module-store';
 import { createKeypair } from '../../model/accounts/account-keys';
 import {
   chains,
@@ -16,7 +15,6 @@ import {
   tax,
   type Changes,
 } from '../testing/sample-transactions';
-import { TransactionCreatorBase } from '../transaction-creator';
 
 type Key = 'GIFT_ASSET' | 'GRAB_ASSET' | 'GIFT_ANY' | 'GRAB_ANY';
 
@@ -217,16 +215,11 @@ it('counts what is given, and what is grabbed', async () => {
   expect([await moved('GIFT_ASSET'), await moved('GRAB_ANY')]).toEqual(['0', '0']);
 });
 
-@Injectable()
-class Creator extends TransactionCreatorBase {
-  override createTransaction = super.createTransaction;
-}
-
 it.each(['general', 'homeChain', 'dunmore'] as const)(
   'on a %s chain, a signed gift and its grab read back and verify, at the least fees',
   async (chain) => {
-    const { config, moduleMap, transaction: core, transactionHelper } = chains[chain].orvaneCore;
-    const creator = Resolve(Creator, moduleMap);
+    const { orvaneCore, transactionController: creator } = chains[chain];
+    const { config, transaction: core, transactionHelper } = orvaneCore;
     const receive = async (json: object) =>
       core.recombineTransaction(JSON.parse(JSON.stringify(json)) as never, { verify: true });
     const asset = {
@@ -240,7 +233,7 @@ it.each(['general', 'homeChain', 'dunmore'] as const)(
     };
     const options = { fee: 'AUTO', applyBlockHeight: 9 };
     const giver = { mainSecret: 'giver' };
-    const gift = await creator.createTransaction('GIFT_ASSET', giver, options, { giftAsset: asset });
+    const gift = await creator._createSomeTransaction('GIFT_ASSET', giver, options, { giftAsset: asset });
     expect(gift.fee).toBe(String(3 * 3 * 409_600));
     await receive(gift);
 
@@ -249,19 +242,18 @@ it.each(['general', 'homeChain', 'dunmore'] as const)(
       grabSecret: 'open sesame',
     });
     const answer = { ...options, recipientId: gift.senderId };
-    const grab = await creator.createTransaction('GRAB_ASSET', { mainSecret: 'grabber' }, answer, {
+    const grab = await creator._createSomeTransaction('GRAB_ASSET', { mainSecret: 'grabber' }, answer, {
       grabAsset,
     });
     expect((await receive(grab)).storageValue).toBe(gift.signature);
     // Another account cannot use the proof.
     await expect(
-      creator.createTransaction('GRAB_ASSET', { mainSecret: 'thief' }, answer, { grabAsset }),
+      creator._createSomeTransaction('GRAB_ASSET', { mainSecret: 'thief' }, answer, { grabAsset }),
     ).rejects.toThrow('ciphertextSignature');
 
     const range = { type: 1, range: [gift.senderId] };
     const giftAny = { ...asset, parentAssetType: 5 };
-    const any = await creator.createTransaction(
-      'GIFT_ANY',
+    const any = await creator.createGiftAnyTransaction(
       giver,
       { ...options, recipientId: range },
       { giftAny },

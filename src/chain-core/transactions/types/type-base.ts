@@ -97,9 +97,9 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
 
   async verify(transaction: TransactionOf<Key>): Promise<void> {
     await this.verifyBaseInfo(transaction);
-    this.transactionHelper.verifyTransactionSize(transaction);
-    this.transactionHelper.verifyTransactionBlobSize(transaction);
-    await this.transactionHelper.verifyTransactionSignature(transaction);
+    this.verifyTransactionSize(transaction);
+    this.verifyTransactionBlobSize(transaction);
+    await this.verifySignature(transaction);
   }
 
   async verifyBaseInfo(transaction: TransactionOf<Key>): Promise<void> {
@@ -110,6 +110,18 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     this.checkField(signature, isValidSignature, 'signature', 'transaction', 'signature');
     if (signSignature)
       this.checkForm(signSignature, isValidSignature, 'signSignature', 'transaction', 'signature');
+  }
+
+  verifyTransactionSize(transaction: TransactionOf<Key>): void {
+    this.transactionHelper.verifyTransactionSize(transaction);
+  }
+
+  verifyTransactionBlobSize(transaction: TransactionOf<Key>): void {
+    this.transactionHelper.verifyTransactionBlobSize(transaction);
+  }
+
+  verifySignature(transaction: TransactionOf<Key>): Promise<void> {
+    return this.transactionHelper.verifyTransactionSignature(transaction);
   }
 
   /** Takes the plain record of a new transaction, or a finished transaction. */
@@ -173,6 +185,8 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     ensure(keypair.publicKey, 'PROP_IS_REQUIRE', { prop: 'publicKey', target: 'keypair' });
     ensure(keypair.secretKey, 'PROP_IS_REQUIRE', { prop: 'secretKey', target: 'keypair' });
   }
+
+  readonly verifySecondKeypair = this.verifyKeypair.bind(this);
 
   // Applying
 
