@@ -6,7 +6,7 @@ import {
   toFraction,
   type Rounding,
 } from '#toolkit/exact-numbers';
-import { SWAP_FEE } from '../market';
+import { SWAP_FEE, type Price } from '../market';
 import { demand, filled, get, Refusal, type Route } from '../routes';
 import { toTexts } from './counters';
 import { convert } from './order-desk';
@@ -46,9 +46,6 @@ export function limitedSwap(swaps: SwapDesk): {
     code: quotas.code - counters.get(`limited ${swapDay(now)} ${code}`),
     all: quotas.all - counters.get(`limited ${swapDay(now)}`),
   });
-  /** So many dollars in a coin, with 8 decimals. */
-  const inCoin = (value: bigint, coin: string, rounding: Rounding = 'floor') =>
-    String(multiplyByFraction(value, market.price(coin), rounding));
 
   const agreement: SwapAgreement =
     ({ chainName, address, assetType }, now) =>
@@ -94,10 +91,11 @@ export function limitedSwap(swaps: SwapDesk): {
       const left = leftOf('', now).all;
       const status = left < quotas.order ? SwapStatus.FULLY_CLAIMED : SwapStatus.SWAPPING_IN_PROGRESS;
       const swapInfo = payable.map(([, coin]) => {
+        const price = market.price(coin);
         const info = {
-          eachCodeSwapPerDay: inCoin(quotas.code, coin),
-          alreaySwap: inCoin(quotas.all - left, coin),
-          swapPerDay: inCoin(quotas.all, coin),
+          eachCodeSwapPerDay: inCoin(quotas.code, price),
+          alreaySwap: inCoin(quotas.all - left, price),
+          swapPerDay: inCoin(quotas.all, price),
         };
         return [coin, info];
       });
@@ -136,20 +134,25 @@ export function limitedSwap(swaps: SwapDesk): {
       '/payment/swap/range',
       { inviteCode: filled, assetType: filled, chainName: filled },
       ({ inviteCode, assetType, chainName }, ask) => {
-        desk.devices.of(ask);
         const [, coin] = payableAsset(chainName, assetType);
+        // What a swap is worth follows from the price that its payer was told: so do its limits.
+        const price = toldPrice(swaps, desk.devices.of(ask), 'limited', coin);
         const left = leftOf(inviteCode, ask.now);
         return {
-          min: inCoin(quotas.order, coin),
-          eachAddSwapPerDay: inCoin(quotas.code, coin),
-          alreadySwapValue: inCoin(quotas.code - left.code, coin, 'ceil'),
-          todayRemainingSwap: inCoin(left.all, coin),
+          min: inCoin(quotas.order, price, 'ceil'),
+          eachAddSwapPerDay: inCoin(quotas.code, price),
+          alreadySwapValue: inCoin(quotas.code - left.code, price, 'ceil'),
+          todayRemainingSwap: inCoin(left.all, price),
         };
       },
     ),
   ];
   return { agreement, routes };
 }
+
+/** So many dollars in a coin, with 8 decimals. */
+const inCoin = (value: bigint, price: Price, rounding: Rounding = 'floor'): string =>
+  String(multiplyByFraction(value, price, rounding));
 
 function payableAsset(chainName: string, symbol: string) {
   const found = payable.find(([chain, asset]) => chain === chainName && asset === symbol.toUpperCase());

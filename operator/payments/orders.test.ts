@@ -264,6 +264,24 @@ test('what is not exactly right is refused, and nothing moves', async () => {
   await ask('/desk/payments', { redemptionRatio: '0.98' });
 });
 
+test('the least and the most that a payer is told are taken, to the last unit', async () => {
+  const payer = await customer(ask, 'exact');
+  const limited = cases.find(({ swapType }) => swapType === SwapType.TIME_LIMITED_SWAP)!;
+  const headers = { ...payer.headers, ...morning };
+  await ask('/desk/market', { coin: 'BNB', price: '597.77' });
+  await ask('/payment/swap/limitedSwapPrice', undefined, headers);
+  for (const bound of ['min', 'max']) {
+    const path = `/payment/swap/range?inviteCode=${payer.code}&assetType=BNB&chainName=BSC`;
+    const { result } = await ask<Record<string, string>>(path, undefined, headers);
+    const left = BigInt(result['eachAddSwapPerDay']) - BigInt(result['alreadySwapValue']);
+    const amount = (bound === 'min' ? BigInt(result['min']) : left) * 10n ** 10n;
+    const send = await place(payer, { ...limited, from: { ...limited.from, amount } });
+    expect(await send()).toMatchObject({ success: true });
+    // Other people's swaps move the price, but not the one that was told.
+    await ask('/desk/market', { coin: 'BNB', price: '600' });
+  }
+});
+
 test('a swap is carried out at the price that its payer was told, or refused in words', async () => {
   const payer = await customer(ask, 'trader');
   const [limited, , normal] = cases.filter(({ kind }) => kind === 'swap');
