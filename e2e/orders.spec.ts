@@ -80,6 +80,12 @@ test('mints from three chains into three others, and redeems; each order comes t
   await page.locator('w-home-page').getByRole('button', { name: 'Mint' }).click();
   await refresh;
   await expect(page.getByRole('tab', { name: 'Mint' }).first()).toHaveAttribute('aria-selected', 'true');
+
+  // The promotion leads to what was minted, though the active wallet is on another chain.
+  await tab(page, 'Me').click();
+  await page.getByRole('button', { name: 'Minting ZUSK' }).click();
+  await page.getByRole('button', { name: 'Mint History' }).click();
+  await expect(orders(page)).toContainText('100 USDT (Tron)');
 });
 
 test('whatever goes wrong, the words are clear, and nothing is lost or paid twice', async ({

@@ -6,7 +6,7 @@ import { SelectWalletListPage } from '#pages/wallet/wallets/wallet-pages';
 import { ComponentBase } from '#shell/framework/bases';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
-import { WalletService, type ActiveWallet } from '#wallet/services/wallet-service';
+import type { ActiveWallet } from '#wallet/services/wallet-service';
 import { PaymentFrameComponent } from '../frame/payment-frame';
 import type { HistoryWallet } from './history-kinds';
 
@@ -47,21 +47,14 @@ import type { HistoryWallet } from './history-kinds';
 })
 export class HistoryFrameComponent extends ComponentBase {
   readonly headerTitle = input.required<string>();
-  /** Whose orders are listed; the active one where the page names none. */
+  /** Whose orders are listed. */
   readonly wallet = model<HistoryWallet>();
   readonly picked = output<SelectWalletItem>();
 
   private readonly chains = inject(ChainService);
   private readonly directory = inject(WalletDirectory);
-  private readonly wallets = inject(WalletService);
   /** While the sheet is open. */
   @ComponentBase.State() protected walletList?: WalletListData;
-
-  @ComponentBase.OnInit()
-  protected takeActiveWallet(): void {
-    const active = this.wallets.lastWalletActivate_subject.value;
-    if (!this.wallet() && active) this.wallet.set({ chain: active.chain, address: active.address });
-  }
 
   protected iconOf({ chain }: HistoryWallet): string {
     return chain ? this.chains.getChainInfo(chain).icon : 'wallet-all-s';

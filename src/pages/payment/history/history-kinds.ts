@@ -43,6 +43,8 @@ export class MintHistory implements HistoryKind {
   private readonly recharges = inject(RechargeService);
 
   readonly title = 'Mint Detail';
+  /** Where people pay if they don't choose. */
+  readonly usualChain = CHAIN_NAME.Tron;
   readonly pageSize = 5;
   readonly getDetail = this.recharges.getRechargeDetail;
   readonly retries = {
@@ -65,6 +67,7 @@ export class RedemptionHistory implements HistoryKind {
   private readonly redemptions = inject(RedemptionService);
 
   readonly title = 'Redemption Detail';
+  readonly usualChain = CHAIN_NAME.Ravelin;
   readonly pageSize = 10;
   readonly getDetail = this.redemptions.getRedemptionRecordDetail;
   readonly retries = {

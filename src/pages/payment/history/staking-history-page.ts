@@ -1,8 +1,9 @@
 import { Component, computed, inject, viewChild } from '@angular/core';
 import { FROM_TYPE } from '#chains/chain-contract';
-import type { SelectWalletItem } from '#pages/shared/wallet-directory';
+import { WalletDirectory, type SelectWalletItem } from '#pages/shared/wallet-directory';
 import { PageBase } from '#shell/framework/bases';
 import { ReturnValueSubject } from '#shell/framework/page-results';
+import { WalletService } from '#wallet/services/wallet-service';
 import type { HistoryAnswer } from '../orders/order-kind';
 import { TabHostComponent, type TabPanel } from '../tab-nav/tab-host';
 import { HistoryFrameComponent } from './history-frame';
@@ -34,6 +35,8 @@ export class StakingHistoryPage extends PageBase {
   @PageBase.State() protected tabIndex = 0;
 
   private readonly host = viewChild.required(TabHostComponent);
+  private readonly directory = inject(WalletDirectory);
+  private readonly wallets = inject(WalletService);
   private readonly kinds = { mint: inject(MintHistory), redemption: inject(RedemptionHistory) };
   protected readonly panels = computed<TabPanel[]>(() => [
     {
@@ -49,10 +52,18 @@ export class StakingHistoryPage extends PageBase {
   ]);
 
   @PageBase.OnInit()
-  protected readQuery(): void {
+  protected async readQuery(): Promise<void> {
     const { chain, address, tabIndex = this.resolveData['tabIndex'] as unknown } = this.query;
-    if (chain && address) this.wallet = { chain, address };
     if (Number(tabIndex) === 1) this.tabIndex = 1;
+    this.wallet = chain && address ? { chain, address } : await this.usualWallet();
+  }
+
+  /** For who comes from no form: the active wallet, where it can have such orders. */
+  private async usualWallet(): Promise<HistoryWallet | undefined> {
+    const kind = this.tabIndex ? this.kinds.redemption : this.kinds.mint;
+    const active = this.wallets.lastWalletActivate_subject.value;
+    if (active && kind.isPaidOn(active.chain)) return active;
+    return (await this.directory.getWalletList([kind.usualChain]))[0];
   }
 
   /** Orders move on by themselves. */
