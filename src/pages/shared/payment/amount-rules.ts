@@ -23,21 +23,24 @@ export function spendable({ balance, isToken, fee }: Funds): bigint {
 
 /** Why the amount cannot be paid, in words for the user; nothing when it can. */
 export function fundsError(amount: bigint, funds: Funds): string | undefined {
-  const { balance, mainBalance, isToken, symbol, fee } = funds;
+  const { balance, mainBalance, isToken, fee } = funds;
   if (amount <= 0n) return $localize`:@@payment.zero:Enter a valid number`;
   if (amount > balance) {
     return $localize`:@@payment.aboveBalance:Transfer quantity cannot be greater than balance`;
   }
   // Tron's energy may come from elsewhere: there the user decides, just before the payment is sent.
-  if (isToken) return fee.family !== 'tron' && mainBalance < fee.units() ? feeUncovered(symbol) : undefined;
+  if (isToken) return fee.family !== 'tron' && mainBalance < fee.units() ? feeUncovered(funds) : undefined;
   if (amount <= spendable(funds)) return undefined;
   return fee.family === 'tron' && fee.tronAddressNotActive()
     ? $localize`:@@payment.activationUncovered:The address is not activated, and the TRX balance does not meet the transfer fee`
     : $localize`:@@payment.insufficient:insufficient funds`;
 }
 
-const feeUncovered = (symbol: string): string =>
-  $localize`:@@payment.feeUncovered:${symbol}:symbol: is not enough to cover fees`;
+/** One text in English; in Chinese, internal chains have a word of their own for it. */
+const feeUncovered = ({ symbol, fee }: Funds): string =>
+  fee.family === 'internal'
+    ? $localize`:@@payment.feeUncovered:${symbol}:symbol: is not enough to cover fees`
+    : $localize`:@@payment.gasUncovered:${symbol}:symbol: is not enough to cover fees`;
 
 /**
  * What is left of a typed amount. In many countries the phone's keys for numbers have a comma and no point: dropped, it
