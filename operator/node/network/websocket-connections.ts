@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import type { IncomingMessage } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { isIPv6, type AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { WebSocket, WebSocketServer, type ServerOptions } from 'ws';
 import type { ChainChannelEndpoint } from '#chain-core/node';
@@ -9,9 +9,10 @@ import type { ChainChannelEndpoint } from '#chain-core/node';
 const LARGEST_MESSAGE = 64 * 1024 * 1024;
 /** What waits for a peer that asks, but does not read. */
 const MOST_UNSENT = 2 * LARGEST_MESSAGE;
+const MOST_UNSENT_TO_ALL = 4 * MOST_UNSENT;
 const MOST_PEERS = 100;
 /** One machine must not take all places, nor fill the memory with messages that it never ends. */
-const MOST_OF_ONE_ADDRESS = 10;
+const MOST_OF_ONE_MACHINE = 10;
 const options = {
   maxPayload: LARGEST_MESSAGE,
   perMessageDeflate: false,
@@ -65,20 +66,29 @@ export function openEntrance(onConnection: OnConnection): Entrance {
 
 /** Turns away whom it has no place for before they can send anything. */
 function serverFor(onConnection: OnConnection, place: ServerOptions): WebSocketServer {
-  const addresses = new Map<WebSocket, string | undefined>();
+  const machines = new Map<WebSocket, string>();
   const server = new WebSocketServer({
     ...options,
     ...place,
     verifyClient({ req }, decide) {
-      const ofSame = [...addresses.values()].filter((address) => address === req.socket.remoteAddress);
-      decide(addresses.size < MOST_PEERS && ofSame.length < MOST_OF_ONE_ADDRESS, 503, 'Too many peers');
+      const machine = machineOf(req.socket.remoteAddress);
+      const ofSame = [...machines.values()].filter((other) => other === machine);
+      decide(machines.size < MOST_PEERS && ofSame.length < MOST_OF_ONE_MACHINE, 503, 'Too many peers');
     },
   });
   return server.on('connection', (socket, { socket: { remoteAddress, remotePort } }) => {
-    addresses.set(socket, remoteAddress);
-    socket.once('close', () => addresses.delete(socket));
+    machines.set(socket, machineOf(remoteAddress));
+    socket.once('close', () => machines.delete(socket));
     onConnection(endpointOf(socket), `${remoteAddress}:${remotePort}`);
   });
+}
+
+/** With IPv6, the second half of its address is for each machine to choose, as often as it likes. */
+function machineOf(address = ''): string {
+  if (!isIPv6(address) || address.includes('.')) return address;
+  const [start, end = []] = address.split('::').map((part) => part.split(':'));
+  const zeros = Array<string>(8 - start.length - end.length).fill('0');
+  return [...start, ...zeros, ...end].slice(0, 4).join(':');
 }
 
 export async function connectToPeer(url: string, onConnection: OnConnection): Promise<void> {
@@ -88,7 +98,23 @@ export async function connectToPeer(url: string, onConnection: OnConnection): Pr
   await once(socket, 'open');
 }
 
+const connections = new Set<WebSocket>();
+
+/** Ends the connections for which the most waits, until the rest is not too much. */
+function endSlowest(): void {
+  const slowest = [...connections].sort((one, other) => other.bufferedAmount - one.bufferedAmount);
+  let unsent = slowest.reduce((sum, { bufferedAmount }) => sum + bufferedAmount, 0);
+  for (const socket of slowest) {
+    if (socket.bufferedAmount <= MOST_UNSENT && unsent <= MOST_UNSENT_TO_ALL) break;
+    unsent -= socket.bufferedAmount;
+    connections.delete(socket);
+    socket.terminate();
+  }
+}
+
 function endpointOf(socket: WebSocket): ChainChannelEndpoint {
+  connections.add(socket);
+  socket.once('close', () => connections.delete(socket));
   // An error is followed by the end of the connection. Without a listener it would end the process.
   let failure: Error | undefined;
   socket.on('error', (error) => (failure = error));
@@ -96,7 +122,7 @@ function endpointOf(socket: WebSocket): ChainChannelEndpoint {
     postMessage(bytes) {
       if (socket.readyState !== WebSocket.OPEN) return;
       socket.send(bytes);
-      if (socket.bufferedAmount > MOST_UNSENT) socket.terminate();
+      if (socket.bufferedAmount > LARGEST_MESSAGE / MOST_PEERS) endSlowest();
     },
     onMessage(handler) {
       socket.on('message', (data: Buffer) => {
