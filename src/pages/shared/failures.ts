@@ -13,6 +13,10 @@ export function showFailure(error: unknown): void {
 }
 
 export function failureText(error: unknown): string {
+  // An answer without what the app reads in it, or a part of the app that could not be fetched: no words for users.
+  if (error instanceof TypeError) {
+    return $localize`:@@list.failed:This could not be loaded. Please check your connection.`;
+  }
   const message = error instanceof Error ? error.message : String(error);
   return UNANSWERED[message] ?? message;
 }
