@@ -2,8 +2,8 @@ import { expect, it, vi } from 'vitest';
 import { Injectable, ModuleStroge } from '#toolkit/module-store';
 import generalGenesis from '../assets/genesis/caltris-W2RHN.json';
 import homeChainGenesis from '../assets/genesis/ravelin-RRJJO.json';
-import { ChainConfig, type GenesisBlock } from './model/config/chain-config';
-import { coreFactory } from './node';
+import type { GenesisBlock } from './model/config/chain-config';
+import { ChainConfig, coreFactory } from './node';
 
 const general = new ChainConfig(generalGenesis as unknown as GenesisBlock, 'test', 'general');
 const homeChain = new ChainConfig(homeChainGenesis as unknown as GenesisBlock, 'test', 'homeChain');
@@ -24,6 +24,30 @@ it("fills a host's modules, and leaves what is there", () => {
 
   const other = new ModuleStroge([['configMap', core.configMap]]);
   expect([...coreFactory({ config: homeChain }, other).configMap.keys()]).toEqual(['W2RHN', 'RRJJO']);
+});
+
+it('looks up what the host has, or refuses', async () => {
+  const getAccountInfo = vi.fn((address: string) => (address === 'owner' ? { address } : undefined));
+  const accountGetterHelper = {
+    getAccountInfo,
+    getFrozenAsset: () => undefined,
+    isDAppPossessor: () => false,
+    isLocationNamePossessor: () => false,
+    isEntityFactoryPossessor: () => false,
+    isEntityPossessor: () => true,
+  };
+  const modules = new ModuleStroge([['accountGetterHelper', accountGetterHelper]]);
+  const { helperLogicVerifier: helper } = coreFactory(
+    { config: homeChain },
+    modules,
+  ).transactionLogicVerifier;
+  const accounts = {};
+  const account = await helper.getAccountForce(accounts, 'owner', 7);
+  expect(await helper.getAccountForce(accounts, 'owner', 7)).toBe(account);
+  expect(getAccountInfo).toHaveBeenCalledExactlyOnceWith('owner', 7);
+  await expect(helper.getAccountForce(accounts, 'nobody', 7)).rejects.toThrow('address nobody in blockChain');
+  await expect(helper.getFrozenAssetForce('owner', 'id', 'RVLN')).rejects.toThrow('not exist or expired');
+  await expect(helper.isChainAssetPossessor('owner')).rejects.toThrow('Entity possessor');
 });
 
 it('refuses in the language of its host, and tells which part of it refused what', async () => {

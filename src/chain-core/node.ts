@@ -17,12 +17,14 @@ import { parityBitHelper } from './model/accounts/parity-ids';
 import { CoreErrorCodeI18NService } from './model/errors/error-language';
 import { ChainChannelHelper } from './network/chain-channel-helper';
 import { BundleCoreModule } from './transactions/setup';
+import { ComplexTransactionLogicHelper } from './verify/complex-transactions';
 import { TransactionLogicVerifierCore } from './verify/transaction-logic-verifier-core';
 
 /** The chain core as a host uses it that also checks and applies transactions. */
 export * from './index';
+export { ChainConfig } from './model/config/chain-config';
 export { RemarkFactory } from './transactions/remark-factory';
-export { coreFactory, type CoreArguments } from './transactions/setup';
+export { coreFactory, DunmoreBundleSetup, type CoreArguments } from './transactions/setup';
 export { CommonBlockFactory, GenesisBlockFactory, RoundEndBlockFactory } from './blocks/block-factories';
 export type { BlockEmitter } from './blocks/block-emitter';
 export { BlockVerifyMode } from './blocks/block-logic-verifier';
@@ -36,6 +38,14 @@ export type { ChainChannelEndpoint } from './network/channel-engine';
 export { generateTransaction } from './transactions/types/macro-types';
 export type { TransactionPowOptions } from './transactions/proof-of-work-search';
 export { TpowFormulaHelper } from './model/proof-of-work/formula';
+export { addCustomOperator, CustomOperator } from './model/expressions/custom-operators';
+export { ExpressionEvaluator } from './model/expressions/expression-evaluator';
+export { ErrorCodeTable } from './model/errors/error-codes';
+export { TransactionErrorId } from './model/errors/transaction-error-ids';
+export { ipHelper } from './model/accounts/ip-addresses';
+export { AccountHelper } from './host/account-helper';
+export { StatisticsHelper } from './host/statistics-helper';
+export { PrefixMap } from './blocks/prefix-map';
 
 /** What the core has for hosts alone. A wallet, which never comes here, does not load it. */
 const hostHelpers = {
@@ -59,9 +69,11 @@ const hostServices = {
   recommendedDelegatesCalculator: RecommendedDelegatesCalculator,
   patchInstaller: PatchInstaller,
   transactionLogicVerifier: TransactionLogicVerifierCore,
+  complexTransactionLogicHelper: ComplexTransactionLogicHelper,
   /** Switches the language of the errors, for all cores of the process. */
   i18N: CoreErrorCodeI18NService,
-  chainChannelHelper: ChainChannelHelper,
+  /** What all channels to peers share. */
+  channel: ChainChannelHelper,
 };
 type HostServices = typeof hostHelpers & {
   readonly [Name in keyof typeof hostServices]: InstanceType<(typeof hostServices)[Name]>;

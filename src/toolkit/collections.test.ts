@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
-import { EasyMap, EasySet, EasyWeakMap, TypedMap } from './collections';
+import { EasyMap, EasySet, EasyWeakMap, TypedMap, TypedSet } from './collections';
 
 describe('EasyMap', () => {
   it('makes a missing value once, with the creator at hand', () => {
@@ -48,6 +48,18 @@ describe('EasyMap', () => {
       '[object EasySet]',
     ]);
   });
+});
+
+it('a TypedSet keeps its list without repetitions, in order', () => {
+  const list = ['b', 'a', 'b'];
+  const set = new TypedSet(list);
+  expect([set.add('a').add('c').size, set.delete('b'), set.delete('x')]).toEqual([3, true, false]);
+  expect([[...set], list]).toEqual([
+    ['a', 'c'],
+    ['a', 'b', 'c'],
+  ]);
+  set.clear();
+  expect([set.size, list]).toEqual([0, []]);
 });
 
 describe('TypedMap', () => {

@@ -232,6 +232,30 @@ export class TypedMap<Stored, Value = Stored> {
   }
 }
 
+/** A set over a plain list, which it reads once and writes every change back to. */
+export class TypedSet<T> extends Set<T> {
+  constructor(private readonly _raw: T[]) {
+    super();
+    for (const item of _raw) super.add(item);
+  }
+
+  override add(item: T): this {
+    if (!this.has(item)) this._raw.push(item);
+    return super.add(item);
+  }
+
+  override delete(item: T): boolean {
+    const index = this.has(item) ? this._raw.indexOf(item) : -1;
+    if (index >= 0) this._raw.splice(index, 1);
+    return super.delete(item);
+  }
+
+  override clear(): void {
+    this._raw.length = 0;
+    super.clear();
+  }
+}
+
 function hasJson(value: unknown): value is { toJSON(): unknown } {
   return typeof (value as { toJSON?: unknown } | null | undefined)?.toJSON === 'function';
 }

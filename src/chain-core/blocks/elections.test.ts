@@ -57,7 +57,11 @@ describe.each([
     const modules = chainOf(generation, [0, 1, 2, 2, 3, 3], accounts);
     const selector = Resolve(ForgingGeneratorSelector, modules);
     const namesAt = async (height: number) =>
-      (await selector.getNextRoundDelegates(height)).map(({ address }) => address);
+      (
+        await (generation === 'homeChain'
+          ? selector.getNextRoundGenerators(height)
+          : selector.getNextRoundDelegates(height))
+      ).map(({ address }) => address);
     return { namesAt, getAccounts };
   };
 

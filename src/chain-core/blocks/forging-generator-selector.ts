@@ -42,6 +42,10 @@ export class ForgingGeneratorSelector {
     return this.blockHelper.sortInRankAccountInfoList(forgers);
   }
 
+  // The home chain has generators in place of delegates.
+  readonly getNextRoundGenerators = this.getNextRoundDelegates.bind(this);
+  readonly calcForgingGenerators = this.calcForgingDelegates.bind(this);
+
   private forgersOf(round: number): Promise<string[]> | string[] {
     return round === 1 && this.config.generation.delegates
       ? this.transactionHelper.genesisDelegates()

@@ -98,13 +98,13 @@ describe.each(['general', 'homeChain', 'dunmore'] as const)('the schedule of a %
       const short = await schedule.fastCalcGenerateBlockDelegate(last, { toTimestamp });
       expect(short).toEqual({ address, timestamp: toTimestamp });
     }
-    const now = await schedule.fastCalcGenerateBlockDelegate(last, { nowTimestamp: 27 });
+    const now = await schedule.fastCalcGenerateBlockGenerator(last, { nowTimestamp: 27 });
     expect(now.timestamp).toBe(30);
-    await expect(schedule.calcGenerateBlockDelegate(last, { toTimestamp: 25 })).rejects.toThrow();
+    await expect(schedule.calcGenerateBlockGenerator(last, { toTimestamp: 25 })).rejects.toThrow();
     await expect(schedule.fastCalcGenerateBlockDelegate(last, { toTimestamp: 10 })).rejects.toThrow(
       'lastblock timestamp(10) should not be greater than toTimestamp(10)',
     );
-    const endless = schedule.calcGenerateBlockDelegateGenerator(last, { ignoreOfflineGeneraters: true });
+    const endless = schedule.calcGenerateBlockGeneratorIterator(last, { ignoreOfflineGeneraters: true });
     await expect(take(endless, 1)).rejects.toThrow(RangeError);
   });
 

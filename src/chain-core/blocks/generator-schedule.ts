@@ -144,6 +144,11 @@ export class BlockGeneratorCalculator {
     return { address, timestamp };
   }
 
+  // The home chain has generators in place of delegates.
+  readonly calcGenerateBlockGeneratorIterator = this.calcGenerateBlockDelegateGenerator.bind(this);
+  readonly calcGenerateBlockGenerator = this.calcGenerateBlockDelegate.bind(this);
+  readonly fastCalcGenerateBlockGenerator = this.fastCalcGenerateBlockDelegate.bind(this);
+
   /** The slot right after the block, which the host need not have yet. */
   async calcNextBlockGenerator(block: BlockModel): Promise<GeneratorSlot> {
     return this.calcGenerateBlockDelegate(block, {

@@ -58,6 +58,12 @@ export class StatisticsHelper {
     return this.statistics.get(key);
   }
 
+  /** The chain's own, unless statistics that are kept now have another one. */
+  getConfig(): ChainConfig {
+    const configs = Array.from(this.statistics.values(), ({ config }) => config);
+    return configs.find((config) => config !== this.config) ?? this.config;
+  }
+
   /** From now on, the statistics count what is applied with the emitter. True when that is new. */
   bindApplyTransactionEventEmiter(
     emitter: Pick<QueneEventEmitter, 'on'>,

@@ -62,6 +62,16 @@ it.each([
   }
 });
 
+it('go by another configuration, if their maker brings one, for as long as they are kept', () => {
+  const { helper } = block('general');
+  const own = helper.getConfig();
+  const other = sampleModules('general').get<typeof own>('config')!;
+  const info = helper.forceGetStatisticsInfoByBlock('trial', 'trying it', undefined, other);
+  expect(helper.getConfig()).toBe(other);
+  info.unref('trying it');
+  expect(helper.getConfig()).toBe(own);
+});
+
 it('count issues and releases as moved, and accounts on top of those before', () => {
   const { info, apply } = block('general', new StatisticInfoModel({ totalAccount: 5 }));
   apply('a', 'issueAsset', 'x', '100', 'NEW');

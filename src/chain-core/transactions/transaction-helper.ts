@@ -125,11 +125,13 @@ export class TransactionHelper extends TypeStrings {
 
   // Authorities and stakes
 
-  /** Who may sign for the chain towards other chains. On the home chain, they are generators. */
-  genesisDelegates(): string[] {
-    const { generation, nextRoundDelegates, nextRoundGenerators } = this.config;
+  /** Who may sign for a chain towards other chains. */
+  genesisDelegates({ generation, nextRoundDelegates, nextRoundGenerators } = this.config): string[] {
     return (generation.delegates ? nextRoundDelegates : nextRoundGenerators).map(({ address }) => address);
   }
+
+  /** The home chain has generators in place of delegates. */
+  readonly genesisGenerators = this.genesisDelegates.bind(this);
 
   /** What a stake is frozen under. Ledgers look for the id that its owner gave it, among the owner's own. */
   getStakeSaveId(stakeId: string): string {
@@ -189,10 +191,13 @@ export class TransactionHelper extends TypeStrings {
   }
 
   /** A new factory costs the main assets that its issuer would otherwise have to own. */
-  calcDestroyMainAssetsOfIsseuEntityFactory(entityPrealnum: string): bigint {
+  calcDestroyMainAssetsOfIsseuEntityFactory(
+    entityPrealnum: string,
+    { maxMultipleOfEntityAndMainAsset }: ChainConfig = this.config,
+  ): bigint {
     return jsbiHelper.divisionCeilFraction(
       BigInt(entityPrealnum) * 100_000_000n,
-      this.config.maxMultipleOfEntityAndMainAsset,
+      maxMultipleOfEntityAndMainAsset,
     );
   }
 

@@ -1,4 +1,10 @@
-import type { AccountAssets, AccountGetterHelper, AccountInfo, Found } from '#chain-core/host/chain-state';
+import type {
+  AccountAssets,
+  AccountGetterHelper,
+  AccountInfo,
+  Found,
+  FrozenAsset,
+} from '#chain-core/host/chain-state';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import type { ErrorKey } from '#chain-core/model/errors/error-codes';
 import { ensure } from '#chain-core/model/errors/refusals';
@@ -14,6 +20,15 @@ export type ChainReader = Pick<
   AccountGetterHelper,
   Lookup | PossessionTest | 'getAccountInfo' | 'isPossessFrozenAssetExceptMain'
 >;
+
+const possessions = [
+  'isDAppPossessor',
+  'isLnsPossessorOrManager',
+  'isEntityFactoryPossessor',
+  'isEntityPossessor',
+  'isCertApplicantOrPossessor',
+] as const;
+export type Possession = (typeof possessions)[number];
 
 type Config = Pick<ChainConfig, 'magic' | 'assetType'>;
 
@@ -103,7 +118,31 @@ export class HelperLogicVerifier {
     };
   }
 
+  async getFrozenAssetForce(
+    frozenAddress: string,
+    signature: string,
+    assetType: string,
+    reader: Pick<AccountGetterHelper, 'getFrozenAsset'> = this.accountGetterHelper,
+  ): Promise<FrozenAsset> {
+    const frozen = await reader.getFrozenAsset(frozenAddress, signature, assetType);
+    ensure(frozen, 'FROZEN_ASSET_NOT_EXIST_OR_EXPIRED', { frozenAddress, signature, assetType });
+    return frozen;
+  }
+
   // Accounts
+
+  /** @param accounts that are known by now, by address. The record is put there, for all who look after. */
+  async getAccountForce(
+    accounts: Record<string, AccountInfo>,
+    address: string,
+    height: number,
+    reader: Pick<AccountGetterHelper, 'getAccountInfo'> = this.accountGetterHelper,
+  ): Promise<AccountInfo> {
+    if (Object.hasOwn(accounts, address)) return accounts[address];
+    const account = await reader.getAccountInfo(address, height);
+    ensure(account, 'NOT_EXIST', { prop: `Account with address ${address}`, target: 'blockChain' });
+    return (accounts[address] = account);
+  }
 
   /** Some chains let accounts of other states possess something. */
   isFrozen({ accountStatus }: Pick<AccountInfo, 'accountStatus'>): boolean {
@@ -150,6 +189,20 @@ export class HelperLogicVerifier {
     'isCertApplicantOrPossessor',
     'Certificate applicant or possessor',
   );
+
+  /** None of these. @param ignored what the account may have all the same. */
+  async isChainAssetPossessor(
+    address: string,
+    config?: Config,
+    reader?: ChainReader,
+    ignored?: Possession,
+  ): Promise<void> {
+    const hasCertificates = this.configHelper.generation.name !== 'dunmore';
+    for (const test of possessions) {
+      const isKnown = test !== 'isCertApplicantOrPossessor' || hasCertificates;
+      if (isKnown && test !== ignored) await this[test](address, config, reader);
+    }
+  }
 
   private possession(test: PossessionTest, who: string) {
     return async (

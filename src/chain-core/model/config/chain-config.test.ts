@@ -157,7 +157,12 @@ it('computes what no genesis document says', () => {
     numerator: 3145600000000000n,
     denominator: 3145600000000000n,
   });
-  expect(configOf('general', { genesisAmount: '100' }).totalMainAssets).toBe(150n);
+  const document = config.genesisBlock;
+  config.genesisAmount = '100';
+  expect([config.totalMainAssets, document.asset.genesisAsset.genesisAmount]).toEqual([
+    150n,
+    '3145600000000000',
+  ]);
   expect(configOf('general', { voteMinChainAsset: undefined }).voteMinChainAsset).toBe('0');
 });
 

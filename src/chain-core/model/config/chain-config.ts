@@ -27,6 +27,8 @@ const GenesisReader = class {} as unknown as abstract new () => GenesisParameter
 /** The parameters of one chain: its genesis block, with the changes of later consensus versions laid over it. */
 export class ChainConfig extends GenesisReader {
   readonly generation: Generation;
+  /** A host may set another amount than the document has, until the next consensus version. */
+  declare genesisAmount: string;
   /** The smallest amount of any asset. */
   readonly miniUnit = '1';
   readonly events = new EventEmitter<{ hookGenesisBlockApply: [config: object] }>();
@@ -147,7 +149,14 @@ for (const key of allKeys) {
       const genesis = this.hookedGenesisBlock.asset.genesisAsset;
       return readings[this.generation.name][key]?.(genesis) ?? genesis[key];
     },
+    set: key === 'genesisAmount' ? setGenesisAmount : undefined,
   });
+}
+
+/** Others may read the same document, so it stays as it is. */
+function setGenesisAmount(this: ChainConfig, genesisAmount: string): void {
+  const change = { asset: { genesisAsset: { genesisAmount } } };
+  this.hookedGenesisBlock = deepMerge<GenesisBlock>(null, this.hookedGenesisBlock, change);
 }
 
 function isFilled(ratio?: { numerator: unknown; denominator: unknown }): boolean {

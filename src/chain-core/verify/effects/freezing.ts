@@ -1,4 +1,5 @@
 import { ensure } from '#chain-core/model/errors/refusals';
+import type { Possession } from '../helper-logic-verifier';
 import type { Judgment } from '../judgment';
 
 /** An account that is to be frozen has nothing but the main asset, or it would lose the rest. */
@@ -12,25 +13,13 @@ export async function checkOtherAssets({ verifiers, book }: Judgment, address: s
   await verifiers.helperLogicVerifier.isPossessAssetExceptChainAsset(address, holdings, book);
 }
 
-const possessions = [
-  'isDAppPossessor',
-  'isLnsPossessorOrManager',
-  'isEntityFactoryPossessor',
-  'isEntityPossessor',
-  'isCertApplicantOrPossessor',
-] as const;
-type Possession = (typeof possessions)[number];
-
 /** @param ignored what the account may have all the same. */
 export async function checkPossessions(
-  { verifiers, book, config, generation }: Judgment,
+  { verifiers, book, config }: Judgment,
   address: string,
   ignored?: Possession,
 ): Promise<void> {
-  for (const test of possessions) {
-    const isKnown = test !== 'isCertApplicantOrPossessor' || generation !== 'dunmore';
-    if (isKnown && test !== ignored) await verifiers.helperLogicVerifier[test](address, config, book);
-  }
+  await verifiers.helperLogicVerifier.isChainAssetPossessor(address, config, book, ignored);
 }
 
 /** Gives what the account has of the main asset, its fee paid. */

@@ -47,12 +47,8 @@ export const assetVerifiers = {
       const { stakeId, assetType } = stake;
       checkStakeId(judgment, stakeId, 'unstakeAsset');
       const frozenId = verifiers.transactionCore.transactionHelper.getStakeSaveId(stakeId);
-      const frozen = await book.getFrozenAsset(senderId, frozenId, assetType);
-      ensure(frozen, 'FROZEN_ASSET_NOT_EXIST_OR_EXPIRED', {
-        frozenAddress: senderId,
-        signature: stakeId,
-        assetType,
-      });
+      const { helperLogicVerifier } = verifiers;
+      const frozen = await helperLogicVerifier.getFrozenAssetForce(senderId, frozenId, assetType, book);
       const [staked, named] = [frozen, stake].map(({ sourceChainMagic, sourceChainName, assetType }) =>
         JSON.stringify({ sourceChainMagic, sourceChainName, assetType }),
       );
