@@ -270,6 +270,10 @@ test('imported wallets have passwords of their own; one that is deleted leaves n
   await reset.locator('footer button').click();
   await expect(page.getByText('reset password success')).toBeVisible();
 
+  const otherWindow = await page.context().newPage();
+  await otherWindow.goto('/');
+  await switchWallet(otherWindow, 'RVLN');
+  await otherWindow.close();
   await deleteWallet(page, PASSWORD);
   await expect(page.getByTestId('wallet').getByRole('heading', { name: 'PWZ' })).toBeVisible();
   expect(await stored(page, 'chainAddress')).not.toContain(`Pellor Chain-${address}`);

@@ -17,7 +17,7 @@ export interface WalletListData {
   readonly mainWalletList: readonly ChainWallet[];
   readonly notMainWalletList: readonly NotMainWallet[];
   readonly chainList: readonly WalletListChainEntry[];
-  /** The active one. */
+  /** The active one of this window. */
   readonly selectedWallet?: ActiveWallet;
   /** The identity wallet's phrase was never confirmed. */
   readonly skipBackup: boolean;
@@ -57,7 +57,7 @@ export class WalletDirectory {
       mainWalletList: inOrder(main, order),
       notMainWalletList: inOrder(imported.flat(), order),
       chainList,
-      selectedWallet: walleter?.lastWalletActivate,
+      selectedWallet: this.walletService.lastWalletActivate_subject.value,
       skipBackup: walleter?.skipBackup === true,
     };
   }

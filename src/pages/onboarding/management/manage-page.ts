@@ -11,7 +11,7 @@ import { singleFlight } from '#shell/framework/pacing';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { MnemonicService } from '#wallet/keys/mnemonic-service';
-import type { ActiveWallet } from '#wallet/services/wallet-service';
+import { WalletService, type ActiveWallet } from '#wallet/services/wallet-service';
 import { KyvoDataStorageService } from '#wallet/stores/store-services';
 import type { NotMainWallet } from '#wallet/stores/wallet-records';
 import { ManagementPage, ManagementRowsComponent, type ManagementRow } from './management-page';
@@ -171,10 +171,12 @@ export class ManagePage extends ManagementPage {
     });
   }
 
-  /** The identity's record holds a copy of the active wallet, which must follow each change. */
+  /** This window and the identity's record hold copies of the active wallet, which must follow each change. */
   private async replaceActive(wallet: ActiveWallet): Promise<void> {
-    const walleter = await this.store.getPublicWalleter();
-    if (walleter?.lastWalletActivate.addressKey === this.addressKey) await this.directory.activate(wallet);
+    const shown = this.injectorForceGet(WalletService).lastWalletActivate_subject.value;
+    const stored = (await this.store.getPublicWalleter())?.lastWalletActivate;
+    const isActive = [shown, stored].some((active) => active?.addressKey === this.addressKey);
+    if (isActive) await this.directory.activate(wallet);
   }
 
   private async exportMnemonic(): Promise<void> {
