@@ -1,10 +1,10 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { Socket, type AddressInfo } from 'node:net';
 import { expect, it, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import type { ChainChannelEndpoint } from '#chain-core/node';
-import { listenForPeers, openEntrance } from './websocket-connections';
+import { connectToPeer, listenForPeers, openEntrance } from './websocket-connections';
 
 it('takes all addresses that one machine may choose with IPv6 for one', async () => {
   const entrance = openEntrance(() => undefined);
@@ -46,5 +46,16 @@ it('does not keep everything for many who read nothing', async () => {
   await vi.waitFor(() => expect(closed.length).toBeGreaterThan(0));
   expect(closed.length).toBeLessThan(5);
   expect(closed).not.toContain(0);
+  await listener.close();
+});
+
+it('has the system notice on both sides that the other machine is gone', async () => {
+  const keepAlive = vi.spyOn(Socket.prototype, 'setKeepAlive');
+  const listener = await listenForPeers(0, () => undefined);
+  await connectToPeer(`ws://127.0.0.1:${listener.port}`, () => undefined);
+  expect(keepAlive.mock.calls).toEqual([
+    [true, 30_000],
+    [true, 30_000],
+  ]);
   await listener.close();
 });

@@ -22,6 +22,8 @@ const options = {
   closeTimeout: 1000,
 };
 const PATIENCE = 10_000;
+/** After so long a silence, the other machine is asked whether it is there. It may have gone without a word. */
+const SILENCE = 30_000;
 
 export type OnConnection = (endpoint: ChainChannelEndpoint, address: string) => void;
 
@@ -76,7 +78,8 @@ function serverFor(onConnection: OnConnection, place: ServerOptions): WebSocketS
       decide(machines.size < MOST_PEERS && ofSame.length < MOST_OF_ONE_MACHINE, 503, 'Too many peers');
     },
   });
-  return server.on('connection', (socket, { socket: { remoteAddress, remotePort } }) => {
+  return server.on('connection', (socket, { socket: line }) => {
+    const { remoteAddress, remotePort } = line.setKeepAlive(true, SILENCE);
     machines.set(socket, machineOf(remoteAddress));
     socket.once('close', () => machines.delete(socket));
     onConnection(endpointOf(socket), `${remoteAddress}:${remotePort}`);
@@ -93,6 +96,7 @@ function machineOf(address = ''): string {
 
 export async function connectToPeer(url: string, onConnection: OnConnection): Promise<void> {
   const socket = new WebSocket(url, { ...options, handshakeTimeout: PATIENCE });
+  socket.once('upgrade', ({ socket: line }) => line.setKeepAlive(true, SILENCE));
   // In the event itself: the peer's first message may come right after it.
   socket.once('open', () => onConnection(endpointOf(socket), url));
   await once(socket, 'open');
