@@ -14,7 +14,7 @@ import { IconComponent } from '#ui-kit/icons/icons';
       <ky-icon [name]="icon()" />
     }
   `,
-  host: { class: 'inline-grid' },
+  host: { class: 'inline-grid shrink-0' },
 })
 export class AssetPictureComponent {
   readonly assetType = input.required<string>();

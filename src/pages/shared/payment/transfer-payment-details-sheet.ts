@@ -47,7 +47,7 @@ export class TransferPaymentDetailsSheet {
     }
     const { amount, contractDecimals, receiveAddress = '', senderAddress } = this.dataInfo;
     this.title = $localize`:@@payment.details:Payment Details`;
-    this.amount = amountFixed(amount, contractDecimals, { removeZero: true });
+    this.amount = amountFixed(amount, contractDecimals, { removeZero: true, useGrouping: true });
     this.rows = [
       { label: $localize`:@@payment.to:To`, text: receiveAddress },
       { label: $localize`:@@payment.from:From`, text: senderAddress },

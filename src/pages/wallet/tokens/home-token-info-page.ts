@@ -33,7 +33,7 @@ export interface TokenQuery {
           [chain]="query.chain"
           [logoUrl]="tokenInfo.logoUrl"
         />
-        <h2 class="text-title text-xl font-semibold">{{ query.assetType }}</h2>
+        <h2 class="text-title text-center text-xl font-semibold wrap-anywhere">{{ query.assetType }}</h2>
       </header>
       <w-detail-rows class="mb-6 block" [rows]="rows" />
     </common-page>

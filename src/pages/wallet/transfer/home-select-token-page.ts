@@ -37,7 +37,7 @@ interface TokenRow extends Omit<SelectedToken, 'assetType'> {
             [chain]="chain"
             [logoUrl]="row.logoUrl"
           />
-          <span class="font-medium">{{ row.tokeyName }}</span>
+          <span class="min-w-0 font-medium wrap-anywhere">{{ row.tokeyName }}</span>
           <w-asset-amount class="ml-auto text-end" [units]="row.amount" [decimals]="row.decimals" />
         </button>
       }
