@@ -3,7 +3,7 @@ import { ChainService } from '#chains/chain-service';
 import { rootInjector } from '#wallet/testing/root-injector';
 import { WalletService } from '#wallet/services/wallet-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
-import { WalletDirectory } from './wallet-directory';
+import { SelectWalletService } from './wallet-directory';
 
 const wallet = (chain: string, name: string, imported = false) => ({
   chain,
@@ -32,7 +32,7 @@ const directory = rootInjector(
     },
   },
   { provide: WalletService, useValue: {} },
-).get(WalletDirectory);
+).get(SelectWalletService);
 const names = (list: readonly { name: string }[]) => list.map(({ name }) => name).join(' ');
 
 test('lists the wallets of some chains in their order, main wallets first, without secrets', async () => {

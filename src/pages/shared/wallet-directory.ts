@@ -39,7 +39,7 @@ export interface SelectWalletItem {
 
 /** Every list of wallets and chains comes from here, and the choice of the active one is stored here. */
 @Injectable({ providedIn: 'root' })
-export class WalletDirectory {
+export class SelectWalletService {
   private readonly chains = inject(ChainService);
   private readonly wallets = inject(WalletDataStorageService);
   private readonly walletService = inject(WalletService);
@@ -89,7 +89,7 @@ export class WalletDirectory {
 }
 
 /** For a route's `resolve`, which runs again whenever the user comes back to the page. */
-export const walletListResolveMap = { walletList: () => inject(WalletDirectory).getWalletListData() };
+export const walletListResolveMap = { walletList: () => inject(SelectWalletService).getWalletListData() };
 
 export const isImported = (wallet: ActiveWallet): wallet is NotMainWallet => 'importPhrase' in wallet;
 

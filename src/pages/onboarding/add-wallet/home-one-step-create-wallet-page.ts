@@ -3,7 +3,7 @@ import { ChainService } from '#chains/chain-service';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { openBackup } from '#pages/shared/backup-request';
 import { showFailure } from '#pages/shared/failures';
-import { WalletDirectory } from '#pages/shared/wallet-directory';
+import { SelectWalletService } from '#pages/shared/wallet-directory';
 import { PageTransitionTiming } from '#shell/framework/animations';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
@@ -48,7 +48,7 @@ export class HomeOneStepCreateWalletPage extends PageBase {
   private readonly mnemonics = inject(MnemonicService);
   private readonly wallets = inject(WalletService);
   private readonly storage = inject(WalletDataStorageService);
-  private readonly directory = inject(WalletDirectory);
+  private readonly directory = inject(SelectWalletService);
 
   @PageBase.OnInit()
   protected async start(): Promise<void> {

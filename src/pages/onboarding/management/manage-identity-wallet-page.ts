@@ -1,7 +1,7 @@
 import { Component, computed, inject } from '@angular/core';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { showFailure } from '#pages/shared/failures';
-import { WalletDirectory } from '#pages/shared/wallet-directory';
+import { SelectWalletService } from '#pages/shared/wallet-directory';
 import { singleFlight } from '#shell/framework/pacing';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WalletService } from '#wallet/services/wallet-service';
@@ -37,7 +37,7 @@ export class ManageIdentityWalletPage extends ManagementPage {
   @ManagementPage.State() protected identity?: Pick<PublicWalleter, 'name' | 'passwordTips' | 'skipBackup'>;
 
   private readonly wallets = inject(WalletService);
-  private readonly directory = inject(WalletDirectory);
+  private readonly directory = inject(SelectWalletService);
 
   protected async initWalletInfo(): Promise<void> {
     const { name, passwordTips, skipBackup } = await this.readWalleter();

@@ -4,7 +4,7 @@ import { HOME_CHAIN, type CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { openBackup } from '#pages/shared/backup-request';
 import { showFailure } from '#pages/shared/failures';
-import { isImported, WalletDirectory } from '#pages/shared/wallet-directory';
+import { isImported, SelectWalletService } from '#pages/shared/wallet-directory';
 import { DevicePlugin } from '#shell/device/app';
 import { ToastPlugin } from '#shell/device/feedback';
 import { singleFlight } from '#shell/framework/pacing';
@@ -80,7 +80,7 @@ export class ManagePage extends ManagementPage {
   private isFreezed = false;
 
   private readonly chains = inject(ChainService);
-  private readonly directory = inject(WalletDirectory);
+  private readonly directory = inject(SelectWalletService);
   private readonly authorisations = inject(KyvoDataStorageService);
 
   protected async initWalletInfo(): Promise<void> {

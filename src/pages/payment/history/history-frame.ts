@@ -1,7 +1,11 @@
 import { Component, inject, input, model, output } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import { showFailure } from '#pages/shared/failures';
-import { WalletDirectory, type SelectWalletItem, type WalletListData } from '#pages/shared/wallet-directory';
+import {
+  SelectWalletService,
+  type SelectWalletItem,
+  type WalletListData,
+} from '#pages/shared/wallet-directory';
 import { SelectWalletListPage } from '#pages/wallet/wallets/wallet-pages';
 import { ComponentBase } from '#shell/framework/bases';
 import { IconComponent } from '#ui-kit/icons/icons';
@@ -52,7 +56,7 @@ export class HistoryFrameComponent extends ComponentBase {
   readonly picked = output<SelectWalletItem>();
 
   private readonly chains = inject(ChainService);
-  private readonly directory = inject(WalletDirectory);
+  private readonly directory = inject(SelectWalletService);
   /** While the sheet is open. */
   @ComponentBase.State() protected walletList?: WalletListData;
 

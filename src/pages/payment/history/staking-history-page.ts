@@ -1,6 +1,6 @@
 import { Component, computed, inject, viewChild } from '@angular/core';
 import { FROM_TYPE } from '#chains/chain-contract';
-import { WalletDirectory, type SelectWalletItem } from '#pages/shared/wallet-directory';
+import { SelectWalletService, type SelectWalletItem } from '#pages/shared/wallet-directory';
 import { PageBase } from '#shell/framework/bases';
 import { ReturnValueSubject } from '#shell/framework/page-results';
 import { WalletService } from '#wallet/services/wallet-service';
@@ -35,7 +35,7 @@ export class StakingHistoryPage extends PageBase {
   @PageBase.State() protected tabIndex = 0;
 
   private readonly host = viewChild.required(TabHostComponent);
-  private readonly directory = inject(WalletDirectory);
+  private readonly directory = inject(SelectWalletService);
   private readonly wallets = inject(WalletService);
   private readonly kinds = { mint: inject(MintHistory), redemption: inject(RedemptionHistory) };
   protected readonly panels = computed<TabPanel[]>(() => [

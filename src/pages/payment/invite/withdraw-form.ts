@@ -7,7 +7,7 @@ import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { failureText, showFailure } from '#pages/shared/failures';
 import { AmountFieldComponent } from '#pages/shared/payment/amount-field';
 import { amountField } from '#pages/shared/payment/amount-rules';
-import { WalletDirectory, type SelectWalletItem } from '#pages/shared/wallet-directory';
+import { SelectWalletService, type SelectWalletItem } from '#pages/shared/wallet-directory';
 import { ToastPlugin } from '#shell/device/feedback';
 import { NetworkPlugin } from '#shell/device/network';
 import { PageBase } from '#shell/framework/bases';
@@ -51,7 +51,7 @@ export class WithdrawComponent extends PageBase {
 
   private readonly withdrawals = inject(Withdrawals);
   private readonly operator = inject(WithdrawService);
-  private readonly directory = inject(WalletDirectory);
+  private readonly directory = inject(SelectWalletService);
   private readonly balances = inject(WalletBalances);
   private readonly counts = inject(KyvoDataStorageService);
   private readonly overlays = inject(OpenOverlays);

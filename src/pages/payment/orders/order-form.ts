@@ -9,7 +9,7 @@ import { AmountFieldComponent } from '#pages/shared/payment/amount-field';
 import { amountField } from '#pages/shared/payment/amount-rules';
 import { FeeChooserComponent } from '#pages/shared/payment/fee-chooser';
 import { outdatedText } from '#pages/shared/payment/payment-flow';
-import { WalletDirectory, type SelectWalletItem } from '#pages/shared/wallet-directory';
+import { SelectWalletService, type SelectWalletItem } from '#pages/shared/wallet-directory';
 import { ToastPlugin } from '#shell/device/feedback';
 import { ComponentBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
@@ -68,7 +68,7 @@ export class OrderFormComponent extends ComponentBase {
   /** What the button says. */
   readonly submitText = input.required<string>();
 
-  private readonly directory = inject(WalletDirectory);
+  private readonly directory = inject(SelectWalletService);
   private readonly wallets = inject(WalletService);
   private readonly payers = inject(OrderPayers);
   private readonly placement = inject(OrderPlacement);

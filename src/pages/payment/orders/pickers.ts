@@ -1,6 +1,6 @@
 import { booleanAttribute, Component, inject, input, output } from '@angular/core';
 import { PaymentFlow, type Holdings } from '#pages/shared/payment/payment-flow';
-import { WalletDirectory, type SelectWalletItem } from '#pages/shared/wallet-directory';
+import { SelectWalletService, type SelectWalletItem } from '#pages/shared/wallet-directory';
 import { amountFixed } from '#ui-kit/pipes/display-texts';
 import type { Choice } from './choice-list';
 import { ChoiceSheetComponent } from './choice-sheet';
@@ -28,7 +28,7 @@ export class SelectWalletComponent {
   readonly hideBalance = input(false, { transform: booleanAttribute });
   readonly returnValue$ = output<SelectWalletItem>();
 
-  private readonly directory = inject(WalletDirectory);
+  private readonly directory = inject(SelectWalletService);
   private readonly balances = inject(WalletBalances);
 
   protected readonly choiceOf = (wallet: SelectWalletItem): Choice<SelectWalletItem> => {

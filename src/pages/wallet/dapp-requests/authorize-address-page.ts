@@ -3,7 +3,7 @@ import { ChainService } from '#chains/chain-service';
 import type { Choice } from '#pages/payment/orders/choice-list';
 import { ChoiceSheetComponent } from '#pages/payment/orders/choice-sheet';
 import { ActionButtonComponent } from '#pages/shared/action-button';
-import { WalletDirectory, type SelectWalletItem } from '#pages/shared/wallet-directory';
+import { SelectWalletService, type SelectWalletItem } from '#pages/shared/wallet-directory';
 import { ToastPlugin } from '#shell/device/feedback';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
@@ -56,7 +56,7 @@ export class WalletAuthorizeAddressPage extends PageBase {
   private readonly desk = inject(RequestDesk);
   private readonly bridge = inject(TesselAppBridge);
   private readonly chains = inject(ChainService);
-  private readonly directory = inject(WalletDirectory);
+  private readonly directory = inject(SelectWalletService);
   private readonly wallets = inject(WalletDataStorageService);
 
   protected readonly request = this.desk.take();

@@ -17,7 +17,7 @@ import { chainTable } from '#chains/vocabulary/chain-table';
 import { AssetAmountComponent } from '#pages/shared/asset-amount';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { showFailure } from '#pages/shared/failures';
-import { isImported, WalletDirectory, type WalletListData } from '#pages/shared/wallet-directory';
+import { isImported, SelectWalletService, type WalletListData } from '#pages/shared/wallet-directory';
 import { WalletLinks } from '#pages/shared/wallet-links';
 import { NetworkPlugin } from '#shell/device/network';
 import { PageBase } from '#shell/framework/bases';
@@ -69,7 +69,7 @@ export class HomePage extends PageBase {
   private readonly wallets = inject(WalletService);
   private readonly storage = inject(WalletDataStorageService);
   private readonly chains = inject(ChainService);
-  private readonly directory = inject(WalletDirectory);
+  private readonly directory = inject(SelectWalletService);
   private readonly tabs = inject(TabShell, { optional: true });
   protected readonly links = inject(WalletLinks);
   protected readonly prices = inject(AssetPrices);

@@ -2,7 +2,7 @@ import { Component, input, Output } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import { showFailure } from '#pages/shared/failures';
 import { readScannedAddress, readScannedInviteCode, type ScannedAddress } from '#pages/shared/scanned-text';
-import { WalletDirectory, type WalletListData } from '#pages/shared/wallet-directory';
+import { SelectWalletService, type WalletListData } from '#pages/shared/wallet-directory';
 import { ToastPlugin } from '#shell/device/feedback';
 import { NavComponentBase, PageBase } from '#shell/framework/bases';
 import { PageReturnController, ReturnValueSubject } from '#shell/framework/page-results';
@@ -91,14 +91,14 @@ export class ScannedPaymentComponent extends NavComponentBase {
     const possible = await this.injectorForceGet(ChainService).findChainWhichAddress(scanned.address);
     const chains = possible.filter((chain) => !scanned.chainName || chain === scanned.chainName);
     if (chains.length === 0) return;
-    const walletList = await this.injectorForceGet(WalletDirectory).getWalletListData(chains);
+    const walletList = await this.injectorForceGet(SelectWalletService).getWalletListData(chains);
     this.payment = { ...scanned, walletList };
   }
 
   /** Makes the wallet the active one, from which the transfer page pays. */
   protected async pay(wallet: ActiveWallet, { address, amount, assetType }: ScannedAddress): Promise<void> {
     try {
-      await this.injectorForceGet(WalletDirectory).activate(wallet);
+      await this.injectorForceGet(SelectWalletService).activate(wallet);
       await this.nav.routeTo('wallet/mnemonic/home-transfer', { QR_address: address, amount, assetType });
     } catch (error) {
       showFailure(error);
