@@ -180,6 +180,10 @@ export class PromiseRacer<T> {
     return error instanceof RangeError && error.message === 'no racer to race';
   }
 
+  static mergeOptions(options?: Partial<RacerOptions>): RacerOptions {
+    return { throwWhenNoRacer: false, ...options };
+  }
+
   private readonly options: RacerOptions;
   private readonly rankList: { readonly fulfilled: boolean; readonly value: unknown }[] = [];
   private readonly thenedMap = new Map<PromiseLike<T>, Racer<T>>();
@@ -187,7 +191,7 @@ export class PromiseRacer<T> {
   private quota?: PromiseOut<T>;
 
   constructor(options?: Partial<RacerOptions>) {
-    this.options = { throwWhenNoRacer: false, ...options };
+    this.options = PromiseRacer.mergeOptions(options);
   }
 
   get size(): number {

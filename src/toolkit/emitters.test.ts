@@ -97,6 +97,20 @@ describe('EventEmitter', () => {
   });
 });
 
+it.each([new EventEmitter(), new QueneEventEmitter() as unknown as EventEmitter])(
+  "can be used by the names of Node's emitters",
+  (emitter) => {
+    const [first, second] = [vi.fn(), vi.fn()];
+    emitter.addListener('x', first);
+    emitter.emit('x', 1);
+    expect([emitter.removeListener('x', first), first.mock.calls.length]).toEqual([true, 1]);
+    emitter.addListener('x', second);
+    emitter.removeAllListeners();
+    emitter.emit('x', 2);
+    expect([first.mock.calls.length, second.mock.calls.length]).toEqual([1, 0]);
+  },
+);
+
 describe('WildcardEventEmitter', () => {
   it('tells of every event between the waits before and after it', async () => {
     const emitter = new WildcardEventEmitter<{ x: [number]; y: [] }>();

@@ -108,6 +108,10 @@ abstract class Emitter<Context extends { readonly eventname: string }> {
     if (!options.ignoreCommonErrorHanlder) this.wildcardHandlers?.remove();
   }
 
+  removeAllListeners(options?: ClearOptions): void {
+    this.clear(options);
+  }
+
   protected register(
     event: string,
     handler: AnyHandler,
@@ -191,6 +195,14 @@ export class EventEmitter<Events extends ArgumentLists<Events> = Record<string, 
     list?.remove(handler);
     if (list?.size === 0) this.handlers.delete(event);
     return !!list;
+  }
+
+  addListener<E extends keyof Events & string>(...registration: Parameters<typeof this.on<E>>): void {
+    this.on(...registration);
+  }
+
+  removeListener<E extends keyof Events & string>(event: E, handler?: Listener<Events[E]>): boolean {
+    return this.off(event, handler);
   }
 
   emit<E extends keyof Events & string>(event: E, ...args: Events[E]): void {
@@ -317,6 +329,14 @@ export class QueneEventEmitter<Events extends object = Record<string, unknown>> 
 
   off<E extends keyof Events & string>(event: E, handler: ChainListener<Events[E]>): boolean {
     return this.handlers.get(event)?.remove(handler) ?? false;
+  }
+
+  addListener<E extends keyof Events & string>(...registration: Parameters<typeof this.on<E>>): void {
+    this.on(...registration);
+  }
+
+  removeListener<E extends keyof Events & string>(event: E, handler: ChainListener<Events[E]>): boolean {
+    return this.off(event, handler);
   }
 
   emit<E extends keyof Events & string>(event: E, argument: Events[E]): unknown {

@@ -50,7 +50,7 @@ describe('Resolve', () => {
 
   it('forgets an instance whose ovOnInit fails, and builds a new one at the next call', () => {
     let ready = false;
-    @Injectable('fragile', { group: true, singleton: true })
+    @Injectable({ module_name: 'fragile', group: true, singleton: true })
     class Fragile {
       ovOnInit() {
         if (!ready) throw new Error('not ready');

@@ -65,23 +65,24 @@ const classNotes = new ProtoArrayDataPool<{
 
 /**
  * Marks a class that `Resolve` can build. The name is the key of its instances in a store; without one they have a
- * key that nobody else can name.
+ * key that nobody else can name. All may also stand in one record.
  */
 export function Injectable<const Dependencies extends readonly Dependency[] = never[]>(
-  name?: string | symbol,
+  name?: string | symbol | (InjectableOptions<Dependencies> & { readonly module_name?: string | symbol }),
   options: InjectableOptions<Dependencies> = {},
 ) {
+  const marked = typeof name === 'object' ? name : { ...options, module_name: name };
   return <C extends AnyClass & (abstract new (...args: Arguments<Dependencies>) => unknown)>(
     target: C,
   ): void => {
-    const key = name ?? Symbol(target.name);
-    const marks: Marks = { [InjectionToken]: key, [SingletonToken]: options.singleton ? {} : undefined };
+    const key = marked.module_name ?? Symbol(target.name);
+    const marks: Marks = { [InjectionToken]: key, [SingletonToken]: marked.singleton ? {} : undefined };
     Object.assign(target, marks);
     const prototype = target.prototype as object;
-    const groups = options.group === true ? key : options.group || [];
+    const groups = marked.group === true ? key : marked.group || [];
     for (const group of typeof groups === 'object' ? groups : [groups])
       classNotes.add(prototype, 'groups', group);
-    if (options.dependencies) classNotes.add(prototype, 'constructors', options.dependencies);
+    if (marked.dependencies) classNotes.add(prototype, 'constructors', marked.dependencies);
   };
 }
 

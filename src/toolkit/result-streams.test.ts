@@ -48,9 +48,9 @@ describe('OrderedResultList', () => {
     const error = new Error('broken');
     await settled();
     complete.push(1);
-    void complete.done();
+    void complete.resolve();
     failed.push(1);
-    failed.reject(error);
+    failed.throw(error);
     expect(await waiting[0]).toEqual([1]);
     await expect(waiting[1]).rejects.toBe(error);
     await expect(read(failed)).rejects.toBe(error);

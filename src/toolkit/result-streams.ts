@@ -128,6 +128,18 @@ export class OrderedResultList<T>
     return this.emit('error', reason);
   }
 
+  resolve(): Promise<unknown> {
+    return this.done();
+  }
+
+  throw(reason: unknown): unknown {
+    return this.reject(reason);
+  }
+
+  toAsyncIterableIterator(): AsyncGenerator<T, void> {
+    return this[Symbol.asyncIterator]();
+  }
+
   private close(reason: unknown): void {
     this._is_resolved = false;
     this._is_rejected = true;

@@ -201,6 +201,10 @@ export class TransactionHelper extends TypeStrings {
     );
   }
 
+  /** Dunmore's spelling. */
+  readonly calcDestoryMainAssetsOfIsseuEntityFactory =
+    this.calcDestroyMainAssetsOfIsseuEntityFactory.bind(this);
+
   // Secrets that open gifts and offers: `cipher-proofs.ts`
 
   async getCiphertextSignature({
