@@ -20,6 +20,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { amountFixed } from '#ui-kit/pipes/display-texts';
 import { AmountFixedPipe } from '#ui-kit/pipes/pipes';
 import { WalletService } from '#wallet/services/wallet-service';
+import { AuthorizedFetchService } from '../client/authorized-fetch-service';
 import { PullAreaComponent } from '../frame/pull-area';
 import { OrderDraft } from './order-draft';
 import type { OrderKind, OrderTerms, SupportAsset } from './order-kind';
@@ -68,6 +69,7 @@ export class OrderFormComponent extends ComponentBase {
   /** What the button says. */
   readonly submitText = input.required<string>();
 
+  private readonly device = inject(AuthorizedFetchService);
   private readonly directory = inject(SelectWalletService);
   private readonly wallets = inject(WalletService);
   private readonly payers = inject(OrderPayers);
@@ -137,6 +139,12 @@ export class OrderFormComponent extends ComponentBase {
       if (this.terms) showFailure(error);
       else this.isUnanswered = true;
     }
+  });
+
+  /** Terms are loaded quietly. Who asks for them himself learns that the operator does not know him. */
+  protected readonly retry = singleFlight(async (): Promise<void> => {
+    await this.device.getVerifyToken().catch(() => undefined); // the terms fail, too
+    await this.updatePageInfo();
   });
 
   /** The user's own choice, or the active wallet, or the main one on the usual chain. */
