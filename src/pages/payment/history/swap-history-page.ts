@@ -1,4 +1,4 @@
-import { Component, inject } from '@angular/core';
+import { Component, inject, viewChild } from '@angular/core';
 import { LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import type { SelectWalletItem } from '#pages/shared/wallet-directory';
 import { PageBase } from '#shell/framework/bases';
@@ -39,12 +39,19 @@ export class SwapHistoryPage extends PageBase {
   protected readonly firstNavLinks = [$localize`:@@swap.limitedTime:LimitedTime`, $localize`:@@swap.iwo:IWO`];
   private readonly histories = inject(SwapHistories);
   protected readonly kinds = [this.histories.limited, this.histories.everyday, this.histories.internal];
+  private readonly list = viewChild.required(OrderHistoryComponent);
 
   @PageBase.OnInit()
   protected readQuery(): void {
     const { chain, address, tabIndex } = this.query;
     this.wallet = chain && address ? { chain, address } : ALL_WALLETS;
     if (this.kinds[Number(tabIndex)]) this.tabIndex = Number(tabIndex);
+  }
+
+  /** Orders move on by themselves. */
+  @PageBase.OnResume()
+  protected refresh(): void {
+    this.list().updatePageInfo();
   }
 
   /** The form that had opened the page pays from the picked wallet, if it can. */

@@ -41,7 +41,7 @@ export class RechargePage extends PageBase {
   protected readonly posters = inject(PosterSharing);
 
   @PageBase.State() protected contractPoolInfo: ContractPoolInfo = { eth: [], bsc: [], tron: [], lsk: [] };
-  protected readonly loading = { loadMore: () => this.promotion.load() };
+  protected readonly loading = { loadMore: () => this.load() };
 
   /** The first two and the last two, where there are more. */
   protected readonly factorList = computed(() => {
@@ -85,9 +85,8 @@ export class RechargePage extends PageBase {
   /** The tiers may have changed while the user was elsewhere. */
   @PageBase.OnInit()
   @PageBase.OnResume()
-  protected load(): void {
-    void this.promotion.load();
-    void this.getContractPoolInfo();
+  protected async load(): Promise<void> {
+    await Promise.all([this.promotion.load(), this.getContractPoolInfo()]);
   }
 
   private async getContractPoolInfo(): Promise<void> {
