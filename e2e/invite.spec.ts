@@ -110,7 +110,9 @@ test('a friend scans the picture, accepts and mints; the reward is withdrawn and
   await expect(async () => {
     await host.goBack();
     await host.getByRole('button', { name: 'Invite friends' }).click();
-    await expect(invitation(host)).toContainText('20.00 ZUSK', { timeout: 3000 });
+    // Not that of an earlier run, among the top inviters.
+    const bonus = invitation(host).locator('section').filter({ hasText: 'Withdrawable' });
+    await expect(bonus).toContainText('20.00 ZUSK', { timeout: 3000 });
   }).toPass();
   await invitation(host).getByRole('button', { name: 'Details' }).click();
   await expect(host.locator('w-reward-record')).toHaveText(/^T\w+\.\.\.\w+\s*\+20\.00 ZUSK/);
