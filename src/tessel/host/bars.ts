@@ -41,6 +41,7 @@ function barPlugin(bar: 'topBar' | 'bottomBar') {
   };
   return {
     setState,
+    setStateByKey: byKey(setState),
     getState,
     setColor: (value: string) => setState({ color: value }),
     getColor: async () => (await getState()).color,
@@ -56,13 +57,26 @@ function barPlugin(bar: 'topBar' | 'bottomBar') {
   };
 }
 
+/** Sets one part of a state. */
+function byKey<State>(setState: (state: Partial<State>) => Promise<void>) {
+  return <Key extends keyof State>(key: Key, value: State[Key]) =>
+    setState({ [key]: value } as unknown as Partial<State>);
+}
+
 export const TesselStatusBarPlugin = barPlugin('topBar');
 export const TesselNavigationBarPlugin = barPlugin('bottomBar');
 
-export const VirtualKeyboardPlugin = {
+interface KeyboardState {
   /** Whether the keyboard lies over the page instead of making it smaller. */
-  setOverlay: (overlay: boolean): Promise<void> =>
-    WindowPlugin.setStyle({ keyboardOverlaysContent: overlay }),
+  readonly overlay: boolean;
+}
+const setKeyboard = ({ overlay }: Partial<KeyboardState>): Promise<void> =>
+  WindowPlugin.setStyle({ keyboardOverlaysContent: overlay });
+
+export const VirtualKeyboardPlugin = {
+  setState: setKeyboard,
+  setStateByKey: byKey<KeyboardState>(setKeyboard),
+  setOverlay: (overlay: boolean): Promise<void> => setKeyboard({ overlay }),
   getOverlay: async () => (await WindowPlugin.getState()).keyboardOverlaysContent,
   getState: async () => ({
     overlay: (await WindowPlugin.getState()).keyboardOverlaysContent,
@@ -75,4 +89,6 @@ export const TesselSafeAreaPlugin = { getOverlay: async (): Promise<boolean> => 
 defineElement('tessel-status-bar', () => TesselStatusBarPlugin);
 defineElement('tessel-navigation-bar', () => TesselNavigationBarPlugin);
 defineElement('tessel-safe-area', () => TesselSafeAreaPlugin);
-defineStateElement('tessel-virtual-keyboard', VirtualKeyboardPlugin, WindowPlugin.state);
+/** In a page, it takes the name of a part and its value. */
+const keyboardElement = { ...VirtualKeyboardPlugin, setState: VirtualKeyboardPlugin.setStateByKey };
+defineStateElement('tessel-virtual-keyboard', keyboardElement, WindowPlugin.state);

@@ -50,15 +50,14 @@ const listeners = new Map<string, (event: object) => void>();
 vi.stubGlobal('addEventListener', (type: string, listener: (event: object) => void) =>
   listeners.set(type, listener),
 );
-const [{ alert }, { GeolocationPlugin }, { WindowPlugin }, { TesselStatusBarPlugin }, plugins, { Insets }] =
-  await Promise.all([
-    import('./modals'),
-    import('./subscriptions'),
-    import('./window'),
-    import('./bars'),
-    import('./plugins'),
-    import('./insets'),
-  ]);
+const [{ alert }, { GeolocationPlugin }, { WindowPlugin }, bars, plugins, { Insets }] = await Promise.all([
+  import('./modals'),
+  import('./subscriptions'),
+  import('./window'),
+  import('./bars'),
+  import('./plugins'),
+  import('./insets'),
+]);
 
 it('draws an alert over the window, and tells what the user chose', async () => {
   expect(await alert({ title: 'Sure?', type: 'kind' })).toBe(true);
@@ -80,13 +79,22 @@ it('gives readings as they come, and drops what is none', async () => {
 });
 
 it("follows the window's state, which the bars show", async () => {
-  expect(await TesselStatusBarPlugin.getState()).toMatchObject({ color: 'red', style: 'LIGHT' });
+  expect(await bars.TesselStatusBarPlugin.getState()).toMatchObject({ color: 'red', style: 'LIGHT' });
   const states: unknown[] = [];
   const stop = WindowPlugin.state.onChange((state) => states.push(state));
   await WindowPlugin.state.observe();
   stop();
   expect(states).toEqual([{ topBarContentColor: '#000000' }, { topBarOverlay: true }]);
   expect(asked.at(-1)).toBe('/window.sys.tessel/observe?wid=w1');
+});
+
+it('changes one part of what a bar or the keyboard does', async () => {
+  await bars.TesselStatusBarPlugin.setStateByKey('color', 'blue');
+  await bars.VirtualKeyboardPlugin.setStateByKey('overlay', true);
+  expect(asked.slice(-2)).toEqual([
+    '/window.sys.tessel/setStyle?topBarBackgroundColor=blue&topBarContentColor=auto&wid=w1',
+    '/window.sys.tessel/setStyle?keyboardOverlaysContent=true&wid=w1',
+  ]);
 });
 
 it('asks modules in their own words', async () => {
@@ -100,12 +108,9 @@ it('asks modules in their own words', async () => {
   ]);
   expect(await plugins.BiometricsPlugin.check()).toBe(0);
   await expect(plugins.TorchPlugin.toggleTorch()).rejects.toThrow('no torch here');
-  expect(new Insets(0, 96, 0, 48).toCss({ density: 3 })).toEqual([
-    ['--inset-left', '0px'],
-    ['--inset-top', '32px'],
-    ['--inset-right', '0px'],
-    ['--inset-bottom', '16px'],
-  ]);
+  expect(new Insets(0, 96, 0, 48).toCssText({ density: 3 })).toBe(
+    '--inset-left:0px; --inset-top:32px; --inset-right:0px; --inset-bottom:16px;',
+  );
 });
 
 it('closes what lies on top when the user goes back, where the platform cannot', async () => {

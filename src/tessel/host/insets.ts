@@ -28,14 +28,23 @@ export class Insets {
     ]);
   }
 
+  toCssText(options?: InsetsStyleOptions): string {
+    return this.toCss(options)
+      .map(([variable, value]) => `${variable}:${value};`)
+      .join(' ');
+  }
+
+  setStyle(style: CSSStyleDeclaration, options?: InsetsStyleOptions): void {
+    for (const [variable, value] of this.toCss(options)) style.setProperty(variable, value);
+  }
+
   /** As variables of the whole page, in place of those that were set before. */
   effect(options: InsetsStyleOptions = {}): void {
     const { css_var_prefix: prefix, css_var_name: name, layer } = options;
     const id = prefix ? `${prefix}<<prefix` : name ? `${name}<<name` : 'default';
     const known = document.getElementById(id);
     const style = known ?? document.head.appendChild(Object.assign(document.createElement('style'), { id }));
-    const variables = this.toCss(options).map(([variable, value]) => `${variable}:${value};`);
-    const text = `:root {${variables.join(' ')}}`;
+    const text = `:root {${this.toCssText(options)}}`;
     style.textContent = layer ? `@layer ${layer} {${text}}` : text;
   }
 }

@@ -62,8 +62,12 @@ export class WindowModal {
     });
   }
 
+  isState(...states: readonly MODAL_STATE[]): boolean {
+    return states.includes(this.state);
+  }
+
   get isDestroyed(): boolean {
-    return this.state === MODAL_STATE.DESTROYING || this.state === MODAL_STATE.DESTROY;
+    return this.isState(MODAL_STATE.DESTROYING, MODAL_STATE.DESTROY);
   }
 
   open = () => this.change('/openModal', MODAL_STATE.OPENING, MODAL_STATE.OPEN);
@@ -78,7 +82,7 @@ export class WindowModal {
   }
 
   private async change(path: string, underWay: MODAL_STATE, wanted: MODAL_STATE): Promise<void> {
-    if (this.isDestroyed || this.state === underWay || this.state === wanted) return;
+    if (this.isDestroyed || this.isState(underWay, wanted)) return;
     this.enter(underWay);
     await this.ask(path);
     await this.awaitState(wanted);
