@@ -4,6 +4,7 @@ import { afterAll, expect, it, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
 import { remoteOf } from '../ipc/endpoint';
 import { IPC_ROLE } from '../ipc/messages';
+import { StreamIpc } from '../ipc/stream-ipc';
 import { socketIpc } from '../ipc/web-socket';
 
 const asked: string[] = [];
@@ -111,6 +112,19 @@ it('asks modules in their own words', async () => {
   expect(new Insets(0, 96, 0, 48).toCssText({ density: 3 })).toBe(
     '--inset-left:0px; --inset-top:32px; --inset-right:0px; --inset-bottom:16px;',
   );
+});
+
+it('lets an app that asks with a stream go on, although nobody reads it', async () => {
+  const { ServiceWorkerFetchEvent } = await import('./service-worker');
+  const [app, other] = [IPC_ROLE.SERVER, IPC_ROLE.CLIENT].map(
+    (role) => new StreamIpc(remoteOf('other'), role),
+  );
+  void app!.bindIncomeStream(other!.stream);
+  void other!.bindIncomeStream(app!.stream);
+  app!.onRequest((request) => new ServiceWorkerFetchEvent(request).respondWith({ data: null }));
+  const cancel = vi.fn();
+  await other!.request('http://app/', { method: 'POST', body: new ReadableStream({ cancel }) });
+  expect(cancel).toHaveBeenCalled();
 });
 
 it('closes what lies on top when the user goes back, where the platform cannot', async () => {

@@ -63,7 +63,9 @@ export class ServiceWorkerFetchEvent {
   respondWith(content: unknown): void {
     if (this.isAnswered) throw new Error('The request was answered already.');
     this.isAnswered = true;
-    const { req_id, ipc } = this.request;
+    const { req_id, ipc, body } = this.request;
+    // Nobody reads it: its sender would wait as long as the app runs.
+    if (body.raw instanceof ReadableStream) body.raw.cancel().catch(() => undefined); // it has failed already
     const headers = new IpcHeaders({ 'Content-Type': 'application/json' });
     ipc.postMessage(IpcResponse.from(req_id, ipc, JSON.stringify(content), { headers }));
   }
