@@ -316,6 +316,7 @@ test('whatever asks is answered once: without a wallet, behind the lock, and wha
     { type: 3, chainName, senderAddress, message: certificate },
     { type: 0, chainName, senderAddress, message: `device:LSK-${own}-00ff` },
     { type: 0, chainName, senderAddress, message: '\b\u0001\u0012' },
+    { type: 0, chainName, senderAddress, message: 'سلام '.repeat(20_000) },
     { type: 1, ...evm, balance: '1', contractInfo: { assetType: 'ETH', decimals: 2 } },
     { type: 1, chainName, senderAddress, receiveAddress, balance: '-1' },
     { type: 1, chainName, senderAddress, receiveAddress: '<b>me</b>', balance: '1' },

@@ -172,4 +172,7 @@ it('shows what a text from outside would hide', () => {
   expect(visibleText(`Sign in \n${'\u3000'.repeat(99)}I owe`)).toBe(
     'Sign in\n\\u{20}×1 \\u{a}×1 \\u{3000}×99\nI owe',
   );
+  // What would lie beside the page, or keep the phone busy
+  expect(visibleText(`o\u0308${'\u0301'.repeat(99)}\u{1e8d0}`)).toBe('o\\u{308}×1 \\u{301}×99 \\u{1e8d0}×1');
+  expect(visibleText('א'.repeat(1_500))).toBe(`${'א'.repeat(1_000)}\n${'א'.repeat(500)}`);
 });

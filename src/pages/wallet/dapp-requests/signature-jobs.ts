@@ -124,7 +124,7 @@ export class SignatureJobs {
       const payer = { chain, address, mnemonic, larkspirePasswordPublicKey: key ?? '' };
       return { ...subject, rows: rowsOf(facts), costs: [...gives, ...fees], content, payer, sign };
     } catch (error) {
-      return { ...subject, rows: rowsOf(facts), problem: failureText(error) };
+      return { ...subject, rows: rowsOf(facts), problem: visibleText(failureText(error)) };
     }
   }
 

@@ -47,6 +47,8 @@ export interface EntityDetail {
 /** Each takes a while to prepare, and so does each detail. */
 const MOST_REQUESTS = 100;
 const LONGEST_LIST = 2 ** 20;
+/** Without the pictures, which may come with the list. Some scripts keep a phone busy for minutes otherwise. */
+const LONGEST_READING = 2 ** 16;
 
 type Check = (value: unknown) => boolean;
 const isText: Check = (value) => typeof value === 'string';
@@ -100,5 +102,7 @@ export function readSignatureRequests(text: string): readonly SignatureRequest[]
     throw new Error('This is no list of signature requests.');
   if (Math.max(list.length, list.flatMap(({ details = [] }) => details).length) > MOST_REQUESTS)
     throw new Error(`No more than ${MOST_REQUESTS} things are signed at once.`);
+  const reading = JSON.stringify(list, (name, value: unknown) => (name === 'imgLink' ? undefined : value));
+  if (reading.length > LONGEST_READING) throw new Error('Nobody reads so much before signing it.');
   return list;
 }
