@@ -1,4 +1,5 @@
 import { expect, test } from '@playwright/test';
+import { addressOf, createKeypair } from '#chain-core/model/accounts/account-keys';
 import { findFaults } from './support/accessibility';
 import { createLockedWallet, enterPassword, leaveFor } from './support/locked-wallet';
 import { chooseChain, createWallet, enterPhrase, pauseHashing, PASSWORD } from './support/new-wallet';
@@ -61,6 +62,33 @@ test('a page that finishes its work under the lock leads nowhere until the lock 
 
   await enterPassword(page, PASSWORD);
   await expect(page.locator('w-home-manage-wallets-page')).toContainText('PWZ-1');
+});
+
+test('a page that has something to ask waits until the lock is open', async ({ page }) => {
+  await createLockedWallet(page);
+  await page.goBack();
+  await page.getByRole('tab', { name: 'Wallet' }).click();
+  await page.getByRole('button', { name: 'Transfer' }).click();
+  const transfer = page.locator('w-home-transfer-page');
+  const fields = transfer.locator('w-form-field').getByRole('textbox');
+  await fields.nth(0).fill(addressOf(createKeypair('a friend').publicKey, 'c'));
+  await fields.nth(1).fill('1');
+  const requests = '**/operator/wallet/**';
+  const asked = page.waitForRequest(requests);
+  await page.route(requests, () => {});
+  await transfer.locator('footer button').click();
+  await asked;
+  await leaveFor(page, 61_000);
+  await expect(page.locator('w-wallet-sign-in-page')).toBeVisible();
+  await page.unroute(requests); // the answers come
+  await page.waitForTimeout(1000);
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+
+  // The lock's own page may ask.
+  await page.getByRole('button', { name: 'Forgot the password?' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
+  await enterPassword(page, PASSWORD);
+  await expect(page.getByRole('dialog')).toContainText('Payment Details');
 });
 
 test('a wallet whose key was deleted says so, and is restored from its phrase', async ({ page }) => {

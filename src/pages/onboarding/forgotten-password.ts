@@ -21,22 +21,24 @@ export class ForgottenPassword {
 
   /** @param unlock opens the way, where the lock lies over other pages */
   async restore(unlock: () => Promise<void>): Promise<void> {
-    const typed = await this.dialogs.prompt({
+    const overLock = true;
+    const request = {
       headerTitle: $localize`:@@unreadable.confirmTitle:Do you have the mnemonic at hand?`,
       placeholder: $localize`:@@walletForm.mnemonic:Mnemonic`,
-    });
+    };
+    const typed = await this.dialogs.prompt(request, { overLock });
     const word = typed?.trim();
     if (!word) return;
     if (!(await this.isOwners(word))) {
       await ToastPlugin.show($localize`:@@walletForm.wrongMnemonic:Mnemonic input error, please re-enter`);
       return;
     }
-    const isSure = await this.dialogs.confirm({
+    const question = {
       headerTitle: $localize`:@@signIn.forgottenTitle:Restore the wallet with a new password?`,
       bodyMessage: $localize`:@@unreadable.hintImported:Wallets that you imported must be imported again.`,
       footerTheme: 'warn',
-    });
-    if (!isSure) return;
+    };
+    if (!(await this.dialogs.confirm(question, { overLock }))) return;
     await this.wallets.mainWalletSignOut();
     await unlock();
     await this.nav.setPageRoot('wallet/mnemonic');

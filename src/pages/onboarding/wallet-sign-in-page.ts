@@ -125,7 +125,7 @@ export class WalletSignInPage extends PageBase {
       if (code === BiometricCode.noMatch && (await this.wantsAnotherTry()))
         return await this.checkFingerprint();
       if (code === BiometricCode.disabled || code === BiometricCode.keyLost)
-        await this.alert({ bodyMessage: usePasswordText });
+        await this.alert({ bodyMessage: usePasswordText }, { overLock: true });
       if (Object.values<number | undefined>(BiometricCode).includes(code)) this.switchType();
     } catch (error) {
       showFailure(error);
@@ -133,12 +133,13 @@ export class WalletSignInPage extends PageBase {
   }
 
   private wantsAnotherTry(): Promise<boolean> {
-    return this.confirm({
+    const question = {
       bodyMessage: $localize`:@@fingerprint.failed:Fingerprint verification failed`,
       confirmText: $localize`:@@fingerprint.again:Try again`,
       cancelText: $localize`:@@signIn.withPassword:Login with password`,
       footerTheme: 'blank',
-    });
+    };
+    return this.confirm(question, { overLock: true });
   }
 
   protected switchType(): void {

@@ -8,6 +8,8 @@ export interface DialogOpenOptions {
   /** Neither the backdrop, the escape key nor the back button closes the dialog. */
   disableClose?: boolean;
   notHFull?: boolean;
+  /** For the page that locks the app: what all others ask waits until the lock is open. */
+  overLock?: boolean;
 }
 
 /** Named dialogs live in the kit, a floor higher: its service is provided under this class when the app starts. */

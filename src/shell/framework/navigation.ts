@@ -88,6 +88,8 @@ export class NavController {
   private readonly holders = new Set<object>();
   /** Resolves when the lock over the pages opens. */
   private locked?: PromiseOut<void>;
+  /** The same for questions to the user. Until the lock's page comes, a guard's question may be what it waits for. */
+  unlocked?: Promise<void>;
 
   constructor() {
     registerDevHandle('nav', this);
@@ -193,6 +195,7 @@ export class NavController {
     try {
       // A step back that is under way would leave the lock's page again.
       while (this.isUnderWay) await this.arrival();
+      this.unlocked = this.locked.promise;
       return await this.navigate(path, query, false);
     } finally {
       release();
@@ -210,7 +213,7 @@ export class NavController {
 
   private endLock(): void {
     this.locked?.resolve();
-    this.locked = undefined;
+    this.locked = this.unlocked = undefined;
   }
 
   get canGoForward(): boolean {

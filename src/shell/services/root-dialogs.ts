@@ -45,14 +45,14 @@ export class RootDialogs extends NamedDialogs {
     return open(options);
   }
 
-  private ask(question: Question, options?: DialogOpenOptions): Promise<unknown> {
+  private async ask(question: Question, options?: DialogOpenOptions): Promise<unknown> {
     const input = { ...(options?.input as object), question };
-    return this.overlays.open('dialog', QuestionDialog, { ...options, input }).answer;
+    return (await this.overlays.openUnlocked('dialog', QuestionDialog, { ...options, input })).answer;
   }
 
   /** For dialogs that answer nothing: resolves when the dialog has closed. */
-  private show(page: Type<unknown>, options?: DialogOpenOptions): Promise<unknown> {
-    return this.overlays.open('dialog', page, options).closed;
+  private async show(page: Type<unknown>, options?: DialogOpenOptions): Promise<unknown> {
+    return (await this.overlays.openUnlocked('dialog', page, options)).closed;
   }
 }
 

@@ -15,6 +15,7 @@ import { AnimationTiming, catchSecondTap, isStill, PageTransitionTiming } from '
 import type { PageBase } from '#shell/framework/bases';
 import type { DialogOpenOptions } from '#shell/framework/dialogs';
 import { addLifecycleHooks } from '#shell/framework/lifecycle';
+import { NavController } from '#shell/framework/navigation';
 import { OpenOverlays, type OverlayKind } from '#shell/framework/overlays';
 import { PageBridgeDirective, type ReturningPage } from '#shell/framework/page-results';
 import { PromiseOut } from '#toolkit/deferred';
@@ -39,6 +40,17 @@ const AWAY: Record<OverlayKind, Keyframe> = {
 export class Overlays {
   private readonly dialog = inject(Dialog);
   private readonly openOverlays = inject(OpenOverlays);
+  private readonly nav = inject(NavController);
+
+  /** For whoever has worked before: the app may have been locked meanwhile, and only its owner is asked. */
+  async openUnlocked(
+    kind: OverlayKind,
+    content: Type<unknown>,
+    options: OverlayOptions = {},
+  ): Promise<OpenedOverlay> {
+    while (this.nav.unlocked && !options.overLock) await this.nav.unlocked;
+    return this.open(kind, content, options);
+  }
 
   /** A component finds the options' `input` under `DIALOG_DATA`. Fails while another sheet of the kind is open. */
   open(

@@ -29,7 +29,8 @@ export class InviteCodeBindingService {
         superiorInviteCode,
         bind: (typed) => this.addSuperiorCode(inviteCode, typed),
       };
-      const bound = await this.overlays.open('bottom-sheet', InviteCodeBindingSheet, { input }).answer;
+      const sheet = await this.overlays.openUnlocked('bottom-sheet', InviteCodeBindingSheet, { input });
+      const bound = await sheet.answer;
       return typeof bound === 'string' && (await this.tellBound(bound));
     },
   );

@@ -95,6 +95,6 @@ export async function confirmOrder(
   overlays: Overlays,
   input: PaymentDetailInput,
 ): Promise<PaymentDetailOutput> {
-  const sheet = overlays.open('bottom-sheet', SwapPaymentDetailsSheet, { input });
+  const sheet = await overlays.openUnlocked('bottom-sheet', SwapPaymentDetailsSheet, { input });
   return ((await sheet.answer) as PaymentDetailOutput | undefined) ?? false;
 }

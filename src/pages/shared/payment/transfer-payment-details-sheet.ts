@@ -62,7 +62,7 @@ export async function confirmPayment(
   overlays: Overlays,
   input: PaymentDetailInput,
 ): Promise<Confirmation['passwords'] | false> {
-  const sheet = overlays.open('bottom-sheet', TransferPaymentDetailsSheet, { input });
+  const sheet = await overlays.openUnlocked('bottom-sheet', TransferPaymentDetailsSheet, { input });
   const answer = (await sheet.answer) as PaymentDetailOutput | undefined;
   return answer ? answer.passwords : false;
 }
