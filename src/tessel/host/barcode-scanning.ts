@@ -1,5 +1,5 @@
 import { PromiseOut } from '#toolkit/deferred';
-import { asks, pluginOf, read } from './module-client';
+import { asks, pluginOf, read, type BasePlugin } from './module-client';
 
 export enum BARCODE_FORMAT {
   QR_CODE = 'QR_CODE',
@@ -10,16 +10,22 @@ export interface BarcodeResult {
   readonly data: string;
 }
 
+const search =
+  (plugin: BasePlugin) =>
+  (image: Blob, rotation = 0, formats = BARCODE_FORMAT.QR_CODE): Promise<BarcodeResult[]> =>
+    plugin
+      .fetchApi('/process', { method: 'POST', body: image, search: { rotation, formats } })
+      .object<BarcodeResult[]>();
+
 export const BarcodeScanningPlugin = pluginOf('barcode-scanning.sys.tessel', {
   stop: asks('/stop', read.boolean),
-  /** The texts in one picture. */
+  /** All that is found in one picture. */
+  processV2: search,
+  /** The texts alone. */
   process:
     (plugin) =>
-    async (image: Blob, rotation = 0, formats = BARCODE_FORMAT.QR_CODE): Promise<string[]> => {
-      const init = { method: 'POST', body: image, search: { rotation, formats } };
-      const found = await plugin.fetchApi('/process', init).object<BarcodeResult[]>();
-      return found.map(({ data }) => data);
-    },
+    async (...picture: Parameters<ReturnType<typeof search>>): Promise<string[]> =>
+      (await search(plugin)(...picture)).map(({ data }) => data),
   /** For one picture after another. */
   createProcesser: (plugin) => async () => new BarcodeProcessor(await plugin.buildChannel('/process')),
 });

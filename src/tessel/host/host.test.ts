@@ -10,6 +10,7 @@ import { socketIpc } from '../ipc/web-socket';
 const asked: string[] = [];
 const answers: Record<string, unknown> = {
   '/internal/window-info': { wid: 'w1' },
+  '/barcode-scanning.sys.tessel/process': [{ data: 'text' }],
   '/window.sys.tessel/createModal': { modalId: 'm1', renderId: 'r1' },
   '/window.sys.tessel/getState': { topBarBackgroundColor: 'red', topBarContentColor: '#FFFFFF' },
 };
@@ -108,6 +109,9 @@ it('asks modules in their own words', async () => {
     '/splash-screen.nativeui.browser.tessel/hide',
   ]);
   expect(await plugins.BiometricsPlugin.check()).toBe(0);
+  const { BarcodeScanningPlugin } = await import('./barcode-scanning');
+  expect(await BarcodeScanningPlugin.process(new Blob(['picture']))).toEqual(['text']);
+  expect(asked.at(-1)).toBe('/barcode-scanning.sys.tessel/process?rotation=0&formats=QR_CODE');
   await expect(plugins.TorchPlugin.toggleTorch()).rejects.toThrow('no torch here');
   expect(new Insets(0, 96, 0, 48).toCssText({ density: 3 })).toBe(
     '--inset-left:0px; --inset-top:32px; --inset-right:0px; --inset-bottom:16px;',
