@@ -5,7 +5,7 @@ import homeChainGenesis from '../assets/genesis/ravelin-RRJJO.json';
 import type { GenesisBlock } from './model/config/chain-config';
 import { ChainConfig, coreFactory } from './node';
 
-const general = new ChainConfig(generalGenesis as unknown as GenesisBlock, 'test', 'general');
+const general = new ChainConfig(generalGenesis as unknown as GenesisBlock, 'test');
 const homeChain = new ChainConfig(homeChainGenesis as unknown as GenesisBlock, 'test', 'homeChain');
 
 it("fills a host's modules, and leaves what is there", () => {

@@ -39,6 +39,7 @@ export { generateTransaction } from './transactions/types/macro-types';
 export type { TransactionPowOptions } from './transactions/proof-of-work-search';
 export { TpowFormulaHelper } from './model/proof-of-work/formula';
 export { addCustomOperator, CustomOperator } from './model/expressions/custom-operators';
+export { BigFraction } from './model/expressions/big-fraction';
 export { ExpressionEvaluator } from './model/expressions/expression-evaluator';
 export { ErrorCodeTable } from './model/errors/error-codes';
 export { TransactionErrorId } from './model/errors/transaction-error-ids';

@@ -39,7 +39,7 @@ export class ChainConfig extends GenesisReader {
   constructor(
     readonly genesisBlock: GenesisBlock,
     readonly business: string,
-    generation: GenerationName,
+    generation: GenerationName = 'general',
   ) {
     super();
     this.generation = GENERATIONS[generation];
