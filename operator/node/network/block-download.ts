@@ -19,6 +19,10 @@ const PATIENCE = 1000;
 const MOST_FAILURES = 3;
 /** Bytes in the headers of a stretch. They are small, but before they are checked, anybody can fill them. */
 const LARGEST_HEADERS = 64 * 1024 * 1024;
+/** Bytes of blocks that are fetched ahead. A slow line must bring them before the peer counts as silent. */
+const MOST_AHEAD = 4 * 1024 * 1024;
+/** The same for one answer, as far as the transactions of a block are alike. */
+const LARGEST_ANSWER = 2 * 1024 * 1024;
 
 /** A block with its transactions, none of which has been checked against the chain. */
 export interface FetchedBlock {
@@ -31,8 +35,10 @@ export type HeaderCheck = (header: BlockModel, from: ChainChannel) => Promise<vo
 
 interface Stretch {
   readonly from: number;
-  readonly to: number;
+  to: number;
   readonly askedOf: Map<ChainChannel, number>;
+  /** Bytes of its blocks, once it is checked. */
+  size?: number;
   /** Once it is clear that its blocks continue the chain. */
   readonly checked: PromiseOut;
   /** The same of the stretch before. */
@@ -47,9 +53,10 @@ export async function withTransactions(block: BlockModel, channel: ChainChannel)
   const count = block.offset ?? block.numberOfTransactions;
   const records: BlockModel['transactions'][number][] = [];
   const payload = new Payload();
+  const fitting = Math.max(1, Math.floor((LARGEST_ANSWER * count) / block.payloadLength));
   while (records.length < count) {
     const tIndex = first + records.length;
-    const length = Math.min(count - records.length, channel.limitDownloadTransactions);
+    const length = Math.min(count - records.length, channel.limitDownloadTransactions, fitting);
     const answer = await channel.downloadRecords([{ height, tIndex, index: tIndex, length }]);
     if (!isSuccess(answer)) throw reportedFailure(answer);
     if (!answer.transactions.length)
@@ -81,6 +88,7 @@ export class BlockDownload {
   private next: number;
   private lastChecked?: PromiseOut;
   private change = new PromiseOut();
+  private taken = new PromiseOut();
   private failure: unknown;
   private isOver = false;
   readonly began = Date.now();
@@ -104,6 +112,8 @@ export class BlockDownload {
       if (!first) return undefined;
       if (first.blocks) {
         this.stretches.shift();
+        this.taken.resolve();
+        this.taken = new PromiseOut();
         return first.blocks;
       }
       if (!first.askedOf.size) throw this.failure ?? new Error(`Nobody has block ${first.from}`);
@@ -128,6 +138,7 @@ export class BlockDownload {
   stop(): void {
     this.isOver = true;
     this.change.resolve();
+    this.taken.resolve();
   }
 
   private assign(): void {
@@ -182,9 +193,12 @@ export class BlockDownload {
         await this.checkHeader(header, channel);
         headers.push(header);
       }
+      const fitting = this.shorten(stretch, headers);
       checked.resolve();
+      await this.roomFor(stretch);
+      askedOf.set(channel, Date.now());
       const blocks = await Promise.all(
-        headers.map(async (header) => {
+        fitting.map(async (header) => {
           const block = await withTransactions(header, channel);
           this.lastProgress = Date.now();
           return { block, channel };
@@ -199,6 +213,36 @@ export class BlockDownload {
     if (this.isOver) return;
     this.assign();
     this.change.resolve();
+  }
+
+  /** Leaves the blocks that are too much at a time to a stretch of their own. */
+  private shorten(stretch: Stretch, headers: readonly BlockModel[]): readonly BlockModel[] {
+    let size = 0;
+    let count = 0;
+    for (const { payloadLength } of headers) {
+      if (count && size + payloadLength > MOST_AHEAD) break;
+      size += payloadLength;
+      count++;
+    }
+    const { from, to } = stretch;
+    const place = this.stretches.indexOf(stretch);
+    if (from + count <= to && place >= 0) {
+      stretch.to = from + count - 1;
+      const left = headers.slice(count).reduce((sum, { payloadLength }) => sum + payloadLength, 0);
+      const rest = { from: stretch.to + 1, to, askedOf: new Map(), checked: new PromiseOut(), size: left };
+      this.stretches.splice(place + 1, 0, rest);
+    }
+    stretch.size = size;
+    return headers.slice(0, count);
+  }
+
+  /** Until the reader has taken most of what comes before. */
+  private async roomFor(stretch: Stretch): Promise<void> {
+    const isFar = () => {
+      const before = this.stretches.slice(0, Math.max(0, this.stretches.indexOf(stretch)));
+      return before.reduce((sum, { size = 0 }) => sum + size, 0) > MOST_AHEAD;
+    };
+    while (!this.isOver && isFar()) await this.taken.promise;
   }
 }
 

@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest';
 import { createKeypair, detachedSign } from '#chain-core/model/accounts/account-keys';
 import { channelMessages, ChannelResponseStatus } from '#chain-core/network/messages';
 import { linkedEndpoints } from '#chain-core/network/testing/linked-endpoints';
+import { sleep } from '#toolkit/deferred';
 import { startNode } from '../chain-node';
 import { firstBlockOf, FundedChain } from '../testing/funded-chain';
 import type { ChainArchive } from './chain-archive';
@@ -63,3 +64,33 @@ it(
   },
   BLOCKS * 50 + 120_000,
 );
+
+it('asks for no more of large blocks at a time than a slow line can bring', async () => {
+  const genesis = await firstBlockOf('homeChain');
+  const chain = new FundedChain(await startNode(genesis, 'homeChain'), ['alice']);
+  const recipientId = chain.accounts.alice.address;
+  const transfer = (text: string) =>
+    chain.create('genesis', 'TRANSFER_ASSET', chain.coins(5n), {
+      recipientId,
+      remark: { text: text.padEnd(300_000) },
+      fee: '2000000',
+    });
+  for (const count of [0, 0, 0, 9, 9, 1, 9, 20, 9, 9]) {
+    const transfers = Array.from({ length: count }, (_, i) => transfer(`${chain.node.height}/${i}`));
+    await chain.forge(...(await Promise.all(transfers)));
+  }
+  const newcomer = new NodeNetwork(await startNode(genesis, 'homeChain'));
+  let [waiting, most, line] = [0, 0, Promise.resolve()];
+  const [near, far] = linkedEndpoints((deliver, { length }) => {
+    most = Math.max(most, (waiting += length));
+    line = line.then(async () => {
+      await sleep(length / 50_000);
+      waiting -= length;
+      deliver();
+    });
+  });
+  new NodeNetwork(chain.node).add(far, 'newcomer');
+  newcomer.add(near, 'slow');
+  await vi.waitFor(() => expect(newcomer.node.height).toBe(chain.node.height), 60_000);
+  expect(most).toBeLessThan(10_000_000);
+}, 120_000);
