@@ -118,6 +118,14 @@ export class Table {
     this.checkSenders(block, owned);
   }
 
+  /** Has a block made for one transaction. Answers whether the chain has taken it. */
+  async takes(made: Transaction): Promise<boolean> {
+    const { refused } = await this.chain.forgeAccepted([made]);
+    this.state.forgetStored();
+    if (!refused.size) this.accepted.push(made);
+    return !refused.size;
+  }
+
   /** By how much there is more of an asset, what is gone included, than issues and rewards say. */
   private sums(): Readonly<Record<string, bigint>> {
     const { state, chain } = this;
@@ -138,7 +146,7 @@ export class Table {
   }
 
   /** What everybody can dispose of: the amounts, and 1 for what is held as a whole. */
-  private owned(): Map<string, [address: string, amount: bigint]> {
+  owned(): Map<string, [address: string, amount: bigint]> {
     const { accounts, possessions } = this.state;
     const owned = new Map<string, [string, bigint]>();
     for (const { address, assets } of accounts.find({}))
