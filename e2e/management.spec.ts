@@ -273,15 +273,20 @@ test('imported wallets have passwords of their own; one that is deleted leaves n
   const otherWindow = await page.context().newPage();
   await otherWindow.goto('/');
   await switchWallet(otherWindow, 'RVLN');
-  await otherWindow.close();
+  await page.bringToFront();
   await deleteWallet(page, PASSWORD);
   await expect(page.getByTestId('wallet').getByRole('heading', { name: 'PWZ' })).toBeVisible();
   expect(await stored(page, 'chainAddress')).not.toContain(`Pellor Chain-${address}`);
   // Both wallets have one address, and one authorisation with the operator.
   expect(await stored(page, 'authorized', 'kyvo-idb')).toContain(address);
-  await switchWallet(page, 'On Virelle');
+  for (const window of [otherWindow, page]) {
+    await window.bringToFront(); // the browser slows down the others
+    await switchWallet(window, 'On Virelle');
+  }
   await button(page, 'Manage').click();
   await deleteWallet(page, NEW_PASSWORD);
+  await otherWindow.bringToFront();
+  await expect(otherWindow.getByTestId('wallet').getByRole('heading')).toHaveText('VRLX');
   expect(await stored(page, 'authorized', 'kyvo-idb')).not.toContain(address);
   expect(await stored(page, 'notMainWallet')).toBe('[[],[]]');
 });

@@ -66,8 +66,8 @@ export const WALLET_SERVICE_EXPANSION_TOOLS = new InjectionToken<WalletServiceEx
 const REFRESH_MS = 30_000;
 /** Invite codes of the identity that signs out: the next one has its own. */
 const OWNERS_SETTINGS = ['inviteCode', 'superiorCode'];
-/** The time of the last sign-out: other windows hear of its change. */
-const SIGNED_OUT_AT = 'signedOutAt';
+/** When a wallet was deleted last: other windows hear of the change. */
+const DELETED_AT = 'walletDeletedAt';
 
 /** The identity wallet as the running app sees it, and the wallets beside it. */
 @Injectable({ providedIn: 'root' })
@@ -104,8 +104,7 @@ export class WalletService {
     this.lastWalletActivate_subject.subscribe((wallet) => void this.logged(this.showBalances(wallet)));
     this.wasFound = this.initMainWallet();
     void this.logged(this.wasFound);
-    // Another window has deleted the wallet: this one must not go on offering its addresses to be paid to.
-    globalThis.addEventListener?.('storage', ({ key }) => key === SIGNED_OUT_AT && location.reload());
+    globalThis.addEventListener?.('storage', ({ key }) => key === DELETED_AT && void this.leaveDeleted());
   }
 
   /** Waits until there is one. */
@@ -223,6 +222,17 @@ export class WalletService {
     );
   }
 
+  async deleteNotMainWallet(listKey: string, address: string): Promise<void> {
+    await this.wallets.deleteNotMainWallet(listKey, address);
+    tellDeletion();
+  }
+
+  /** A window must not go on offering the address of a wallet that another one has deleted. */
+  private async leaveDeleted(): Promise<void> {
+    const active = this.lastWalletActivate_subject.value;
+    if (active) await this.wallets.getPublicAddressInfo(active.addressKey).catch(() => location.reload());
+  }
+
   async mainWalletSignOut(): Promise<void> {
     // Neither may store a key after the stores are cleared.
     const allChains = this.injector.get(ChainV2Service);
@@ -233,7 +243,7 @@ export class WalletService {
     await this.injector.get(WalletDataStorageV2Service).clearAll();
     await this.wallets.clearAll();
     for (const setting of OWNERS_SETTINGS) globalThis.localStorage?.removeItem(setting);
-    globalThis.localStorage?.setItem(SIGNED_OUT_AT, String(Date.now()));
+    tellDeletion();
     this.session = {};
     clearTimeout(this.refreshTimer);
     this.shownAddressKey = undefined;
@@ -296,3 +306,5 @@ export class WalletService {
     }
   }
 }
+
+const tellDeletion = () => globalThis.localStorage?.setItem(DELETED_AT, String(Date.now()));

@@ -81,6 +81,7 @@ export class ManagePage extends ManagementPage {
 
   private readonly chains = inject(ChainService);
   private readonly directory = inject(SelectWalletService);
+  private readonly wallets = inject(WalletService);
   private readonly authorisations = inject(KyvoDataStorageService);
 
   protected async initWalletInfo(): Promise<void> {
@@ -173,7 +174,7 @@ export class ManagePage extends ManagementPage {
 
   /** This window and the identity's record hold copies of the active wallet, which must follow each change. */
   private async replaceActive(wallet: ActiveWallet): Promise<void> {
-    const shown = this.injectorForceGet(WalletService).lastWalletActivate_subject.value;
+    const shown = this.wallets.lastWalletActivate_subject.value;
     const stored = (await this.store.getPublicWalleter())?.lastWalletActivate;
     const isActive = [shown, stored].some((active) => active?.addressKey === this.addressKey);
     if (isActive) await this.directory.activate(wallet);
@@ -233,7 +234,7 @@ export class ManagePage extends ManagementPage {
       await this.withdrawAuthorisation().catch(() =>
         this.console.warn('authorisation stays', this.addressKey),
       );
-      await this.store.deleteNotMainWallet(this.notMainWalletKey, this.walletAddress);
+      await this.wallets.deleteNotMainWallet(this.notMainWalletKey, this.walletAddress);
       if (!this.isDestroyed) this.nav.back();
       void ToastPlugin.show($localize`:@@manage.success:success`);
     } catch (error) {
