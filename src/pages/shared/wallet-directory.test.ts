@@ -31,7 +31,7 @@ const directory = rootInjector(
       getPublicWalleter: async () => undefined,
     },
   },
-  { provide: WalletService, useValue: {} },
+  { provide: WalletService, useValue: { lastWalletActivate_subject: { value: undefined } } },
 ).get(SelectWalletService);
 const names = (list: readonly { name: string }[]) => list.map(({ name }) => name).join(' ');
 
