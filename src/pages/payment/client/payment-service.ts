@@ -149,11 +149,11 @@ export class PaymentService extends OperatorService {
     return (await this.get<Answer | null>('/payment/invite/superiorCode', { inviteCode }))?.superiorInfo;
   }
 
-  /** None when the server cannot be asked. */
+  /** None when the server cannot be asked, or has no list. */
   async getLiquidityPoolListRemote(): Promise<PoolSnapshot[]> {
     try {
       const url = this.fetch.APP_URL('/vorelswap/liquidity/pool/list', 'ketswap');
-      return await this.fetch.get(url, {}, QUIETLY);
+      return [...(await this.fetch.get<PoolSnapshot[]>(url, {}, QUIETLY))];
     } catch (error) {
       this.console.error('getLiquidityPoolListRemote', error);
       return [];
@@ -164,8 +164,8 @@ export class PaymentService extends OperatorService {
   async getChartsDataRemote(query: PoolPriceQuery): Promise<PoolPricePoint[]> {
     const url = this.fetch.APP_URL('/vorelswap/liquidity/pool/priceList', 'ketswap');
     try {
-      return (await this.fetch.post<{ list: PoolPricePoint[] }>(url, { ...query, timeSpace: 'day' }, QUIETLY))
-        .list;
+      const body = { ...query, timeSpace: 'day' };
+      return [...(await this.fetch.post<{ list: PoolPricePoint[] }>(url, body, QUIETLY)).list];
     } catch {
       return [];
     }

@@ -5,7 +5,7 @@ import { SwapPriceKeyType, SwapType } from '#chains/vocabulary/payment-types';
 import { rootInjector } from '#wallet/testing/root-injector';
 import { AuthorizedFetchService } from './authorized-fetch-service';
 import { RechargeService, RedemptionService } from './order-services';
-import { PaymentService } from './payment-service';
+import { PaymentService, type PoolPriceQuery } from './payment-service';
 import { SwapService } from './swap-service';
 
 /** The operator's end: what it was asked last, and what it says. */
@@ -140,3 +140,10 @@ test.each([{ orderId: '1', swapRatio: '2' }, { result: { orderId: '1', swapRatio
     expect(await swaps.getSwapDetail({ orderId: '1' })).toEqual({ orderId: '1', swapRatio: '2' });
   },
 );
+
+test.each([null, {}])('shows no market where the operator answers with %j', async (given) => {
+  answer = given;
+  const payments = services.get(PaymentService);
+  expect(await payments.getLiquidityPoolListRemote()).toEqual([]);
+  expect(await payments.getChartsDataRemote({} as PoolPriceQuery)).toEqual([]);
+});

@@ -117,7 +117,7 @@ export class InvitePage extends PageBase {
         if (superior?.inviteCode === '') void this.showTip();
       }),
       this.payments.getInviteMyBonusInfo(inviteCode).then((bonus) => {
-        if (isShown()) this.myBonusInfo = bonus;
+        if (isShown()) this.myBonusInfo = { ...NO_BONUS, ...bonus };
       }),
       this.payments.getInviteTopList().then((list) => {
         if (isShown()) this.talentList = list;

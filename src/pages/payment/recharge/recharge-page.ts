@@ -17,6 +17,7 @@ import { MintTierComponent } from './mint-tier';
 import { PromotionFrameComponent } from './promotion-frame';
 
 const DECIMALS = 8;
+const NO_POOLS: ContractPoolInfo = { eth: [], bsc: [], tron: [], lsk: [] };
 
 /** The mint promotion: what a deposit brings now and later, and how to take part. */
 @Component({
@@ -40,7 +41,7 @@ export class RechargePage extends PageBase {
   protected readonly promotion = inject(MintPromotion);
   protected readonly posters = inject(PosterSharing);
 
-  @PageBase.State() protected contractPoolInfo: ContractPoolInfo = { eth: [], bsc: [], tron: [], lsk: [] };
+  @PageBase.State() protected contractPoolInfo = NO_POOLS;
   protected readonly loading = { loadMore: () => this.load() };
 
   /** The first two and the last two, where there are more. */
@@ -91,7 +92,8 @@ export class RechargePage extends PageBase {
 
   private async getContractPoolInfo(): Promise<void> {
     try {
-      this.contractPoolInfo = await this.operator.getContractPoolInfo(InternalChainName.RAVELIN);
+      const pools = await this.operator.getContractPoolInfo(InternalChainName.RAVELIN);
+      this.contractPoolInfo = { ...NO_POOLS, ...pools };
     } catch (error) {
       this.console.warn(error);
     }
