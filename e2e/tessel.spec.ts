@@ -17,7 +17,7 @@ import { addressOf, createKeypair, detachedVerify } from '#chain-core/model/acco
 import { SITE_PORT } from '../playwright.config';
 import { findFaults } from './support/accessibility';
 import { createLockedWallet, enterPassword, leaveFor } from './support/locked-wallet';
-import { enterPhrase, PASSWORD } from './support/new-wallet';
+import { createWallet, enterPhrase, PASSWORD, setTroubles } from './support/new-wallet';
 import type { FriendsThings } from './support/prepare-account';
 import { TesselHost } from './support/tessel-host';
 import { entityRequests, trapRequests } from './support/tessel-requests';
@@ -347,5 +347,30 @@ test('whatever asks is answered once: without a wallet, behind the lock, and wha
 
   await page.getByRole('tab', { name: 'Wallet' }).click();
   await expect(page.getByTestId('wallet').getByRole('heading')).toBeVisible();
+  host.stop();
+});
+
+test('another app waits while a payment is sent', async ({ page }) => {
+  const host = await TesselHost.start();
+  await createWallet(page, host.page);
+  await page.getByTestId('wallet').getByRole('button', { name: 'Transfer' }).click();
+  const transfer = page.locator('w-home-transfer-page');
+  const fields = transfer.locator('w-form-field').getByRole('textbox');
+  await fields.nth(0).fill('c9Xt2E1sGkFxxmWuTW68B5C5HiJn14FPAt');
+  await fields.nth(1).fill('1');
+  await transfer.locator('footer button').click();
+  await sheet(page).locator('footer button').click();
+  await setTroubles(page, { paths: '.*broadcast', slow: 3_000 });
+  await enter(page, PASSWORD);
+  await expect(sheet(page)).toHaveCount(0);
+
+  const asked = host.ask('/wallet/authorize/address');
+  await expect(page.locator('output.toast')).toHaveText('Transaction sent successfully');
+  await expect(addressPage(page)).toBeVisible();
+  await page.goBack();
+  expect(await asked).toBeNull();
+  await expect(page.locator('w-home-token-details-page')).toBeVisible();
+  await page.goBack();
+  await expect(page.getByTestId('wallet')).toBeVisible();
   host.stop();
 });

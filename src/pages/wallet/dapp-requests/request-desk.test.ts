@@ -1,6 +1,6 @@
 import '@angular/compiler';
 import '@angular/localize/init';
-import { Injector } from '@angular/core';
+import { DOCUMENT, Injector } from '@angular/core';
 import { expect, it, vi } from 'vitest';
 import { LoggerService } from '#shell/framework/logger';
 import { NavController } from '#shell/framework/navigation';
@@ -40,6 +40,7 @@ it('a request whose page never appears keeps no other one waiting', async () => 
         getCallerAppInfo: async () => ({}),
         removeEventId,
       }),
+      provide(DOCUMENT, { querySelector: () => null }),
       provide(NavController, { routeTo }),
       provide(OpenOverlays, {}),
       provide(WalletService, { initMainWallet: async () => true }),

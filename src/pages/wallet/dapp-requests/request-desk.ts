@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { DOCUMENT, inject, Injectable } from '@angular/core';
 import { ToastPlugin } from '#shell/device/feedback';
 import { LoggerService } from '#shell/framework/logger';
 import { NavController } from '#shell/framework/navigation';
@@ -38,6 +38,7 @@ export interface ShownRequest {
 @Injectable({ providedIn: 'root' })
 export class RequestDesk {
   private readonly bridge = inject(TesselAppBridge);
+  private readonly document = inject(DOCUMENT);
   private readonly nav = inject(NavController);
   private readonly overlays = inject(OpenOverlays);
   private readonly wallets = inject(WalletService);
@@ -108,10 +109,15 @@ export class RequestDesk {
     for (const request of signatures) await this.signatures.check(request);
     const app = describeCaller(await this.bridge.getCallerAppInfo(eventId));
     // A new page closes every sheet and dialog: the user ends what is under way first.
-    while (this.overlays.top) await sleep(300);
+    while (this.overlays.top || this.isAtWork) await sleep(300);
     this.shown = { eventId, app, query, signatures };
     await this.nav.routeTo(`${path}/${Date.now()}`);
     // A guard may have led elsewhere: who waited for a page that never came would keep all later requests waiting.
     await this.left?.promise;
+  }
+
+  /** A page that sends a payment, say, leaves itself afterwards. It would leave the new page instead, and stay filled in. */
+  private get isAtWork(): boolean {
+    return this.document.querySelector('button[wAction] [aria-busy=true]') !== null;
   }
 }
