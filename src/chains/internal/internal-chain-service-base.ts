@@ -21,7 +21,7 @@ import {
 import { ChainServiceBase } from '../chain-service-base';
 import type { InternalChain } from '../vocabulary/chain-names';
 import { chainTable } from '../vocabulary/chain-table';
-import { AUTH_CHAIN_ID, paymentAuthInfoEncoder } from '../vocabulary/device-authorisation';
+import { AUTH_CHAIN_ID, PaymentAuthInfoEncoder } from '../vocabulary/device-authorisation';
 import { refuseChainDocument } from './foreign-messages';
 import { generatedLogo } from './generated-logo';
 
@@ -104,7 +104,7 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
       address: await this.larkspireCrypto.getAddressFromPublicKey(publicKey),
       publicKey: bytesToHex(publicKey),
     };
-    const text = encodeStringToUTF8(paymentAuthInfoEncoder(deviceId, authorised));
+    const text = encodeStringToUTF8(PaymentAuthInfoEncoder(deviceId, authorised));
     return { ...authorised, signature: await this.larkspireCrypto.signToString(text, secretKey) };
   }
 

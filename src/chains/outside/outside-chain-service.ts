@@ -21,7 +21,7 @@ import { ChainServiceBase } from '../chain-service-base';
 import { CodeUnavailableError } from '../load-once';
 import { chainTable } from '../vocabulary/chain-table';
 import { clampDecimals, isTokenDecimals, knownToken } from '../vocabulary/known-tokens';
-import { paymentAuthInfoEncoder } from '../vocabulary/device-authorisation';
+import { PaymentAuthInfoEncoder } from '../vocabulary/device-authorisation';
 
 export interface TokenBalance extends Pick<OutsideAsset, 'amount' | 'decimals' | 'icon'> {
   readonly symbol: string;
@@ -74,7 +74,7 @@ export abstract class OutsideChainService
   async getChainAuthInfo(privateKey: string, deviceId: string): Promise<ChainAuthInfo> {
     const address = this.toServerAddress(await this.getAddressByPrivateKey(privateKey));
     const authorised = { chainId: this.tag, address };
-    const text = paymentAuthInfoEncoder(deviceId, authorised);
+    const text = PaymentAuthInfoEncoder(deviceId, authorised);
     return { ...authorised, signature: await this.signText(text, privateKey) };
   }
 

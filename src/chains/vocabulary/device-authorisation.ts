@@ -1,11 +1,12 @@
 /** How the operator calls the chains in the authorisations that a device signs; internal chains share one name. */
-export enum AUTH_CHAIN_ID {
-  LARKSPIRE_CHAIN = 'LSK',
-  ETHEREUM_CHAIN = 'ETH',
-  BINANCE_CHAIN = 'BSC',
-  TRON_CHAIN = 'TRON',
-  BITCOIN_CHAIN = 'BITCOIN',
-}
+export const CHAIN_ID = {
+  LARKSPIRE_CHAIN: 'LSK',
+  ETHEREUM_CHAIN: 'ETH',
+  BINANCE_CHAIN: 'BSC',
+  TRON_CHAIN: 'TRON',
+} as const;
+/** The wallet knows one more than the operator. */
+export const AUTH_CHAIN_ID = { ...CHAIN_ID, BITCOIN_CHAIN: 'BITCOIN' } as const;
 
 export interface AuthorisedAddress {
   readonly chainId: string;
@@ -14,7 +15,7 @@ export interface AuthorisedAddress {
 }
 
 /** The text that authorises an address for a device; the operator makes the same one to check the signature. */
-export function paymentAuthInfoEncoder(deviceId: string, authorised: AuthorisedAddress): string {
+export function PaymentAuthInfoEncoder(deviceId: string, authorised: AuthorisedAddress): string {
   const { chainId, address, publicKey } = authorised;
   return `${deviceId}:${chainId}-${address}${publicKey ? `-${publicKey}` : ''}`;
 }

@@ -70,6 +70,7 @@ export enum RechargeRecordState {
   POSTED = 3,
   FAIL = 4,
 }
+export { RechargeRecordState as RedemptionRecordState, RechargeRecordState as SwapRecordState };
 
 /** How far the operator is with paying out a referral reward. */
 export enum WithdrawRecordState {
@@ -233,6 +234,7 @@ export enum ExternalTransStateID {
   ON_CHAIN_FAIL = 201,
   SUCCESS = 3,
 }
+export { ExternalTransStateID as InternalTransStateID };
 
 export enum ExternalTransType {
   COMMON = 1,

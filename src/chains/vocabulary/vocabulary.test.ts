@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { chainTable } from './chain-table';
-import { isAuthorisationText, paymentAuthInfoEncoder } from './device-authorisation';
+import { isAuthorisationText, PaymentAuthInfoEncoder } from './device-authorisation';
 import { ChainHelper } from './payment-types';
 import { ValueValidator } from './value-validators';
 
@@ -34,8 +34,8 @@ test('an operator without a main asset of its own is refused by name', () => {
 
 test('what authorises an address is known by its form', () => {
   const address = { chainId: 'LSK', address: 'bA' };
-  expect(paymentAuthInfoEncoder('D', { ...address, publicKey: '' })).toBe('D:LSK-bA');
-  expect(paymentAuthInfoEncoder('D', { ...address, publicKey: 'P' })).toBe('D:LSK-bA-P');
+  expect(PaymentAuthInfoEncoder('D', { ...address, publicKey: '' })).toBe('D:LSK-bA');
+  expect(PaymentAuthInfoEncoder('D', { ...address, publicKey: 'P' })).toBe('D:LSK-bA-P');
   expect(['D:LSK-bA', 'a device:\n x:ETH-0xAb', ':TRON-41ab-P'].every(isAuthorisationText)).toBe(true);
   expect(['Log in: ETH - now', 'ETH-0xAb', 'D:LTC-L1', ''].some(isAuthorisationText)).toBe(false);
 });

@@ -1,23 +1,11 @@
+import type { DETAIL_ORDER_TYPE } from '#chains/vocabulary/payment-types';
+
 /** How far an order is, as its detail page tells it. */
 export enum DETAIL_TYPE {
   FAIL = 'FAIL',
   PENDING = 'PENDING',
   POSTED = 'POSTED',
   TOBEPOSTED = 'TOBEPOSTED',
-}
-
-/** The step that an order has reached. */
-export enum DETAIL_ORDER_TYPE {
-  INIT = 'INIT',
-  EXTERNALWAITONCHAIN = 'EXTERNALWAITONCHAIN',
-  EXTERNALONCHAINFAIL = 'EXTERNALONCHAINFAIL',
-  INTERNALWAITONCHAIN = 'INTERNALWAITONCHAIN',
-  INTERNALONCHAINFAIL = 'INTERNALONCHAINFAIL',
-  FROMTXWAITONCHAIN = 'FROMTXWAITONCHAIN',
-  FROMTXONCHAINFAIL = 'FROMTXONCHAINFAIL',
-  TOTXWAITONCHAIN = 'TOTXWAITONCHAIN',
-  TOTXONCHAINFAIL = 'TOTXONCHAINFAIL',
-  SUCCESS = 'SUCCESS',
 }
 
 /** What a value is, where it is not shown as it stands. */

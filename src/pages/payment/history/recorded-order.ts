@@ -1,6 +1,7 @@
 import type { ChainService } from '#chains/chain-service';
 import { CHAIN_NAME, isEvmChain, NODE_CHAIN_NAME_TRANSFER } from '#chains/vocabulary/chain-names';
 import {
+  DETAIL_ORDER_TYPE,
   RechargeRecordState,
   WithdrawOrderStateID,
   WithdrawRecordState,
@@ -11,7 +12,6 @@ import { toBigInt } from '#toolkit/exact-numbers';
 import { amountFixed } from '#ui-kit/pipes/display-texts';
 import {
   amountText,
-  DETAIL_ORDER_TYPE,
   DETAIL_TYPE,
   orderDetailRows,
   type DetailText,

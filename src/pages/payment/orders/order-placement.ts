@@ -1,12 +1,12 @@
 import { inject, Injectable } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import { CHAIN_NAME, isInternalChain, LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { DETAIL_ORDER_TYPE } from '#chains/vocabulary/payment-types';
 import { PaymentFlow, type SignedTransaction } from '#pages/shared/payment/payment-flow';
 import { confirmOrder } from '#pages/shared/payment/swap-payment-details-sheet';
 import { Overlays } from '#ui-kit/overlays/overlays';
 import {
   amountText,
-  DETAIL_ORDER_TYPE,
   DETAIL_TYPE,
   orderDetailRows,
   type TransactionDetailQuery,
