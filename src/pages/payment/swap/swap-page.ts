@@ -91,6 +91,7 @@ export class SwapPage extends PageBase {
     const end = Date.now();
     const query = { id, start: end - YEAR_MS, end, page: 1, pageSize: 999 };
     const points = await this.payments.getChartsDataRemote(query);
+    if (points.length === 0 && this.history()) return; // the server did not answer: what was there stays
     this.history.set(
       points.map(({ time, price }) => ({ time: new Date(time).getTime(), price: Number(price) })),
     );
