@@ -9,6 +9,7 @@ import { InviteCodes } from '../client/invite-codes';
 import { PaymentService } from '../client/payment-service';
 import { InviteCodeBindingService } from '../invite/invite-code-binding';
 import { inviteFailureText } from '../invite/invite-failures';
+import { isSameWallet } from '../orders/order-sides';
 
 /** Who has invited the owner of a wallet, or a field to say so. It can be said once. */
 @Component({
@@ -62,6 +63,8 @@ export class InviterFieldComponent {
   private readonly codes = inject(InviteCodes);
   private readonly payments = inject(PaymentService);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'inviter');
+  /** Whose codes are shown. */
+  private owner?: SelectWalletItem;
   /** The wallet's; nothing until it is known. */
   protected readonly ownCode = signal('');
   protected readonly superiorInviteCode = signal('');
@@ -75,7 +78,9 @@ export class InviterFieldComponent {
   }
 
   private async getMySuperiorCode(wallet: SelectWalletItem): Promise<void> {
-    this.ownCode.set('');
+    // What is known of the same wallet stays while it is read anew: the button below would move under the finger.
+    if (!isSameWallet(wallet, this.owner)) this.ownCode.set('');
+    this.owner = wallet;
     try {
       const own = await this.codes.of(wallet.chain, wallet.address);
       const superior = await this.payments.getMySuperiorCode(own);
