@@ -46,12 +46,11 @@ export class WalletAuthorizeSignaturePage extends PageBase {
 
   protected readonly request = this.desk.take();
   /** In the order of the requests. Those without rows are not ready yet. */
-  @PageBase.State() protected jobs: readonly SignatureJob[] = this.request.signatures.map((request) => {
-    return { title: titleOf(request), rows: [] };
-  });
+  @PageBase.State() protected jobs: readonly SignatureJob[] = [];
 
   @PageBase.OnInit()
   protected async init(): Promise<void> {
+    this.jobs = this.request.signatures.map((request) => ({ title: titleOf(request), rows: [] }));
     const prepare = async (request: SignatureRequest, index: number) => {
       const job = await this.signer.prepare(request);
       this.jobs = this.jobs.with(index, job);
@@ -94,6 +93,8 @@ export class WalletAuthorizeSignaturePage extends PageBase {
       this.back();
     } catch (error) {
       showFailure(error);
+      // Fees may have risen since: the user confirms the new ones.
+      void this.init();
     }
   });
 
