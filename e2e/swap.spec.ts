@@ -64,18 +64,21 @@ test('swaps RVLN for ZUSK and back', async ({ page }) => {
   await pick(page, walletChoice(form, 0), 'Ravelin');
   await pick(page, walletChoice(form, 1), 'Ravelin');
   await expect(balance(form)).toHaveText('1,000 RVLN');
-  await order(page, form, '100');
-  await expect(detail(page)).toContainText('ZUSK(Ravelin)');
-  await page.goBack();
+  // The first one moves the price: the second is offered at the new one.
+  for (const typed of ['100', '50']) {
+    await order(page, form, typed);
+    await expect(detail(page)).toContainText('ZUSK(Ravelin)');
+    await page.goBack();
+  }
   await form.getByRole('button', { name: 'Exchange the two sides' }).click();
-  await expect(balance(form)).toHaveText('1,000 ZUSK');
+  await expect(balance(form)).toContainText(/1,00.* ZUSK/);
   await order(page, form, '1.5');
   await expect(detail(page)).toContainText('RVLN(Ravelin)');
   await page.goBack();
   await form.getByRole('button', { name: 'History' }).click();
-  await expect(orders(page)).toHaveCount(2);
+  await expect(orders(page)).toHaveCount(3);
   await pullUntil(page, async (limit) => {
-    for (const entry of [0, 1]) await expect(orders(page).nth(entry)).toContainText('Posted', limit);
+    for (const entry of [0, 1, 2]) await expect(orders(page).nth(entry)).toContainText('Posted', limit);
   });
   await page.getByRole('tab', { name: 'LimitedTime' }).click();
   await expect(page.locator('w-order-history')).toContainText('No orders yet');

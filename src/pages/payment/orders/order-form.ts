@@ -268,7 +268,8 @@ export class OrderFormComponent extends ComponentBase {
 
   private async leave({ isAccepted, detail }: PlacedOrder): Promise<void> {
     this.form.reset();
-    void this.readPayer();
+    // An order moves prices itself. One that may still be on its way goes by those that were told last.
+    void (isAccepted ? this.updatePageInfo() : this.readPayer());
     if (isAccepted) void ToastPlugin.show($localize`:@@payment.sent:Transaction sent successfully`);
     if (this.isDestroyed) return;
     if (isAccepted) await this.nav.routeTo('/mint/transaction-detail', detail);
