@@ -80,7 +80,7 @@ export class PaymentStepsComponent extends PageBase {
     if (this.startsWithPasswords) this.askFrom(0);
   }
 
-  private get startsWithPasswords(): boolean {
+  protected get startsWithPasswords(): boolean {
     return this.dataInfo().status === PAYMENT_DETAILS_PAGE_STATUS.InputPassword;
   }
 
