@@ -136,8 +136,11 @@ export class OrderBook {
   retry(id: string, failed: 'paymentFailed' | 'payoutFailed', trouble?: OrderTrouble): void {
     const order = this.find(id);
     demand(order.state === failed, 'This order has no such step to repeat');
-    const state = failed === 'paymentFailed' ? 'paying' : 'payingOut';
-    this.write({ ...order, state, failReason: undefined, trouble });
+    const isPayment = failed === 'paymentFailed';
+    this.store.atomically(() => {
+      this.write({ ...order, state: isPayment ? 'paying' : 'payingOut', failReason: undefined, trouble });
+      if (isPayment) this.counters.change(order.changes ?? {}, 1n);
+    });
   }
 
   /** Moves every order as far as the chains allow by now. */
@@ -180,8 +183,7 @@ export class OrderBook {
 
   private async broadcastPayment(order: Order): Promise<void> {
     if (order.trouble === 'paymentFails') {
-      this.write({ ...order, state: 'paymentFailed', failReason: 'The payment did not reach its chain' });
-      return;
+      return this.failPayment(order, 'The payment did not reach its chain');
     }
     const refusal = await this.send(order.payment!);
     if (!refusal) this.write({ ...order, state: 'paying' });
@@ -201,7 +203,15 @@ export class OrderBook {
     if (receipt?.isInBlock) this.write({ ...order, state: 'payingOut' });
     if (receipt) return;
     const refusal = await this.send(payment);
-    if (refusal) this.write({ ...order, state: 'paymentFailed', failReason: refusal.message });
+    if (refusal) this.failPayment(order, refusal.message);
+  }
+
+  /** Until it is tried again, the order uses up nothing. */
+  private failPayment(order: Order, failReason: string): void {
+    this.store.atomically(() => {
+      this.write({ ...order, state: 'paymentFailed', failReason });
+      this.counters.change(order.changes ?? {}, -1n);
+    });
   }
 
   private async payOut(order: Order): Promise<void> {

@@ -325,7 +325,15 @@ test('a swap is carried out at the price that its payer was told, or refused in 
     const { result } = await ask<Record<string, string>>(path, undefined, { ...payer.headers, ...headers });
     return Number(result['eachAddSwapPerDay']) - Number(result['alreadySwapValue']);
   };
-  expect(await (await place(payer, limited))()).toMatchObject({ success: true });
+  const failing = {
+    'operator-switches': JSON.stringify({ time: '2026-12-31T10:00:00+08:00', order: 'paymentFails' }),
+  };
+  expect(await (await place(payer, limited, failing))()).toMatchObject({ success: true });
+  expect(await rangeAt(morning)).toBe(166_666_666);
+  const [{ orderId }] = await records(payer, limited);
+  expect(await ask('/payment/swap/retryFromTxOnChain', { orderId }, payer.headers)).toMatchObject({
+    success: true,
+  });
   expect([await rangeAt(morning), await rangeAt(at('2027-01-01T10:00:00+08:00'))]).toEqual([
     156_666_666, 166_666_666,
   ]);
