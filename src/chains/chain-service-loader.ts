@@ -1,9 +1,10 @@
 import { Injector, inject, Injectable, runInInjectionContext } from '@angular/core';
+import { loadOnce } from '#toolkit/call-once';
 import { EasyMap } from '#toolkit/collections';
-import type { ChainConfig, ChainServiceInterface } from './chain-contract';
+import { createLazyProxy } from '#toolkit/lazy-proxy';
+import type { ChainServiceInterface } from './chain-contract';
 import { ChainConfigs } from './chain-configs';
 import type { InternalChainService } from './internal/internal-chain-service';
-import { loadOnce } from './load-once';
 import type { BitcoinChainService } from './outside/bitcoin-chain-service';
 import type { BinanceChainService, EthereumChainService, TronChainService } from './outside/index';
 import { CHAIN_NAME, isInternalChain } from './vocabulary/chain-names';
@@ -29,7 +30,7 @@ export class ChainServiceLoader {
   private readonly configs = inject(ChainConfigs);
   private readonly loaders = new EasyMap((chain: CHAIN_NAME) => loadOnce(() => this.create(chain)));
   private readonly standIns = new EasyMap((chain: CHAIN_NAME) =>
-    standIn(this.configs.get(chain), this.loaders.forceGet(chain)),
+    createLazyProxy(this.loaders.forceGet(chain), undefined, { config: this.configs.get(chain) }),
   );
 
   get<Chain extends CHAIN_NAME>(chain: Chain): ServiceOf<Chain> {
@@ -58,19 +59,4 @@ export class ChainServiceLoader {
     };
     return this.injector.get<ChainServiceInterface>(types[chain]);
   }
-}
-
-/** By whoever waits for a value or writes it as JSON: no operations of a service. */
-const ASKED_OF_ANYTHING: readonly PropertyKey[] = ['then', 'toJSON'];
-
-type Operations = Record<PropertyKey, (...args: unknown[]) => unknown>;
-
-/** Has the configuration, and passes every call on to the service once that is loaded. */
-function standIn(config: ChainConfig, load: () => Promise<ChainServiceInterface>): ChainServiceInterface {
-  return new Proxy({ config } as ChainServiceInterface, {
-    get: (own, name) => {
-      if (name in own || ASKED_OF_ANYTHING.includes(name)) return Reflect.get(own, name);
-      return async (...args: unknown[]) => ((await load()) as unknown as Operations)[name](...args);
-    },
-  });
 }

@@ -6,7 +6,7 @@ import { KyvoDataStorageService } from '#wallet/stores/store-services';
 import type { ChainAuthInfo } from '#wallet/stores/wallet-records';
 import type { ChainRegistry, RegistryStores, StoredAddress } from './chain-registry';
 import { ChainServiceLoader } from './chain-service-loader';
-import { CodeUnavailableError } from './load-once';
+import { CodeUnavailableError } from './code-unavailable';
 
 /**
  * Brings stored wallets up to the present table of chains, in the background of every start: chains that joined since

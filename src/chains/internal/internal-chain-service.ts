@@ -4,7 +4,7 @@ import type { TransactionJson } from '#chain-core/model/transactions/transaction
 import type { ApplyTransactionEvent } from '#chain-core/transactions/types/apply-events';
 import { onPhone } from '#shell/device/phone';
 import type { ChainServiceInterface, CreatedTransaction, CreateTransactionArgs } from '../chain-contract';
-import { loadOnce } from '../load-once';
+import { loadOnce } from '#toolkit/call-once';
 import { CHAIN_NAME } from '../vocabulary/chain-names';
 import { chainTable } from '../vocabulary/chain-table';
 import * as operations from './exchange-operations';

@@ -18,7 +18,7 @@ import {
 } from '../chain-contract';
 import type { OutsideChain } from '../chain-configs';
 import { ChainServiceBase } from '../chain-service-base';
-import { CodeUnavailableError } from '../load-once';
+import { CodeUnavailableError } from '../code-unavailable';
 import { chainTable } from '../vocabulary/chain-table';
 import { clampDecimals, isTokenDecimals, knownToken } from '../vocabulary/known-tokens';
 import { PaymentAuthInfoEncoder } from '../vocabulary/device-authorisation';

@@ -1,3 +1,4 @@
+import { clamp } from '#toolkit/clamp';
 import { isEvmChain, type CHAIN_NAME } from './chain-names';
 import { chainTable } from './chain-table';
 
@@ -60,5 +61,5 @@ export const isPossibleFigure = (value: unknown): boolean => String(value).lengt
 
 /** For stored decimals, which an earlier release took unseen: a figure out of all proportion would freeze the app. */
 export function clampDecimals(decimals: unknown): number {
-  return Math.min(Math.max(Math.trunc(Number(decimals)) || 0, 0), MOST_DECIMALS);
+  return clamp(Math.trunc(Number(decimals)) || 0, 0, MOST_DECIMALS);
 }

@@ -1,7 +1,8 @@
 import { App } from '@capacitor/app';
 import { Capacitor } from '@capacitor/core';
 import { BehaviorSubject, Subject, type Observable } from 'rxjs';
-import { once, onPhone } from './phone';
+import { once } from '#toolkit/call-once';
+import { onPhone } from './phone';
 
 export const AppPlugin = {
   async exitApp(): Promise<void> {

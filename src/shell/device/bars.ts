@@ -1,7 +1,8 @@
 import { BehaviorSubject } from 'rxjs';
 import { registerDevHandle } from '#shell/framework/dev-registry';
+import { once } from '#toolkit/call-once';
 import { DevicePlugin } from './app';
-import { once, onPhone } from './phone';
+import { onPhone } from './phone';
 
 /** Named after the bar: "Dark" has light text, "Light" dark text. */
 export type StatusBarStyle = 'Dark' | 'Light' | 'Default';

@@ -1,7 +1,8 @@
 import { BehaviorSubject } from 'rxjs';
 import { registerDevHandle } from '#shell/framework/dev-registry';
+import { once } from '#toolkit/call-once';
 import { DevicePlugin } from './app';
-import { once, onPhone } from './phone';
+import { onPhone } from './phone';
 
 export enum KeyboardStatus {
   WILL_SHOW,

@@ -1,5 +1,5 @@
 import { BehaviorSubject } from 'rxjs';
-import { once } from './phone';
+import { once } from '#toolkit/call-once';
 
 export interface NetworkStatus {
   readonly online: boolean;

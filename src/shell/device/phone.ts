@@ -3,12 +3,6 @@ import { Capacitor } from '@capacitor/core';
 /** False in a browser, where each wrapper does the nearest thing that a page can do. */
 export const onPhone = Capacitor.isNativePlatform();
 
-/** Made at the first call; every later call answers the same. */
-export function once<Value>(make: () => Value): () => Value {
-  let made: { readonly value: Value } | undefined;
-  return () => (made ??= { value: make() }).value;
-}
-
 /** The app's own page in the phone's settings, where a refused permission can be granted. */
 export async function openAppSettings(): Promise<void> {
   if (!onPhone) return; // a browser keeps its permissions beside the address, out of a page's reach

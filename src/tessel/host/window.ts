@@ -1,4 +1,4 @@
-import { loadOnce } from '#chains/load-once';
+import { loadOnce } from '#toolkit/call-once';
 import { BasePlugin } from './module-client';
 import { StateObserver } from './state-observer';
 

@@ -23,6 +23,7 @@ import {
   takeUntil,
   tap,
 } from 'rxjs';
+import { clamp } from '#toolkit/clamp';
 import { HapticsPlugin } from '#shell/device/feedback';
 import { ComponentBase, DirectiveBase } from '#shell/framework/bases';
 import { SpinnerComponent } from '#ui-kit/components/spinner';
@@ -82,9 +83,7 @@ export class PullToRefreshDirective extends DirectiveBase {
     const top = touches[0]!.clientY;
     const end$ = merge(fromEvent(target!, 'touchend'), fromEvent(target!, 'touchcancel'));
     return fromEvent<TouchEvent>(target!, 'touchmove', { passive: true }).pipe(
-      map((move) =>
-        Math.min(Math.max(move.touches[0]!.clientY - top, this.minDistance()), this.maxDistance()),
-      ),
+      map((move) => clamp(move.touches[0]!.clientY - top, this.minDistance(), this.maxDistance())),
       takeUntil(end$),
       endWith(this.minDistance()),
       distinctUntilChanged(),

@@ -1,3 +1,5 @@
+import { once } from '#toolkit/call-once';
+
 /**
  * The facilities that make phrases, keys and addresses. Each is loaded when something first needs it: the app starts
  * without them.
@@ -22,9 +24,3 @@ export const setup = once(async ({ preload = false } = {}): Promise<void> => {
     await load();
   }
 });
-
-/** The first call's result serves every later one, whatever its arguments, also when it failed. */
-function once<Args extends unknown[], T>(run: (...args: Args) => T): (...args: Args) => T {
-  let result: { readonly value: T } | undefined;
-  return (...args) => (result ??= { value: run(...args) }).value;
-}

@@ -3,7 +3,7 @@ import type { Provider } from '@angular/core';
 import { IDBFactory } from 'fake-indexeddb';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { CHAIN_SERVICE_EXPANSION_TOOLS, ChainService } from '#chains/chain-service';
-import { CodeUnavailableError } from '#chains/load-once';
+import { CodeUnavailableError } from '#chains/code-unavailable';
 import { BinanceChainService, EthereumChainService } from '#chains/outside/evm-chain-service';
 import { allChains, CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { chainTable } from '#chains/vocabulary/chain-table';

@@ -1,4 +1,5 @@
 import { Component, computed, inject, input, LOCALE_ID, signal } from '@angular/core';
+import { clamp } from '#toolkit/clamp';
 import { dayFormat } from '#ui-kit/pipes/display-texts';
 
 export interface PricePoint {
@@ -121,7 +122,7 @@ export class PriceChartComponent {
     const target = event.currentTarget as HTMLElement;
     if (event.type === 'pointerdown') target.setPointerCapture(event.pointerId);
     const { left, width } = target.getBoundingClientRect();
-    this.finger.set(Math.min(Math.max((event.clientX - left) / width, 0), 1));
+    this.finger.set(clamp((event.clientX - left) / width, 0, 1));
   }
 }
 

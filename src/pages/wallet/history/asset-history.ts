@@ -1,6 +1,6 @@
 import { FIND_TRANS_TYPE, TRANS_STATUS, type ChainTransactionRecord } from '#chains/chain-contract';
 import type { ChainService } from '#chains/chain-service';
-import { loadOnce } from '#chains/load-once';
+import { loadOnce } from '#toolkit/call-once';
 import type { ListPage, MergeRule } from '#pages/shared/paged-list';
 import { isOwn, type HistoryOwner } from './entry-texts';
 

@@ -1,7 +1,7 @@
 import { Component, inject } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import { FIND_TRANS_TYPE, TRANS_STATUS, type ChainTransactionRecord } from '#chains/chain-contract';
-import { loadOnce } from '#chains/load-once';
+import { loadOnce } from '#toolkit/call-once';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { PagedList } from '#pages/shared/paged-list';
 import { PagedListComponent } from '#pages/shared/paged-list-view';

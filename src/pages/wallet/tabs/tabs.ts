@@ -1,6 +1,6 @@
 import { Component, inject, viewChildren, ViewContainerRef, type Type } from '@angular/core';
 import { NEVER } from 'rxjs';
-import { loadOnce } from '#chains/load-once';
+import { loadOnce } from '#toolkit/call-once';
 import { showFailure } from '#pages/shared/failures';
 import { SplashScreenPlugin } from '#shell/device/bars';
 import { PageBase, type PauseReason } from '#shell/framework/bases';
