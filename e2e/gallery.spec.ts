@@ -1,5 +1,6 @@
 import { expect, type Page, test } from '@playwright/test';
 import type { NavController } from '#shell/framework/navigation';
+import type { CssRuleHolder, CssStyleSheet } from '#shell/framework/style-sheets';
 import { SAMPLES_PORT } from '../playwright.config';
 import { holdWork } from './support/held-work';
 
@@ -158,4 +159,55 @@ test('a button shows that it is busy, for as long as its task runs', async ({ pa
   await holdWork(page, false);
   await expect(first!.getByRole('status')).toBeHidden();
   await expect(first!).toHaveText('Pay');
+});
+
+declare const motion: { names: string[]; sheet: CssStyleSheet; rule: CssRuleHolder };
+
+test('items slide out of their places in a list, and new ones slide in', async ({ page }) => {
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
+  await page.addInitScript(() => {
+    const { animate } = Element.prototype;
+    Element.prototype.animate = function (...args) {
+      const animation = animate.apply(this, args);
+      if (this.matches('sample-motion li')) animation.pause();
+      return animation;
+    };
+  });
+  await open(page, 'motion');
+  const items = page.locator('sample-motion li');
+  await expect(items).toHaveCount(4);
+  const finish = () =>
+    page.evaluate(() => document.getAnimations().forEach((animation) => animation.finish()));
+  await finish();
+  await page.evaluate(() => (motion.names = ['Ann', 'Dee', 'Eve']));
+  await expect(items).toHaveText(['Ann', 'Ben', 'Cem', 'Dee', 'Eve']);
+  const goals = await items.evaluateAll((elements: HTMLElement[]) =>
+    elements.map((element) => {
+      const [effect] = element.getAnimations().map((animation) => animation.effect as KeyframeEffect);
+      return [element.inert, effect?.getKeyframes().at(-1)!['opacity'], effect?.getTiming().delay];
+    }),
+  );
+  const stays = [false, undefined, undefined];
+  expect(goals).toEqual([stays, [true, '0', 0], [true, '0', 54], stays, [false, '1', 0]]);
+  await finish();
+  await expect(items).toHaveText(['Ann', 'Dee', 'Eve']);
+});
+
+test('a page styles itself by a rule of its own, until it takes its sheet away', async ({ page }) => {
+  await open(page, 'motion');
+  const item = page.locator('sample-motion li').first();
+  const setStyle = (text: string) =>
+    page.evaluate(
+      (text) => [
+        motion.rule.setStyleText(text) === motion.rule.setStyleText(text),
+        motion.sheet.cssRules.length,
+      ],
+      text,
+    );
+  expect(await setStyle('color: rgb(1, 2, 3)')).toEqual([true, 1]);
+  await expect(item).toHaveCSS('color', 'rgb(1, 2, 3)');
+  expect(await setStyle('color: rgb(4, 5, 6)')).toEqual([true, 1]);
+  await expect(item).toHaveCSS('color', 'rgb(4, 5, 6)');
+  await page.evaluate(() => motion.sheet.destroy());
+  await expect(item).not.toHaveCSS('color', 'rgb(4, 5, 6)');
 });

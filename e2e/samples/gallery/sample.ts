@@ -5,8 +5,10 @@ import type { Routes } from '@angular/router';
 import { setupSafeAreaStyles } from '#shell/device/bars';
 import { PageBase } from '#shell/framework/bases';
 import { AppComponentToken } from '#shell/framework/environment';
+import { ListFadeOutDirective } from '#shell/framework/list-fade-out';
 import { provideNavigation } from '#shell/framework/navigation';
 import { singleFlight } from '#shell/framework/pacing';
+import { createCssStyleSheet, CssRuleHolder } from '#shell/framework/style-sheets';
 import { QRCodeDecoderService } from '#shell/qr-worker/qr-decoder-service';
 import { BorderPosition, KIT_COMPONENTS } from '#ui-kit/components/kit-components';
 import { ChainIconPipe } from '#ui-kit/icons/chain-icon';
@@ -284,12 +286,38 @@ class ComponentsPage extends PageBase {
   protected readonly pay = singleFlight(work);
 }
 
+@Component({
+  selector: 'sample-motion',
+  imports: [ListFadeOutDirective, PAGE_KIT],
+  template: `
+    <common-page headerTitle="Motion">
+      <ul listFadeRight>
+        @for (name of names; track name) {
+          <li>{{ name }}</li>
+        }
+      </ul>
+    </common-page>
+  `,
+})
+class MotionPage extends PageBase {
+  @PageBase.State() names = ['Ann', 'Ben', 'Cem', 'Dee'];
+  /** The sheet and the rule of a page that styles itself. */
+  readonly sheet = createCssStyleSheet();
+  readonly rule = new CssRuleHolder(this.sheet, 'sample-motion li');
+
+  constructor() {
+    super();
+    Object.assign(globalThis, { motion: this });
+  }
+}
+
 const routes: Routes = [
   { path: 'icons', component: IconsPage },
   { path: 'amounts', component: AmountsPage },
   { path: 'lists', component: ListsPage },
   { path: 'poster', component: PosterPage },
   { path: 'components', component: ComponentsPage },
+  { path: 'motion', component: MotionPage },
 ];
 
 @Component({ selector: 'ravelin-app', imports: [CommonPagesOutlet], template: '<common-pages-outlet />' })

@@ -42,7 +42,8 @@ const FADES = {
   listFadeInLeft: 'translateX(-50%)',
   listFadeInRight: 'translateX(50%)',
 };
-const STAGGER = PageTransitionTiming.ENTER_DURATION / 10;
+/** Between the starts of a list's items. */
+export const STAGGER = PageTransitionTiming.ENTER_DURATION / 10;
 
 function fadeIn(element: Element, from: string, delay = 0): void {
   if (isStill()) return;
@@ -58,6 +59,14 @@ function fadeIn(element: Element, from: string, delay = 0): void {
       fill: 'backwards',
     },
   );
+}
+
+/** Slides in what the changes have added to the list, one item after another. */
+export function fadeInAdded(list: Element, changes: MutationRecord[], from: string): void {
+  const moved = changes.flatMap(({ removedNodes }) => [...removedNodes]);
+  const added = changes.flatMap(({ addedNodes }) => [...addedNodes]).filter((node) => !moved.includes(node));
+  const items = added.filter((node) => node instanceof Element && node.parentNode === list) as Element[];
+  items.forEach((item, index) => fadeIn(item, from, index * STAGGER));
 }
 
 function startOf(element: Element): string {
@@ -81,11 +90,7 @@ export class ListFadeInDirective implements OnDestroy {
   constructor() {
     const list = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     const from = startOf(list);
-    this.observer = new MutationObserver((changes) => {
-      const added = changes.flatMap(({ addedNodes }) => [...addedNodes]);
-      const items = added.filter((node) => node instanceof Element && node.parentNode === list) as Element[];
-      items.forEach((item, index) => fadeIn(item, from, index * STAGGER));
-    });
+    this.observer = new MutationObserver((changes) => fadeInAdded(list, changes, from));
     this.observer.observe(list, { childList: true });
   }
 

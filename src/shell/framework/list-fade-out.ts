@@ -1,0 +1,65 @@
+import { Directive, ElementRef, inject, type OnDestroy } from '@angular/core';
+import { fadeInAdded, isStill, PageTransitionTiming, STAGGER } from './animations';
+
+/**
+ * Slides the items of a list out as they go, one after another: `<ul listFadeOutLeft>`. With `listFadeRight`, new ones
+ * slide in, too.
+ */
+@Directive({ selector: '[listFadeOutLeft], [listFadeRight]' })
+export class ListFadeOutDirective implements OnDestroy {
+  private readonly list = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly slidesIn = this.list.hasAttribute('listFadeRight');
+  private readonly copies = new WeakSet<Element>();
+  /** As they stood before the latest change. */
+  private items: Element[] = [];
+  private readonly observer = new MutationObserver((changes) => {
+    if (this.slidesIn) fadeInAdded(this.list, changes, 'translateX(50%)');
+    if (!isStill()) this.showLeaving();
+    this.items = [...this.list.children].filter((item) => !this.copies.has(item));
+    this.observer.takeRecords(); // of the copies
+  });
+
+  constructor() {
+    this.observer.observe(this.list, { childList: true });
+  }
+
+  ngOnDestroy(): void {
+    this.observer.disconnect();
+  }
+
+  /** The items themselves are gone already: copies leave from their places. */
+  private showLeaving(): void {
+    let previous: Element | undefined;
+    let delay = 0;
+    for (const item of this.items) {
+      if (item.parentNode === this.list) {
+        previous = item;
+        continue;
+      }
+      const copy = item.cloneNode(true) as HTMLElement;
+      copy.inert = true;
+      this.copies.add(copy);
+      if (previous) previous.after(copy);
+      else this.list.prepend(copy);
+      previous = copy;
+      fadeOut(copy, delay);
+      delay += STAGGER;
+    }
+  }
+}
+
+function fadeOut(copy: Element, delay: number): void {
+  const motion = copy.animate(
+    [
+      { transform: 'translateZ(0)', opacity: 1 },
+      { transform: 'translateX(-100%) translateZ(0)', opacity: 0 },
+    ],
+    {
+      duration: PageTransitionTiming.LEAVE_DURATION,
+      easing: PageTransitionTiming.LEAVE_EASING,
+      delay,
+      fill: 'both',
+    },
+  );
+  motion.onfinish = () => copy.remove();
+}
