@@ -112,3 +112,12 @@ test('headers are made for a real request only', async () => {
   expect(requests).toEqual(['GET /gas?a=b+c Bearer t']);
   expect(token).toHaveBeenCalledOnce();
 });
+
+test('one request goes to another server, and the next again to the usual one', async () => {
+  reply = { text: '{"success":true,"result":1}' };
+  const url = new ApiUrl('/trend', 'http://127.0.0.1:1');
+  const fetching = client();
+  await fetching.get(url.disposableServerUrl(origin));
+  expect(requests).toEqual(['GET /trend']);
+  await expect(fetching.get(url)).rejects.toThrow('network not connected');
+});

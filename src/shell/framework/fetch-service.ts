@@ -28,13 +28,22 @@ export class FetchError extends Error {
 }
 
 export class ApiUrl {
+  private nextServer?: string;
+
   constructor(
     readonly path: string,
     readonly server_url: string,
   ) {}
 
+  /** The next address is on that server; the one after it again on the usual one. */
+  disposableServerUrl(server: string): this {
+    this.nextServer = server;
+    return this;
+  }
+
   toString(query: object = {}): string {
-    const url = new URL(this.server_url + this.path);
+    const url = new URL((this.nextServer ?? this.server_url) + this.path);
+    this.nextServer = undefined;
     for (const [name, value] of Object.entries(query)) {
       if (value !== undefined) url.searchParams.set(name, String(value));
     }

@@ -1,0 +1,79 @@
+import { setEntry } from './collections';
+import { globalThisProxy } from './platform';
+
+export const hasOwn = <T extends object>(object: T, key: PropertyKey): key is keyof T =>
+  Object.hasOwn(object, key);
+
+export const getProperty = <T extends object, Key extends keyof T>(object: T, key: Key): T[Key] =>
+  object[key];
+
+/** `Object.keys` with the keys' type: right for records whose type names all that they hold. */
+export const objectKeys = <T extends object>(object: T) => Object.keys(object) as (keyof T & string)[];
+
+export const objectEntries = <T extends object>(object: T) =>
+  Object.entries(object) as { [Key in keyof T & string]: [Key, T[Key]] }[keyof T & string][];
+
+/** Inherited keys count, too. */
+export function hasAnyKey(value: unknown): boolean {
+  if (typeof value !== 'object' || value === null) return false;
+  for (const _key in value) return true;
+  return false;
+}
+
+/** A copy without the named keys. */
+export function omitKeys<T extends object, Key extends keyof T>(
+  object: T,
+  keys: readonly Key[],
+): Omit<T, Key> {
+  const copy = { ...object };
+  for (const key of keys) Reflect.deleteProperty(copy, key);
+  return copy;
+}
+
+/** A copy of the named keys, as far as the object has them. */
+export function pickKeys<T extends object, Key extends keyof T>(
+  object: T,
+  keys: readonly Key[],
+): Partial<Pick<T, Key>> {
+  const copy = {};
+  for (const key of keys) if (Object.hasOwn(object, key)) setEntry(copy, String(key), object[key]);
+  return copy;
+}
+
+/**
+ * Whether two values hold the same, however deep. Records, lists, bytes, maps, sets and dates are compared by what is in
+ * them; a set's items and a map's keys, like functions, are the same only as themselves.
+ */
+export function isEqual(one: unknown, other: unknown): boolean {
+  if (Object.is(one, other)) return true;
+  if (!isObject(one) || !isObject(other) || Object.getPrototypeOf(one) !== Object.getPrototypeOf(other))
+    return false;
+  if (one instanceof Date) return Object.is(one.getTime(), (other as Date).getTime());
+  if (one instanceof Set)
+    return (
+      one.size === (other as typeof one).size && [...one].every((item) => (other as typeof one).has(item))
+    );
+  const [members, others] = [one, other].map(
+    (value) => new Map(value instanceof Map ? value : Object.entries(value)),
+  );
+  return (
+    members.size === others.size &&
+    [...members].every(([key, value]) => others.has(key) && isEqual(value, others.get(key)))
+  );
+}
+
+const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null;
+
+export const isNonEmptyString = (value: unknown): value is string =>
+  typeof value === 'string' && value !== '';
+
+export const isIPhone = (userAgent = globalThisProxy.navigator?.userAgent ?? ''): boolean =>
+  userAgent.includes('iPhone');
+
+/** The items of a list of the browser's own, such as the files of an input. */
+export function* iterateItems<T>(list: {
+  readonly length: number;
+  item(index: number): T | null;
+}): Generator<T> {
+  for (let index = 0; index < list.length; index++) yield list.item(index)!;
+}
