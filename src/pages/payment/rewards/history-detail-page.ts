@@ -25,8 +25,8 @@ const PAGE_SIZE = 10;
   template: `
     @let shown = reward();
     @let hasRecords = list.entries().length > 0;
-    <div class="flex items-end justify-between gap-3">
-      <p>
+    <div class="flex flex-wrap items-end justify-between gap-3">
+      <p class="flex-1 basis-40">
         <span class="block font-medium">
           @if (shown.level === 1) {
             <ng-container i18n="@@invite.level1">Your friends</ng-container>
@@ -109,7 +109,7 @@ export class LevelRewardsComponent extends ComponentBase {
   template: `
     <w-payment-frame headerTitle="All rewards" i18n-headerTitle="@@invite.allRewards">
       <w-paged-list [list]="list" emptyText="No rewards yet" i18n-emptyText="@@invite.noRewardsYet">
-        <div class="grid gap-3 px-4 pt-2">
+        <div class="grid grid-cols-1 gap-3 px-4 pt-2">
           @for (reward of list.entries(); track reward) {
             <ky-level-rewards [inviteCode]="inviteCode" [reward]="reward" />
           }
