@@ -231,7 +231,7 @@ it('bound listeners undo exactly their own registrations', () => {
   const emitter = new EventEmitter<{ x: [number] }>();
   const [own, once, foreign] = [vi.fn(), vi.fn(), vi.fn()];
   emitter.on('x', foreign);
-  const group = new BoundEventListeners(emitter).on('x', own).once('x', once);
-  group.off('x', foreign).emit('x', 1).once('x', once).removeAllListeners().emit('x', 2);
+  const group = new BoundEventListeners(emitter).addListener('x', own).once('x', once);
+  group.removeListener('x', foreign).emit('x', 1).once('x', once).clear().emit('x', 2);
   expect([own.mock.calls, once.mock.calls, foreign.mock.calls]).toEqual([[[1]], [[1]], [[1], [2]]]);
 });

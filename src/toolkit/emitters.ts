@@ -481,4 +481,16 @@ export class BoundEventListeners<Events extends ArgumentLists<Events> = Record<s
     this.BINDED_EVENTS_MAP.clear();
     return this;
   }
+
+  clear(): this {
+    return this.removeAllListeners();
+  }
+
+  addListener<E extends keyof Events & string>(...registration: Parameters<typeof this.on<E>>): this {
+    return this.on(...registration);
+  }
+
+  removeListener<E extends keyof Events & string>(event: E, handler: Listener<Events[E]>): this {
+    return this.off(event, handler);
+  }
 }
