@@ -70,11 +70,17 @@ export class TesselAppBridge {
       path === WALLET_AUTHORIZE_PATH.signature ? { signaturedata: JSON.stringify(params) } : params;
     for (const [name, value] of Object.entries(query ?? {})) url.searchParams.set(name, String(value));
     const data = new PromiseOut<unknown>();
-    const answer = this.platform.externalFetch(mmid, url).then((response) => response.json());
+    const request = new AbortController();
+    const answer = this.platform
+      .externalFetch(mmid, url, { signal: request.signal })
+      .then((response) => response.json());
     answer.then((content: { data: unknown }) => data.resolve(content.data), data.reject);
     return {
       getData: () => data.promise,
-      abort: () => data.reject(new Error('request abort')),
+      abort: () => {
+        data.reject(new Error('request abort'));
+        request.abort();
+      },
     };
   }
 

@@ -2,7 +2,9 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, expect, it, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
+import { PromiseOut } from '#toolkit/deferred';
 import { remoteOf } from '../ipc/endpoint';
+import type { FetchHandler } from '../ipc/fetch-handlers';
 import { IPC_ROLE } from '../ipc/messages';
 import { StreamIpc } from '../ipc/stream-ipc';
 import { socketIpc } from '../ipc/web-socket';
@@ -12,6 +14,7 @@ const answers: Record<string, unknown> = {
   '/internal/window-info': { wid: 'w1' },
   '/barcode-scanning.sys.tessel/process': [{ data: 'text' }],
   '/window.sys.tessel/createModal': { modalId: 'm1', renderId: 'r1' },
+  '/dock.sys.tessel/getState': { color: 'green', insets: { left: 0, top: 0, right: 0, bottom: 40 } },
   '/window.sys.tessel/getState': { topBarBackgroundColor: 'red', topBarContentColor: '#FFFFFF' },
 };
 const server = createServer((request, response) => {
@@ -22,6 +25,8 @@ const server = createServer((request, response) => {
   response.end(JSON.stringify(answers[pathname] ?? true));
 });
 
+/** Another app, which this one asks. */
+const answerApp = vi.fn<FetchHandler>();
 /** What the host does on a socket, by its path. */
 const sockets: Record<string, (socket: WebSocket) => unknown> = {
   '/internal/registry-callback': async (socket) => {
@@ -31,6 +36,7 @@ const sockets: Record<string, (socket: WebSocket) => unknown> = {
     await tell({ type: 'open' });
     await tell({ type: 'close-alert', confirm: true });
   },
+  '/wallet-1': (socket) => socketIpc(socket, remoteOf('host.tessel'), IPC_ROLE.SERVER).onFetch(answerApp),
   '/geolocation.sys.tessel/location': (socket) =>
     setTimeout(() => ['', 'no JSON', '{"x":1}'].forEach((reading) => socket.send(reading)), 50),
   '/window.sys.tessel/observe': (socket) => {
@@ -47,7 +53,9 @@ await new Promise<void>((resolve) => server.listen(0, resolve));
 afterAll(() => void server.close());
 
 const origin = `http://localhost:${(server.address() as AddressInfo).port}`;
-vi.stubGlobal('location', new URL(origin));
+vi.stubGlobal('location', new URL(`${origin}/?X-Ondrel-External-Url=wallet-1`));
+const navigation = new EventTarget();
+vi.stubGlobal('navigation', navigation);
 const listeners = new Map<string, (event: object) => void>();
 vi.stubGlobal('addEventListener', (type: string, listener: (event: object) => void) =>
   listeners.set(type, listener),
@@ -129,6 +137,39 @@ it('lets an app that asks with a stream go on, although nobody reads it', async 
   const cancel = vi.fn();
   await other!.request('http://app/', { method: 'POST', body: new ReadableStream({ cancel }) });
   expect(cancel).toHaveBeenCalled();
+});
+
+it('stops to ask another app, whether it answers already or not', async () => {
+  vi.stubGlobal('document', { baseURI: origin });
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined });
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const { TesselAppBridge } = await import('../app-bridge');
+  const bridge = new TesselAppBridge();
+  answerApp.mockResolvedValueOnce({ body: '{"data":[1]}' });
+  expect(await bridge.getExternalAppData('shop.tessel', '/list', { type: 'all' }).getData()).toEqual([1]);
+  const { ipcRequest } = answerApp.mock.lastCall![0];
+  expect([ipcRequest.url, ipcRequest.headers.get('mmid')]).toEqual([
+    `${origin}/list?type=all`,
+    'shop.tessel',
+  ]);
+
+  for (const isAnswering of [false, true]) {
+    const [asked, aborted] = [new PromiseOut(), new PromiseOut()];
+    const cancel = vi.fn();
+    answerApp.mockImplementationOnce(async () => {
+      if (!isAnswering) {
+        asked.resolve();
+        await aborted.promise;
+      }
+      return { body: new ReadableStream({ pull: () => asked.resolve(), cancel }, { highWaterMark: 0 }) };
+    });
+    const request = bridge.getExternalAppData('shop.tessel', '/list');
+    await asked.promise;
+    request.abort();
+    aborted.resolve();
+    await expect(request.getData()).rejects.toThrow('request abort');
+    await vi.waitFor(() => expect(cancel).toHaveBeenCalledOnce());
+  }
 });
 
 it('closes what lies on top when the user goes back, where the platform cannot', async () => {

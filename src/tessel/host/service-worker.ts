@@ -64,8 +64,7 @@ export class ServiceWorkerFetchEvent {
     if (this.isAnswered) throw new Error('The request was answered already.');
     this.isAnswered = true;
     const { req_id, ipc, body } = this.request;
-    // Nobody reads it: its sender would wait as long as the app runs.
-    if (body.raw instanceof ReadableStream) body.raw.cancel().catch(() => undefined); // it has failed already
+    body.letGo();
     const headers = new IpcHeaders({ 'Content-Type': 'application/json' });
     ipc.postMessage(IpcResponse.from(req_id, ipc, JSON.stringify(content), { headers }));
   }
@@ -95,7 +94,7 @@ export class ServiceWorkerListener {
   async externalFetch(mmid: string, url: URL, init: IpcRequestInit = {}): Promise<Response> {
     const headers = new IpcHeaders(init.headers).init('mmid', mmid);
     const ipc = await this.ipc;
-    return (await ipc.request(url, { ...init, headers })).toResponse(url.href);
+    return (await ipc.request(url, { ...init, headers })).toResponse(url.href, init.signal);
   }
 }
 

@@ -32,6 +32,11 @@ export abstract class IpcBody {
     return this.raw instanceof ReadableStream ? this.raw : new Blob([this.raw]).stream();
   }
 
+  /** For whoever does not read it: the sender of a stream would wait as long as the connection lasts. */
+  letGo(): void {
+    if (this.raw instanceof ReadableStream) this.raw.cancel().catch(() => undefined); // it has failed already
+  }
+
   async text(): Promise<string> {
     return typeof this.raw === 'string' ? this.raw : bytesToText(await this.u8a());
   }

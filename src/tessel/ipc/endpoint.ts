@@ -71,8 +71,9 @@ export abstract class Ipc {
   private settle(response: IpcResponse): void {
     const waiter = this.waiters.get(response.req_id);
     this.waiters.delete(response.req_id);
-    if (waiter) waiter.resolve(response);
-    else console.warn(`no found response by req_id: ${response.req_id}`);
+    if (waiter) return waiter.resolve(response);
+    console.warn(`no found response by req_id: ${response.req_id}`);
+    response.body.letGo();
   }
 
   /** For whoever needs the request itself, as for its channel. */
@@ -82,9 +83,15 @@ export abstract class Ipc {
 
   async request(wanted: IpcRequest | string | URL, init?: IpcRequestInit): Promise<IpcResponse> {
     if (this.isClosed) throw closedError();
+    const { signal } = init ?? {};
+    signal?.throwIfAborted();
     const request = wanted instanceof IpcRequest ? wanted : this.createRequest(wanted, init);
     const waiter = new PromiseOut<IpcResponse>();
     this.waiters.set(request.req_id, waiter);
+    signal?.addEventListener('abort', () => {
+      this.waiters.delete(request.req_id);
+      waiter.reject(signal.reason);
+    });
     this.postMessage(request);
     return waiter.promise;
   }

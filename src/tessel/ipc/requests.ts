@@ -15,6 +15,8 @@ export interface IpcRequestInit {
   readonly method?: string;
   readonly headers?: HeadersInit;
   readonly body?: BodyInit | null;
+  /** Ends the wait for the answer. */
+  readonly signal?: AbortSignal;
 }
 
 /** What an exchange carries, whichever way it goes. */
@@ -120,11 +122,14 @@ export class IpcResponse extends IpcExchange {
   }
 
   /** The platform makes no response of some statuses that travel here; they are written over it. */
-  toResponse(url?: string): Response {
+  toResponse(url?: string, signal?: AbortSignal): Response {
     const { statusCode, headers } = this;
+    const { raw } = this.body;
+    const body =
+      signal && raw instanceof ReadableStream ? raw.pipeThrough(new TransformStream(), { signal }) : raw;
     const isUsual = statusCode >= 200 && statusCode <= 599;
     const isEmpty = [204, 205, 304].includes(statusCode);
-    const response = new Response(isEmpty ? null : this.body.raw, {
+    const response = new Response(isEmpty ? null : body, {
       headers,
       status: isUsual ? statusCode : 200,
     });
