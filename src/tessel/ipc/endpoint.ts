@@ -1,6 +1,7 @@
 import { PromiseOut } from '#toolkit/deferred';
 import { FetchHandlerChain, type FetchHandler } from './fetch-handlers';
 import { IpcEvent, type IpcMessage, type IpcStreamMessage } from './messages';
+import { MicroModule } from './micro-module';
 import { IpcRequest, IpcResponse, type IpcRequestInit } from './requests';
 import { CachedSignal } from './signals';
 
@@ -101,6 +102,11 @@ export abstract class Ipc {
     const chain = new FetchHandlerChain(handlers);
     chain.stop = this.onRequest((request) => chain.run(request, this));
     return chain;
+  }
+
+  /** The other side itself, where it is a module that runs right here. */
+  asRemoteInstance(): MicroModule | undefined {
+    return this.remote instanceof MicroModule ? this.remote : undefined;
   }
 
   /** Resolves when the other side answers a ping. Both sides have to ask. */

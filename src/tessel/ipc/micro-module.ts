@@ -4,7 +4,26 @@ import { readable, type Reply } from './replies';
 import { resolveUrl } from './addresses';
 import { CachedSignal } from './signals';
 
-/** How a unit of the platform presents itself; what is not named here is as in a web app's manifest. */
+/** What a module tells of itself, in this order. Most of it is as in a web app's manifest. */
+const MANIFEST_FIELDS = [
+  'mmid',
+  'name',
+  'short_name',
+  'ipc_support_protocols',
+  'tessel_deeplinks',
+  'categories',
+  'dir',
+  'lang',
+  'description',
+  'icons',
+  'screenshots',
+  'display',
+  'orientation',
+  'theme_color',
+  'background_color',
+  'shortcuts',
+] as const;
+
 export interface MicroModuleManifest extends IpcRemote {
   readonly short_name?: string;
   readonly [member: string]: unknown;
@@ -30,14 +49,36 @@ export class FetchAdapterRegistry {
 
   append(adapter: FetchAdapter, order = 0): () => void {
     this.adapterOrderMap.set(adapter, order);
-    return () => void this.adapterOrderMap.delete(adapter);
+    return () => this.remove(adapter);
+  }
+
+  remove(adapter: FetchAdapter): void {
+    this.adapterOrderMap.delete(adapter);
   }
 }
 
 export const nativeFetchAdapters = new FetchAdapterRegistry();
 
 /** A unit of the platform with connections to others. Starts and stops run one after another. */
-export abstract class MicroModule {
+export abstract class MicroModule implements IpcRemote {
+  abstract readonly mmid: string;
+  abstract readonly name: string;
+  abstract readonly ipc_support_protocols: IpcRemote['ipc_support_protocols'];
+  abstract readonly tessel_deeplinks: readonly string[];
+  abstract readonly categories: readonly string[];
+  readonly short_name?: string;
+  readonly dir?: string;
+  readonly lang?: string;
+  readonly description?: string;
+  readonly icons?: readonly object[];
+  readonly screenshots?: readonly object[];
+  readonly display?: string;
+  readonly orientation?: string;
+  readonly theme_color?: string;
+  readonly background_color?: string;
+  readonly shortcuts?: readonly object[];
+
+  private manifest?: MicroModuleManifest;
   protected context?: MicroModuleContext;
   private readonly ipcSet = new Set<Ipc>();
   private running = Promise.resolve(false);
@@ -51,10 +92,13 @@ export abstract class MicroModule {
   readonly onActivity = this.activities.listen;
   readonly onRenderer = this.renderers.listen;
 
-  constructor(readonly manifest: MicroModuleManifest) {}
-
   protected abstract _bootstrap(context: MicroModuleContext): Promise<void>;
   protected abstract _shutdown(): Promise<void>;
+
+  toManifest(): MicroModuleManifest {
+    const fields = MANIFEST_FIELDS.map((field) => [field, this[field]]);
+    return (this.manifest ??= Object.fromEntries(fields) as MicroModuleManifest);
+  }
 
   isRunning(): Promise<boolean> {
     return this.running;
@@ -79,11 +123,11 @@ export abstract class MicroModule {
   private change(isStart: boolean, refusal: string, step: () => Promise<void>): Promise<void> {
     const before = this.running;
     const done = before.then(async (isRunning) => {
-      if (isRunning === isStart) throw new Error(`module ${this.manifest.mmid} ${refusal}`);
+      if (isRunning === isStart) throw new Error(`module ${this.mmid} ${refusal}`);
       try {
         await step();
       } finally {
-        if (isStart) this.greetAll();
+        if (isStart) for (const ipc of this.ipcSet) greet(ipc);
         else this.forgetAll();
       }
     });
@@ -92,11 +136,6 @@ export abstract class MicroModule {
       () => isStart,
     );
     return done;
-  }
-
-  private greetAll(): void {
-    for (const ipc of this.ipcSet) greet(ipc);
-    this.onConnect(greet);
   }
 
   private forgetAll(): void {
@@ -108,10 +147,16 @@ export abstract class MicroModule {
     return (await this.context?.dns.connect(mmid))?.[0];
   }
 
-  /** Another module has made the connection. */
-  beConnect(ipc: Ipc, reason: unknown): void {
+  /** The connection ends with the module's work. */
+  addToIpcSet(ipc: Ipc): void {
     this.ipcSet.add(ipc);
     ipc.onClose(() => this.ipcSet.delete(ipc));
+    void this.running.then((isRunning) => isRunning && greet(ipc));
+  }
+
+  /** Another module has made the connection. */
+  beConnect(ipc: Ipc, reason: unknown): void {
+    this.addToIpcSet(ipc);
     ipc.onEvent((event) => {
       if (event.name === 'activity') this.activities.emit(event, ipc);
       if (event.name === 'renderer') this.renderers.emit(event, ipc);
