@@ -1,31 +1,34 @@
-import type { StateObserver } from './state-observer';
+import type { StateView } from './state-observer';
 
 /** A worker has no elements; the kit loads there all the same. */
 export const ElementBase = globalThis.HTMLElement ?? (class {} as typeof HTMLElement);
 
-type Members = Readonly<Record<string, unknown>>;
+/** Gives an element the operations among a plugin's members. */
+function equip(element: HTMLElement, members: object): void {
+  for (const [name, value] of Object.entries(members)) {
+    if (typeof value === 'function') Object.defineProperty(element, name, { value, enumerable: true });
+  }
+}
 
-/** Registers a page element that has some of a plugin's operations. */
-export function defineElement(tag: string, members: (element: HTMLElement) => Members): void {
+/** Registers a page element that has a plugin's operations, or some of them. */
+export function defineElement(tag: string, members: (element: HTMLElement) => object): void {
   class PluginElement extends ElementBase {
     constructor() {
       super();
-      for (const [name, value] of Object.entries(members(this))) {
-        Object.defineProperty(this, name, { value, enumerable: true });
-      }
+      equip(this, members(this));
     }
   }
   register(tag, PluginElement);
 }
 
 /** One that also dispatches "statechange" while it stands in a page. */
-export function defineStateElement<State>(tag: string, members: Members, state: StateObserver<State>): void {
+export function defineStateElement<State>(tag: string, members: object, state: StateView<State>): void {
   class StateElement extends ElementBase {
     private stop?: () => void;
 
     constructor() {
       super();
-      Object.assign(this, members);
+      equip(this, members);
     }
 
     connectedCallback(): void {

@@ -8,6 +8,7 @@ import type { FetchHandler } from '../ipc/fetch-handlers';
 import { IPC_ROLE } from '../ipc/messages';
 import { StreamIpc } from '../ipc/stream-ipc';
 import { socketIpc } from '../ipc/web-socket';
+import type { BarState, Distances, StateCoder } from './state-plugins';
 
 const asked: string[] = [];
 const answers: Record<string, unknown> = {
@@ -170,6 +171,29 @@ it('stops to ask another app, whether it answers already or not', async () => {
     await expect(request.getData()).rejects.toThrow('request abort');
     await vi.waitFor(() => expect(cancel).toHaveBeenCalledOnce());
   }
+});
+
+type HostBar = Omit<BarState, 'insets'> & { readonly insets: Distances };
+
+it("reads and sets a bar's state in a module of its own", async () => {
+  const { BarStatePluginBase } = await import('./state-plugins');
+  class DockPlugin extends BarStatePluginBase<HostBar> {
+    protected readonly coder: StateCoder<BarState, HostBar> = this.baseCoder;
+  }
+  const plugin = new DockPlugin('dock.sys.tessel');
+  const states: BarState[] = [];
+  plugin.state.onChange((state) => states.push(state));
+  expect(await plugin.getColor()).toBe('green');
+  expect(states[0]!.insets.toCss({ density: 2 })[3]).toEqual(['--inset-bottom', '20px']);
+  await plugin.getState(true);
+  await plugin.hide();
+  await plugin.setStateByKey('insets', new Insets(1, 2, 3, 4));
+  expect(asked.slice(-4).map(decodeURIComponent)).toEqual([
+    '/dock.sys.tessel/getState?rid=1',
+    '/dock.sys.tessel/getState?rid=2',
+    '/dock.sys.tessel/setState?visible=false',
+    '/dock.sys.tessel/setState?insets={"left":1,"top":2,"right":3,"bottom":4}',
+  ]);
 });
 
 it('closes what lies on top when the user goes back, where the platform cannot', async () => {

@@ -68,7 +68,4 @@ const elements = {
   'tessel-torch': TorchPlugin,
   'tessel-splash-screen': TesselSplashScreenPlugin,
 };
-for (const [tag, plugin] of Object.entries(elements)) {
-  const { mmid: _mmid, ...operations } = plugin;
-  defineElement(tag, () => operations);
-}
+for (const [tag, plugin] of Object.entries(elements)) defineElement(tag, () => plugin);

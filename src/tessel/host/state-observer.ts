@@ -3,6 +3,11 @@ import { CachedSignal } from '../ipc/signals';
 import { openSocket } from '../ipc/web-socket';
 import { api_url, socketUrl, type BasePlugin } from './module-client';
 
+export type StateView<State> = Pick<
+  StateObserver<State>,
+  'getState' | 'onChange' | 'observe' | 'stopObserve'
+>;
+
 /** The last known state of a module, which tells its changes over a socket. */
 export class StateObserver<State> {
   private readonly changes = new CachedSignal<[State]>();
@@ -25,6 +30,16 @@ export class StateObserver<State> {
   async getState(force = false): Promise<State> {
     if (force || this.current === undefined) this.take(await this.fetchState());
     return this.current!;
+  }
+
+  /** The same state in the form that another plugin has it in. */
+  as<Form>(decode: (state: State) => Form): StateView<Form> {
+    return {
+      getState: async (force) => decode(await this.getState(force)),
+      onChange: (listener) => this.onChange((state) => listener(decode(state))),
+      observe: () => this.observe(),
+      stopObserve: () => this.stopObserve(),
+    };
   }
 
   private take(state: State): void {
