@@ -196,6 +196,38 @@ it("reads and sets a bar's state in a module of its own", async () => {
   ]);
 });
 
+it('tells listeners the data of an event, as often as they registered', async () => {
+  const { EventPluginBase } = await import('./event-plugin');
+  class DoorPlugin extends EventPluginBase<{ open: string }> {
+    constructor() {
+      super();
+      const handler = () => this.notifyListeners('open', 'front');
+      this.app_kit._windowListeners.set('open', { windowEventName: 'knock', handler, registered: false });
+    }
+  }
+  const door = new DoorPlugin();
+  const heard: string[] = [];
+  const knock = () => {
+    heard.length = 0;
+    door.dispatchEvent(new Event('knock'));
+    door.dispatchEvent(new Event('open'));
+    return heard.join();
+  };
+  const listener = (where: string) => heard.push(where);
+  const first = await door.addEventListener('open', listener);
+  const second = door.addEventListener('open', listener);
+  expect(knock()).toBe('front,front');
+  door.removeEventListener('open', () => undefined);
+  first.remove();
+  expect(knock()).toBe('front');
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  second.remove();
+  expect(warn).toHaveBeenCalledWith("Using addListener() without 'await' is deprecated.");
+  expect([knock(), door.hasListeners('open')]).toEqual(['', false]);
+  await door.addEventListener('open', listener);
+  expect(knock()).toBe('front');
+});
+
 it('closes what lies on top when the user goes back, where the platform cannot', async () => {
   const { CloseWatcher } = await import('./close-watcher');
   const closed: string[] = [];

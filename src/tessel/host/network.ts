@@ -1,5 +1,5 @@
-import { EventEmitter } from '#toolkit/emitters';
 import { defineElement } from './elements';
+import { EventPluginBase } from './event-plugin';
 
 export interface ConnectionStatus {
   readonly connected: boolean;
@@ -7,11 +7,10 @@ export interface ConnectionStatus {
 }
 
 interface NetworkEvents {
-  onLine: [Event];
-  offLine: [Event];
-  change: [ConnectionStatus];
+  onLine: Event;
+  offLine: Event;
+  change: ConnectionStatus;
 }
-type NetworkListener<Name extends keyof NetworkEvents> = (...args: NetworkEvents[Name]) => void;
 
 interface Connection {
   readonly type?: string;
@@ -34,32 +33,17 @@ const kinds: Readonly<Record<string, ConnectionStatus['connectionType']>> = {
 };
 
 /** What the web view itself knows of the network: the host is not asked. */
-class NetworkPlugin {
-  private readonly emitter = new EventEmitter<NetworkEvents>();
-
+class NetworkPlugin extends EventPluginBase<NetworkEvents> {
   constructor() {
+    super();
     globalThis.addEventListener?.('online', () => this.report('onLine'));
     globalThis.addEventListener?.('offline', () => this.report('offLine'));
   }
 
   private report(event: 'onLine' | 'offLine'): void {
-    this.emitter.emit(event, new Event(event));
-    this.emitter.emit('change', statusOf(event === 'onLine'));
+    this.notifyListeners(event, new Event(event));
+    this.notifyListeners('change', statusOf(event === 'onLine'));
   }
-
-  /** The answer takes the registration back. */
-  addEventListener = async <Name extends keyof NetworkEvents>(
-    event: Name,
-    listener: NetworkListener<Name>,
-  ) => {
-    this.emitter.on(event, listener);
-    return { remove: () => this.removeEventListener(event, listener) };
-  };
-
-  removeEventListener = <Name extends keyof NetworkEvents>(
-    event: Name,
-    listener: NetworkListener<Name>,
-  ): void => void this.emitter.off(event, listener);
 
   onLine = (): boolean => navigator.onLine;
   getStatus = async (): Promise<ConnectionStatus> => statusOf(navigator.onLine);
@@ -76,7 +60,4 @@ function connectionType(): ConnectionStatus['connectionType'] {
 }
 
 export const TesselNetworkPlugin = new NetworkPlugin();
-defineElement('tessel-network', () => ({
-  getStatus: TesselNetworkPlugin.getStatus,
-  onLine: TesselNetworkPlugin.onLine,
-}));
+defineElement('tessel-network', () => TesselNetworkPlugin);

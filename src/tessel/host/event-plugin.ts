@@ -1,0 +1,73 @@
+/** An event that the plugin gets itself. It listens to it while somebody listens to what it makes of it. */
+export interface WindowListener {
+  readonly windowEventName: string;
+  readonly handler: EventListener;
+  registered: boolean;
+}
+
+type DataListener<Data> = (data: Data) => void;
+
+/** Without its ways to register listeners: those of a plugin take data, and no events. */
+const Dispatcher: new () => Pick<EventTarget, 'dispatchEvent'> = EventTarget;
+
+/** A plugin that tells of events by their data alone. Events that are dispatched on it do not reach its listeners. */
+export abstract class EventPluginBase<Events extends object> extends Dispatcher {
+  /** Every plugin has its own: names like "change" are common. */
+  protected readonly app_kit = {
+    _listeners: new Map<string, readonly DataListener<never>[]>(),
+    _windowListeners: new Map<string, WindowListener>(),
+  };
+
+  /** The answer takes the registration back. */
+  addEventListener<Name extends keyof Events & string>(
+    event: Name,
+    listener: DataListener<Events[Name]>,
+    options?: AddEventListenerOptions,
+  ) {
+    const { _listeners, _windowListeners } = this.app_kit;
+    _listeners.set(event, [...(_listeners.get(event) ?? []), listener]);
+    const source = _windowListeners.get(event);
+    if (source && !source.registered) this.addWindowListener(source, options);
+    const remove = () => this.removeEventListener(event, listener, options);
+    const removeAtOnce = () => {
+      console.warn("Using addListener() without 'await' is deprecated.");
+      remove();
+    };
+    return Object.assign(Promise.resolve({ remove }), { remove: removeAtOnce });
+  }
+
+  removeEventListener<Name extends keyof Events & string>(
+    event: Name,
+    listener: DataListener<Events[Name]>,
+    options?: EventListenerOptions,
+  ): void {
+    const { _listeners, _windowListeners } = this.app_kit;
+    const known = _listeners.get(event);
+    if (!known) return;
+    const place = known.indexOf(listener);
+    _listeners.set(
+      event,
+      known.filter((_, index) => index !== place),
+    );
+    if (!this.hasListeners(event)) this.removeWindowListener(_windowListeners.get(event), options);
+  }
+
+  addWindowListener(source: WindowListener, options?: AddEventListenerOptions): void {
+    EventTarget.prototype.addEventListener.call(this, source.windowEventName, source.handler, options);
+    source.registered = true;
+  }
+
+  removeWindowListener(source?: WindowListener, options?: EventListenerOptions): void {
+    if (!source) return;
+    EventTarget.prototype.removeEventListener.call(this, source.windowEventName, source.handler, options);
+    source.registered = false;
+  }
+
+  hasListeners(event: keyof Events & string): boolean {
+    return !!this.app_kit._listeners.get(event)?.length;
+  }
+
+  notifyListeners<Name extends keyof Events & string>(event: Name, data: Events[Name]): void {
+    for (const listener of this.app_kit._listeners.get(event) ?? []) listener(data as never);
+  }
+}
