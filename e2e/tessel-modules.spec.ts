@@ -65,6 +65,25 @@ test('the platform scans codes, and its modules get what the page hands them', a
   });
   expect(await closed).toEqual({ hasContent: false, content: [], permission: 'UserAgree' });
 
+  // A scan can follow the last one at once, and who asks for its texts meanwhile gets the same.
+  const scanned = page.evaluate(async () => {
+    const scanner = document.querySelector('tessel-barcode-scanning') as unknown as KitElement;
+    await scanner['requestFullscreen']!();
+    void scanner['stopScanning']!();
+    const texts = scanner['taskPhoto']!();
+    return [await scanner['startScanning']!({ rotation: 90 }), await texts];
+  });
+  expect(await scanned).toEqual([{ hasContent: true, content: [CODE], permission: 'UserAgree' }, [CODE]]);
+
+  const left = page.evaluate(() => {
+    const scanner = document.querySelector('tessel-barcode-scanning') as unknown as KitElement;
+    void scanner['requestFullscreen']!();
+    return scanner['taskPhoto']!();
+  });
+  await expect(page.locator('tessel-barcode-scanning dialog')).toBeVisible();
+  await page.keyboard.press('Escape');
+  expect(await left).toEqual([]);
+
   await page.evaluate(async () => {
     const element = (tag: string) => document.createElement(tag) as unknown as KitElement;
     const text = new File(['a list'], 'list.txt', { type: 'text/plain' });

@@ -49,6 +49,13 @@ class PageCloseWatcherKit implements CloseWatcherKit {
 
   constructor() {
     addEventListener('keydown', ({ key }) => key === 'Escape' && this.tryClose(this.stack.at(-1)));
+    const { navigation } = globalThis as { navigation?: EventTarget };
+    navigation?.addEventListener('navigate', (event) => {
+      // Whoever goes back leaves what lies on top, and not the page below it.
+      const isBack = (event as NavigateEvent).navigationType === 'traverse';
+      if (isBack && this.stack.length) event.preventDefault();
+      this.tryClose(this.stack.at(-1));
+    });
   }
 
   registryToken(token: string): void {

@@ -229,13 +229,18 @@ it('tells listeners the data of an event, as often as they registered', async ()
 });
 
 it('closes what lies on top when the user goes back, where the platform cannot', async () => {
+  const navigate = (navigationType: string) =>
+    navigation.dispatchEvent(Object.assign(new Event('navigate', { cancelable: true }), { navigationType }));
   const { CloseWatcher } = await import('./close-watcher');
   const closed: string[] = [];
-  for (const name of ['lower', 'upper']) {
+  for (const name of ['first', 'second', 'third', 'fourth']) {
     vi.stubGlobal('navigator', { userActivation: { isActive: true } });
     new CloseWatcher().onclose = () => closed.push(name);
   }
   await Promise.resolve();
-  for (const key of ['a', 'Escape', 'Escape', 'Escape']) listeners.get('keydown')!({ key });
-  expect(closed).toEqual(['upper', 'lower']);
+  for (const key of ['a', 'Escape', 'Escape']) listeners.get('keydown')!({ key });
+  expect(closed).toEqual(['fourth', 'third']);
+  // The page stays when the user goes back, and not when it goes on by itself.
+  expect(['traverse', 'push', 'traverse'].map(navigate)).toEqual([false, true, true]);
+  expect(closed).toEqual(['fourth', 'third', 'second', 'first']);
 });

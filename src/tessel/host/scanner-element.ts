@@ -1,3 +1,4 @@
+import { PromiseOut } from '#toolkit/deferred';
 import { BarcodeScanningPlugin, type BarcodeProcessor } from './barcode-scanning';
 import { CloseWatcher } from './close-watcher';
 import { ElementBase, register } from './elements';
@@ -38,8 +39,16 @@ class BarcodeScanningElement extends ElementBase {
   private readonly dialog: HTMLDialogElement;
   private readonly video: HTMLVideoElement;
   private processor?: BarcodeProcessor;
+  /** In degrees; the host keeps it until it gets another one. */
+  private rotation = 0;
   /** Ends the scan that runs. */
   private scan?: AbortController;
+  private capture?: PromiseOut<readonly string[]>;
+  /** While the dialog is open. */
+  private watcher?: InstanceType<typeof CloseWatcher>;
+
+  readonly process = BarcodeScanningPlugin.createProcesser;
+  readonly stop = BarcodeScanningPlugin.stop;
 
   constructor() {
     super();
@@ -47,9 +56,17 @@ class BarcodeScanningElement extends ElementBase {
     view.innerHTML = layout;
     this.dialog = view.querySelector('dialog')!;
     this.video = view.querySelector('video')!;
-    this.dialog.addEventListener('close', () => this.stopScanning());
+    this.dialog.addEventListener('close', () => {
+      // Told late: another scan may have begun since this side closed it.
+      if (this.watcher && !this.dialog.open) this.stopScanning();
+    });
     this.dialog.addEventListener('dblclick', () => this.stopScanning());
     view.querySelector('button')!.addEventListener('click', () => this.stopScanning());
+  }
+
+  /** What holds the camera's picture. */
+  get getView(): HTMLElement {
+    return this.dialog;
   }
 
   disconnectedCallback(): void {
@@ -61,10 +78,11 @@ class BarcodeScanningElement extends ElementBase {
   async startScanning(options: ScanOptions = {}): Promise<ScanResult> {
     this.scan?.abort();
     const scan = (this.scan = new AbortController());
+    this.rotation = options.rotation || this.rotation;
     let permission: unknown = SCAN_PERMISSION.UserAgree;
     let content: readonly string[] = [];
     try {
-      if (await this.openCamera(options, scan.signal)) content = await this.findCode(options, scan.signal);
+      if (await this.openCamera(options, scan.signal)) content = await this.taskPhoto();
       else permission = SCAN_PERMISSION.UserError;
     } catch (error) {
       if (!scan.signal.aborted) {
@@ -79,13 +97,19 @@ class BarcodeScanningElement extends ElementBase {
   stopScanning(): void {
     this.scan?.abort();
     this.scan = undefined;
-    const { srcObject: camera } = this.video;
-    if (camera) {
-      void BarcodeScanningPlugin.stop().catch((error: unknown) => console.warn(error));
-      for (const track of (camera as MediaStream).getTracks()) track.stop();
-      this.video.srcObject = null;
-    }
+    this.capture?.resolve([]);
+    this.capture = undefined;
+    if (this.video.srcObject) this.stop().catch((error: unknown) => console.warn(error));
+    this.setCamera(null);
+    if (this.watcher) this.watcher.onclose = null;
+    void this.watcher?.close();
+    this.watcher = undefined;
     this.dialog.close();
+  }
+
+  private setCamera(camera: MediaStream | null): void {
+    for (const track of (this.video.srcObject as MediaStream | null)?.getTracks() ?? []) track.stop();
+    this.video.srcObject = camera;
   }
 
   private async openCamera(options: ScanOptions, signal: AbortSignal): Promise<boolean> {
@@ -106,29 +130,42 @@ class BarcodeScanningElement extends ElementBase {
     });
     if (signal.aborted) for (const track of camera.getTracks()) track.stop();
     signal.throwIfAborted();
-    this.video.srcObject = camera;
-    this.show();
+    this.setCamera(camera);
+    await this.requestFullscreen();
     await this.video.play();
     return true;
   }
 
-  private show(): void {
+  /** Shows the dialog, which the user can close as the platform closes such things. */
+  override async requestFullscreen(): Promise<void> {
+    if (this.dialog.open) return;
     this.dialog.showModal();
-    const watcher = new CloseWatcher();
-    watcher.onclose = () => this.dialog.close();
-    this.dialog.addEventListener('close', () => void watcher.close(), { once: true });
+    this.watcher = new CloseWatcher();
+    this.watcher.onclose = () => this.stopScanning();
+  }
+
+  /** The texts that the camera sees next, for all who ask until then. None once the scan is stopped. */
+  taskPhoto(): Promise<readonly string[]> {
+    if (this.capture) console.warn('already running taskPhoto');
+    else void this.findCode((this.capture = new PromiseOut()));
+    return this.capture.promise;
   }
 
   /** One picture is under way at a time. */
-  private async findCode({ rotation }: ScanOptions, signal: AbortSignal): Promise<readonly string[]> {
-    if (!this.processor?.isOpen) this.processor = await BarcodeScanningPlugin.createProcesser();
-    if (rotation) this.processor.setRotation(rotation);
-    for (;;) {
-      await new Promise(requestAnimationFrame);
-      signal.throwIfAborted();
-      const found = await this.processor.process(await this.takePicture());
-      if (found.length) return found.map(({ data }) => data);
+  private async findCode(capture: PromiseOut<readonly string[]>): Promise<void> {
+    try {
+      if (!this.processor?.isOpen) this.processor = await BarcodeScanningPlugin.createProcesser();
+      if (this.rotation) this.processor.setRotation(this.rotation);
+      while (!capture.is_finished) {
+        await new Promise(requestAnimationFrame);
+        if (!this.video.videoWidth) continue;
+        const found = await this.processor.process(await this.takePicture());
+        if (found.length) capture.resolve(found.map(({ data }) => data));
+      }
+    } catch (error) {
+      capture.reject(error);
     }
+    if (this.capture === capture) this.capture = undefined;
   }
 
   private takePicture(): Promise<Blob> {
