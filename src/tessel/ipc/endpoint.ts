@@ -34,11 +34,14 @@ export abstract class Ipc {
   readonly uid = uids++;
   isClosed = false;
 
+  private readonly messages = new CachedSignal<[IpcMessage, Ipc]>();
   private readonly requests = new CachedSignal<[IpcRequest, Ipc]>(true);
   private readonly events = new CachedSignal<[IpcEvent, Ipc]>(true);
   private readonly streams = new CachedSignal<[IpcStreamMessage, Ipc]>();
   private readonly closing = new CachedSignal();
 
+  /** Of every kind, answers too. */
+  readonly onMessage = this.messages.listen;
   /** What comes before the first listener waits for it. */
   readonly onRequest = this.requests.listen;
   readonly onEvent = this.events.listen;
@@ -63,6 +66,7 @@ export abstract class Ipc {
 
   /** For transports: a message has come in. */
   emitMessage(message: IpcMessage): void {
+    this.messages.emit(message, this);
     if (message instanceof IpcRequest) this.requests.emit(message, this);
     else if (message instanceof IpcEvent) this.events.emit(message, this);
     else if (message instanceof IpcResponse) this.settle(message);
@@ -77,9 +81,20 @@ export abstract class Ipc {
     response.body.letGo();
   }
 
+  allocReqId(): number {
+    return this.reqIds++;
+  }
+
+  /** Gets the answer to the request of that number: whoever posts one by hand begins here. */
+  registerReqId(req_id = this.allocReqId()): PromiseOut<IpcResponse> {
+    const waiter = this.waiters.get(req_id) ?? new PromiseOut<IpcResponse>();
+    this.waiters.set(req_id, waiter);
+    return waiter;
+  }
+
   /** For whoever needs the request itself, as for its channel. */
   createRequest(address: string | URL, init?: IpcRequestInit): IpcRequest {
-    return IpcRequest.fromRequest(this.reqIds++, this, String(address), init);
+    return IpcRequest.fromRequest(this.allocReqId(), this, String(address), init);
   }
 
   async request(wanted: IpcRequest | string | URL, init?: IpcRequestInit): Promise<IpcResponse> {
@@ -87,8 +102,7 @@ export abstract class Ipc {
     const { signal } = init ?? {};
     signal?.throwIfAborted();
     const request = wanted instanceof IpcRequest ? wanted : this.createRequest(wanted, init);
-    const waiter = new PromiseOut<IpcResponse>();
-    this.waiters.set(request.req_id, waiter);
+    const waiter = this.registerReqId(request.req_id);
     signal?.addEventListener('abort', () => {
       this.waiters.delete(request.req_id);
       waiter.reject(signal.reason);
@@ -133,7 +147,8 @@ export abstract class Ipc {
     this.closing.emit();
     for (const waiter of this.waiters.values()) waiter.reject(closedError());
     this.waiters.clear();
-    for (const signal of [this.requests, this.events, this.streams, this.closing]) signal.clear();
+    const { messages, requests, events, streams, closing } = this;
+    for (const signal of [messages, requests, events, streams, closing]) signal.clear();
   }
 }
 

@@ -7,6 +7,9 @@ import { IpcResponse, normalizeBodyData } from './requests';
 /** A request on its way through the handlers. */
 export class IpcFetchEvent {
   private built?: Request;
+  readonly req_id = this.ipcRequest.req_id;
+  readonly method = this.ipcRequest.method;
+  readonly headers = this.ipcRequest.headers;
 
   constructor(
     readonly ipcRequest: IpcRequest,
@@ -16,10 +19,35 @@ export class IpcFetchEvent {
   get url(): URL {
     return this.ipcRequest.parsed_url;
   }
-  /** The web's own form, with its ways to read the body. */
+  get href(): string {
+    return this.url.href;
+  }
+  get pathname(): string {
+    return this.url.pathname;
+  }
+  get search(): string {
+    return this.url.search;
+  }
+  get searchParams(): URLSearchParams {
+    return this.url.searchParams;
+  }
+
+  /** The web's own form. */
   get request(): Request {
     return (this.built ??= this.ipcRequest.toRequest());
   }
+  get body(): Request['body'] {
+    return this.request.body;
+  }
+  get bodyUsed(): boolean {
+    return this.request.bodyUsed;
+  }
+  arrayBuffer = () => this.request.arrayBuffer();
+  typedArray = async () => new Uint8Array(await this.arrayBuffer());
+  blob = () => this.request.blob();
+  formData = () => this.request.formData();
+  json = () => this.request.json();
+  text = () => this.request.text();
 }
 
 /** Refuses a request with a status. */
@@ -57,6 +85,11 @@ export class FetchHandlerChain {
     return this.end((event, response) => (response ? undefined : handler(event)));
   }
 
+  /** A request that opens a WebSocket is one like others. */
+  onWebSocket(handler: FetchHandler): this {
+    return this.onFetch(handler);
+  }
+
   /** Runs once there is an answer. */
   mid(handler: Middleware): this {
     return this.end((event, response) => (response ? handler(response, event) : undefined));
@@ -69,7 +102,7 @@ export class FetchHandlerChain {
   }
 
   cors({ origin = '*', headers = '*', methods = '*' } = {}): this {
-    this.steps.unshift((event) => (event.ipcRequest.method === 'OPTIONS' ? { body: '' } : undefined));
+    this.steps.unshift(({ method }) => (method === 'OPTIONS' ? { body: '' } : undefined));
     return this.mid((response) => {
       response.headers
         .init('Access-Control-Allow-Origin', origin)
@@ -106,7 +139,7 @@ export class FetchHandlerChain {
 
 async function answerOf(
   result: FetchResult,
-  { ipcRequest: { req_id }, ipc }: IpcFetchEvent,
+  { req_id, ipc }: IpcFetchEvent,
 ): Promise<IpcResponse | undefined> {
   if (!result || result instanceof IpcResponse) return result || undefined;
   if (result instanceof Response) return IpcResponse.fromResponse(req_id, result, ipc);
@@ -123,15 +156,15 @@ async function answerOf(
 }
 
 /** Goes to another app, which learns why, but nothing of how this one is made. */
-function refusal(error: unknown, { ipcRequest, ipc }: IpcFetchEvent): IpcResponse {
+function refusal(error: unknown, { req_id, headers: asked, ipc }: IpcFetchEvent): IpcResponse {
   const status = error instanceof IpcFetchError ? error.code : 500;
   const message = error instanceof Error ? error.message : String(error);
-  const wantsJson = ipcRequest.headers.get('Accept') === 'application/json';
+  const wantsJson = asked.get('Accept') === 'application/json';
   const [type, body] = wantsJson
     ? ['application/json', JSON.stringify({ message, detail: '' })]
     : ['text/html;charset=utf8', `<h1>${escaped(message)}</h1>`];
   const headers = new IpcHeaders({ 'Content-Type': type });
-  return IpcResponse.from(ipcRequest.req_id, ipc, body, { status, headers });
+  return IpcResponse.from(req_id, ipc, body, { status, headers });
 }
 
 const escaped = (text: string): string => text.replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`);

@@ -67,10 +67,10 @@ async function talk([app, platform]: [StreamIpc, StreamIpc]) {
       resolve(frames);
     });
   });
-  platform.onFetch(async ({ ipcRequest, url, request }) => {
+  platform.onFetch(async ({ ipcRequest, pathname, searchParams, json }) => {
     if (ipcRequest.channelId) return undefined;
-    if (url.pathname === '/stream') return { body: streamOf('str', 'eam') };
-    return Response.json({ asked: url.searchParams.get('q'), body: await request.json() });
+    if (pathname === '/stream') return { body: streamOf('str', 'eam') };
+    return Response.json({ asked: searchParams.get('q'), body: await json() });
   });
 
   const body = JSON.stringify({ a: ['ä', 1] });
@@ -174,6 +174,20 @@ describe('a connection', () => {
     platform.onFetch(() => ({ body: new ReadableStream<Bytes>({ cancel }) }));
     await (await app.request('http://x/')).body.stream().cancel();
     await vi.waitFor(() => expect(cancel).toHaveBeenCalled());
+  });
+
+  it('carries a request that was posted by hand', async () => {
+    const [app, platform] = connect(false);
+    platform.onFetch(async ({ typedArray }) => ({ body: await typedArray() }));
+    const heard: unknown[] = [];
+    app.onMessage((message) => heard.push(message));
+    const request = app.createRequest('http://x/', { method: 'POST', body: 'by hand' });
+    const answers = [app.registerReqId(request.req_id), app.registerReqId(request.req_id)];
+    app.postMessage(request);
+    const [answer, same] = await Promise.all(answers.map(({ promise }) => promise));
+    expect(await answer!.body.text()).toBe('by hand');
+    expect([same, ...heard]).toEqual([answer, answer]);
+    expect(app.allocReqId()).toBe(request.req_id + 1);
   });
 
   it('survives what makes no sense, and refuses what is far too long', async () => {
