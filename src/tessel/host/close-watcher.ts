@@ -9,7 +9,11 @@ interface CloseWatcherKit {
   _tasks: Map<string, (id: string) => void>;
 }
 
-const KIT = '__native_close_watcher_kit__';
+/** The page's own objects; the host looks for the kit there, to hand out ids and to report. */
+const page = globalThis as {
+  __native_close_watcher_kit__?: Partial<CloseWatcherKit>;
+  CloseWatcher?: typeof TesselCloseWatcher;
+};
 
 /** Closes what lies on top of the page at the phone's back gesture, where the platform has no such class itself. */
 class TesselCloseWatcher extends EventTarget {
@@ -72,7 +76,7 @@ class PageCloseWatcherKit implements CloseWatcherKit {
 }
 
 function findKit(): CloseWatcherKit {
-  const given = (globalThis as { [KIT]?: Partial<CloseWatcherKit> })[KIT];
+  const given = page.__native_close_watcher_kit__;
   const maps = { _watchers: new Map(), _tasks: new Map() };
   if (given) return Object.assign(given, { ...maps, ...given }) as CloseWatcherKit;
   const handler = messageHandler('closeWatcher');
@@ -84,7 +88,6 @@ function findKit(): CloseWatcherKit {
   };
 }
 
-const kit = findKit();
+const kit = (page.__native_close_watcher_kit__ = findKit());
 
-export const CloseWatcher =
-  (globalThis as { CloseWatcher?: typeof TesselCloseWatcher }).CloseWatcher ?? TesselCloseWatcher;
+export const CloseWatcher = (page.CloseWatcher ??= TesselCloseWatcher);

@@ -8,6 +8,7 @@ import type { FetchHandler } from '../ipc/fetch-handlers';
 import { IPC_ROLE } from '../ipc/messages';
 import { StreamIpc } from '../ipc/stream-ipc';
 import { socketIpc } from '../ipc/web-socket';
+import type { CloseWatcher } from './close-watcher';
 import type { BarState, Distances, StateCoder } from './state-plugins';
 
 const asked: string[] = [];
@@ -243,4 +244,31 @@ it('closes what lies on top when the user goes back, where the platform cannot',
   // The page stays when the user goes back, and not when it goes on by itself.
   expect(['traverse', 'push', 'traverse'].map(navigate)).toEqual([false, true, true]);
   expect(closed).toEqual(['fourth', 'third', 'second', 'first']);
+});
+
+interface HostPage {
+  readonly CloseWatcher: typeof CloseWatcher;
+  readonly __native_close_watcher_kit__: {
+    readonly _tasks: Map<string, (id: string) => void>;
+    readonly _watchers: Map<string, EventTarget>;
+  };
+}
+
+it("lets the host's browser tell of the way back, where it has a bridge", async () => {
+  const postMessage = vi.fn();
+  vi.stubGlobal('webkit', { messageHandlers: { closeWatcher: { postMessage } } });
+  vi.stubGlobal('CloseWatcher', undefined);
+  vi.stubGlobal('__native_close_watcher_kit__', undefined);
+  vi.resetModules();
+  await import('./close-watcher');
+  const { CloseWatcher, __native_close_watcher_kit__: kit } = globalThis as unknown as HostPage;
+  const watcher = new CloseWatcher();
+  const closed = (watcher.onclose = vi.fn());
+  const { token } = postMessage.mock.lastCall![0] as { token: string };
+  kit._tasks.get(token)!('cw-1');
+  await watcher.close();
+  expect(postMessage).toHaveBeenLastCalledWith({ id: 'cw-1' });
+  kit._watchers.get('cw-1')!.dispatchEvent(new Event('close'));
+  expect(closed).toHaveBeenCalledOnce();
+  expect([kit._tasks.size, kit._watchers.size]).toEqual([0, 0]);
 });
