@@ -339,9 +339,11 @@ test('whatever asks is answered once: without a wallet, behind the lock, and wha
   expect(huge.statusCode).toBe(413);
   for (let shown = 0; shown < 3; shown++) {
     await expect(addressPage(page)).toContainText('flood.example.tessel');
+    const refused = await addressPage(page).elementHandle();
     await refuse();
-    await expect(addressPage(page)).toHaveCount(0);
+    await refused!.waitForElementState('hidden'); // the next one may be there at once
   }
+  await expect(addressPage(page)).toHaveCount(0);
   expect(new Set(await Promise.all(many))).toEqual(new Set([null]));
   expect(new Set(connection.answerCounts.values())).toEqual(new Set([1]));
 
