@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import type { BenchRow } from './bench/bench-row';
+import { command } from './command';
 
 const ROUND_MS = 250;
 const ROUNDS = 7;
@@ -47,17 +48,15 @@ interface BenchFile {
   readonly close?: () => Promise<void>;
 }
 
-const wanted = process.argv[2] ?? '';
-let slow = 0;
-for (const file of (await readdir('tools/bench')).filter((name) => name !== 'bench-row.ts').sort()) {
-  if (!file.includes(wanted)) continue;
+/** Prints each row; the process fails when one takes more than it may. */
+async function run(file: string): Promise<void> {
   const { rows, close } = (await import(`./bench/${file}`)) as BenchFile;
   console.log(`\n${file.replace(/\.ts$/, '')}`);
   for (const row of rows) {
     const { ours, bare } = await measure(row);
     const ratio = ours / bare;
     const tooSlow = row.atMost !== undefined && ratio > row.atMost;
-    if (tooSlow) slow++;
+    if (tooSlow) process.exitCode = 1;
     const limit = row.atMost === undefined ? '' : ` (at most ${row.atMost})`;
     const figures = `${ours.toFixed(2).padStart(10)} µs ${bare.toFixed(2).padStart(10)} µs`;
     console.log(
@@ -66,4 +65,11 @@ for (const file of (await readdir('tools/bench')).filter((name) => name !== 'ben
   }
   await close?.();
 }
-if (slow) throw new Error(`${slow} rows are slower than they may be`);
+
+const wanted = process.argv[2] ?? '';
+const names = (await readdir('tools/bench')).filter((name) => name !== 'bench-row.ts').sort();
+const files = names.filter((name) => name.includes(wanted));
+if (files.length === 1) await run(files[0]!);
+// Each in a process of its own: functions get slower once they have served many kinds of callers.
+else
+  for (const file of files) await command(`tsx tools/bench.ts ${file}`).catch(() => (process.exitCode = 1));
