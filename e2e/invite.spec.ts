@@ -18,7 +18,9 @@ test.use({
 
 const invitation = (page: Page) => page.locator('ky-invite-page');
 const promotion = (page: Page) => page.locator('ky-recharge-page');
-const withdrawal = (page: Page) => page.locator('ky-withdraw-component');
+/** A sheet gets its name once it is drawn. What a test types earlier, as no user could, is lost. */
+const drawnSheet = (page: Page, content: string) => page.locator(`vo-overlay[aria-label] ${content}`);
+const withdrawal = (page: Page) => drawnSheet(page, 'ky-withdraw-component');
 /** The one on top: another may still be leaving the screen. */
 const dialog = (page: Page) => page.getByRole('dialog').last();
 const codeOf = (page: Page) => page.getByTestId('invite-code');
@@ -165,7 +167,7 @@ test('codes that cannot be accepted, and withdrawals that nobody answers, are to
   await openInvitation(page);
   const own = await codeOf(page).innerText();
   await invitation(page).getByRole('button', { name: 'Enter an invite code' }).click();
-  const sheet = page.locator('ky-invite-code-binding');
+  const sheet = drawnSheet(page, 'ky-invite-code-binding');
   for (const [typed, problem] of [
     ['NOSUCHCODE', 'There is no such invite code. Please check it.'],
     [own, 'You cannot be invited by yourself, nor by anybody whom you have invited.'],
