@@ -5,8 +5,11 @@ test.use({ baseURL: `http://localhost:${SAMPLES_PORT}`, contextOptions: { reduce
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
 const title = (page: Page, name: string) => page.getByRole('heading', { name, exact: true });
-/** Waits until the pages have slid: until then, the one that was left is still to be seen. */
-const settled = (page: Page) => expect(page.locator('common-page')).toHaveCount(1);
+/** The page has the focus from when it begins to slide in; until it stands, the one that was left is to be seen, too. */
+async function settled(page: Page, name: string): Promise<void> {
+  await expect(page.locator(`sample-${name}:focus-within`)).toBeVisible();
+  await expect(page.locator('common-page')).toHaveCount(1);
+}
 
 /** Answers how to change the speed of all that moves: a busy machine sees no more than the end of a quick motion. */
 async function open(page: Page): Promise<(speed: number) => Promise<unknown>> {
@@ -34,15 +37,15 @@ test('a covered page stays in sight while the next one slides over it, and comes
   await expect(page.locator('common-page')).toHaveCount(2);
   expect(await scrolled()).toBe(120);
   await setSpeed(1);
-  await settled(page);
+  await settled(page, 'transfer');
 
   await button(page, 'Back').click();
   await expect(title(page, 'Ravelin')).toBeVisible();
   expect(await scrolled()).toBe(120);
-  await settled(page);
+  await settled(page, 'home');
 
   await button(page, 'Settings').click();
-  await settled(page);
+  await settled(page, 'settings');
   await expect(page).toHaveTitle('Settings');
   await setSpeed(0.02);
   await button(page, 'Close').click();
@@ -53,16 +56,17 @@ test('a covered page stays in sight while the next one slides over it, and comes
 test('a finger that taps twice on the way back goes back one page', async ({ page }) => {
   const setSpeed = await open(page);
   await button(page, 'ETH').click();
-  await settled(page);
+  await settled(page, 'transfer');
   await button(page, 'History').click();
-  await settled(page);
+  await settled(page, 'history');
   const { x, y } = (await button(page, 'Back').boundingBox())!;
   await setSpeed(0.02); // or the second tap of a busy machine comes when it is one of its own
   await page.touchscreen.tap(x + 20, y + 20);
   await page.touchscreen.tap(x + 20, y + 20);
   await expect(title(page, 'Send ETH')).toBeVisible();
+  await expect(page.locator('common-page')).toHaveCount(2);
   await setSpeed(1);
-  await settled(page);
+  await expect(page.locator('common-page')).toHaveCount(1);
   await expect(title(page, 'Send ETH')).toBeVisible();
 });
 
@@ -71,7 +75,7 @@ test('pages keep clear of the bars, from their first picture on once they are kn
   await open(page);
   expect(await barColor()).toBe('#222222');
   await button(page, 'ETH').click();
-  await settled(page);
+  await settled(page, 'transfer');
   expect(await barColor()).toBe('#ffffff');
   const box = async (selector: string) => (await page.locator(selector).boundingBox())!;
   expect((await box('h1')).y).toBeGreaterThan(47);
@@ -80,10 +84,10 @@ test('pages keep clear of the bars, from their first picture on once they are kn
   expect(lowest.y + lowest.height).toBeLessThanOrEqual(844 - 34);
 
   await button(page, 'Back').click();
-  await settled(page);
+  await settled(page, 'home');
   expect(await barColor()).toBe('#222222');
   await page.reload();
-  await settled(page);
+  await settled(page, 'home');
   const firstHeight = page.evaluate(
     () =>
       new Promise((resolve) => {
@@ -102,7 +106,7 @@ test('pages keep clear of the bars, from their first picture on once they are kn
 test('tappable things answer the finger; disabled ones shake once a second', async ({ page }) => {
   const setSpeed = await open(page);
   await button(page, 'Settings').click();
-  await settled(page);
+  await settled(page, 'settings');
   const scan = button(page, 'Scan');
   const { x, y } = (await scan.boundingBox())!;
   await page.mouse.move(x + 10, y + 10);
@@ -116,7 +120,7 @@ test('tappable things answer the finger; disabled ones shake once a second', asy
 
   await button(page, 'Close').click();
   await button(page, 'ETH').click();
-  await settled(page);
+  await settled(page, 'transfer');
   const later = (await button(page, 'Save for later').boundingBox())!;
   await setSpeed(0.02);
   for (let time = 0; time < 3; time++) await page.mouse.click(later.x + 50, later.y + 20);
@@ -136,7 +140,7 @@ for (const native of [true, false]) {
     await open(page);
     await button(page, 'Settings').click();
     await page.getByRole('link', { name: 'History' }).click();
-    await settled(page);
+    await settled(page, 'history');
     const pane = (name: string) => page.getByRole('list', { name });
     const chosen = (name: string) => expect(button(page, name)).toHaveClass(/bg-title/);
     await expect(pane('Received')).toBeInViewport({ ratio: 1 });
@@ -161,7 +165,7 @@ test('the keyboard makes the content higher, and the field in use stays above it
     }, height);
   await open(page);
   await button(page, 'ETH').click();
-  await settled(page);
+  await settled(page, 'transfer');
   const content = page.locator('.page-content');
   await leave(500); // no field of the app is in use
   await expect(content).not.toHaveCSS('padding-bottom', '344px');
