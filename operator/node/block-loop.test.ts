@@ -1,12 +1,14 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { describe, expect, it } from 'vitest';
-import { detachedSign } from '#chain-core/model/accounts/account-keys';
+import { createKeypair, detachedSign } from '#chain-core/model/accounts/account-keys';
 import { CommonBlockVerify } from '#chain-core/blocks/block-checks';
 import { blockModels, BlockType, type BlockModel } from '#chain-core/model/blocks/block-models';
 import type { GenerationName } from '#chain-core/model/generation';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { Resolve } from '#toolkit/module-store';
+import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
 import { startNode, type ChainNode } from './chain-node';
-import { firstBlockOf, FundedChain } from './testing/funded-chain';
+import { firstBlockOf, FundedChain, fundedChain } from './testing/funded-chain';
 
 const COIN = 10n ** 8n;
 const names = ['alice', 'bob', 'carol'] as const;
@@ -198,6 +200,8 @@ describe.each(generations)('a block of a %s chain', (generation) => {
       'block.magic XXXXX': { magic: 'XXXXX' },
       'blockChain version': { version: 99 },
       'has a time to come': { timestamp: 4_000_000_000 },
+      'previousBlockSignature: abab': { previousBlockSignature: 'ab'.repeat(64) },
+      'should greater than lastBlock timestamp': { timestamp: chain.blockAt(7).timestamp },
       [delegates ? 'roundOfflineGeneratersHashMap in block' : '该区块的打块人校验不通过']: {
         timestamp: honest.timestamp + chain.node.config.forgeInterval,
       },
@@ -221,6 +225,21 @@ describe.each(generations)('a block of a %s chain', (generation) => {
       await expect(follower.replay(block), refusal).rejects.toThrow(refusal);
     }
     expect(follower.stateHash()).toBe(before);
+  });
+
+  it('is refused without the second signature of a forger who has a pay secret', async () => {
+    const forger = `${DEVELOPMENT_SECRET} 1`;
+    const chain = await fundedChain(generation, { names: [forger] });
+    const { node } = chain;
+    const publicKey = bytesToHex(createKeypair('pay').publicKey);
+    await chain.forge(await chain.create(forger, 'SIGNATURE', { publicKey }));
+    const follower = await startNode(await firstBlockOf(generation), generation);
+    const isHis = ({ generatorPublicKeyBuffer }: BlockModel) =>
+      node.core.blockHelper.addressOf(generatorPublicKeyBuffer) === chain.accounts[forger].address;
+    while (node.height < 4 || !isHis(node.blocks.last)) await chain.forge();
+    while (follower.height < node.height - 1)
+      await follower.replay(node.blocks.byHeight(follower.height + 1)!);
+    await expect(follower.replay(node.blocks.last)).rejects.toThrow('sign');
   });
 
   it('leaves out what the chain does not take, without a trace', async () => {

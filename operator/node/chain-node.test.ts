@@ -5,6 +5,7 @@ import { genesisDocumentPath, genesisIdentities } from '#chains/vocabulary/genes
 import { Store } from '../store';
 import { startNode } from './chain-node';
 import { BusyChain } from './testing/busy-chain';
+import { fundedChain } from './testing/funded-chain';
 
 it.each(Object.entries(genesisIdentities))(
   'starts %s with its first block',
@@ -67,3 +68,23 @@ it.each(['general', 'homeChain', 'dunmore'] as const)(
     expect(sum).toBe(supply - destroyed);
   },
 );
+
+it('takes payments while it makes a block', async () => {
+  const chain = await fundedChain('homeChain');
+  const { node, forgers, accounts } = chain;
+  const pay = (coins: bigint) =>
+    chain.create('alice', 'TRANSFER_ASSET', chain.coins(coins), { recipientId: accounts.bob.address });
+  const payments = await Promise.all([1n, 2n, 3n, 4n].map(pay));
+  await node.accept(payments[0]);
+  await Promise.all([
+    node.forge(forgers),
+    node.accept(payments[1]),
+    node.forge(forgers),
+    node.accept(payments[2]),
+    node.accept(payments[3]),
+  ]);
+  await node.forge(forgers);
+  const { start, end } = { start: 1, end: node.height };
+  const signatures = payments.map(({ signature }) => signature);
+  expect(node.blocks.countSignatures(signatures, { start, end })).toBe(payments.length);
+});

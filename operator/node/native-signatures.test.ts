@@ -131,6 +131,15 @@ describe('a node and a phone accept the same signatures', () => {
     expect(accepts(hexToBytes(message), hexToBytes(signature), hexToBytes(publicKey))).toBe(isValid);
   });
 
+  it('of a message whose signature was checked before', () => {
+    const [own, other] = [createKeypair('own'), createKeypair('other')];
+    const message = randomBytes(32);
+    const signature = signNatively(message, own.secretKey);
+    expect(accepts(message, signature, own.publicKey)).toBe(true);
+    expect(accepts(message, signNatively(message, other.secretKey), own.publicKey)).toBe(false);
+    expect(accepts(message, signature, other.publicKey)).toBe(false);
+  });
+
   // The cases of ZIP 215. All are valid there, and none here.
   it('of small order, with S as 0, in every way of writing', () => {
     const { encodings } = smallOrder;
