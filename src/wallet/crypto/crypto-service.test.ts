@@ -19,8 +19,9 @@ it('uses the key and a fresh counter of each call, also when calls overlap', asy
   const materials = Array.from({ length: 6 }, (_, i) => Uint8Array.of(i % 3));
   const encrypted = await Promise.all(materials.map((material) => service.encryptBinary(material, content)));
   expect(new Set(encrypted.map(({ counter }) => counter.join())).size).toBe(6);
+  // Each is read by a service that has no key at hand.
   const decrypted = encrypted.map(({ encrypt, counter }, i) =>
-    service.decryptBinary(materials[i], encrypt, counter),
+    new CryptoService().decryptBinary(materials[i], encrypt, counter),
   );
   expect((await Promise.all(decrypted)).map((result) => result.content)).toEqual(
     materials.map(() => content),

@@ -1,4 +1,13 @@
 import { openDB, type IDBPDatabase, type IDBPTransaction } from 'idb';
+import { onPhone } from '#shell/device/phone';
+
+/**
+ * Whether what is stored stays when space runs out: a browser promises it to some sites, an app's own storage always does.
+ * The browser hears the wish with each question.
+ */
+export async function isStorageKept(): Promise<boolean> {
+  return onPhone || (await navigator.storage?.persist?.().catch(() => false)) === true;
+}
 
 type Transaction<Mode extends IDBTransactionMode> = IDBPTransaction<unknown, string[], Mode>;
 

@@ -7,6 +7,10 @@ import { PhoneKeyStore } from './secure-key-store';
 
 it('makes one key for all who ask a phone at the same time, and finds it at the next start', async () => {
   const own = phone();
+  // The first key is there, and given out, before the next one would replace it.
+  const setData = own.setData.bind(own);
+  const delays = [0, 20];
+  own.setData = (options) => sleep(delays.shift() ?? 0).then(() => setData(options));
   const store = new PhoneKeyStore(own);
   expect(await store.read('a')).toBeUndefined();
   const [key, same, other] = await Promise.all(['a', 'a', 'b'].map((alias) => store.create(alias)));

@@ -159,6 +159,22 @@ describe('changes', () => {
     expect(await store.getWalleterInfo()).toBeUndefined();
   });
 
+  it('of one imported wallet leave the others alone', async () => {
+    const store = open();
+    for (const address of ['x', 'y'])
+      await store.updateNotMainWallet('Tron-TRX', importedWallet(CHAIN_NAME.Tron, address));
+    await store.changeNotMainWallet('Tron-TRX', 'y', { name: 'savings', password: 'new' });
+    const [x, y] = await store.getNotMainWalletListById('Tron-TRX');
+    expect([x.name, y.name, x.importPhrase, y.importPhrase]).toEqual([
+      'Tro',
+      'savings',
+      'key of x',
+      'key of y',
+    ]);
+    const checks = [x, y].map((wallet) => store.verifyWalletPassword(wallet, 'secret'));
+    expect(await Promise.all(checks)).toEqual([true, false]);
+  });
+
   it('of an address merge its assets and keep its private key', async () => {
     const store = open();
     await store.saveChainAddressInfo('Tron-T1', addressInfo());

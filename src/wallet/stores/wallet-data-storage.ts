@@ -2,7 +2,7 @@ import { RETIRED_CHAIN, rowOf } from '#chains/vocabulary/chain-names';
 import type { CryptoService, PasswordHash } from '#wallet/crypto/crypto-service';
 import { AddressBookStore } from './address-book';
 import { AddressRecords } from './address-records';
-import { Database, type Table } from './database';
+import { Database, isStorageKept, type Table } from './database';
 import { KeyLock } from './key-lock';
 import { RecordProtection } from './protected-records';
 import type { SecureKeyStore } from './secure-key-store';
@@ -326,7 +326,7 @@ export class WalletDataStorage {
 
   private protectWalleter<T extends Partial<Walleter>>(record: T): Promise<T> {
     // The mnemonic has no other home: the browser must not clear it away when space runs out.
-    navigator.storage?.persist?.().catch(() => false);
+    void isStorageKept();
     return this.protect(record);
   }
 

@@ -3,7 +3,7 @@ import { IDBFactory } from 'fake-indexeddb';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { sleep } from '#toolkit/deferred';
-import { CryptoService } from '#wallet/crypto/crypto-service';
+import { CryptoService, toText } from '#wallet/crypto/crypto-service';
 import type * as Digests from '#wallet/crypto/digests';
 import { phone } from '#wallet/testing/phone';
 import { Database } from './database';
@@ -93,6 +93,12 @@ async function passwordsThat(pass: (typed: string) => Promise<boolean>): Promise
   return passing;
 }
 
+/** How many passwords open stolen files. */
+async function countLocks(keys: SecureKeyStore): Promise<number> {
+  const stored = (await keys.read('wallet-data'))!;
+  return stored.length === 32 ? 0 : JSON.parse(toText(stored)).locks.length;
+}
+
 const ON = { passwordLock: true };
 const BY_FINGER = { passwordLock: true, fingerprint: true };
 
@@ -126,6 +132,7 @@ describe.each(Object.entries(devices))('in %s', (_device, makeDevice) => {
       const { stopped, undo } = stopAfter(writes, keys);
       isWhole = await Promise.race([change(store).then(() => true), stopped.then(() => false)]);
       undo();
+      if (isWhole) expect(await countLocks(device())).toBeLessThanOrEqual(1);
 
       // The next start asks for the password wherever the key needs it, and the one that the record knows opens the wallet.
       const { password, passwordLock } = (await start(device()).getPublicWalleter())!;
