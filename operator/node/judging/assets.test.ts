@@ -1,10 +1,15 @@
 import { expect, it } from 'vitest';
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { Story, type Step } from './story';
 
 /** An asset comes up, passes on, is given away and staked, and some of it goes away. */
-function assets({ address, chain: { source } }: Story): readonly Step[] {
+function assets({ address, chain: { source, accounts } }: Story): readonly Step[] {
   const gold = (amount: string) => ({ ...source, assetType: 'GOLD', amount });
   const toCarol = { recipientId: address('carol') };
+  const byCarol = {
+    senderId: address('carol'),
+    senderPublicKey: bytesToHex(accounts.carol.keypair.publicKey),
+  };
   return [
     {
       key: 'ISSUE_ASSET',
@@ -28,6 +33,7 @@ function assets({ address, chain: { source } }: Story): readonly Step[] {
       wrong: [
         [{ assetType: 'BRASS' }, 'Asset not exist'],
         [{}, 'not match', toCarol],
+        [{}, 'not match', byCarol],
       ],
     },
     {

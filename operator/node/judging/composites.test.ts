@@ -12,9 +12,14 @@ type MacroRecord = TransactionOf<'MACRO'>['asset']['macro'] & { readonly templat
 /** Each transaction inside another is judged by itself, and by what those before it have changed. */
 function composites({ address, chain, create, generation }: Story): readonly Step[] {
   const { source, node } = chain;
-  const pay = (by: Name, to: Name, amount: string, timestamp = 10) => {
+  const pay = (
+    by: Name,
+    to: Name,
+    amount: string,
+    changes: Readonly<Record<string, unknown>> = { timestamp: 10 },
+  ) => {
     const record = { ...source, assetType: 'GOLD', amount };
-    return create({ key: 'TRANSFER_ASSET', by, to, record, changes: { timestamp } });
+    return create({ key: 'TRANSFER_ASSET', by, to, record, changes });
   };
   const gift = {
     ...source,
@@ -80,7 +85,8 @@ function composites({ address, chain, create, generation }: Story): readonly Ste
       wrong: [
         [() => multiple(pay('alice', 'bob', '600'), pay('alice', 'carol', '600')), 'spendAsset: -600'],
         [() => multiple(pay('bob', 'carol', '500'), pay('alice', 'bob', '600')), 'spendAsset: -500'],
-        [() => multiple(pay('alice', 'bob', '1', 4e9)), 'in future'],
+        [() => multiple(pay('alice', 'bob', '1', { timestamp: 4e9 })), 'in future'],
+        [() => multiple(pay('alice', 'bob', '1', { fee: '1' })), 'fee'],
       ],
     },
     { key: 'GIFT_ASSET', by: 'alice', as: 'gift', record: gift },

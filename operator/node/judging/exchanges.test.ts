@@ -1,4 +1,7 @@
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { expect, it } from 'vitest';
+import { createKeypair } from '#chain-core/model/accounts/account-keys';
+import { proveCipherSecret } from '#chain-core/transactions/cipher-proofs';
 import { Story, type Step } from './story';
 
 const elections = ['general', 'dunmore'] as const;
@@ -31,6 +34,17 @@ function beginning({ chain: { source } }: Story): readonly Step[] {
     })),
   ];
 }
+
+const publicKeyOf = (secret: string) => bytesToHex(createKeypair(secret).publicKey);
+
+/** With which bob answers the offer of several things. */
+const proofBy =
+  (secret: string) =>
+  ({ address, signature }: Story) => {
+    const transactionSignatureBuffer = hexToBytes(signature('TO_EXCHANGE_ANY_MULTI'));
+    const proof = proveCipherSecret(secret, { transactionSignatureBuffer, senderId: address('bob') });
+    return { ciphertextSignature: { publicKey: publicKeyOf(secret), signature: bytesToHex(proof) } };
+  };
 
 /** Whoever accepts pays at least what the offer asks, rounded, and only what the offer has. */
 function exchanges({ address, chain, generation }: Story): readonly Step[] {
@@ -202,7 +216,7 @@ function exchanges({ address, chain, generation }: Story): readonly Step[] {
       key: 'TO_EXCHANGE_ANY_MULTI',
       by: 'alice',
       record: {
-        cipherPublicKeys: [],
+        cipherPublicKeys: [publicKeyOf('open sesame')],
         toExchangeAssets: [
           { ...to, ...gold, ...ratio },
           { ...to, ...name('shop') },
@@ -216,8 +230,9 @@ function exchanges({ address, chain, generation }: Story): readonly Step[] {
       key: 'BE_EXCHANGE_ANY_MULTI',
       by: 'bob',
       to: 'alice',
-      record: ({ signature }) => ({
-        transactionSignature: signature('TO_EXCHANGE_ANY_MULTI'),
+      record: (story) => ({
+        ...proofBy('open sesame')(story),
+        transactionSignature: story.signature('TO_EXCHANGE_ANY_MULTI'),
         toExchangeAssets: [{ ...to, ...name('shop') }],
         beExchangeAsset: { ...be, ...coins, beExchangeAssetPrealnum: '70' },
       }),
@@ -227,6 +242,7 @@ function exchanges({ address, chain, generation }: Story): readonly Step[] {
         // It would not be paid for.
         [{ toExchangeAssets: [{ ...to, ...diploma }] }, 'should greater than 0', {}, withCertificates],
         [{ beExchangeAsset: { beExchangeAssetType: 'GOLD' } }, 'not match'],
+        [proofBy('a guess'), 'cipherPublicKeys'],
         [
           {
             toExchangeAssets: [

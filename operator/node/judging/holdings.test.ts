@@ -15,6 +15,7 @@ function dapps({ address, chain: { source } }: Story): readonly Step[] {
         [{ dappAsset: { purchaseAsset: '1' } }, 'not match'],
         [{ dappAsset: { dappid: 'constructor'.toUpperCase().slice(0, 8) } }, 'not exist'],
         [{}, 'should be dapp possessor', { recipientId: address('alice') }],
+        [{}, 'urchase', { dappid: 'ABCDEFG8' }],
       ],
     },
     {
@@ -189,6 +190,7 @@ function entities({ address, chain }: Story): readonly Step[] {
         [{ taxInformation: { taxAssetPrealnum: '0' } }, 'not match'],
         [{ taxInformation: { taxCollector: address('erin') } }, 'not match'],
       ],
+      again: 'possessor',
     },
     {
       key: 'GIFT_ANY',
@@ -243,6 +245,7 @@ function certificates({ address, chain: { source } }: Story): readonly Step[] {
       to: 'carol',
       as: 'certificate',
       record: { ...source, parentAssetType: 6, assetType: 'diploma', amount: '1' },
+      again: 'possessor',
     },
     {
       key: 'DESTROY_CERTIFICATE',

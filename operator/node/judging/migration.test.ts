@@ -7,6 +7,7 @@ const FEE = 10_000_000n;
 /** An account leaves for another chain, and one from there arrives. */
 function migrations({ generation }: Story, neighbour: Neighbour): readonly Step[] {
   const leaving = (amount: bigint) => neighbour.leaving('alice', amount);
+  const arriving = neighbour.arriving(500n);
   return [
     {
       key: 'REGISTER_CHAIN',
@@ -28,9 +29,10 @@ function migrations({ generation }: Story, neighbour: Neighbour): readonly Step[
       key: 'IMMIGRATE_ASSET',
       by: 'carol',
       to: 'dave',
-      record: () => neighbour.arriving(500n),
+      record: () => arriving,
       changes: { fromMagic: neighbour.magic },
       wrong: [[() => neighbour.arriving(500n, 'mallory'), 'not match']],
+      again: 'already migration',
     },
   ];
 }
