@@ -33,6 +33,10 @@ export default tseslint.config(
           message:
             'Write the fields out, one a line: the compiler finds no misspelt field in a spread literal.',
         },
+        {
+          selector: 'NewExpression[callee.name="Error"] > TaggedTemplateExpression[tag.name="$localize"]',
+          message: 'Throw a UserFacingError: users do not get to read the words of any other.',
+        },
         { selector: 'Literal[value=/^([.][/])?assets[/]/]', message: assetAddress },
         { selector: 'TemplateElement[value.raw=/["(]([.][/])?assets[/]/]', message: assetAddress },
       ],

@@ -1,6 +1,7 @@
 import { inject } from '@angular/core';
 import { LoggerService } from '#shell/framework/logger';
 import { toBaseUnits, toBigInt, type IntegerLike } from '#toolkit/exact-numbers';
+import { UserFacingError } from '#toolkit/user-facing-error';
 import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
 import { ChainConfigs, type ConfigOf } from './chain-configs';
 import type { CreateTransactionArgs } from './chain-contract';
@@ -37,7 +38,7 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
   /** What is signed for later could be refused now and made then, beside the payment that took its place. */
   protected checkFuture(isFuture: boolean): void {
     if (isFuture)
-      throw new Error(
+      throw new UserFacingError(
         $localize`:@@chains.future-block:The last block is said to be later than the clock of this device allows. Check the time of the device`,
       );
   }

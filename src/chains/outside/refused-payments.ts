@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { UserFacingError } from '#toolkit/user-facing-error';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { AddressKey, RefusedPayments } from '#wallet/stores/wallet-records';
 
@@ -39,7 +40,7 @@ export class RefusedPaymentStore {
     const arrivals = await Promise.all(txIds.map(ask));
     if (arrivals.some(({ isInBlock }) => isInBlock)) {
       await this.write(addressKey, undefined);
-      throw new Error(
+      throw new UserFacingError(
         $localize`:@@chains.refused-arrived:An earlier payment that was refused has been made after all. Look at the history before you pay again`,
       );
     }
@@ -47,7 +48,7 @@ export class RefusedPaymentStore {
     // belongs to a payment that can be made once those below it are.
     if (txIds.length > 1 || next < BigInt(nonce)) {
       await this.write(addressKey, undefined);
-      throw new Error(
+      throw new UserFacingError(
         $localize`:@@chains.refused-open:Payments that were refused may still be made beside a new one. Look at the history, then try again`,
       );
     }

@@ -3,6 +3,7 @@ import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { base58Check } from '#chain-core/model/accounts/base58-check';
 import { decodeHexToBinary } from '#toolkit/bytes';
 import { toBaseUnits } from '#toolkit/exact-numbers';
+import { UserFacingError } from '#toolkit/user-facing-error';
 import {
   type CreatedTransaction,
   type CreateTransactionArgs,
@@ -140,7 +141,7 @@ export class TronChainService extends OutsideChainService {
       fee_limit: FEE_LIMIT,
       call_value: 0,
     });
-    if (result?.message) throw new Error(textOfHex(result.message));
+    if (result?.message) throw new UserFacingError(textOfHex(result.message));
     const value = { owner_address, contract_address, data: tokenTransferCall(receiver, transfer.amount) };
     digestOf(transaction, {
       contract: [{ type: 'TriggerSmartContract', parameter: { value } }],

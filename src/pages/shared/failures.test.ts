@@ -1,6 +1,7 @@
 import '@angular/localize/init';
 import { expect, test } from 'vitest';
 import { FetchError } from '#shell/framework/fetch-service';
+import { UserFacingError } from '#toolkit/user-facing-error';
 import { failureText } from './failures';
 
 test('a failure has words that its reader understands', async () => {
@@ -9,7 +10,14 @@ test('a failure has words that its reader understands', async () => {
   for (const [step, text] of [
     [() => misread({}), 'This could not be loaded. Please check your connection.'],
     [() => Promise.reject(new FetchError('network not connected')), 'Network not connected'],
-    [() => Promise.reject(new FetchError('Closed for today', 400)), 'Closed for today'],
+    [() => Promise.reject(new FetchError('Closed for today', 400, { success: false })), 'Closed for today'],
+    [() => Promise.reject(new UserFacingError('你好')), '你好'],
+    // A full disk says nothing at all.
+    [
+      () => Promise.reject(new DOMException('', 'QuotaExceededError')),
+      'The storage of this device is full. Free up some space, then try again.',
+    ],
+    [() => Promise.reject(new Error('key 7 not found')), 'Something went wrong. Please try again.'],
   ] as const) {
     const failure = await Promise.resolve()
       .then(step)

@@ -1,10 +1,27 @@
 import { ToastPlugin } from '#shell/device/feedback';
+import { FetchError } from '#shell/framework/fetch-service';
+import { LoggerService } from '#shell/framework/logger';
+import type { Exception } from '#toolkit/exceptions';
+import { UserFacingError } from '#toolkit/user-facing-error';
 
-/** What the clients of the operator's servers say when there is no answer, or nobody was asked. */
-const UNANSWERED: Readonly<Record<string, string>> = {
+const notLoadedText = $localize`:@@list.failed:This could not be loaded. Please check your connection.`;
+const noAnswerText = $localize`:@@failure.timeOut:The server does not answer. Please try again later.`;
+
+/** Failures whose words are not for users, by their name or their message. */
+const TEXTS: Readonly<Record<string, string>> = {
+  // An answer without what the app reads in it, or a part of the app that could not be fetched.
+  TypeError: notLoadedText,
+  CodeUnavailableError: notLoadedText,
+  // Not from the operator, but from what stands between.
+  FetchError: noAnswerText,
+  SyntaxError: noAnswerText,
+  QuotaExceededError: $localize`:@@failure.storageFull:The storage of this device is full. Free up some space, then try again.`,
+  'time out': noAnswerText,
   'network not connected': $localize`:@@payment.offline:Network not connected`,
   'verify token error': $localize`:@@failure.unknownDevice:Your identity has to be verified first.`,
-  'time out': $localize`:@@failure.timeOut:The server does not answer. Please try again later.`,
+  'cannot get authorized info, please restart app!': $localize`:@@failure.noAuthorisation:cannot get authorized info, please restart app!`,
+  'The Address already exists': $localize`:@@addressBook.known:The Address already exists`,
+  'Please exit the existing identity wallet.': $localize`:@@failure.walletExists:Please exit the existing identity wallet.`,
 };
 
 /** Tells the user why a step failed; the page stays as it is for another try. */
@@ -13,10 +30,17 @@ export function showFailure(error: unknown): void {
 }
 
 export function failureText(error: unknown): string {
-  // An answer without what the app reads in it, or a part of the app that could not be fetched: no words for users.
-  if (error instanceof TypeError) {
-    return $localize`:@@list.failed:This could not be loaded. Please check your connection.`;
-  }
-  const message = error instanceof Error ? error.message : String(error);
-  return UNANSWERED[message] ?? message;
+  LoggerService.current?.createLogger('failure').warn(error);
+  const { name, message } = error instanceof Error ? error : { name: '', message: String(error) };
+  return (
+    TEXTS[message] ??
+    ((isForUser(error) && message) ||
+      (TEXTS[name] ?? $localize`:@@failure.other:Something went wrong. Please try again.`))
+  );
 }
+
+/** The app's own words, those of the operator who refuses something, and those of the chain core. */
+const isForUser = (error: unknown): boolean =>
+  error instanceof UserFacingError ||
+  (error instanceof FetchError && error.reply !== undefined) ||
+  (error instanceof Error && (error as Partial<Exception>).CODE !== undefined);

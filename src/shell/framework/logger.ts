@@ -158,7 +158,14 @@ export class Logger {
 /** Makes the named loggers: their names are what the rules of the setting "logger" match. */
 @Injectable({ providedIn: 'root' })
 export class LoggerService {
+  /** The app's own, for functions that nobody injects anything into. */
+  static current?: LoggerService;
+
   private readonly config = inject(LoggerConfig);
+
+  constructor() {
+    LoggerService.current = this;
+  }
 
   createLogger(name: string, owner?: object, config?: LoggerInternalConfig, kind = ''): Logger {
     return new Logger(

@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { FetchError } from '#shell/framework/fetch-service';
+import { UserFacingError } from '#toolkit/user-facing-error';
 import { WalletService } from '#wallet/services/wallet-service';
 import { AuthorizedFetchService } from './authorized-fetch-service';
 import { PaymentService } from './payment-service';
@@ -25,7 +26,8 @@ export class InviteCodes {
     const stored = (await this.device.getVerifyToken(false))?.addressCode;
     const codes = stored?.[key] ? stored : (await this.payments.getInviteMyCode()).addressCode;
     const code = codes[key] ?? codes[address];
-    if (!code) throw new Error($localize`:@@orders.noCode:cannot get the corresponding invite code`);
+    if (!code)
+      throw new UserFacingError($localize`:@@orders.noCode:cannot get the corresponding invite code`);
     return code;
   }
 

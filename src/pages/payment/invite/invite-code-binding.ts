@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { showFailure } from '#pages/shared/failures';
 import { StandardDialogs } from '#shell/framework/dialogs';
 import { singleFlight } from '#shell/framework/pacing';
+import { UserFacingError } from '#toolkit/user-facing-error';
 import { Overlays } from '#ui-kit/overlays/overlays';
 import { InviteCodes } from '../client/invite-codes';
 import { PaymentService } from '../client/payment-service';
@@ -61,7 +62,7 @@ export class InviteCodeBindingService {
 
   async addSuperiorCode(inviteCode: string, superiorInviteCode: string): Promise<void> {
     const { data } = await this.payments.addSuperiorCode(inviteCode, superiorInviteCode);
-    if (!data?.superiorCode) throw new Error(boundText);
+    if (!data?.superiorCode) throw new UserFacingError(boundText);
     localStorage.setItem(REFERRER_SETTING, superiorInviteCode);
   }
 

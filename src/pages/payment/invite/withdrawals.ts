@@ -10,6 +10,7 @@ import { FetchError } from '#shell/framework/fetch-service';
 import { LoggerService } from '#shell/framework/logger';
 import { NavController } from '#shell/framework/navigation';
 import { toBaseUnits } from '#toolkit/exact-numbers';
+import { UserFacingError } from '#toolkit/user-facing-error';
 import { KyvoDataStorageService } from '#wallet/stores/store-services';
 import { InviteCodes } from '../client/invite-codes';
 import { WithdrawService } from '../client/order-services';
@@ -45,15 +46,15 @@ export class Withdrawals {
 
   /** What can be withdrawn now. Fails while it is open what became of the last withdrawal. */
   async getWithdrawable(inviteCode: string): Promise<string> {
-    if (this.running.has(inviteCode)) throw new Error(stillOpenText);
+    if (this.running.has(inviteCode)) throw new UserFacingError(stillOpenText);
     const open = this.unanswered.get(inviteCode);
     if (open) {
       const isTaken = (await this.latestOrder(inviteCode)) !== open.latest;
-      if (!isTaken && Date.now() - open.sent < LONGEST_WAY_MS) throw new Error(stillOpenText);
+      if (!isTaken && Date.now() - open.sent < LONGEST_WAY_MS) throw new UserFacingError(stillOpenText);
       this.unanswered.delete(inviteCode);
       if (isTaken) {
         await this.count(inviteCode);
-        throw new Error(
+        throw new UserFacingError(
           $localize`:@@invite.wasTaken:Your last withdrawal was accepted. The records show it.`,
         );
       }

@@ -15,6 +15,7 @@ import { ComponentBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
 import { PageReturnController } from '#shell/framework/page-results';
 import { fromBaseUnits, trimZeros } from '#toolkit/exact-numbers';
+import { UserFacingError } from '#toolkit/user-facing-error';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { amountFixed } from '#ui-kit/pipes/display-texts';
@@ -252,7 +253,7 @@ export class OrderFormComponent extends ComponentBase {
   protected readonly onSubmit = singleFlight(async (): Promise<void> => {
     try {
       const seen = this.draft;
-      if (seen.isForItself) throw new Error(sameTokenText);
+      if (seen.isForItself) throw new UserFacingError(sameTokenText);
       // Its answer would replace the newer terms, which the operator goes by.
       await this.updatePageInfo.running;
       if (!(await this.isStillOffered(seen))) return;

@@ -4,6 +4,7 @@ import { CHAIN_NAME, isInternalChain, LOCAL_TO_NODE_CHAIN_NAME } from '#chains/v
 import { DETAIL_ORDER_TYPE } from '#chains/vocabulary/payment-types';
 import { PaymentFlow, type SignedTransaction } from '#pages/shared/payment/payment-flow';
 import { confirmOrder } from '#pages/shared/payment/swap-payment-details-sheet';
+import { UserFacingError } from '#toolkit/user-facing-error';
 import { Overlays } from '#ui-kit/overlays/overlays';
 import {
   amountText,
@@ -44,7 +45,7 @@ export class OrderPlacement {
     const { chain, addressKey } = wallet;
     const { assetType, contractAddress, depositAddress = '', logoUrl } = asset;
     if (!(await this.chains.getChainService(chain).isAddress(depositAddress))) {
-      throw new Error(
+      throw new UserFacingError(
         $localize`:@@orders.notTaken:The operator does not take ${assetType}:asset: on ${chain}:chain: at present`,
       );
     }

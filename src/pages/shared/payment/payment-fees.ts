@@ -4,6 +4,7 @@ import type { InternalChainService } from '#chains/internal/internal-chain-servi
 import type { BinanceChainService, EthereumChainService, TronChainService } from '#chains/outside/index';
 import { singleFlight } from '#shell/framework/pacing';
 import { fromBaseUnits, trimZeros } from '#toolkit/exact-numbers';
+import { UserFacingError } from '#toolkit/user-facing-error';
 
 /** What a payment costs beside its amount. It is paid in the chain's main asset, whatever the payment moves. */
 export type PaymentFee = InternalFee | SpeedFee | TronFee;
@@ -171,7 +172,9 @@ export class InternalFee implements Fee {
   private tooLow(): Error {
     const least = this.textOf(this.larkspireDefaultFee());
     const { symbol } = this.service.config;
-    return new Error($localize`:@@payment.leastFee:The fee must be at least ${least}:fee: ${symbol}:symbol:`);
+    return new UserFacingError(
+      $localize`:@@payment.leastFee:The fee must be at least ${least}:fee: ${symbol}:symbol:`,
+    );
   }
 
   /** In whole coins. */

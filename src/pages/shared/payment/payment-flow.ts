@@ -19,6 +19,7 @@ import { Environment } from '#shell/framework/environment';
 import { FetchError } from '#shell/framework/fetch-service';
 import { LoggerService } from '#shell/framework/logger';
 import { toBaseUnits } from '#toolkit/exact-numbers';
+import { UserFacingError } from '#toolkit/user-facing-error';
 import { FeeError } from '#wallet/client/wallet-fetch-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { AddressKey } from '#wallet/stores/wallet-records';
@@ -113,7 +114,7 @@ export class PaymentFlow {
   /** Asks the chain for all that the payment depends on. Fails with words for the user when it cannot be made. */
   async prepare({ chain, addressKey, fee, order, ...payment }: Payment): Promise<PreparedPayment> {
     if (!NetworkPlugin.getOnlineStatus$().value) {
-      throw new Error($localize`:@@payment.offline:Network not connected`);
+      throw new UserFacingError($localize`:@@payment.offline:Network not connected`);
     }
     const { assetType, receiveAddress, remark } = payment;
     const { symbol, decimals } = this.chains.getChainInfo(chain);
@@ -130,9 +131,9 @@ export class PaymentFlow {
     const { balance, mainBalance, decimals: contractDecimals } = holdings;
     const funds = { balance, mainBalance, isToken, symbol, fee };
     // The user has typed the amount beside a balance in the decimals that were known then.
-    if (order && order.decimals !== contractDecimals) throw new Error(outdatedText);
+    if (order && order.decimals !== contractDecimals) throw new UserFacingError(outdatedText);
     if (stored && !stored.useDefaultDecimals && Number(stored.decimals) !== contractDecimals) {
-      throw new Error(
+      throw new UserFacingError(
         $localize`:@@payment.decimals:The decimals of ${assetType}:asset: have changed. Remove it from your assets and add it again`,
       );
     }
@@ -141,7 +142,7 @@ export class PaymentFlow {
       await fee.settleToken({ from: address, to: receiveAddress, amount: String(units), contractAddress });
     }
     const problem = fundsError(units, funds);
-    if (problem) throw new Error(problem);
+    if (problem) throw new UserFacingError(problem);
 
     const transfer = { receiveAddress, assetType, amount: String(units) };
     const keys = larkspirePasswordPublicKey === undefined ? { privateKey } : { mainSecret: mnemonic, remark };
@@ -174,7 +175,8 @@ export class PaymentFlow {
   async getPayPasswordKey(chain: string, address: string): Promise<string | undefined> {
     if (!this.chains.isLarkspireChainByChainName(chain)) return undefined;
     const { isFreezed, secondPublicKey } = await this.chains.getChainService(chain).getAddressInfo(address);
-    if (isFreezed) throw new Error($localize`:@@payment.frozen:The frozen address cannot be transferred`);
+    if (isFreezed)
+      throw new UserFacingError($localize`:@@payment.frozen:The frozen address cannot be transferred`);
     return secondPublicKey ?? '';
   }
 
@@ -220,7 +222,9 @@ export class PaymentFlow {
     // BNB Smart Chain's service leaves the sum to its callers.
     const cost = created.fee || BigInt(created.gasLimit ?? 0) * BigInt(args.gasPrice ?? 0);
     if (fee.family === 'speeds' && BigInt(cost) > BigInt(detail.fee)) {
-      throw new Error($localize`:@@payment.feeRisen:The network fee has risen. Please confirm it anew`);
+      throw new UserFacingError(
+        $localize`:@@payment.feeRisen:The network fee has risen. Please confirm it anew`,
+      );
     }
     if (fee.family === 'tron' && args.assetType !== symbol && BigInt(created.fee) > BigInt(balance)) {
       if (!(await this.confirmLowFee())) return undefined;
@@ -270,7 +274,7 @@ export class PaymentFlow {
     let refusal: unknown;
     try {
       if (await (order ?? this.broadcast)(payment)) return true;
-      refusal = new Error(refusedText);
+      refusal = new UserFacingError(refusedText);
     } catch (error) {
       this.console.warn(error);
       const isRefused = error instanceof FetchError && error.reply !== undefined;
@@ -307,7 +311,7 @@ export class PaymentFlow {
       bodyMessage: $localize`:@@payment.raisedFee:The server refused the payment: it asks for a network fee of ${high}:fee:. ${usual}:usual: is usual.`,
       confirmText: $localize`:@@payment.payHighFee:Pay it`,
     });
-    return isWanted ? fee.raise(least) : new Error(refusedText);
+    return isWanted ? fee.raise(least) : new UserFacingError(refusedText);
   }
 
   private async hasArrived({ chain, senderAddress, created: { txId } }: SignedTransaction): Promise<boolean> {

@@ -7,7 +7,7 @@ import {
   type AsyncValidatorFn,
 } from '@angular/forms';
 import { ChainService } from '#chains/chain-service';
-import { showFailure } from '#pages/shared/failures';
+import { failureText, showFailure } from '#pages/shared/failures';
 import { readScannedAddress } from '#pages/shared/scanned-text';
 import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';
 import { ToastPlugin } from '#shell/device/feedback';
@@ -46,7 +46,7 @@ export class ModifyAddressPage extends PageBase {
       const message = await this.addressError(value);
       return message ? { address: message } : null;
     } catch (error) {
-      return { address: error instanceof Error ? error.message : String(error) };
+      return { address: failureText(error) };
     }
   };
 

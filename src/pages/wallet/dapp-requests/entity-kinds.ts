@@ -1,6 +1,7 @@
 import { BASE_TRANSACTION_TYPE } from '#chains/transaction-type-names';
 import type { TransactionJson } from '#chain-core/index';
 import type { ChainBuildArgs, InternalChainService } from '#chains/internal/internal-chain-service';
+import { UserFacingError } from '#toolkit/user-facing-error';
 import type { OutsideRecord, SignatureRequest } from './signature-request';
 
 type Parties = Pick<ChainBuildArgs, 'recipientId' | 'transactionSignature'>;
@@ -23,8 +24,10 @@ interface EntityKind {
   readonly steps: (request: SignatureRequest) => readonly EntityStep[];
 }
 
+export const incompleteText = $localize`:@@dapp.incomplete:The request is not complete`;
+
 const given = (record: OutsideRecord | undefined): OutsideRecord => {
-  if (!record) throw new Error('The request is not complete.');
+  if (!record) throw new UserFacingError(incompleteText);
   return record;
 };
 const partiesOf = ({ receiveAddress: recipientId, transactionSignature }: SignatureRequest): Parties => ({

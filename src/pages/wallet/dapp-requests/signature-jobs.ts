@@ -8,10 +8,11 @@ import { InternalFee, REQUEST_FEES, type PaymentFee } from '#pages/shared/paymen
 import { PaymentFlow, type PreparedPayment } from '#pages/shared/payment/payment-flow';
 import type { PayPasswordCheckEntry, PayPasswordKey } from '#pages/shared/payment/payment-records';
 import { fromBaseUnits } from '#toolkit/exact-numbers';
+import { UserFacingError } from '#toolkit/user-facing-error';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ChainAddressInfo } from '#wallet/stores/wallet-records';
 import { listText, type Amount, type Asset } from './amounts';
-import { entityKindOf, priceStep, signStep } from './entity-kinds';
+import { entityKindOf, incompleteText, priceStep, signStep } from './entity-kinds';
 import { movementsOf, type Movements } from './movements';
 import { visibleText } from './outside-text';
 import {
@@ -90,7 +91,8 @@ export class SignatureJobs {
 
   private async assetOf(request: SignatureRequest): Promise<Asset> {
     const asset = await this.findAsset(request);
-    if (!asset) throw new Error($localize`:@@dapp.unknownToken:Add this token to your assets first`);
+    if (!asset)
+      throw new UserFacingError($localize`:@@dapp.unknownToken:Add this token to your assets first`);
     return asset;
   }
 
@@ -114,7 +116,8 @@ export class SignatureJobs {
     try {
       facts.push(...(await this.factsOf(request)));
       const sender = await this.findSender(chain, senderAddress);
-      if (!sender) throw new Error($localize`:@@dapp.notImported:This address is not in your wallet`);
+      if (!sender)
+        throw new UserFacingError($localize`:@@dapp.notImported:This address is not in your wallet`);
       const { fee, gives = [], gets = [], content, sign } = await this.prepareKind(request, sender);
       const fees = fee === undefined ? [] : [{ symbol, decimals, units: BigInt(fee) }];
       if (type === TYPE.ENTITY) facts.push([givesLabel, listText(gives)], [getsLabel, listText(gets)]);
@@ -159,7 +162,7 @@ export class SignatureJobs {
       case TYPE.ENTITY:
         return this.prepareEntity(request, sender);
       default:
-        throw new Error(unknownText);
+        throw new UserFacingError(unknownText);
     }
   }
 
@@ -192,7 +195,7 @@ export class SignatureJobs {
       sign: async (password, turn) => {
         const inTurn: PreparedPayment = { ...payment, args: { ...payment.args, turn } };
         const signed = await this.payments.sign(inTurn, password);
-        if (!signed) throw new Error(cancelledText);
+        if (!signed) throw new UserFacingError(cancelledText);
         return signed.created.transaction;
       },
     };
@@ -220,10 +223,10 @@ export class SignatureJobs {
 
   private async prepareEntity(request: SignatureRequest, sender: ChainAddressInfo): Promise<Prepared> {
     const kind = entityKindOf(request);
-    if (!kind) throw new Error(unknownText);
+    if (!kind) throw new UserFacingError(unknownText);
     const service = this.internalService(request.chainName);
     const steps = kind.steps(request);
-    if (!steps.length) throw new Error('The request is not complete.');
+    if (!steps.length) throw new UserFacingError(incompleteText);
     const fees: string[] = [];
     const contents: object[] = [];
     const gives: Amount[] = [];
@@ -255,7 +258,7 @@ export class SignatureJobs {
   }
 
   private internalService(chain: string): InternalChainService {
-    if (!this.chains.isLarkspireChainByChainName(chain)) throw new Error(unknownText);
+    if (!this.chains.isLarkspireChainByChainName(chain)) throw new UserFacingError(unknownText);
     return this.chains.getChainService(chain);
   }
 }
@@ -295,7 +298,7 @@ export function titleOf(request: SignatureRequest): string {
 async function chooseFee(fee: PaymentFee, { fee: wanted }: SignatureRequest): Promise<void> {
   if (!wanted || !(fee instanceof InternalFee)) return;
   await fee.settle({ isToken: false });
-  if (fee.isOutrageous(wanted)) throw new Error(fee.warningOf(BigInt(wanted)));
+  if (fee.isOutrageous(wanted)) throw new UserFacingError(fee.warningOf(BigInt(wanted)));
   fee.larkspireUseFee.set(BigInt(wanted));
 }
 

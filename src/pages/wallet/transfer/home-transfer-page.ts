@@ -13,7 +13,7 @@ import { isKnownSymbol } from '#chains/vocabulary/known-tokens';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { AssetAmountComponent } from '#pages/shared/asset-amount';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
-import { showFailure } from '#pages/shared/failures';
+import { failureText, showFailure } from '#pages/shared/failures';
 import { AmountFieldComponent } from '#pages/shared/payment/amount-field';
 import { amountField, fundsError, spendable, type Funds } from '#pages/shared/payment/amount-rules';
 import { FeeChooserComponent } from '#pages/shared/payment/fee-chooser';
@@ -185,7 +185,7 @@ export class HomeTransferPage extends PageBase {
       }
       return (await this.isOwn(address)) ? ownAddressText : undefined;
     } catch (error) {
-      return error instanceof Error ? error.message : String(error);
+      return failureText(error);
     }
   }
 
