@@ -5,8 +5,6 @@ import type { ChainNode } from '../node/chain-node';
 import type { Store } from '../store';
 import type { Block, ChainLedger } from './chain';
 
-const MOST_SLOTS_PASSED = 1000;
-
 /**
  * What the operator's wallet and payment servers ask of an internal chain. What somebody sends is gone at once, and
  * arrives with its block; only gifts from the bank arrive at once.
@@ -93,11 +91,14 @@ export class NodeLedger implements ChainLedger {
     return block;
   }
 
-  /** Anybody can be elected. The slots of those whose keys are not here pass, or there would never be a block again. */
+  /**
+   * Anybody can be elected. The slots of those whose keys are not here pass, or there would never be a block again: after as
+   * many rounds as the chain has, it is the turn of those with whom it began.
+   */
   private async nextSlot(): Promise<number | undefined> {
     const { blocks, config, core } = this.node;
     const { last } = blocks;
-    const toTimestamp = last.timestamp + MOST_SLOTS_PASSED * config.forgeInterval;
+    const toTimestamp = last.timestamp + (last.height + 2 * config.blockPerRound) * config.forgeInterval;
     const slots = core.blockGeneratorCalculator.calcGenerateBlockDelegateGenerator(last, { toTimestamp });
     for await (const { address, timestamp } of slots)
       if (this.forgers.has(address) && !this.node.account(address).secondPublicKey) return timestamp;
