@@ -39,10 +39,14 @@ const knownTokens: readonly KnownToken[] = [
 
 /** @param contract as people see it; on Ethereum's family in any case of its letters */
 export function knownToken(chain: string, contract: string): KnownToken | undefined {
-  const isSame = isEvmChain(chain)
-    ? (own: string) => own.toLowerCase() === contract.toLowerCase()
-    : (own: string) => own === contract;
-  return knownTokens.find((token) => token.chain === chain && isSame(token.contract));
+  return knownTokens.find(
+    (token) => token.chain === chain && isSameContract(chain, token.contract, contract),
+  );
+}
+
+/** For contracts as people see them. */
+export function isSameContract(chain: string, one = '', other = ''): boolean {
+  return isEvmChain(chain) ? one.toLowerCase() === other.toLowerCase() : one === other;
 }
 
 /** Whether a chain's main asset or a known token is called so. */

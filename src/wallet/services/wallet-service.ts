@@ -5,6 +5,7 @@ import { ChainV2Service } from '#chains/chain-v2-service';
 import { newAddressInfo, newChainWallet } from '#chains/new-wallet-records';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { chainTable } from '#chains/vocabulary/chain-table';
+import { isSameContract } from '#chains/vocabulary/known-tokens';
 import { DevicePlugin } from '#shell/device/app';
 import { LoggerService } from '#shell/framework/logger';
 import { PromiseOut } from '#toolkit/deferred';
@@ -15,6 +16,8 @@ import {
   WalletDataStorageV2Service,
 } from '#wallet/stores/store-services';
 import type {
+  AddressKey,
+  ChainAddressAsset,
   ChainAddressInfo,
   ChainWallet,
   NotMainWallet,
@@ -268,6 +271,23 @@ export class WalletService {
     this.shownAddressKey = wallet.addressKey;
     this.chains.updateChainBalance(chain, address, balancesOf(assets));
     if (this.tools.enableQueryLastWalletAssets) await this.getActivateWalletAssets();
+  }
+
+  /** Adds a token to what an address lists, in the place of another one of its name: its contract tells it from others. */
+  async listToken(addressKey: AddressKey, token: ChainAddressAsset): Promise<void> {
+    const { chain, assets } = await this.wallets.getPublicAddressInfo(addressKey);
+    const namesake = assets.find(({ assetType }) => assetType === token.assetType);
+    if (namesake && isSameContract(chain, namesake.contractAddress, token.contractAddress)) return;
+    // Removed first: merged with the new one, it would keep its contract.
+    await this.wallets.updateChainAddressAssetsInfo(addressKey, [], { delAssets: [token] });
+    await this.wallets.updateChainAddressAssetsInfo(addressKey, [token]);
+    await this.publishAssets(addressKey);
+  }
+
+  /** The pages that show the address follow its balances. */
+  async publishAssets(addressKey: AddressKey): Promise<void> {
+    const { chain, address, assets } = await this.wallets.getPublicAddressInfo(addressKey);
+    this.chains.updateChainBalance(chain, address, balancesOf(assets));
   }
 
   /** Takes over what the active wallet's chain reports, now and every half a minute from now on. */

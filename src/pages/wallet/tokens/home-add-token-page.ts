@@ -2,6 +2,7 @@ import { Component, inject } from '@angular/core';
 import { FormControl } from '@angular/forms';
 import { ChainService } from '#chains/chain-service';
 import type { TokenEntry } from '#chains/chain-contract';
+import { isSameContract } from '#chains/vocabulary/known-tokens';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { showFailure } from '#pages/shared/failures';
 import { PagedList, type ListPage } from '#pages/shared/paged-list';
@@ -11,9 +12,9 @@ import { PageBase } from '#shell/framework/bases';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AddressHiddenPipe } from '#ui-kit/pipes/pipes';
-import { balancesOf } from '#wallet/services/asset-refresh';
+import { WalletService } from '#wallet/services/wallet-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
-import type { AddressKey, ChainAddressAsset, PublicAddressInfo } from '#wallet/stores/wallet-records';
+import type { AddressKey, ChainAddressAsset } from '#wallet/stores/wallet-records';
 import type { TokenQuery } from './home-token-info-page';
 
 const PAGE_SIZE = 200;
@@ -48,6 +49,7 @@ export class HomeAddTokenPage extends PageBase {
 
   private readonly chains = inject(ChainService);
   private readonly storage = inject(WalletDataStorageService);
+  private readonly wallets = inject(WalletService);
 
   protected get isLarkspireChain(): boolean {
     return this.chains.isLarkspireChainByChainName(this.chain);
@@ -85,10 +87,8 @@ export class HomeAddTokenPage extends PageBase {
     return { ...main, applyAddress: await this.chains.getChainService(chain).getGenesisAddress() };
   }
 
-  private async readAddress(): Promise<PublicAddressInfo> {
-    const info = await this.storage.getPublicAddressInfo(this.addressKey);
-    this.showAsset = info.assets;
-    return info;
+  private async readAddress(): Promise<void> {
+    this.showAsset = (await this.storage.getPublicAddressInfo(this.addressKey)).assets;
   }
 
   protected search(): void {
@@ -107,7 +107,8 @@ export class HomeAddTokenPage extends PageBase {
   protected isAdded({ assetType, applyAddress }: TokenEntry): boolean {
     return this.showAsset.some(
       (asset) =>
-        asset.assetType === assetType && (this.isLarkspireChain || asset.contractAddress === applyAddress),
+        asset.assetType === assetType &&
+        (this.isLarkspireChain || isSameContract(this.chain, asset.contractAddress, applyAddress)),
     );
   }
 
@@ -121,14 +122,9 @@ export class HomeAddTokenPage extends PageBase {
     const { assetType, decimals, logoUrl, applyAddress: contractAddress } = token;
     const isAdded = this.isAdded(token);
     const options = { delAssets: [token], isCustomAssets: true };
-    // Removed before adding, too: another token of that name would keep its contract.
     await this.storage.updateChainAddressAssetsInfo(this.addressKey, [], options);
-    if (!isAdded) {
-      const asset = { assetType, decimals, logoUrl, contractAddress };
-      await this.storage.updateChainAddressAssetsInfo(this.addressKey, [asset]);
-    }
-    const { address, assets } = await this.readAddress();
-    // The pages that show the address follow its balances.
-    this.chains.updateChainBalance(this.chain, address, balancesOf(assets));
+    if (isAdded) await this.wallets.publishAssets(this.addressKey);
+    else await this.wallets.listToken(this.addressKey, { assetType, decimals, logoUrl, contractAddress });
+    await this.readAddress();
   }
 }
