@@ -20,6 +20,8 @@ export default defineConfig({
   reporter: 'list',
   use: {
     ...phone,
+    // A step that waits for a misspelt name says so soon.
+    actionTimeout: 30_000,
     baseURL: `http://localhost:${SITE_PORT}`,
     launchOptions: { executablePath: findChromium() },
     screenshot: 'only-on-failure',

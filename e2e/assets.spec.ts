@@ -180,7 +180,7 @@ test('a payment waits in the history, and is confirmed there', async ({ page }) 
   await expect(row('Asset Change')).toContainText('- 1.5 PWZ');
   await expect(row('Fee')).toContainText(/0\.000\d{5} PWZ/);
   expect(await copied(page, row('To').getByRole('button'))).toBe(giver);
-  expect(await copied(page, row('Transaction ID').getByRole('button'))).toMatch(/^[\da-f]{128}$/);
+  expect(await copied(page, row('Transaction Hash').getByRole('button'))).toMatch(/^[\da-f]{128}$/);
 });
 
 test('a history that fails says so, does not ask for ever, and recovers', async ({ page }) => {

@@ -170,7 +170,7 @@ test('codes that cannot be accepted, and withdrawals that nobody answers, are to
   const sheet = drawnSheet(page, 'ky-invite-code-binding');
   for (const [typed, problem] of [
     ['NOSUCHCODE', 'There is no such invite code. Please check it.'],
-    [own, 'You cannot be invited by yourself, nor by anybody whom you have invited.'],
+    [own, 'You cannot use your own invite code, nor the code of anyone you have invited.'],
   ] as const) {
     await sheet.getByRole('textbox').fill(typed);
     await sheet.getByRole('button', { name: 'Accept' }).click();
@@ -210,7 +210,7 @@ test('codes that cannot be accepted, and withdrawals that nobody answers, are to
   }
   await amount(withdrawal(page)).fill('2');
   await withdraw.click();
-  await expect(toast(page)).toHaveText('There is less to withdraw by now. Please check the amount.');
+  await expect(toast(page)).toHaveText('Less can be withdrawn now. Please change the amount.');
   await expect(withdrawal(page)).toHaveCount(0);
 
   const closed = { success: false, error: { code: 10403, message: 'withdraw is closed' } };

@@ -104,7 +104,7 @@ test('a wallet whose key was deleted says so, and is restored from its phrase', 
       }),
   );
   await page.goto('/');
-  await expect(page.getByText('The key to your wallets is gone')).toBeVisible();
+  await expect(page.getByText('The wallets on this device can no longer be read')).toBeVisible();
   expect(await findFaults(page)).toEqual([]);
   await page.getByRole('button', { name: 'Try again' }).click();
   await page.getByRole('button', { name: 'Restore from the mnemonic' }).click();

@@ -109,9 +109,7 @@ test('a closed stage, a used-up quota, a fallen price and a pool without the ass
   await setTroubles(page, { ...open, paths: '/payment/swap/range', result: { todayRemainingSwap: '0' } });
   await market(page).getByRole('button', { name: 'Swap RVLN' }).click();
   await amount(form).fill('0.5');
-  await expect(form.locator('w-form-field').getByRole('alert')).toHaveText(
-    "Nothing is left of today's quota",
-  );
+  await expect(form.locator('w-form-field').getByRole('alert')).toHaveText("Today's quota is used up");
   await page.goBack();
 
   await setTroubles(page, {});
@@ -133,6 +131,6 @@ test('a closed stage, a used-up quota, a fallen price and a pool without the ass
   await market(page).getByRole('button', { name: 'Internal Swap' }).click();
   await pick(page, walletChoice(swap, 0), 'Ravelin');
   await pick(page, walletChoice(swap, 1), 'Ravelin');
-  await expect(swap.getByRole('alert').last()).toHaveText('Nothing on Ravelin can be had for RVLN.');
+  await expect(swap.getByRole('alert').last()).toHaveText('Nothing on Ravelin can be bought with RVLN.');
   await expect(balance(swap)).toHaveText('1,000 RVLN');
 });

@@ -8,7 +8,7 @@ import { buildSamples, buildTestSite } from './test-builds';
 /** Who checks again waits only for what has changed since. */
 const CACHE = 'node_modules/.cache';
 
-/** The checks in their order. Alone, a test step takes parts of file names: `npm test unit exact-numbers`. */
+/** The checks in their order. Those that take file names run only tests with these in their names. */
 const steps: Record<string, (only: readonly string[]) => unknown> = {
   format: () => command('prettier --check --log-level warn --cache .'),
   lint: () => command(`eslint --max-warnings 0 --cache --cache-location ${CACHE}/eslint .`),
@@ -23,12 +23,17 @@ const steps: Record<string, (only: readonly string[]) => unknown> = {
   },
 };
 
-const [wanted, ...only] = process.argv.slice(2);
-if (wanted && !Object.hasOwn(steps, wanted)) {
-  console.error(`"${wanted}" is no check. There are: ${Object.keys(steps).join(', ')}`);
+const wanted = process.argv.slice(2);
+const names = wanted.filter((word) => Object.hasOwn(steps, word));
+const only = wanted.filter((word) => !names.includes(word));
+if (only.length && !names.some((name) => steps[name].length)) {
+  const known = Object.keys(steps).join(', ');
+  console.error(
+    `"${only[0]}" is no check. There are: ${known}. Files can be named after "unit" and "browser".`,
+  );
   process.exit(1);
 }
-for (const name of wanted ? [wanted] : Object.keys(steps)) {
+for (const name of names.length ? names : Object.keys(steps)) {
   const started = performance.now();
   console.log(`\n── ${name}`);
   try {

@@ -112,7 +112,7 @@ export function trapRequests(own: string, tron: string, { offer, gift }: Friends
   // The account whose key signs the sample from which the page learns what moves
   const nobody = addressOf(createKeypair('nobody').publicKey, 'c');
   return [
-    { type: 1, balance: '1', fee: '900000000', shows: 'You would lose 9 OVT' },
+    { type: 1, balance: '1', fee: '900000000', shows: 'You would pay a network fee of 9 OVT' },
     {
       type: 0,
       chainName: 'Tron',

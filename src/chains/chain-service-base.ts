@@ -39,7 +39,7 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
   protected checkFuture(isFuture: boolean): void {
     if (isFuture)
       throw new UserFacingError(
-        $localize`:@@chains.future-block:The last block is said to be later than the clock of this device allows. Check the time of the device`,
+        $localize`:@@chains.future-block:The latest block is dated later than this device's clock. Check the time on your device`,
       );
   }
 

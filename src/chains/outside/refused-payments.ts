@@ -49,7 +49,7 @@ export class RefusedPaymentStore {
     if (txIds.length > 1 || next < BigInt(nonce)) {
       await this.write(addressKey, undefined);
       throw new UserFacingError(
-        $localize`:@@chains.refused-open:Payments that were refused may still be made beside a new one. Look at the history, then try again`,
+        $localize`:@@chains.refused-open:A payment that was refused may still go through, so you might pay twice. Check your transactions before you pay again`,
       );
     }
     return BigInt(nonce);

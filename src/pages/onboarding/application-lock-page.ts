@@ -47,7 +47,8 @@ type Lock = Required<Pick<Walleter, 'passwordLock' | 'fingerprint'>>;
         }
       </div>
       <p class="text-text mt-3 px-4 text-sm" i18n="@@lock.explanation">
-        With the lock on, Ravelin asks for you whenever it starts, and after some minutes in the background.
+        With the lock on, you have to unlock Ravelin each time it starts, and after some minutes in the
+        background.
       </p>
     </common-page>
   `,

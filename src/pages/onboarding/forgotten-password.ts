@@ -34,8 +34,8 @@ export class ForgottenPassword {
       return;
     }
     const question = {
-      headerTitle: $localize`:@@signIn.forgottenTitle:Restore the wallet with a new password?`,
-      bodyMessage: $localize`:@@unreadable.hintImported:Wallets that you imported must be imported again.`,
+      headerTitle: $localize`:@@signIn.forgottenTitle:Delete the wallets on this device and restore from the mnemonic?`,
+      bodyMessage: $localize`:@@unreadable.hintImported:Your other wallets must be imported again with their own mnemonic or private key. Those that were never backed up are lost for good.`,
       footerTheme: 'warn',
     };
     if (!(await this.dialogs.confirm(question, { overLock }))) return;

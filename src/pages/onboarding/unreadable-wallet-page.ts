@@ -25,9 +25,9 @@ const FAILURES_TO_RESTORE = 3;
       @if (isLost) {
         <w-secret-warning
           picture="/assets/images/icon_mnemonic.svg"
-          heading="The key to your wallets is gone"
+          heading="The wallets on this device can no longer be read"
           i18n-heading="@@unreadable.lostTitle"
-          text="The system or somebody has deleted what protects the wallets on this device. Your assets are still on their chains: restore the wallet from its mnemonic."
+          text="The system or somebody has deleted what is needed to decrypt the wallets on this device. Your assets are still on their chains: restore the wallet from its mnemonic."
           i18n-text="@@unreadable.lostText"
           [hints]="hints"
         />
@@ -70,7 +70,7 @@ export class UnreadableWalletPage extends PageBase {
   protected readonly FAILURES_TO_RESTORE = FAILURES_TO_RESTORE;
   protected readonly hints = [
     $localize`:@@unreadable.hintMnemonic:Without the mnemonic, nobody can restore the wallet.`,
-    $localize`:@@unreadable.hintImported:Wallets that you imported must be imported again.`,
+    $localize`:@@unreadable.hintImported:Your other wallets must be imported again with their own mnemonic or private key. Those that were never backed up are lost for good.`,
   ];
 
   private readonly wallets = inject(WalletService);
@@ -91,7 +91,7 @@ export class UnreadableWalletPage extends PageBase {
   protected readonly restore = singleFlight(async (): Promise<void> => {
     const isSure = await this.confirm({
       headerTitle: $localize`:@@unreadable.confirmTitle:Do you have the mnemonic at hand?`,
-      bodyMessage: $localize`:@@unreadable.confirmText:What is left of the wallets on this device is removed first.`,
+      bodyMessage: $localize`:@@unreadable.confirmText:All wallets on this device will be deleted first. Those that you imported or added can only be restored with their own mnemonic or private key.`,
     });
     if (!isSure) return;
     try {

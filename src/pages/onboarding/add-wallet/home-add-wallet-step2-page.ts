@@ -95,7 +95,7 @@ export class HomeAddWalletStep2Page extends PageBase {
 const CREATING: AddWalletWay[] = [
   {
     title: $localize`:@@addWallet.oneStep:Create in one step`,
-    subtitle: $localize`:@@addWallet.oneStepNote:With the password of your identity wallet`,
+    subtitle: $localize`:@@addWallet.oneStepNote:Same password as your identity wallet, but a new mnemonic to back up`,
     path: 'wallet/home-one-step-create-wallet',
   },
   {

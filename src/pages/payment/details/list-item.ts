@@ -24,7 +24,7 @@ import { TEXT_TYPE, type DetailListRow, type DetailText } from './order-detail-r
             voRippleButton
             mode="icon"
             class="-my-2.5 size-11 text-lg"
-            aria-label="Open in the explorer"
+            aria-label="View in the explorer"
             i18n-aria-label="@@orders.explorer"
             (click)="goScanDetail(transaction.chain, shown.texts[0]!.value)"
           >

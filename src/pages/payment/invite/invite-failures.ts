@@ -11,11 +11,11 @@ const REFUSALS: Readonly<Record<number, string>> = {
     $localize`:@@invite.wrongCode:There is no such invite code. Please check it.`,
   [ErrorCode.INVITE_CODE_ALREADY_BINDED.code]: boundText,
   [ErrorCode.CAN_NOT_INVITE_YOURSELF.code]:
-    $localize`:@@invite.circle:You cannot be invited by yourself, nor by anybody whom you have invited.`,
+    $localize`:@@invite.circle:You cannot use your own invite code, nor the code of anyone you have invited.`,
   [ErrorCode.WITHDRAW_TIMES_BE_NOT_ENOUGH.code]:
     $localize`:@@invite.noMoreToday:No more withdrawals are possible today.`,
   [ErrorCode.WITHDRAW_LIMIT_BE_NOT_ENOUGH.code]:
-    $localize`:@@invite.lessThere:There is less to withdraw by now. Please check the amount.`,
+    $localize`:@@invite.lessThere:Less can be withdrawn now. Please change the amount.`,
   [ErrorCode.EACH_WITHDRAW_RANGE_ERROR.code]:
     $localize`:@@invite.outOfRange:The amount is outside the limits for one withdrawal.`,
 };

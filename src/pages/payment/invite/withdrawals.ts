@@ -126,7 +126,7 @@ export class Withdrawals {
   private async tellUnanswered({ inviteCode, amount, fromType }: WithdrawOrder): Promise<void> {
     const looks = await this.dialogs.confirm({
       headerTitle: $localize`:@@payment.unknownTitle:No answer yet`,
-      bodyMessage: $localize`:@@invite.unanswered:Your withdrawal of ${amount}:amount: ZUSK was sent, but nobody has confirmed it. The records will show whether it was accepted.`,
+      bodyMessage: $localize`:@@invite.unanswered:Your withdrawal of ${amount}:amount: ZUSK was sent, but has not been confirmed yet. The records will show whether it was accepted.`,
       confirmText: $localize`:@@invite.records:Records`,
       cancelText: $localize`:@@payment.later:Later`,
     });

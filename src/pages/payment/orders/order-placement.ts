@@ -46,7 +46,7 @@ export class OrderPlacement {
     const { assetType, contractAddress, depositAddress = '', logoUrl } = asset;
     if (!(await this.chains.getChainService(chain).isAddress(depositAddress))) {
       throw new UserFacingError(
-        $localize`:@@orders.notTaken:The operator does not take ${assetType}:asset: on ${chain}:chain: at present`,
+        $localize`:@@orders.notTaken:${assetType}:asset: on ${chain}:chain: is not accepted at present`,
       );
     }
     const payment = await this.payments.prepare({

@@ -24,7 +24,7 @@ export function orderError(units: bigint, payer: OrderPayer): string | undefined
   const least = inUnitsOf(decimals, limits.min, 'ceil');
   const most = limits.max === undefined ? undefined : inUnitsOf(decimals, limits.max, 'floor');
   if (most !== undefined && (most <= 0n || most < least)) {
-    return $localize`:@@orders.quotaUsed:Nothing is left of today's quota`;
+    return $localize`:@@orders.quotaUsed:Today's quota is used up`;
   }
   if (units > 0n && (units < least || (most !== undefined && units > most))) {
     return most === undefined

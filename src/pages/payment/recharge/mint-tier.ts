@@ -29,7 +29,7 @@ import { rewardOf, type MintFactorRow } from './mint-tiers';
       <table class="mt-2 w-full text-sm">
         <thead class="text-title/75 text-xs">
           <tr>
-            <th class="py-1 text-start font-normal" i18n="@@recharge.deposit">Deposit</th>
+            <th class="py-1 text-start font-normal" i18n="@@recharge.deposit">You pay</th>
             <th class="py-1 text-end font-normal" i18n="@@recharge.reward">You receive</th>
           </tr>
         </thead>

@@ -60,7 +60,7 @@ export class RechargePage extends PageBase {
     });
     return [
       {
-        title: $localize`:@@recharge.outsidePools:Deposited on other chains`,
+        title: $localize`:@@recharge.outsidePools:Received on other chains`,
         rows: [
           ...eth.map(onChain(CHAIN_NAME.Ethereum)),
           ...bsc.map(onChain(CHAIN_NAME.Binance)),
@@ -77,9 +77,9 @@ export class RechargePage extends PageBase {
   protected readonly steps = [
     {
       icon: 'receive',
-      text: $localize`:@@recharge.step1:Have USDT or USDC on Tron, Ethereum or BNB Smart Chain`,
+      text: $localize`:@@recharge.step1:Have USDT or USDC on the Tron, Ethereum or Binance chain`,
     },
-    { icon: 'mint', text: $localize`:@@recharge.step2:Choose a wallet that receives, and mint` },
+    { icon: 'mint', text: $localize`:@@recharge.step2:Choose the receiving wallet, and mint` },
     { icon: 'manage-wallets', text: $localize`:@@recharge.step3:ZUSK and RVLN arrive in your wallet` },
   ];
 

@@ -52,7 +52,7 @@ export class RechargePosterShareFooterComponent {
         </div>
         <vo-border-linergradient class="mt-6" direction="to bottom" [stepColors]="white" [borderRadius]="20">
           <div class="w-full p-4">
-            <p i18n="@@poster.formula">A deposit in dollars comes back as ZUSK, with RVLN on top</p>
+            <p i18n="@@poster.formula">Pay with USDT or USDC, receive ZUSK and RVLN</p>
             <p class="mt-3 flex items-center justify-center gap-2 font-bold">
               USDT / USDC = ZUSK + <w-asset-picture class="text-2xl" assetType="RVLN" chain="Ravelin" /> RVLN
             </p>
@@ -63,13 +63,12 @@ export class RechargePosterShareFooterComponent {
 
       <section class="pt-8">
         <h2 class="text-2xl font-bold" i18n="@@poster.inviteTitle">Invite your friends</h2>
-        <p class="mt-1 flex items-baseline justify-center gap-2">
-          <b class="text-5xl font-bold" [voTextLinergradient]="yellow">10</b>
-          <span class="text-lg" i18n="@@poster.billion">billion ZUSK to share</span>
+        <p class="mt-1 flex items-baseline justify-center gap-2 text-lg" i18n="@@poster.billion">
+          <b class="text-5xl font-bold" [voTextLinergradient]="yellow">10</b> billion ZUSK to share
         </p>
         <vo-border-linergradient class="mt-5" direction="to bottom" [stepColors]="white" [borderRadius]="20">
           <div class="w-full p-4">
-            <h3 class="font-bold" i18n="@@poster.whoEarns">Who invites, earns</h3>
+            <h3 class="font-bold" i18n="@@poster.whoEarns">You earn when your friends order</h3>
             <div class="mt-3 grid grid-cols-3 text-sm">
               @for (person of people; track person.text) {
                 <p>
@@ -134,7 +133,7 @@ export class RechargePosterShareComponent {
   ];
   protected readonly steps = [
     { icon: 'manage-wallets', text: $localize`:@@poster.step1:Install Ravelin and create a wallet` },
-    { icon: 'receive', text: $localize`:@@poster.step2:Put USDT or USDC into it` },
+    { icon: 'receive', text: $localize`:@@poster.step2:Transfer USDT or USDC to it` },
     { icon: 'mint', text: $localize`:@@poster.step3:Mint ZUSK, and RVLN come on top` },
   ];
 }

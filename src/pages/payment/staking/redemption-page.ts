@@ -27,20 +27,19 @@ import { RedemptionOrder } from '../orders/redemption-order';
           <ul class="grid gap-3 text-sm">
             @if (kind.increaseInfo(); as info) {
               <li i18n="@@orders.ruleStart">
-                At the start, 1 ZUSK gives {{ info.startIncrease.numerator }}/{{
-                  info.startIncrease.denominator
-                }}
-                of the dollar token.
+                At the start, you receive {{ info.startIncrease.numerator }} USDT or USDC for
+                {{ info.startIncrease.denominator }} ZUSK.
               </li>
               <li i18n="@@orders.ruleIncrease">
                 Every {{ info.increaseStepDay }} days the rate rises by {{ info.increaseStepRate }}.
               </li>
             }
             <li i18n="@@orders.ruleFee">
-              The redemption fee pays for the transfer on the other chain. It is taken off what you receive.
+              The redemption fee covers the transfer on the other chain. It is deducted from what you receive.
             </li>
             <li i18n="@@orders.ruleTime">
-              Your token is sent as soon as the ZUSK have arrived. The history shows how far an order is.
+              Your tokens are sent as soon as your ZUSK have been received. The redemption history shows how
+              far an order is.
             </li>
           </ul>
           <common-card-tip-footer footer />

@@ -39,7 +39,7 @@ const RULES_SETTING = 'rvln_swap_rate';
               Your address has to hold more than it pays: the form says how much you can swap.
             </li>
             <li i18n="@@swap.ruleLimit">
-              Each invite code has a limit for the day, and so have all together.
+              There is a daily limit for each invite code, and one for all users together.
             </li>
           </ul>
           <common-card-tip-footer footer />

@@ -159,7 +159,7 @@ export class InternalFee implements Fee {
   warningOf(units: bigint): string {
     const { symbol } = this.service.config;
     const [high, usual] = [units, this.suggestion].map((some) => `${this.textOf(some)}\u00a0${symbol}`);
-    return $localize`:@@payment.highFee:You would lose ${high}:fee: as the network fee. ${usual}:usual: would do.`;
+    return $localize`:@@payment.highFee:You would pay a network fee of ${high}:fee:. Usually, ${usual}:usual: is enough.`;
   }
 
   /** The chain asks for more than it said. The next try pays it. */

@@ -223,7 +223,7 @@ export class PaymentFlow {
     const cost = created.fee || BigInt(created.gasLimit ?? 0) * BigInt(args.gasPrice ?? 0);
     if (fee.family === 'speeds' && BigInt(cost) > BigInt(detail.fee)) {
       throw new UserFacingError(
-        $localize`:@@payment.feeRisen:The network fee has risen. Please confirm it anew`,
+        $localize`:@@payment.feeRisen:The network fee has risen. Please confirm it again`,
       );
     }
     if (fee.family === 'tron' && args.assetType !== symbol && BigInt(created.fee) > BigInt(balance)) {
@@ -255,7 +255,7 @@ export class PaymentFlow {
     while (!(await this.send(payment, isRepeated, order))) {
       const again = await this.dialogs.confirm({
         headerTitle: $localize`:@@payment.unknownTitle:No answer yet`,
-        bodyMessage: $localize`:@@payment.unknown:Your payment was sent, but nobody has confirmed it. You can send the same payment again: it is never paid twice. Or look at the history later, before you pay anew.`,
+        bodyMessage: $localize`:@@payment.unknown:Your payment was sent, but has not been confirmed yet. You can send the same payment again: it is never paid twice. Or check the asset's transactions later (for an order, its history) before you pay again.`,
         confirmText: $localize`:@@payment.sendAgain:Send again`,
         cancelText: $localize`:@@payment.later:Later`,
       });
@@ -308,7 +308,7 @@ export class PaymentFlow {
     const [high, usual] = [BigInt(least), fee.suggestion].map((units) => `${fee.textOf(units)} ${symbol}`);
     const isWanted = await this.dialogs.confirm({
       headerTitle: $localize`:@@payment.highFeeTitle:A very high fee`,
-      bodyMessage: $localize`:@@payment.raisedFee:The server refused the payment: it asks for a network fee of ${high}:fee:. ${usual}:usual: is usual.`,
+      bodyMessage: $localize`:@@payment.raisedFee:The server refused the payment and asks for a network fee of ${high}:fee:. Usually, ${usual}:usual: is enough.`,
       confirmText: $localize`:@@payment.payHighFee:Pay it`,
     });
     return isWanted ? fee.raise(least) : new UserFacingError(refusedText);

@@ -42,7 +42,7 @@ export class TransferPaymentDetailsSheet {
     if (status === PAYMENT_DETAILS_PAGE_STATUS.TransactionPassword) {
       const kind = $localize`:@@payment.setPassword:Set Transaction Password`;
       this.title = kind;
-      this.rows = [chainRow, { label: $localize`:@@payment.kind:Transaction`, text: kind }, feeRow];
+      this.rows = [chainRow, { label: $localize`:@@payment.kind:Type`, text: kind }, feeRow];
       return;
     }
     const { amount, contractDecimals, receiveAddress = '', senderAddress } = this.dataInfo;

@@ -10,7 +10,7 @@ import type { EntityDetail } from './signature-request';
   imports: [IconComponent, PAGE_KIT],
   template: `
     @if (content()) {
-      <p class="text-title/75 text-xs" i18n="@@dapp.appSays">The app says</p>
+      <p class="text-title/75 text-xs" i18n="@@dapp.appSays">The app says (not verified)</p>
       <button
         class="text-title min-h-11 text-start text-sm wrap-anywhere whitespace-pre-line enabled:underline"
         [disabled]="!pictures().length"
@@ -21,7 +21,11 @@ import type { EntityDetail } from './signature-request';
     }
     <common-bottom-sheet panelClass="h-2/3" [isOpen]="shown() >= 0" (isOpenChange)="$event || shown.set(-1)">
       <ng-template>
-        <common-page contentSafeArea headerTitle="The app says" i18n-headerTitle="@@dapp.appSays">
+        <common-page
+          contentSafeArea
+          headerTitle="The app says (not verified)"
+          i18n-headerTitle="@@dapp.appSays"
+        >
           <img
             class="mx-auto max-h-[40vh] object-contain"
             alt=""

@@ -92,7 +92,7 @@ export class RequestDesk {
         await this.show(request);
       } catch (error) {
         this.console.warn(error);
-        void ToastPlugin.show($localize`:@@dapp.refused:A request of another app was refused`);
+        void ToastPlugin.show($localize`:@@dapp.refused:A request from another app was refused`);
       }
       this.shown = undefined;
       this.left = undefined;

@@ -98,7 +98,7 @@ export class HomeEntityDetailsPage extends PageBase {
         { label: $localize`:@@property.name:Name`, text: dpName },
         { label: $localize`:@@property.collection:Collection`, text: collectionName },
         { label: $localize`:@@property.type:Type`, text: showDpType },
-        { label: $localize`:@@property.chain:Chain`, text: this.chain },
+        { label: $localize`:@@property.chain:Network`, text: this.chain },
         { label: $localize`:@@property.id:DP ID`, text: entityId, copy: entityId },
       ],
       [

@@ -100,7 +100,7 @@ export class HomeTokenTransactionDetailsPage extends PageBase {
       },
       { label: $localize`:@@transaction.from:From`, text: addressHidden(senderId), copy: senderId },
       this.isConfirmed && {
-        label: $localize`:@@transaction.id:Transaction ID`,
+        label: $localize`:@@transaction.id:Transaction Hash`,
         text: signature,
         copy: signature,
       },

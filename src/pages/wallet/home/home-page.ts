@@ -81,7 +81,8 @@ export class HomePage extends PageBase {
   private readonly online$ = NetworkPlugin.getOnlineStatus$();
   private readonly isOnline = toSignal(this.online$, { requireSync: true });
   protected readonly notice = computed(() => {
-    if (!this.isOnline()) return $localize`:@@home.offline:You are offline. Balances are as of last time.`;
+    if (!this.isOnline())
+      return $localize`:@@home.offline:You are offline. These are your last known balances.`;
     if (this.wallets.isOutdated())
       return $localize`:@@home.unanswered:Balances could not be updated. Trying again…`;
     return undefined;

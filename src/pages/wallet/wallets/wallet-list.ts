@@ -58,7 +58,7 @@ export class HomeWalletListComponent {
   private readonly links = inject(WalletLinks);
   protected readonly activeChainName = signal(ALL_CHAINS);
   protected readonly tabs = computed(() => [
-    { chain: ALL_CHAINS, icon: 'wallet-all', label: $localize`:@@wallets.allChains:All chains` },
+    { chain: ALL_CHAINS, icon: 'wallet-all', label: $localize`:@@wallets.allChains:All networks` },
     ...this.walletList().chainList.map(({ chain }) => ({ chain, icon: `wallet-${chain}`, label: chain })),
   ]);
 
@@ -73,7 +73,7 @@ export class HomeWalletListComponent {
       { type: 'main', heading: identity, wallets: shown(mainWalletList) },
       {
         type: 'not-main',
-        heading: $localize`:@@wallets.imported:Imported Wallets`,
+        heading: $localize`:@@wallets.imported:Other Wallets`,
         wallets: shown(notMainWalletList),
       },
     ];
