@@ -10,6 +10,7 @@ import {
   order,
   orders,
   pick,
+  sheet,
   submit,
   tab,
   toast,
@@ -142,8 +143,11 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
   await confirm(page);
   await expect(toast(page)).toContainText('does not belong to the operator');
 
+  // The right address is news again. This time it comes while the user looks at the order.
+  await submit(form).click();
+  await expect(sheet(page)).toBeVisible();
   await setTroubles(page, { paths: '/payment/recharge$', refuse: { message: 'Closed for today' } });
-  await submit(form).click(); // the right address is news again
+  await confirm(page);
   await expect(toast(page)).toHaveText('Data has been updated, please resubmit');
   await submit(form).click();
   await confirm(page);

@@ -22,11 +22,19 @@ const totals = () =>
 beforeAll(() => void (before = totals()));
 afterAll(() => expect(totals()).toEqual(before));
 
+interface Received {
+  readonly chain: string;
+  readonly coin: string;
+  readonly amount: bigint;
+}
+
 interface Case {
   readonly kind: 'recharge' | 'redemption' | 'swap';
   readonly swapType?: SwapType;
   readonly from: Omit<Paid, 'to'>;
-  readonly to: { readonly chain: string; readonly coin: string; readonly amount: bigint };
+  readonly to: Received;
+  /** What comes beside it. */
+  readonly gift?: Received;
 }
 
 const cases: readonly Case[] = [
@@ -34,6 +42,7 @@ const cases: readonly Case[] = [
     kind: 'recharge',
     from: { chain: 'TRON', coin: 'USDT', amount: 100_000_000n },
     to: { chain: 'RAVELIN', coin: 'ZUSK', amount: 10_000_000_000n },
+    gift: { chain: 'RAVELIN', coin: 'RVLN', amount: 5_010_000_000n },
   },
   {
     kind: 'recharge',
@@ -80,6 +89,14 @@ const morning = { 'operator-switches': JSON.stringify({ time: '2026-12-31T10:00:
 
 type Customer = Awaited<ReturnType<typeof customer>>;
 
+/** What an order has brought its payer since this was called. */
+function gainOf(payer: Customer, { to, gift = to }: Case): () => bigint[] {
+  const held = () => [to, gift].map(({ chain, coin }) => operator.balance(chain, payer.address(chain), coin));
+  const had = held();
+  return () => held().map((amount, i) => amount - had[i]);
+}
+const wholeGain = ({ to, gift = to }: Case) => [to.amount, gift.amount];
+
 /** Signs an order's payment; the returned function sends it, as often as it is called. */
 async function place(payer: Customer, order: Case, headers: Record<string, string> = morning) {
   const { kind, from, to, swapType } = order;
@@ -117,8 +134,7 @@ test.each(cases)('$kind: $from.coin on $from.chain is paid once and out once', a
   const payer = await customer(ask, `${order.kind} ${order.from.chain}`);
   const { from, to } = order;
   const paid = () => operator.balance(from.chain, payer.address(from.chain), from.coin);
-  const got = () => operator.balance(to.chain, payer.address(to.chain), to.coin);
-  const [had, owned] = [paid(), got()];
+  const [had, gain] = [paid(), gainOf(payer, order)];
   const send = await place(payer, order);
 
   for (const answer of await Promise.all([send(), send()])) expect(answer).toMatchObject({ success: true });
@@ -145,19 +161,18 @@ test.each(cases)('$kind: $from.coin on $from.chain is paid once and out once', a
   expect(amount).toBe(String(to.amount));
   expect(chainOf(to.chain).receiptOf(txHash!)).toMatchObject({ isInBlock: true });
   const fee = from.coin === chainOf(from.chain).coins[0].symbol ? feeOf(detail) : 0n;
-  expect([had - paid(), got() - owned]).toEqual([from.amount + fee, to.amount]);
+  expect([had - paid(), gain()]).toEqual([from.amount + fee, wholeGain(order)]);
 });
 
 test('a failed payout is made good by a retry, once', async () => {
   const payer = await customer(ask, 'patient');
   const [order] = cases;
-  const got = () => operator.balance('RAVELIN', payer.address('RAVELIN'), 'ZUSK');
-  const owned = got();
+  const gain = gainOf(payer, order);
   const trouble = { 'operator-switches': JSON.stringify({ order: 'payoutFails' }) };
   expect(await (await place(payer, order, trouble))()).toMatchObject({ success: true });
   await operator.pass(2);
   const [{ orderId, state, orderState }] = await records(payer, order);
-  expect([state, orderState, got() - owned]).toEqual([4, 301, 0n]);
+  expect([state, orderState, gain()]).toEqual([4, 301, [0n, 0n]]);
 
   const retry = (by: Customer) =>
     ask('/payment/recharge/retryInteranlOnChain', { orderId }, by.headers as Record<string, string>);
@@ -166,7 +181,7 @@ test('a failed payout is made good by a retry, once', async () => {
   expect(await retry(payer)).toMatchObject({ success: false });
   await operator.pass(2);
   expect(await records(payer, order)).toMatchObject([{ state: 3 }]);
-  expect(got() - owned).toBe(order.to.amount);
+  expect(gain()).toEqual(wholeGain(order));
   expect(await retry(payer)).toMatchObject({ success: false });
 
   // An empty treasury is no different.
@@ -188,15 +203,17 @@ test('a failed payout is made good by a retry, once', async () => {
 test('a chain whose answer is lost gets the same transactions again, never others', async () => {
   const payer = await customer(ask, 'unlucky');
   const [order] = cases;
-  const got = () => operator.balance('RAVELIN', payer.address('RAVELIN'), 'ZUSK');
-  const owned = got();
+  const gain = gainOf(payer, order);
   const errors = vi.spyOn(console, 'error').mockReturnValue();
+  // The payment arrives at once, the payout much later.
+  let arrive!: () => unknown;
   for (const name of ['TRON', 'RAVELIN']) {
     const chain = chainOf(name) as { -readonly [Key in keyof OperatorChain]: OperatorChain[Key] };
     const { broadcast } = chain;
     chain.broadcast = async (...args) => {
       chain.broadcast = broadcast;
-      await broadcast(...args);
+      arrive = () => broadcast(...args);
+      if (name === 'TRON') await arrive();
       throw new Error('The line is broken');
     };
   }
@@ -205,7 +222,9 @@ test('a chain whose answer is lost gets the same transactions again, never other
   await send();
   await operator.pass(4);
   expect(await records(payer, order)).toMatchObject([{ state: 3 }]);
-  expect(got() - owned).toBe(order.to.amount);
+  await Promise.resolve(arrive()).catch(() => {}); // the chain may say that it has it
+  await operator.pass();
+  expect(gain()).toEqual(wholeGain(order));
   expect(errors).toHaveBeenCalledTimes(2);
   errors.mockRestore();
 });
@@ -237,10 +256,12 @@ test('what is not exactly right is refused, and nothing moves', async () => {
     ['PARAMETER ERROR, chainName', 'redemption', { ...redeemed, remark: undefined }],
     ['DOGE is not paid out', 'redemption', { ...redeemed, remark: { ...remark, assetType: 'DOGE' } }],
     ['Asset not enough', 'redemption', { ...redeemed, amount: 900_000_000_000n }],
+    ['for another receiver', 'swap', redeemed, payer, { ...remark, address: stranger.address('TRON') }],
   ];
   for (const [message, kind, paid, by = payer, target = toTrInfo] of wrong) {
     const fromTrJson = await payer.pay(paid, chainOf(paid.chain).ledger.lastBlock.height);
-    const { error } = await ask(`/payment/${kind}`, { fromTrJson, toTrInfo: target }, by.headers);
+    const body = { fromTrJson, toTrInfo: target, swapType: SwapType.NORMAL_SWAP };
+    const { error } = await ask(`/payment/${kind}`, body, by.headers);
     expect(error?.message).toContain(message);
   }
   await operator.pass();
