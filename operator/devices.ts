@@ -1,12 +1,24 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { keccak256, recoverAddress, toUtf8Bytes, verifyMessage } from 'ethers';
 import { addressOf, detachedVerify } from '#chain-core/model/accounts/account-keys';
 import { fromEvm } from './chains/tron-transactions';
 import type { Faucet } from './faucet';
-import { filled, get, listOf, post, read, record, refusal, text, type Ask, type Route } from './routes';
+import {
+  filled,
+  get,
+  listOf,
+  post,
+  read,
+  record,
+  refusal,
+  type Ask,
+  type Reader,
+  type Route,
+} from './routes';
 import type { Store } from './store';
 
 const TOKEN_LIFETIME = 2 * 3_600_000;
+const DAY = 86_400_000;
 
 export interface Device {
   readonly id: string;
@@ -23,10 +35,11 @@ export interface Invite {
 export class Devices {
   constructor(private readonly store: Store) {}
 
+  /** With the addresses for which the token was given, whatever the device has signed since. */
   of({ token, now }: Ask): Device {
-    const found = token && this.store.fact<{ deviceId: string; expires: number }>('token', token);
+    const found = token && this.store.fact<{ device: Device; expires: number }>('token', token);
     if (!found || found.expires <= now) throw refusal('INVALID_AUTH');
-    return this.store.fact<Device>('device', found.deviceId)!;
+    return found.device;
   }
 
   /** Refuses whoever does not speak for the address. */
@@ -64,7 +77,9 @@ export class Devices {
 export function deviceRoutes(store: Store, devices: Devices, faucet: Faucet): Route[] {
   const giveCode = (strangers: readonly string[]): void => {
     if (!strangers.length) return;
-    const code = createHash('sha256').update(strangers[0]).digest('hex').slice(0, 8).toUpperCase();
+    let code: string;
+    do code = randomBytes(4).toString('hex').toUpperCase();
+    while (store.fact('invite', code));
     store.setFact('invite', code, { addresses: strangers } satisfies Invite);
     for (const address of strangers) store.setFact('code', address, code);
   };
@@ -78,7 +93,12 @@ export function deviceRoutes(store: Store, devices: Devices, faucet: Faucet): Ro
       const expires = now + TOKEN_LIFETIME;
       store.atomically(() => {
         store.setFact('device', deviceId, device);
-        store.setFact('token', token, { deviceId, expires });
+        store.setFact('token', token, { device, expires });
+        // Some clients live by another clock.
+        store.run(
+          "DELETE FROM fact WHERE topic = 'token' AND json_extract(value, '$.expires') < ?",
+          Date.now() - DAY,
+        );
         giveCode(device.addresses.filter((address) => !devices.codeOf(address)));
       });
       for (const address of device.addresses) await faucet.welcome(address);
@@ -131,9 +151,14 @@ export function deviceRoutes(store: Store, devices: Devices, faucet: Faucet): Ro
   ];
 }
 
+/** Only what nobody would take for words in the text that was signed. */
+const word: Reader<string> = (value) => (/^\w+$/.test(String(value)) ? String(value) : undefined);
+const publicKeyText: Reader<string> = (value) =>
+  /^([\da-f]{64,130})?$/.test(String(value)) ? String(value) : undefined;
+
 /** The address that the authorisation speaks for, if its key has signed for this device. */
 function authorisedAddress(deviceId: string, authorisation: Readonly<Record<string, unknown>>): string {
-  const shape = { chainId: filled, address: filled, signature: filled, 'publicKey?': text };
+  const shape = { chainId: filled, address: word, signature: filled, 'publicKey?': publicKeyText };
   const { chainId, address, signature, publicKey } = read(authorisation, shape);
   const signer = signers.get(chainId);
   if (!signer) throw refusal('AUTH_INFO_EXCEPTION_UNKNOW_CHAIN');

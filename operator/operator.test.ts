@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { Wallet } from 'ethers';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { customer } from './testing/customer';
 import { askAt, internalAccount, type Ask } from './testing/test-client';
@@ -64,10 +65,26 @@ test('a device gets a token and coins for the addresses that it signed for, and 
     result: guest.authInfos.map((info) => info.address),
   });
 
-  const [stolen] = guest.authInfos;
-  expect(await ask('/payment/verify/token', { deviceId: 'thief', authInfos: [stolen] })).toMatchObject({
-    error: { code: 10103 },
+  const authorise = (deviceId: string, authorisation: object) =>
+    ask('/payment/verify/token', { deviceId, authInfos: [authorisation] });
+  const notSigned = { error: { code: 10103 } };
+  expect(await authorise('thief', guest.authInfos[0])).toMatchObject(notSigned);
+
+  // A friendly text that another app had signed is no authorisation with a public key.
+  const late = Wallet.createRandom();
+  const { address: lateAddress } = late;
+  const signed = async (text: string) => ({
+    chainId: 'ETH',
+    address: lateAddress,
+    signature: await late.signMessage(text),
   });
+  const login = await signed(`Account:ETH-${lateAddress}-Thank you`);
+  expect(await authorise('Account', { ...login, publicKey: 'Thank you' })).toMatchObject({ success: false });
+
+  // An older token does not speak for what the device signs later.
+  expect(await authorise('guest', await signed(`guest:ETH-${lateAddress}`))).toMatchObject({ success: true });
+  const { result } = await ask<{ addressCode: object }>('/payment/invite/myCode', undefined, guest.headers);
+  expect(result.addressCode).toEqual(guest.addressCode);
 });
 
 test('troubles reach only the client and the paths that they are meant for', async () => {

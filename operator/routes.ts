@@ -55,7 +55,7 @@ export class Bare {
 }
 
 /** Makes a value from outside what a path expects, or nothing. */
-type Reader<T> = (value: unknown) => T | undefined;
+export type Reader<T> = (value: unknown) => T | undefined;
 
 export const text: Reader<string> = (value) => (typeof value === 'string' ? value : undefined);
 export const filled: Reader<string> = (value) => text(value) || undefined;

@@ -21,7 +21,7 @@ const SCHEMA = `
   CREATE TABLE fact (topic TEXT, key TEXT, value TEXT, PRIMARY KEY (topic, key)) WITHOUT ROWID;
 `;
 /** Raised with every change of the schema or of what stands in it. Older data is dropped: its coins are worth nothing. */
-const SCHEMA_VERSION = 7;
+const SCHEMA_VERSION = 8;
 /** What SQLite says of a file that is damaged, or no database. */
 const BROKEN = [11, 26];
 

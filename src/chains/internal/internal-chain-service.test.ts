@@ -230,7 +230,7 @@ it("signs no message that the operator, the chain or its core would take as the 
     migrate('homeChain', 'general'),
     register('general'),
   ]);
-  await expect(signatureOf('my device:LSK-cA-ab')).rejects.toThrow('authorisation');
+  await expect(signatureOf(`my device:LSK-c${'A'.repeat(33)}-ab`)).rejects.toThrow('authorisation');
   for (const signed of [
     { body: certificate.body, signature: '1' },
     { body, publicKey },

@@ -20,7 +20,8 @@ export function PaymentAuthInfoEncoder(deviceId: string, authorised: AuthorisedA
   return `${deviceId}:${chainId}-${address}${publicKey ? `-${publicKey}` : ''}`;
 }
 
-const AUTHORISATION = new RegExp(`:(${Object.values(AUTH_CHAIN_ID).join('|')})-\\S+$`);
+/** No chain has shorter addresses. What precedes the chain's id, or follows the address, may be any text. */
+const AUTHORISATION = new RegExp(`(${Object.values(AUTH_CHAIN_ID).join('|')})-\\w{26}`);
 
 /** Whether a signature of the text could authorise an address, on whatever device. */
 export function isAuthorisationText(text: string): boolean {
