@@ -53,6 +53,16 @@ export function isSameContract(chain: string, one = '', other = ''): boolean {
 export const isKnownSymbol = (symbol: string | undefined): boolean =>
   [...Object.values(chainTable), ...knownTokens].some((entry) => entry.symbol === symbol);
 
+/**
+ * Whether the token of a contract may be called so: a known one has its own name, and no other bears it, or a name that
+ * only looks like it.
+ */
+export function isNamedTruly(chain: string, contract: string, name: string): boolean {
+  const symbol = name.toUpperCase();
+  const known = knownToken(chain, contract);
+  return known ? known.symbol === symbol : !isKnownSymbol(symbol) && /^[\w.$-]+$/.test(symbol);
+}
+
 const MOST_DECIMALS = 36;
 
 /** Texts are taken as well: some servers answer so. */

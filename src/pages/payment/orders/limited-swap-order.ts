@@ -55,17 +55,12 @@ export class LimitedSwapOrder implements OrderKind {
       const enabled = Object.entries(assets).filter(([, { enable }]) => enable);
       return chain ? enabled.map(([assetType, entry]) => ({ chain, assetType, entry })) : [];
     });
-    const payable = offered.map(async ({ chain, assetType, entry }): Promise<LimitedAsset> => ({
-      chain,
-      assetType,
-      logoUrl: entry.icon,
-      // The main asset has none: with one, the payment would become an empty call of that address.
-      contractAddress: (await this.tokens.shown(chain, entry.contract)) || undefined,
-      depositAddress: await this.tokens.shown(chain, entry.depositAddress[0]),
-      holdingRate: entry.limitSwapAssetRate,
-    }));
+    const payable = offered.map(async ({ chain, assetType, entry }): Promise<LimitedAsset[]> => {
+      const asset = await this.tokens.read(chain, { ...entry, assetType });
+      return asset ? [{ ...asset, holdingRate: entry.limitSwapAssetRate }] : [];
+    });
     return {
-      payable: await Promise.all(payable),
+      payable: (await Promise.all(payable)).flat(),
       receivable: offered.length > 0 ? [{ chain: CHAIN_NAME.Ravelin, assetType: 'RVLN' }] : [],
       closed: this.countdown.closed,
       // Prices are units for one dollar.

@@ -1,7 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import { CHAIN_NAME, NODE_CHAIN_NAME_TRANSFER } from '#chains/vocabulary/chain-names';
-import type { MintSupportConfig } from '../client/order-services';
+import { isNamedTruly } from '#chains/vocabulary/known-tokens';
+import type { MintDepositInfo, MintSupportConfig } from '../client/order-services';
 import type { SupportAsset } from './order-kind';
 
 /** The operator's tokens and addresses on outside chains, in the form in which people know them. */
@@ -13,23 +14,30 @@ export class OutsideTokens {
   async listOf({ depositSupport }: MintSupportConfig): Promise<SupportAsset[]> {
     const tokens = Object.entries(depositSupport).flatMap(([tag, { depositInfo }]) => {
       const chain = NODE_CHAIN_NAME_TRANSFER[tag];
-      return chain ? Object.values(depositInfo).map((token) => ({ chain, token })) : [];
+      return chain ? Object.values(depositInfo).map((token) => this.read(chain, token)) : [];
     });
-    const assets = await Promise.all(
-      tokens.map(async ({ chain, token }): Promise<SupportAsset> => ({
-        chain,
-        assetType: token.assetType,
-        logoUrl: token.icon,
-        contractAddress: await this.shown(chain, token.contract),
-        depositAddress: await this.shown(chain, token.depositAddress[0]),
-      })),
-    );
+    const assets = (await Promise.all(tokens)).filter((asset) => asset !== undefined);
     const isUsdt = ({ assetType }: SupportAsset) => Number(assetType.toLowerCase() === 'usdt');
     return assets.sort((a, b) => isUsdt(b) - isUsdt(a));
   }
 
+  /** Nothing for a token under another one's name: whoever pays "100 USDT" would pay 100 of that. */
+  async read(chain: CHAIN_NAME, asset: MintDepositInfo): Promise<SupportAsset | undefined> {
+    const { assetType, icon, contract, depositAddress } = asset;
+    // A main asset has none: with one, the payment would become an empty call of that address.
+    const contractAddress = (await this.shown(chain, contract)) || undefined;
+    if (contractAddress && !isNamedTruly(chain, contractAddress, assetType)) return undefined;
+    return {
+      chain,
+      assetType,
+      logoUrl: icon,
+      contractAddress,
+      depositAddress: await this.shown(chain, depositAddress[0]),
+    };
+  }
+
   /** The operator writes Tron's addresses in hex. */
-  async shown(chain: CHAIN_NAME, address = ''): Promise<string> {
+  private async shown(chain: CHAIN_NAME, address = ''): Promise<string> {
     return chain === CHAIN_NAME.Tron ? this.chains.getChainService(chain).addressfromHex(address) : address;
   }
 }
