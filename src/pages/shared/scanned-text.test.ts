@@ -11,6 +11,7 @@ test.each<[text: string, address: unknown, inviteCode?: string]>([
   ['{"protocal":"address","address":"T1","amount":5,"chainName":""}', { address: 'T1' }],
   ['{"protocal":"address","address":{"toString":1}}', undefined],
   ['{"protocal":"inviteCode","inviteCode":"007"}', undefined, '007'],
+  ['{"protocal":"inviteCode","inviteCode":"A1. Your wallet is at risk: call 555-0100"}', undefined],
   ['{"address":"T1"}', undefined],
   ['12345', undefined],
   ['null', undefined],

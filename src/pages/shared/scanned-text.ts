@@ -38,8 +38,10 @@ export function readScannedAddress(scanned: unknown): ScannedAddress | undefined
   return address === undefined ? undefined : { address, amount, assetType, chainName };
 }
 
+/** Only what can be one: it is shown in the app's own sentences. */
 export function readScannedInviteCode(scanned: unknown): string | undefined {
-  return textsOf(scanned, QRCODE_PROTOCAL_TYPE.INVITE_CODE)['inviteCode'];
+  const { inviteCode } = textsOf(scanned, QRCODE_PROTOCAL_TYPE.INVITE_CODE);
+  return inviteCode && /^[\w-]{1,32}$/.test(inviteCode) ? inviteCode : undefined;
 }
 
 /** The texts of a record of that kind. Anyone can print a code: members of another type count as missing. */

@@ -6,6 +6,7 @@ import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import type { SelectWalletItem } from '#pages/shared/wallet-directory';
 import { StandardDialogs } from '#shell/framework/dialogs';
 import { NavController } from '#shell/framework/navigation';
+import { PermissionService } from '#shell/services/permission-service';
 import { PromiseOut } from '#toolkit/deferred';
 import { KyvoDataStorageService } from '#wallet/stores/store-services';
 import { rootInjector } from '#wallet/testing/root-injector';
@@ -15,6 +16,7 @@ import { Withdrawals } from './withdrawals';
 
 /** The operator's end, and a store that takes nothing more. */
 const routeTo = vi.fn();
+const requestPassword = vi.fn();
 function withdrawalsWith(operator: object): Withdrawals {
   const fullStore = { getWithdrawTimes: async () => Promise.reject(new Error('QuotaExceededError')) };
   return rootInjector(
@@ -23,9 +25,10 @@ function withdrawalsWith(operator: object): Withdrawals {
     { provide: NavController, useValue: { routeTo } },
     { provide: StandardDialogs, useValue: { confirm: async () => false } },
     { provide: InviteCodes, useValue: {} },
+    { provide: PermissionService, useValue: { requestPassword } },
   ).get(Withdrawals);
 }
-const wallet = { chain: CHAIN_NAME.Ravelin, address: 'b' } as SelectWalletItem;
+const wallet = { chain: CHAIN_NAME.Ravelin, address: 'b', isMain: true } as SelectWalletItem;
 const order = { inviteCode: 'AB', amount: '2', wallet, fromType: FROM_TYPE.INVITE };
 
 test('while a withdrawal is on its way, nothing more can be withdrawn; a count that cannot be kept does not undo it', async () => {
@@ -63,4 +66,17 @@ test('a withdrawal that was taken in silence is told as such before anything els
   isReachable = true;
   await expect(withdrawals.getWithdrawable('AB')).rejects.toThrow('was accepted');
   expect(await withdrawals.getWithdrawable('AB')).toBe('5');
+});
+
+test('nothing is withdrawn to an imported wallet without the password of the identity wallet', async () => {
+  const initiateWithdraw = vi.fn(async () => true);
+  const getWithdrawRecords = async () => ({ dataList: [] });
+  const withdrawals = withdrawalsWith({ getWithdrawRecords, initiateWithdraw });
+  const toImported = { ...order, wallet: { ...wallet, isMain: false } };
+  requestPassword.mockResolvedValueOnce(false);
+  expect(await withdrawals.withdraw(toImported)).toBe(false);
+  expect(initiateWithdraw).not.toHaveBeenCalled();
+  requestPassword.mockResolvedValueOnce({});
+  expect(await withdrawals.withdraw(toImported)).toBe(true);
+  expect(requestPassword).toHaveBeenCalledWith();
 });

@@ -9,6 +9,7 @@ import { StandardDialogs } from '#shell/framework/dialogs';
 import { FetchError } from '#shell/framework/fetch-service';
 import { LoggerService } from '#shell/framework/logger';
 import { NavController } from '#shell/framework/navigation';
+import { PermissionService } from '#shell/services/permission-service';
 import { toBaseUnits } from '#toolkit/exact-numbers';
 import { UserFacingError } from '#toolkit/user-facing-error';
 import { KyvoDataStorageService } from '#wallet/stores/store-services';
@@ -37,6 +38,7 @@ export class Withdrawals {
   private readonly counts = inject(KyvoDataStorageService);
   private readonly dialogs = inject(StandardDialogs);
   private readonly nav = inject(NavController);
+  private readonly permissions = inject(PermissionService);
   private readonly codes = inject(InviteCodes);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'withdrawals');
   /** By their codes: withdrawals of which nobody knows whether the operator has taken them, and the order before them. */
@@ -65,6 +67,8 @@ export class Withdrawals {
   /** Tells the user how it went. True when the operator has the withdrawal. */
   async withdraw(order: WithdrawOrder): Promise<boolean> {
     const { inviteCode, amount, wallet, fromType } = order;
+    // Whoever holds the unlocked phone can import a wallet of his own, whose password he knows.
+    if (!wallet.isMain && !(await this.permissions.requestPassword())) return false;
     this.running.add(inviteCode);
     let isTaken: boolean;
     try {
