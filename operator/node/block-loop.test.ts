@@ -253,12 +253,12 @@ describe.each(generations)('a block of a %s chain', (generation) => {
       }),
       await chain.pay('bob', 'alice', 10n ** 15n),
     ];
-    for (const transaction of [good[0], tooMuch, late, good[1]])
-      node.pool.set(transaction.signature, transaction);
     const refused: Transaction[] = [];
-    const block = await node.forge(forgers, { onRefused: (transaction) => refused.push(transaction) });
+    const block = await node.forge(forgers, {
+      transactions: [good[0], tooMuch, late, good[1]],
+      onRefused: (transaction) => refused.push(transaction),
+    });
     expect(refused).toEqual([tooMuch, late]);
-    expect([...node.pool.values()]).toEqual([late]);
     expect(block.transactions.map(({ transaction }) => transaction.signature)).toEqual(
       good.map(({ signature }) => signature),
     );

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { expect, it } from 'vitest';
+import { detachedSign } from '#chain-core/model/accounts/account-keys';
 import { BlockType } from '#chain-core/model/blocks/block-models';
 import { genesisDocumentPath, genesisIdentities } from '#chains/vocabulary/genesis-identities';
 import { Store } from '../store';
@@ -87,4 +88,25 @@ it('takes payments while it makes a block', async () => {
   const { start, end } = { start: 1, end: node.height };
   const signatures = payments.map(({ signature }) => signature);
   expect(node.blocks.countSignatures(signatures, { start, end })).toBe(payments.length);
+});
+
+it('has nothing wait that no block takes', async () => {
+  const chain = await fundedChain('homeChain');
+  const { node, accounts } = chain;
+  const to = { recipientId: accounts.bob.address };
+  const payment = await chain.create('alice', 'TRANSFER_ASSET', chain.coins(5n), to);
+  const foreign = payment.with({ type: 'ABC-XYZ-AST-02' });
+  const { secretKey } = accounts.alice.keypair;
+  foreign.signatureBuffer = detachedSign(foreign.getBytes(true, true), secretKey);
+  const changed = payment.with({ fee: '100001' });
+  for (const [transaction, refusal] of [
+    [foreign, 'Disabled'],
+    [changed, 'signature'],
+  ] as const)
+    await expect(node.accept(transaction), refusal).rejects.toThrow(refusal);
+  const type = node.core.transaction.getTransactionFactory('TRANSFER_ASSET');
+  await expect(type.verify(foreign as never)).rejects.toThrow('type ABC-XYZ');
+  await node.accept(payment);
+  await expect(node.accept(changed)).rejects.toThrow('signature');
+  expect([...node.pool.keys()]).toEqual([payment.signature]);
 });

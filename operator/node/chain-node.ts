@@ -1,5 +1,6 @@
 import { sha256 } from '@noble/hashes/sha2.js';
 import { BlockUtils } from '#chain-core/blocks/applied-transactions';
+import { TransactionPassage } from '#chain-core/blocks/transaction-passage';
 import type { HostModules } from '#chain-core/host/chain-state';
 import { blockModels, BlockType, type BlockModel } from '#chain-core/model/blocks/block-models';
 import { ChainConfig } from '#chain-core/model/config/chain-config';
@@ -7,6 +8,7 @@ import type { GenerationName } from '#chain-core/model/generation';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { CaltrisV2Patch, type ApplyTransactionEvent, type GenesisDocument } from '#chain-core/node';
 import { LarkspireChainBundleCore, type BundleCoreModule } from '#chain-core/transactions/setup';
+import { encodeOnce } from '#chain-core/model/wire/embedded';
 import { ModuleStroge, Resolve } from '#toolkit/module-store';
 import { Store } from '../store';
 import { accountGetter } from './account-getter';
@@ -45,7 +47,7 @@ export interface ForgeOptions {
   readonly timestamp?: number;
   /** Those for the block, if not all that wait. */
   readonly transactions?: Iterable<Transaction>;
-  /** Hears of those that the block does not take. They wait no longer, unless a later one may take them. */
+  /** Hears of those that the block does not take. Later ones try them again. */
   readonly onRefused?: OnRefused;
 }
 
@@ -84,7 +86,7 @@ export class ChainNode {
     this.bundle = Resolve(LarkspireChainBundleCore, modules);
     this.core = this.bundle.orvaneCore;
 
-    this.pool = new TransactionPool(store, this.config.magic);
+    this.pool = new TransactionPool(store, this.config.magic, this.core.transaction);
     this.blocks = new BlockStore(store, this.config, this.core.block);
     this.state = new ChainState(store, this.config.magic);
     this.bookings = new Bookings(this.state, this.config);
@@ -104,8 +106,9 @@ export class ChainNode {
     };
     for (const [name, helper] of Object.entries(this.host)) modules.set(name, helper);
     this.utils = Resolve(BlockUtils, modules);
+    const passage = Resolve(TransactionPassage, modules);
     this.lookahead = new Lookahead(this.pool, bookings, async (transaction) => {
-      await core.transactionLogicVerifier.judge(transaction, this.height + 1);
+      await passage.admit(transaction, this.height + 1);
       await this.apply(transaction);
     });
     this.loop = new BlockLoop(core, this.config, this.host, bookings);
@@ -122,9 +125,9 @@ export class ChainNode {
     forgers: Forgers,
     { timestamp, transactions = this.pool.values(), onRefused }: ForgeOptions = {},
   ): Promise<BlockModel> {
-    const letGo = this.pool.sieve();
+    const setAside = this.pool.sieve();
     const refuse: OnRefused = (transaction, reason) => {
-      letGo(transaction, reason);
+      setAside(transaction, reason);
       onRefused?.(transaction, reason);
     };
     return this.build(() => this.loop.forge(transactions, forgers, refuse, timestamp));
@@ -140,16 +143,25 @@ export class ChainNode {
     });
   }
 
-  /** Has a transaction wait for a block, if one could take it after all that wait already. */
+  /**
+   * Has a transaction wait for a block, if one could take it after all that wait already. It waits until one does, or until
+   * its last height has passed, whatever comes in between.
+   */
   async accept(transaction: Transaction): Promise<void> {
     await this.checkAhead([transaction]);
-    await this.core.transaction.getTransactionFactoryFromType(transaction.type).verify(transaction as never);
     await this.inTurn(async () => {
-      if (this.pool.has(transaction.signature)) return;
+      const known = this.pool.get(transaction.signature);
+      if (known && !Buffer.compare(encodeOnce(known), encodeOnce(transaction))) return;
       await this.lookahead.reach();
       await this.lookahead.add(transaction);
     });
-    await this.pool.saved();
+    try {
+      await this.pool.saved();
+    } catch (error) {
+      // The state is that with the transaction, which does not wait after all.
+      await this.inTurn(async () => this.returnToLastBlock());
+      throw error;
+    }
   }
 
   /** Other threads check the signatures, all at once. What they find right is right when it is asked for again. */
@@ -172,8 +184,14 @@ export class ChainNode {
 
   /** Those that waited when the node stopped. Time may have passed some of them by. */
   async takeUpWaiting(): Promise<void> {
-    this.pool.restore(this.core.transaction);
+    this.pool.restore();
     await this.ahead(() => undefined);
+  }
+
+  /** Whatever waits. */
+  private returnToLastBlock(): void {
+    this.state.discard();
+    this.startAfresh();
   }
 
   /** The state is that of the last block, and nothing has been asked yet. */
@@ -202,10 +220,7 @@ export class ChainNode {
   private build(work: () => Promise<BlockModel>): Promise<BlockModel> {
     return this.inTurn(async () => {
       if (this.failure) throw this.failure;
-      if (this.lookahead.isReached) {
-        this.state.discard();
-        this.startAfresh();
-      }
+      if (this.lookahead.isReached) this.returnToLastBlock();
       try {
         const block = await work();
         this.commit(block);
@@ -238,23 +253,24 @@ export class ChainNode {
     }
   }
 
-  /** Takes the last block back. Its transactions wait for another one. */
+  /** Takes the last block back. Its transactions wait for another one, also if the process ends at this moment. */
   rollBack(): Promise<void> {
     return this.inTurn(async () => {
       const { height, state } = this;
       if (height <= 1) throw new RangeError('The first block stays');
-      const { transactions } = this.blocks.last;
+      const transactions = this.blocks.last.transactions.map(({ transaction }) => transaction);
       state.discard();
       try {
         this.store.atomically(() => {
           state.restore(height);
           this.blocks.remove(height);
+          this.pool.savePutBack(transactions);
         });
       } finally {
         state.forgetStored();
         this.startAfresh();
       }
-      this.pool.putBack(transactions.map(({ transaction }) => transaction));
+      this.pool.putBack(transactions);
       await this.followRules();
     });
   }
@@ -286,14 +302,17 @@ export class ChainNode {
 
   private commit(block: BlockModel): void {
     const { height } = block;
-    const signatures = block.transactions.map(({ transaction }) => transaction.signature);
+    const taken = new Set(block.transactions.map(({ transaction }) => transaction.signature));
+    const missed = [...this.pool.passedAt(height)].filter(({ signature }) => !taken.has(signature));
+    const gone = [...taken, ...missed.map(({ signature }) => signature)];
     this.store.atomically(() => {
       this.state.save(height, height - this.config.maxApplyAndConfirmedBlockHeightDiff);
       this.blocks.save(block, this.bookings.notes.applied);
-      this.pool.forgetSaved(signatures);
+      this.pool.forgetSaved(gone);
+      this.pool.saveMissed(missed);
     });
     this.state.settle();
-    for (const signature of signatures) this.pool.drop(signature);
+    for (const signature of gone) this.pool.drop(signature);
   }
 
   /** Whatever changes the chain waits for what changes it now. */

@@ -9,6 +9,7 @@ import { Store } from '../store';
 import { startNode } from './chain-node';
 import { BusyChain } from './testing/busy-chain';
 import { firstBlockOf, FundedChain, fundedChain } from './testing/funded-chain';
+import { TransactionPool } from './transaction-pool';
 
 const BLOCKS = 60;
 const KILLS = 3;
@@ -41,14 +42,46 @@ it('keeps a payment out of the blocks that it takes back, and the one that lives
     });
   await chain.forge(await pay('alice', 'bob', 900_000n));
   await chain.forge(await pay('bob', 'carol', 1_800_000n));
-  for (let block = 0; block < 2; block++) await chain.node.rollBack();
-  await chain.node.pool.saved();
+  const { node } = chain;
+  for (let block = 0; block < 2; block++) await node.rollBack();
+  // The process may end at this very moment.
+  const left = new TransactionPool(store, node.config.magic, node.core.transaction);
+  left.restore();
 
   const restarted = await startNode(await firstBlockOf('general'), 'general', store);
-  for (const node of [restarted, chain.node]) {
-    const waiting = [...node.pool.values()].map(({ recipientId }) => recipientId);
+  for (const pool of [left, restarted.pool, node.pool]) {
+    const waiting = [...pool.values()].map(({ recipientId }) => recipientId);
     expect(waiting).toEqual([chain.accounts.bob.address, chain.accounts.carol.address]);
   }
+});
+
+it('keeps what it has accepted until it can be made, or its last height has passed', async () => {
+  const store = new Store();
+  const chain = await fundedChain('homeChain', { store });
+  const { node, forgers, accounts } = chain;
+  const pay = (from: 'alice' | 'carol', to: 'alice' | 'bob' | 'carol', coins: bigint, blocks = 50) =>
+    chain.create(from, 'TRANSFER_ASSET', chain.coins(coins * 10n ** 8n), {
+      recipientId: accounts[to].address,
+      effectiveBlockHeight: node.height + blocks,
+    });
+  const [large, short] = [await pay('alice', 'bob', 900_000n), await pay('alice', 'bob', 90_000n, 2)];
+  for (const payment of [large, short]) await node.accept(payment);
+  // Another node's block has a payment that came here too late.
+  await node.forge(forgers, { transactions: [await pay('alice', 'carol', 950_000n)] });
+  await node.ahead(() => undefined);
+  const restarted = await startNode(await firstBlockOf('homeChain'), 'homeChain', store);
+  for (const { pool } of [node, restarted]) {
+    expect([...pool.keys()]).toEqual([large.signature, short.signature]);
+    expect([...pool.movementsOf(accounts.bob.address)]).toEqual([]);
+  }
+
+  await node.forge(forgers);
+  const { signature } = short;
+  expect(node.pool.missedBy(accounts.alice.address)).toMatchObject([{ transaction: { signature } }]);
+  await node.accept(await pay('carol', 'alice', 950_000n));
+  for (let block = 0; block < 2; block++) await node.forge(forgers);
+  const { last } = node.blocks;
+  expect([last.transactions[0].transaction.signature, node.pool.size]).toEqual([large.signature, 0]);
 });
 
 it('takes back no block that is final', async () => {

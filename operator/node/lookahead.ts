@@ -17,15 +17,15 @@ export class Lookahead {
     private readonly tryNext: (transaction: Transaction) => Promise<void>,
   ) {}
 
-  /** Some may have become impossible meanwhile. */
+  /** Some may have become impossible meanwhile. They go on waiting, and change nothing. */
   async reach(): Promise<void> {
     if (this.isReached) return;
-    const refuse = this.pool.sieve();
+    const setAside = this.pool.sieve();
     for (const transaction of this.pool.values()) {
       try {
         await this.add(transaction);
       } catch (reason) {
-        refuse(transaction, reason);
+        setAside(transaction, reason);
       }
     }
     this.isReached = true;

@@ -2,6 +2,7 @@ import { ErrorCodeTable } from '#chain-core/model/errors/error-codes';
 import { baseTypeOf, type Transaction } from '#chain-core/model/transactions/transaction';
 import { encodeOnce } from '#chain-core/model/wire/embedded';
 import type { TransactionCore } from '#chain-core/transactions/transaction-core';
+import { EasyMap } from '#toolkit/collections';
 import type { Exception } from '#toolkit/exceptions';
 import type { Store } from '../store';
 import type { OnRefused } from './block-loop';
@@ -13,43 +14,68 @@ interface WaitingRow {
   readonly bytes: Uint8Array;
 }
 
-/** The transactions that wait for a block, by their signatures and in their order. They outlive the process. */
+/** A transaction that waited, and when it came, in milliseconds since 1970. */
+export interface Missed {
+  readonly transaction: Transaction;
+  readonly since: number;
+}
+
+const SCHEMA = [
+  `CREATE TABLE IF NOT EXISTS node_waiting (n INTEGER PRIMARY KEY, chain TEXT, signature TEXT, since INTEGER,
+    type TEXT, bytes BLOB, UNIQUE (chain, signature))`,
+  `CREATE TABLE IF NOT EXISTS node_missed (n INTEGER PRIMARY KEY, chain TEXT, sender TEXT, since INTEGER, type TEXT,
+    bytes BLOB)`,
+  'CREATE INDEX IF NOT EXISTS node_missed_by_sender ON node_missed (chain, sender)',
+];
+
+/** Of those that can not be made at the moment. Each block tries them again, and strangers can make many. */
+const MOST_IMPOSSIBLE = 1000;
+const MOST_MISSED = 20_000;
+const MISSED_FOR = 3 * 86_400_000;
+
+/**
+ * The transactions that wait for a block, by their signatures and in their order, until one takes them or their last height
+ * has passed. They outlive the process.
+ */
 export class TransactionPool extends Map<string, Transaction> {
   private readonly times = new Map<string, number>();
+  /** What each will change, but for those that can not be made at the moment. */
   private readonly movements = new Map<string, readonly Movement[]>();
+  private readonly byAddress = new EasyMap((_address: string) => new Set<string>());
   private unsaved: string[] = [];
   private saving = Promise.resolve();
 
   constructor(
     private readonly store: Store,
     private readonly chain: string,
+    private readonly core: TransactionCore,
   ) {
     super();
-    store.run(`CREATE TABLE IF NOT EXISTS node_waiting (n INTEGER PRIMARY KEY, chain TEXT, signature TEXT,
-      since INTEGER, type TEXT, bytes BLOB, UNIQUE (chain, signature))`);
+    for (const sql of SCHEMA) store.run(sql);
   }
 
   /** @param movements what it will change, for `movementsOf`. */
-  keep(transaction: Transaction, movements: readonly Movement[] = []): void {
+  keep(transaction: Transaction, movements: readonly Movement[]): void {
     const { signature } = transaction;
-    this.set(signature, transaction);
-    this.movements.set(signature, movements);
-    if (!this.times.has(signature)) {
-      this.times.set(signature, Date.now());
+    if (this.has(signature)) this.setAside(signature);
+    else {
+      this.add(transaction, Date.now());
       if (!this.unsaved.length) this.saveSoon();
       this.unsaved.push(signature);
     }
+    this.movements.set(signature, movements);
+    for (const { address } of movements) this.byAddress.forceGet(address).add(signature);
   }
 
-  /** Takes back the transactions of a block. Those that wait may live on what these bring, so they come after them. */
-  putBack(transactions: readonly Transaction[]): void {
-    if (!transactions.length) return;
-    const others = [...this.values()];
-    for (const { signature } of others) super.delete(signature);
-    for (const transaction of transactions) this.keep(transaction);
-    for (const transaction of others) this.set(transaction.signature, transaction);
-    this.unsaved = [...this.keys()];
+  private add(transaction: Transaction, since: number): void {
+    const { signature, senderId } = transaction;
+    this.set(signature, transaction);
+    this.times.set(signature, since);
+    this.movements.set(signature, []);
+    this.byAddress.forceGet(senderId).add(signature);
   }
+
+  // On the disk
 
   /** Once this is done, a killed process has all again that were kept. Many are written as quickly as one. */
   saved(): Promise<void> {
@@ -57,35 +83,92 @@ export class TransactionPool extends Map<string, Transaction> {
   }
 
   private saveSoon(): void {
-    this.saving = new Promise((resolve) => setImmediate(resolve)).then(() => this.save());
-    // Whoever waits for it hears of a failure.
-    this.saving.catch(() => undefined);
-  }
-
-  private save(): void {
-    // One that is there already gets a new place.
-    const insert = this.store.prepare('INSERT OR REPLACE INTO node_waiting VALUES (NULL, ?, ?, ?, ?, ?)');
-    const signatures = this.unsaved;
-    this.unsaved = [];
-    this.store.atomically(() => {
-      for (const signature of signatures) {
-        const transaction = this.get(signature);
-        // Some are in a block already.
-        if (!transaction) continue;
-        const { type } = transaction;
-        insert.run(this.chain, signature, this.waitingSince(signature), type, encodeOnce(transaction));
-      }
+    const saving = new Promise((resolve) => setImmediate(resolve)).then(() => this.save());
+    this.saving = saving;
+    // Whoever waits for it hears of a failure. Nothing of it is left that others could wait for.
+    saving.catch(() => {
+      if (this.saving === saving) this.saving = Promise.resolve();
     });
   }
 
-  /** What an earlier process has left, in its order. */
-  restore({ models }: TransactionCore): void {
-    const sql = 'SELECT since, type, bytes FROM node_waiting WHERE chain = ? ORDER BY n';
-    for (const { since, type, bytes } of this.store.all<WaitingRow>(sql, this.chain)) {
-      const transaction = models.getModel(baseTypeOf(type)).decode(bytes).freeze() as Transaction;
-      this.set(transaction.signature, transaction);
-      this.times.set(transaction.signature, since);
+  private save(): void {
+    const insert = this.store.prepare('INSERT INTO node_waiting VALUES (NULL, ?, ?, ?, ?, ?)');
+    // Some are in a block already.
+    const signatures = this.unsaved.filter((signature) => this.has(signature));
+    this.unsaved = [];
+    try {
+      this.store.atomically(() => {
+        for (const signature of signatures) {
+          const transaction = this.get(signature)!;
+          const since = this.waitingSince(signature);
+          insert.run(this.chain, signature, since, transaction.type, encodeOnce(transaction));
+        }
+      });
+    } catch (error) {
+      // Their senders hear that they were not taken, so no block must take them later.
+      for (const signature of signatures) this.drop(signature);
+      throw error;
     }
+  }
+
+  /** What an earlier process has left, in its order. */
+  restore(): void {
+    const sql = 'SELECT since, type, bytes FROM node_waiting WHERE chain = ? ORDER BY n';
+    for (const row of this.store.all<WaitingRow>(sql, this.chain)) this.add(this.read(row), row.since);
+  }
+
+  private read({ type, bytes }: WaitingRow): Transaction {
+    return this.core.models.getModel(baseTypeOf(type)).decode(bytes).freeze() as Transaction;
+  }
+
+  // Blocks
+
+  /**
+   * The part of `putBack` that belongs to the database transaction which takes their block back. Those that wait may live on
+   * what these bring, so they come after them.
+   */
+  savePutBack(transactions: readonly Transaction[]): void {
+    const first = this.store.get<{ n: number | null }>('SELECT min(n) AS n FROM node_waiting')?.n ?? 1;
+    const insert = this.store.prepare('INSERT OR REPLACE INTO node_waiting VALUES (?, ?, ?, ?, ?, ?)');
+    for (const [i, transaction] of transactions.entries()) {
+      const { signature, type } = transaction;
+      const n = first - transactions.length + i;
+      insert.run(n, this.chain, signature, this.waitingSince(signature), type, encodeOnce(transaction));
+    }
+  }
+
+  putBack(transactions: readonly Transaction[]): void {
+    if (!transactions.length) return;
+    const others = [...this.values()];
+    for (const { signature } of others) super.delete(signature);
+    for (const transaction of transactions) this.add(transaction, this.waitingSince(transaction.signature));
+    for (const transaction of others) this.set(transaction.signature, transaction);
+  }
+
+  /** Those that no block can take any more after that of the height. */
+  *passedAt(height: number): Iterable<Transaction> {
+    for (const transaction of this.values())
+      if (transaction.effectiveBlockHeight <= height) yield transaction;
+  }
+
+  /** Part of the database transaction that stores a block, like `forgetSaved`. */
+  saveMissed(transactions: readonly Transaction[]): void {
+    if (!transactions.length) return;
+    const insert = this.store.prepare('INSERT INTO node_missed VALUES (NULL, ?, ?, ?, ?, ?)');
+    for (const transaction of transactions) {
+      const { signature, senderId, type } = transaction;
+      insert.run(this.chain, senderId, this.waitingSince(signature), type, encodeOnce(transaction));
+    }
+    const old = 'DELETE FROM node_missed WHERE n <= (SELECT max(n) FROM node_missed) - ?';
+    this.store.run(old, MOST_MISSED);
+  }
+
+  /** What the account has sent in the last days and no block took in time; the latest first. */
+  missedBy(sender: string): Missed[] {
+    const sql = `SELECT since, type, bytes FROM node_missed WHERE chain = ? AND sender = ? AND since > ?
+      ORDER BY n DESC`;
+    const rows = this.store.all<WaitingRow>(sql, this.chain, sender, Date.now() - MISSED_FOR);
+    return rows.map((row) => ({ transaction: this.read(row), since: row.since }));
   }
 
   override delete(signature: string): boolean {
@@ -100,35 +183,69 @@ export class TransactionPool extends Map<string, Transaction> {
     for (const signature of signatures) if (this.has(signature)) statement.run(this.chain, signature);
   }
 
+  drop(signature: string): boolean {
+    const transaction = this.get(signature);
+    if (!transaction) return false;
+    this.setAside(signature);
+    this.times.delete(signature);
+    this.leave(transaction.senderId, signature);
+    return super.delete(signature);
+  }
+
+  // What can not be made at the moment
+
   /**
-   * Hears what a run through the pool has refused, and lets go of it. Those behind one that only comes too early may
-   * live on it, so they wait with it.
+   * Hears what a run through the pool has refused: each block tries it again. Those behind one that only comes too early
+   * may live on it.
    */
   sieve(): OnRefused {
-    let isWaiting = false;
+    let isEarly = false;
+    let impossible = 0;
     return ({ signature }, reason) => {
-      isWaiting ||= isOnlyEarly(reason as Exception);
-      if (!isWaiting) this.delete(signature);
+      isEarly ||= isOnlyEarly(reason as Exception);
+      if (isEarly || !this.has(signature)) return;
+      this.setAside(signature);
+      if (++impossible > MOST_IMPOSSIBLE) this.delete(signature);
     };
   }
 
-  drop(signature: string): boolean {
-    this.movements.delete(signature);
-    this.times.delete(signature);
-    return super.delete(signature);
+  /** Whether it could be made when it was last tried. */
+  isPossible(signature: string): boolean {
+    return this.movements.has(signature);
   }
+
+  private setAside(signature: string): void {
+    const { senderId } = this.get(signature)!;
+    for (const { address } of this.movements.get(signature) ?? [])
+      if (address !== senderId) this.leave(address, signature);
+    this.movements.delete(signature);
+  }
+
+  private leave(address: string, signature: string): void {
+    const signatures = this.byAddress.get(address);
+    signatures?.delete(signature);
+    if (!signatures?.size) this.byAddress.delete(address);
+  }
+
+  // Accounts
 
   /** In milliseconds since 1970. */
   waitingSince(signature: string): number {
     return this.times.get(signature) ?? Date.now();
   }
 
+  /** In their order. */
+  sentBy(address: string): Transaction[] {
+    const transactions = Array.from(this.byAddress.get(address) ?? [], (signature) => this.get(signature)!);
+    return transactions.filter(({ senderId }) => senderId === address);
+  }
+
   /** What the waiting transactions will change of an account's assets. */
   *movementsOf(address: string): Iterable<Movement & { readonly sender: string }> {
-    for (const [signature, movements] of this.movements) {
-      for (const movement of movements) {
-        if (movement.address === address) yield { ...movement, sender: this.get(signature)!.senderId };
-      }
+    for (const signature of this.byAddress.get(address) ?? []) {
+      const sender = this.get(signature)!.senderId;
+      for (const movement of this.movements.get(signature) ?? [])
+        if (movement.address === address) yield { ...movement, sender };
     }
   }
 }

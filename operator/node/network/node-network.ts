@@ -180,9 +180,6 @@ export class NodeNetwork {
 
   /** The chain has another end. */
   tellOf(block: BlockModel): void {
-    for (const [signature, { effectiveBlockHeight }] of this.node.pool) {
-      if (effectiveBlockHeight <= block.height) this.node.pool.delete(signature);
-    }
     this.group.fastBroadcastBlock(block).catch((error: unknown) => log('%o', error));
   }
 

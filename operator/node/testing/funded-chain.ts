@@ -84,9 +84,10 @@ export class FundedChain<Name extends string> {
   /** The same with those that the chain takes. The others' signatures come back with the reasons. */
   async forgeAccepted(transactions: readonly Transaction[]) {
     const { node, forgers } = this;
-    for (const transaction of transactions) node.pool.set(transaction.signature, transaction);
     const refused = new Map<string, unknown>();
+    const all = new Map([...node.pool, ...transactions.map((one) => [one.signature, one] as const)]);
     const block = await node.forge(forgers, {
+      transactions: all.values(),
       onRefused: ({ signature }, reason) => void refused.set(signature, reason),
     });
     return { block, refused };

@@ -101,15 +101,13 @@ export class TransactionPassage {
   ): Promise<[event: string, argument: object][]> {
     prepare(record);
     const { transaction } = record;
-    const { signature, type: typeText } = transaction;
+    const { signature } = transaction;
     ensure(!seen.has(signature), 'SHOULD_NOT_DUPLICATE', {
       prop: `transaction with signature ${signature}`,
       target: `block with height ${block.height}`,
     });
-    this.checkIsAllowed(typeText);
-    const type = this.transactionCore.getTransactionFactoryFromType(typeText);
-    await type.verify(transaction as never);
-    if (block.height > 1) await this.judge(transaction, block);
+    await this.admit(transaction, block.height, block.timestamp);
+    await this.checkWork(transaction, block.height);
 
     const events: [string, object][] = [];
     const recorder = {
@@ -118,6 +116,7 @@ export class TransactionPassage {
         return emitter?.emit(event, argument);
       },
     };
+    const type = this.transactionCore.getTransactionFactoryFromType(transaction.type);
     if (emitter) await type.beginDealTransaction(transaction as never, emitter);
     await this.blockUtils.applyTransaction(recorder, transactionGetter, transaction);
     const bytes = await finish(record, payload);
@@ -127,11 +126,20 @@ export class TransactionPassage {
     return events;
   }
 
-  /** Against the state to which those before it have led. */
-  private async judge(transaction: Transaction, { height, timestamp }: BlockModel): Promise<void> {
+  /**
+   * All that a transaction must pass for a block of that height, after those before it, but for the work that it may owe
+   * there. Nodes ask the same before they let one wait: others are judged by what it would change.
+   */
+  async admit(transaction: Transaction, height: number, blockTime?: number): Promise<void> {
+    const { type } = transaction;
+    this.checkIsAllowed(type);
+    await this.transactionCore.getTransactionFactoryFromType(type).verify(transaction as never);
+    if (height > 1) await this.verifiers.judge(transaction, height, blockTime);
+  }
+
+  private async checkWork(transaction: Transaction, height: number): Promise<void> {
     const { verifiers, config } = this;
-    await verifiers.judge(transaction, height, timestamp);
-    if (!config.generation.delegates || height <= config.tpowOfWorkExemptionBlocks) return;
+    if (!config.generation.delegates || height <= Math.max(1, config.tpowOfWorkExemptionBlocks)) return;
     const sender = await verifiers.host.accounts.getAccountInfo(transaction.senderId, height);
     const verifier = verifiers.getTransactionLogicVerifierFromType(transaction.type);
     await verifier.checkTransactionPowOfWork(transaction, height, sender?.equityInfo?.equity ?? 0);

@@ -129,6 +129,8 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     ensure(body, 'PARAM_LOST', { param: 'body' });
     ensure(asset, 'PARAM_LOST', { param: 'asset' });
     await this.verifyCommonFields(body);
+    const isOwnType = body.type === this.transactionHelper[this.key];
+    ensure(isOwnType, 'PROP_IS_INVALID', { prop: `type ${body.type}`, target: 'body' });
     const { checksStorageLast, verify } = this.rules;
     this.verifyFrame(body, this.rules);
     if (!checksStorageLast) this.verifyStorageKey(body, this.rules);
