@@ -9,7 +9,14 @@ import { IconComponent } from '#ui-kit/icons/icons';
   imports: [IconComponent],
   template: `
     @if (logoUrl() && logoUrl() !== missing()) {
-      <img class="size-[1em] rounded-full" alt="" [src]="logoUrl()" (error)="missing.set(logoUrl())" />
+      <!-- Strangers can send assets without end, each with a picture: one loads when it comes near. -->
+      <img
+        class="size-[1em] rounded-full"
+        alt=""
+        loading="lazy"
+        [src]="logoUrl()"
+        (error)="missing.set(logoUrl())"
+      />
     } @else {
       <ky-icon [name]="icon()" />
     }

@@ -61,12 +61,15 @@ function fadeIn(element: Element, from: string, delay = 0): void {
   );
 }
 
+/** Further items of a list are out of sight, or would come too late. */
+const MOST_SLIDING = 10;
+
 /** Slides in what the changes have added to the list, one item after another. */
 export function fadeInAdded(list: Element, changes: MutationRecord[], from: string): void {
   const moved = changes.flatMap(({ removedNodes }) => [...removedNodes]);
   const added = changes.flatMap(({ addedNodes }) => [...addedNodes]).filter((node) => !moved.includes(node));
   const items = added.filter((node) => node instanceof Element && node.parentNode === list) as Element[];
-  items.forEach((item, index) => fadeIn(item, from, index * STAGGER));
+  items.slice(0, MOST_SLIDING).forEach((item, index) => fadeIn(item, from, index * STAGGER));
 }
 
 function startOf(element: Element): string {

@@ -20,6 +20,27 @@ async function threeQuickFrames(timeout = Infinity): Promise<void> {
   }
 }
 
+/** Waits until somebody can see the app. */
+export async function whenVisible(): Promise<void> {
+  while (globalThis.document?.hidden) {
+    await new Promise((resolve) => document.addEventListener('visibilitychange', resolve, { once: true }));
+  }
+}
+
+/** Waits until an element comes into view. In a hidden tab it is not in view. */
+export function whenSeen(element: Element): Promise<void> {
+  return new Promise((resolve) => {
+    const watch = ([{ intersectionRatio }]: IntersectionObserverEntry[]) => {
+      if (intersectionRatio === 0 || getComputedStyle(element).visibility === 'hidden') return;
+      observer.disconnect();
+      resolve();
+    };
+    // What only touches the edge of the screen is not seen.
+    const observer = new IntersectionObserver(watch, { threshold: 0.01 });
+    observer.observe(element);
+  });
+}
+
 export interface SingleFlight<This, Args extends unknown[], Result> {
   (this: This, ...args: Args): Promise<Result>;
   /** The run in progress. A template that reads it is drawn again when it changes. */

@@ -12,7 +12,7 @@ import { outdatedText } from '#pages/shared/payment/payment-flow';
 import { SelectWalletService, type SelectWalletItem } from '#pages/shared/wallet-directory';
 import { ToastPlugin } from '#shell/device/feedback';
 import { ComponentBase } from '#shell/framework/bases';
-import { singleFlight } from '#shell/framework/pacing';
+import { singleFlight, whenSeen } from '#shell/framework/pacing';
 import { PageReturnController } from '#shell/framework/page-results';
 import { fromBaseUnits, trimZeros } from '#toolkit/exact-numbers';
 import { UserFacingError } from '#toolkit/user-facing-error';
@@ -112,13 +112,13 @@ export class OrderFormComponent extends ComponentBase {
 
   @ComponentBase.OnInit()
   protected initInfo(): void {
-    void this.updatePageInfo();
+    void whenSeen(this.hostElement).then(() => (this.terms ? undefined : this.updatePageInfo()));
     new PageReturnController(this, this.kind().history.page).pageReturn$.subscribe(({ wallet, fromType }) => {
       if (fromType === this.kind().fromType) this.confirmChangeWallet('payer', wallet);
     });
   }
 
-  /** By the finger, and when the tab around comes into view. */
+  /** By the finger, and when the tab around is opened. */
   readonly updatePageInfo = singleFlight(async (): Promise<void> => {
     this.form.reset();
     try {

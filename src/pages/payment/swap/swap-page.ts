@@ -3,6 +3,7 @@ import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { SwapPriceKeyType } from '#chains/vocabulary/payment-types';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { AssetPrices } from '#pages/wallet/home/asset-prices';
+import { TabShell } from '#pages/wallet/tabs/tab-shell';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
 import { SpinnerComponent } from '#ui-kit/components/spinner';
@@ -37,6 +38,7 @@ const YEAR_MS = 365 * 86_400_000;
   templateUrl: './swap-page.html',
 })
 export class SwapPage extends PageBase {
+  private readonly isTab = inject(TabShell, { optional: true }) !== null;
   private readonly prices = inject(AssetPrices);
   private readonly payments = inject(PaymentService);
   private readonly swaps = inject(SwapService);
@@ -78,8 +80,13 @@ export class SwapPage extends PageBase {
     return $localize`:@@swap.opens:There are ${stages.length}:count: swap every day,swap opens daily at ${`${times.join(',')}(UTC+8)`}:times:`;
   });
 
-  /** By the finger, when the tab is opened, and when a stage begins. */
+  /** A tab's page is built before the tab is opened, and asks for nothing until then. */
   @PageBase.OnInit()
+  protected load(): void {
+    if (!this.isTab) void this.updatePageInfo();
+  }
+
+  /** By the finger, when the tab is opened, and when a stage begins. */
   readonly updatePageInfo = singleFlight(async (): Promise<void> => {
     await Promise.all([this.readPrices(), this.readMarket()]);
   });
