@@ -360,7 +360,11 @@ for (const { locale, ...text } of [
       await home(page).getByRole('button', { name: text.manage }).click();
       await page.locator('w-manage-page').getByRole('button', { name: text.setPassword }).click();
       const form = page.locator('w-set-transaction-password-page');
-      for (const index of [0, 1]) await form.getByRole('textbox').nth(index).fill('pay-with-this');
+      const [password, repetition] = [0, 1].map((index) => form.getByRole('textbox').nth(index));
+      await password!.fill('pay-with-this');
+      await repetition!.fill('pay-with-thsi');
+      await expect(form.locator('footer button')).toBeDisabled();
+      await repetition!.fill('pay-with-this');
       await form.locator('footer button').click();
       await page.locator('common-confirm-footer button').last().click();
       await expect(sheet(page).getByRole('heading')).toHaveText(text.setPassword);

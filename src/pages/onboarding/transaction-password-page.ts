@@ -1,5 +1,5 @@
 import { Component, inject } from '@angular/core';
-import { FormControl, FormGroup, Validators } from '@angular/forms';
+import { FormControl, FormGroup, Validators, type ValidatorFn } from '@angular/forms';
 import { ChainService } from '#chains/chain-service';
 import { PAYSECRET_CHECK_RESULT } from '#chains/chain-contract';
 import type { InternalChain } from '#chains/vocabulary/genesis-identities';
@@ -74,7 +74,7 @@ export class SetTransactionPasswordPage extends PageBase {
     const validator = new FormValidator(this);
     const pwd = new FormControl('', {
       nonNullable: true,
-      validators: [validator.whitespace, Validators.required],
+      validators: [validator.whitespace, Validators.required, oneWayToType],
     });
     const cpwd = new FormControl('', {
       nonNullable: true,
@@ -135,3 +135,12 @@ export class SetTransactionPasswordPage extends PageBase {
     return true;
   }
 }
+
+/**
+ * Any other sign has several codes: full-width or not, in one piece or two. The next keyboard, or a hidden field, gives
+ * another one than today's, and nothing ever moves from the address again.
+ */
+const oneWayToType: ValidatorFn = ({ value }) =>
+  /^[!-~]*$/.test(value as string)
+    ? null
+    : { signs: $localize`:@@payPassword.signs:Only letters from A to Z, digits and signs like ! or #` };
