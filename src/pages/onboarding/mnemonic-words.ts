@@ -12,8 +12,11 @@ import { Component, computed, input, ViewEncapsulation } from '@angular/core';
         --height: 2.75rem;
         --font-size: min(0.9375rem, 4.2vw);
 
+        /* As wide as a word needs: Android enlarges the text of a page, and with it this unit alone. */
+        --width: max(100% / var(--columns) - var(--gap), (var(--longest) + 3) * 1ch);
+
         display: grid;
-        grid-template-columns: repeat(var(--columns), minmax(0, 1fr));
+        grid-template-columns: repeat(auto-fill, minmax(min(var(--width), 100%), 1fr));
         gap: var(--gap);
         font-size: var(--font-size);
 
@@ -41,6 +44,13 @@ import { Component, computed, input, ViewEncapsulation } from '@angular/core';
           border-radius: 10px;
           font-weight: 500;
         }
+        /* What is tapped measures 44 px, but its row stays as high as an empty one: else all below would sink. */
+        &.slots > button {
+          margin-block: -5px;
+          border-block: 5px solid transparent;
+          border-radius: 10px / 15px;
+          background-clip: padding-box;
+        }
         /* The order is half of the secret. */
         small {
           color: var(--color-title);
@@ -59,6 +69,7 @@ import { Component, computed, input, ViewEncapsulation } from '@angular/core';
     '[class.most]': 'columns() === 5',
     '[class.signs]': 'areSigns()',
     '[style.--columns]': 'columns()',
+    '[style.--longest]': 'longest()',
   },
 })
 export class MnemonicWordsComponent {
@@ -70,6 +81,7 @@ export class MnemonicWordsComponent {
     const count = this.words().length;
     return this.times() === 1 || count <= 15 ? 3 : count <= 24 ? 4 : 5;
   });
+  protected readonly longest = computed(() => Math.max(...this.words().map((word) => word.length)));
   /** A Chinese word is one sign, and needs its strokes to be seen. */
   protected readonly areSigns = computed(() => this.words().every((word) => word.length === 1));
 }
