@@ -1,5 +1,6 @@
 import { expect, test, type Locator, type Page } from '@playwright/test';
 import { HDNodeWallet } from 'ethers';
+import { addressOf, createKeypair } from '#chain-core/model/accounts/account-keys';
 import { chooseChain, createWallet, PASSWORD, setTroubles, switchWallet } from './support/new-wallet';
 
 const button = (from: Page | Locator, name: string | RegExp) =>
@@ -114,10 +115,26 @@ test('an internal chain takes any text for a phrase, but no blanks, and no priva
   await expect(button(page, 'Import')).toBeDisabled();
   await page.locator('textarea').fill('correct horse');
   await button(page, 'Import').click();
+  await expect(page.getByText('success', { exact: true })).toBeVisible();
   await button(page, 'Switch wallet').click();
   await button(page, /^Free/).click();
   await expect(page.getByTestId('wallet')).toContainText('Free');
   await expect(asset(page, 'PWZ')).toContainText('1,000');
+
+  // So a typing error would open another wallet, an empty one.
+  await addWallet(page, 'Pellor Chain', /^Mnemonic/);
+  await fillForm(page, 'Meant', PASSWORD, PASSWORD);
+  const texts = ['abuot', 'about'].map((last) => 'abandon '.repeat(11) + last);
+  await page.locator('textarea').fill(texts[0]!);
+  await button(page, 'Import').click();
+  const choices = page.locator('w-phrase-choice-page ul').getByRole('button');
+  await expect(choices).toContainText(texts.map((text) => addressOf(createKeypair(text).publicKey, 'c')));
+  await choices.last().click();
+  await button(page, 'Switch wallet').click();
+  await expect(button(page, /^Meant/)).toContainText(
+    addressOf(createKeypair(texts[1]!).publicKey, 'c').slice(-8),
+  );
+  await page.goBack();
 
   await button(page, 'Add wallet').click();
   await chooseChain(page, 'Ravelin');
@@ -180,12 +197,12 @@ test.describe('in one step', () => {
       const { put } = IDBObjectStore.prototype;
       IDBObjectStore.prototype.put = () => {
         IDBObjectStore.prototype.put = put;
-        throw new Error('The disk is full');
+        throw new DOMException('The disk is full', 'QuotaExceededError');
       };
     });
     await chooseChain(page, 'Tron');
     await button(page, /^Create in one step/).click();
-    await expect(page.getByText('The disk is full')).toBeVisible();
+    await expect(page.getByText('The storage of this device is full')).toBeVisible();
     await button(page, 'Try again').click();
     await expect(steps(page)).toContainText('TRX-1');
   });

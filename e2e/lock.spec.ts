@@ -107,7 +107,11 @@ test('a wallet whose key was deleted says so, and is restored from its phrase', 
   await expect(page.getByText('The wallets on this device can no longer be read')).toBeVisible();
   expect(await findFaults(page)).toEqual([]);
   await page.getByRole('button', { name: 'Try again' }).click();
-  await page.getByRole('button', { name: 'Restore from the mnemonic' }).click();
+  const restore = page.getByRole('button', { name: 'Restore from the mnemonic' });
+  await restore.click();
+  await page.getByRole('button', { name: 'Cancel', exact: true }).click();
+  await page.reload();
+  await restore.click();
   await page.getByRole('button', { name: 'Confirm', exact: true }).click();
 
   const phrase =
@@ -119,10 +123,14 @@ test('a forgotten password is no dead end for who has the phrase, and nobody els
   page,
 }) => {
   // Keyboards write the accent in another way than the word list.
-  const phrase = `${'ábaco '.repeat(11)}abierto`.normalize('NFC');
+  const phrase = `${'ábaco '.repeat(11)}abierto`;
   await page.goto('/');
   await page.locator('w-mnemonic-page footer button').last().click();
-  await enterPhrase(page, phrase);
+  await enterPhrase(page, phrase.normalize('NFC'));
+  await page.getByRole('button', { name: 'Add wallet' }).click();
+  await chooseChain(page, 'Ethereum');
+  await page.getByRole('button', { name: /^Create in one step/ }).click();
+  await page.getByRole('button', { name: 'Enter my new wallet' }).click();
   await page.getByRole('tab', { name: 'Me' }).click();
   await page.getByText('Application lock').click();
   await page.getByText('Wallet password').click();
@@ -131,16 +139,22 @@ test('a forgotten password is no dead end for who has the phrase, and nobody els
   await page.goto('/');
 
   const dialog = page.getByRole('dialog').last();
-  const answer = async (text: string) => {
-    await page.getByRole('button', { name: 'Forgot the password?' }).click();
-    await dialog.getByRole('textbox').fill(text);
-    await dialog.getByRole('button', { name: 'Confirm' }).click();
-  };
-  await answer(`${'zoo '.repeat(11)}wrong`);
-  await expect(page.getByText('Mnemonic input error')).toBeVisible();
-  await answer(phrase);
-  await dialog.getByRole('button', { name: 'Confirm' }).click();
-  await expect(page.locator('w-mnemonic-recover-wallet-page textarea')).toHaveValue(phrase);
+  const press = (name: string) => dialog.getByRole('button', { name }).click();
+  const forget = () => page.getByRole('button', { name: 'Forgot the password?' }).click();
+  await forget();
+  await dialog.getByRole('textbox').fill(`${'zoo '.repeat(11)}wrong`);
+  await expect(dialog).toContainText('Mnemonic input error');
+  await expect(dialog.getByRole('button', { name: 'Confirm' })).toBeDisabled();
+  await dialog.getByRole('textbox').fill(phrase.replace(' á', '\nÁ'));
+  await press('Confirm');
+  await expect(dialog).toContainText('lost for good: ETH-1');
+  await press('Cancel');
+  await page.reload();
+  await forget();
+  await dialog.getByRole('textbox').fill(phrase);
+  await press('Confirm');
+  await press('Confirm');
+  await expect(page.locator('w-mnemonic-recover-wallet-page textarea')).toHaveValue(phrase.normalize('NFKD'));
   await enterPhrase(page, phrase);
   await expect(page.getByTestId('wallet')).toBeVisible();
 });

@@ -203,6 +203,9 @@ test('signs out once the phrase is backed up; nothing secret stays, and the phra
   await page.bringToFront();
   await button(page, 'Delete Identity Wallet').click();
   await expect(dialog(page)).toContainText('All wallet data will be dele');
+  await button(page, 'Cancel').click();
+  expect(await stored(page, 'chainWallet')).toBe(addresses);
+  await button(page, 'Delete Identity Wallet').click();
   await dialog(page).getByRole('button', { name: 'Confirm' }).click();
   await answer(page, PASSWORD);
   await expect(page).toHaveURL(/\/wallet\/mnemonic\?/);

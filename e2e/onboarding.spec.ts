@@ -1,5 +1,7 @@
 import { pbkdf2Sync } from 'node:crypto';
 import { expect, test, type ConsoleMessage, type Locator, type Page } from '@playwright/test';
+import { wordlist as simplified } from '@scure/bip39/wordlists/simplified-chinese.js';
+import { wordlist as traditional } from '@scure/bip39/wordlists/traditional-chinese.js';
 import { HDNodeWallet } from 'ethers';
 import { createWallet, fillWalletForm, pauseHashing, PASSWORD } from './support/new-wallet';
 
@@ -104,12 +106,14 @@ async function passQuiz(page: Page, text: Texts, phrase: string): Promise<void> 
   await page.waitForURL(/\/wallet\/tabs/);
 }
 
-async function restore(page: Page, text: Texts, phrase: string): Promise<void> {
+/** @param choice of the two wallets that a Chinese phrase can mean: the typed one comes first */
+async function restore(page: Page, text: Texts, phrase: string, choice?: 'first' | 'last'): Promise<void> {
   await page.goto('/');
   await button(page, text.restore).click();
   await page.locator('textarea').fill(`\n ${phrase} `);
   await fillWalletForm(page);
   await button(page, text.restoreWallet).click();
+  if (choice) await page.locator('w-phrase-choice-page ul').getByRole('button')[choice]().click();
   await page.waitForURL(/\/wallet\/tabs/);
 }
 
@@ -188,7 +192,10 @@ test('nothing leads back to the form while its wallet is being made', async ({ p
   const resume = await pauseHashing(page);
   await button(page, ENGLISH.restoreWallet).click();
   await expect(button(page, 'Back')).toHaveCount(0);
+  await expect(page.locator('[data-hashing]')).toHaveCount(1);
   await page.goBack();
+  await page.waitForTimeout(500); // the form would be gone by then
+  await expect(page.locator('w-mnemonic-recover-wallet-page')).toBeVisible();
   await resume();
   await page.waitForURL(/\/wallet\/tabs/);
 });
@@ -213,7 +220,10 @@ for (const [tag, length, language] of [
       await button(restored, text.restore).click();
       await restored.locator('w-agreement-box a').click();
       await expect(restored.getByText(text.agreementBegin)).toBeVisible();
-      await restore(restored, text, phrase);
+      // Both scripts have the same words at the same places, and who writes the other one may not notice.
+      const inTraditional = phrase.replace(/\S/g, (sign) => traditional[simplified.indexOf(sign)]!);
+      if (tag === 'zh-CN') await restore(restored, text, inTraditional, 'last');
+      else await restore(restored, text, phrase, 'first');
       expect(await addresses(restored)).toEqual(created);
       await otherPhone.close();
     });
@@ -234,15 +244,27 @@ test('an agreement that does not come says so, and comes at another try', async 
   await expect(page.getByText('could not be loaded')).toBeHidden();
 });
 
-test('a skipped backup is asked for until it is made', async ({ page }) => {
-  await createWallet(page);
+test('a skipped backup is asked for until it is made, and what was on paper before it holds', async ({
+  page,
+}) => {
+  const onPaper = await createUntilPhrase(page, ENGLISH);
+  await page.goBack();
+  await button(page, ENGLISH.next).click();
+  await button(page, 'Skip Backup').click();
+  const question = page.getByRole('dialog');
+  await expect(question).toContainText('If it not backed up');
+  await expect(question).not.toContainText('wrote down earlier');
+  await button(page, 'Give Up Backup').click();
+  await page.waitForURL(/\/wallet\/tabs/);
   const reminder = page.getByRole('button', { name: 'The mnemonic is not backed up yet' });
   await reminder.click();
   await page.getByRole('dialog').getByRole('textbox').fill(PASSWORD);
   await page.getByRole('dialog').getByRole('button', { name: ENGLISH.confirm }).click();
   await expect(button(page, 'Skip Backup')).toHaveCount(0);
   await button(page, ENGLISH.backup).click();
-  await passQuiz(page, ENGLISH, await shownPhrase(page));
+  expect(await shownPhrase(page)).toBe(onPaper);
+  await expect(page.locator('w-mnemonics-backup-page')).toHaveAttribute('translate', 'no');
+  await passQuiz(page, ENGLISH, onPaper);
   await expect(page.getByTestId('assets')).toBeVisible();
   await expect(reminder).toHaveCount(0);
   await page.reload();

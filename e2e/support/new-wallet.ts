@@ -52,12 +52,13 @@ export async function setTroubles(page: Page, switches: Switches): Promise<void>
   await page.context().addCookies([{ name: 'operator-switches', value, url: new URL(page.url()).origin }]);
 }
 
-/** Whatever hashes a password or a phrase goes no further, until the answer is called. */
+/** Whatever hashes a password or a phrase goes no further, until the answer is called; the page's root tells of it. */
 export async function pauseHashing(page: Page): Promise<() => Promise<void>> {
   await page.evaluate(() => {
     const { deriveBits } = SubtleCrypto.prototype;
     const resumed = new Promise<void>((resumeHashing) => Object.assign(globalThis, { resumeHashing }));
     SubtleCrypto.prototype.deriveBits = async function (...key) {
+      document.documentElement.dataset['hashing'] = 'paused';
       await resumed;
       return deriveBits.apply(this, key);
     };

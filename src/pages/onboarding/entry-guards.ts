@@ -9,6 +9,7 @@ import {
   type UrlTree,
 } from '@angular/router';
 import { ChainService } from '#chains/chain-service';
+import type { BackupQuery } from '#pages/shared/backup-request';
 import { Environment } from '#shell/framework/environment';
 import { LoggerService } from '#shell/framework/logger';
 import { NavController } from '#shell/framework/navigation';
@@ -16,6 +17,7 @@ import { PermissionService } from '#shell/services/permission-service';
 import { MnemonicService } from '#wallet/keys/mnemonic-service';
 import { WalletService } from '#wallet/services/wallet-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
+import { NewPhrase } from './new-phrase';
 
 /** Where the user learns why a stored wallet does not open; a failed guard would leave a blank screen. */
 const UNREADABLE_WALLET = 'wallet/mnemonic/unreadable-wallet';
@@ -137,13 +139,11 @@ export interface ShownMnemonic {
 export class MnemonicResolver implements Resolve<ShownMnemonic> {
   private readonly nav = inject(NavController);
   private readonly mnemonics = inject(MnemonicService);
+  private readonly newPhrase = inject(NewPhrase);
 
   async resolve(): Promise<ShownMnemonic> {
-    const { mnemonicString: given, length = 12, language } = this.nav.getQueryParams();
-    const mnemonicString =
-      typeof given === 'string'
-        ? given
-        : (await this.mnemonics.createMnemonic(Number(length), language as string | undefined)).mnemonic;
+    const query = this.nav.getQueryParams() as BackupQuery;
+    const mnemonicString = query.mnemonicString ?? (await this.newPhrase.get(query));
     return { mnemonicString, mnemonicArr: await this.mnemonics.getMnemonicArray(mnemonicString) };
   }
 }

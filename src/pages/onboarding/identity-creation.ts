@@ -2,11 +2,13 @@ import { inject, Injectable } from '@angular/core';
 import type { BackupQuery } from '#pages/shared/backup-request';
 import { NavController } from '#shell/framework/navigation';
 import { WalletService } from '#wallet/services/wallet-service';
+import { NewPhrase } from './new-phrase';
 
 /** The end of every first run. */
 @Injectable({ providedIn: 'root' })
 export class IdentityCreation {
   private readonly nav = inject(NavController);
+  private readonly newPhrase = inject(NewPhrase);
   private readonly wallets = inject(WalletService);
 
   /**
@@ -25,6 +27,7 @@ export class IdentityCreation {
         { name: name.trim(), mnemonic, password, passwordTips },
         skipBackup,
       );
+      this.newPhrase.forget();
     } finally {
       release();
     }

@@ -4,11 +4,12 @@ import type { BackupQuery } from '#pages/shared/backup-request';
 import { showFailure } from '#pages/shared/failures';
 import { SecretPage } from '#pages/shared/secret-page';
 import { SecretWarningComponent } from '#pages/shared/secret-views';
+import { onPhone } from '#shell/device/phone';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
-import { MnemonicService } from '#wallet/keys/mnemonic-service';
 import { IdentityCreation } from './identity-creation';
+import { NewPhrase } from './new-phrase';
 
 /** Warns before a phrase is shown. On a first run the user may put the backup off. */
 @Component({
@@ -49,8 +50,8 @@ import { IdentityCreation } from './identity-creation';
   `,
 })
 export class MnemonicBackupTipsPage extends SecretPage {
-  private readonly mnemonics = inject(MnemonicService);
   private readonly identity = inject(IdentityCreation);
+  private readonly newPhrase = inject(NewPhrase);
 
   @PageBase.QueryParam('skipBackup') protected skipBackup?: string;
   @PageBase.QueryParams() protected _data: BackupQuery = {};
@@ -70,22 +71,30 @@ export class MnemonicBackupTipsPage extends SecretPage {
   }
 
   protected readonly askSkipBackup = singleFlight(async () => {
+    const bodyMessage = [
+      $localize`:@@backup.skipBody:If it not backed up, the wallet cannot be restored, and asset loss may result.`,
+      !this.newPhrase.wasShown(this._data) &&
+        $localize`:@@backup.skipOldWords:Words that you wrote down earlier do not open this wallet.`,
+      !(await isStorageKept()) &&
+        $localize`:@@backup.skipBrowser:This browser may delete the wallet when space runs out.`,
+    ];
     const isSure = await this.confirm({
       headerTitle: $localize`:@@backup.skipTitle:Are you sure you want to skip backup?`,
-      bodyMessage: $localize`:@@backup.skipBody:If it not backed up, the wallet cannot be restored, and asset loss may result.`,
+      bodyMessage: bodyMessage.filter(Boolean).join('\n\n'),
       bodyTheme: 'error',
       confirmText: $localize`:@@backup.giveUp:Give Up Backup`,
       cancelText: $localize`:@@backup.cancel:Cancel`,
       footerTheme: 'error',
     });
     if (!isSure) return;
-    const { length = 12, language } = this._data;
     try {
-      const created = this.mnemonics.createMnemonic(Number(length), language);
-      const phrase = created.then(({ mnemonic }) => mnemonic);
-      await this.identity.create(this._data, phrase, true);
+      await this.identity.create(this._data, this.newPhrase.get(this._data), true);
     } catch (error) {
       showFailure(error);
     }
   });
 }
+
+/** Phones always keep it. A browser decides when it is asked. */
+const isStorageKept = async (): Promise<boolean> =>
+  onPhone || ((await navigator.storage?.persist?.().catch(() => false)) ?? false);

@@ -16,6 +16,7 @@ import { WalletDataStorageService } from '#wallet/stores/store-services';
 import { IdentityCreation } from './identity-creation';
 import { MnemonicQuiz } from './mnemonic-quiz';
 import { MnemonicWordsComponent } from './mnemonic-words';
+import { NewPhrase } from './new-phrase';
 
 /** What the end of the backup tells the page that opened it; true for a new wallet. */
 export type BackupResult =
@@ -115,6 +116,7 @@ export class MnemonicConfirmBackupPage extends SecretPage {
       importPhrase: await this.phrase(),
       importType: 'mnemonic',
     });
+    this.injectorForceGet(NewPhrase).forget();
   }
 
   private phrase(): Promise<string> {

@@ -1,8 +1,10 @@
 import { Component, inject } from '@angular/core';
 import { FormControl, FormGroup, Validators, type AsyncValidatorFn } from '@angular/forms';
+import { HOME_CHAIN } from '#chains/vocabulary/chain-names';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { showFailure } from '#pages/shared/failures';
 import { AgreementBoxComponent } from '#pages/shared/wallet-form/agreement-box';
+import { PhraseChoice } from '#pages/shared/wallet-form/phrase-choice';
 import { SecretFieldComponent } from '#pages/shared/wallet-form/secret-field';
 import { walletControls } from '#pages/shared/wallet-form/wallet-controls';
 import { WalletFormComponent } from '#pages/shared/wallet-form/wallet-form';
@@ -10,7 +12,7 @@ import { KeyboardPlugin } from '#shell/device/keyboard';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
-import { MnemonicService } from '#wallet/keys/mnemonic-service';
+import { readPhrase } from '#wallet/keys/read-phrase';
 import { IdentityCreation } from './identity-creation';
 
 /** Brings the identity wallet back from its phrase. */
@@ -59,16 +61,14 @@ import { IdentityCreation } from './identity-creation';
   `,
 })
 export class MnemonicRecoverWalletPage extends PageBase {
-  private readonly mnemonics = inject(MnemonicService);
+  private readonly phrases = inject(PhraseChoice);
   private readonly identity = inject(IdentityCreation);
 
   private readonly checkPhrase: AsyncValidatorFn = async ({ value }) => {
-    try {
-      await this.mnemonics.checkMnemonic((value as string).trim());
-      return null;
-    } catch {
-      return { phrase: $localize`:@@walletForm.wrongMnemonic:Mnemonic input error, please re-enter` };
-    }
+    const read = await readPhrase(value as string).catch(() => undefined);
+    return read?.isExact
+      ? null
+      : { phrase: $localize`:@@walletForm.wrongMnemonic:Mnemonic input error, please re-enter` };
   };
 
   @PageBase.State() protected readonly keyboard = KeyboardPlugin.getKeyboardInfo$();
@@ -92,8 +92,9 @@ export class MnemonicRecoverWalletPage extends PageBase {
   protected readonly onSubmit = singleFlight(async () => {
     const { word, name, pwd, tip } = this.form.getRawValue();
     try {
-      const phrase = this.mnemonics.respell(word.trim());
-      await this.identity.create({ name, pwd, tip: tip.trim() }, phrase);
+      const phrase = word === this.known ? word : await this.phrases.choose(word, HOME_CHAIN);
+      if (!phrase || this.isDestroyed) return;
+      await this.identity.create({ name, pwd, tip: tip.trim() }, Promise.resolve(phrase));
       this.form.reset();
     } catch (error) {
       showFailure(error);

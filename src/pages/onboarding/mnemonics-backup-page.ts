@@ -22,6 +22,7 @@ import { MnemonicWordsComponent } from './mnemonic-words';
         note="This is your mnemonic.Get the mnemonic to own the wallet asset! Please write it down on paper and keep it in a safe place."
         i18n-note="@@backup.note"
       >
+        <p class="text-title mb-2 text-sm font-medium wrap-anywhere">{{ owner }}</p>
         <w-mnemonic-words [words]="mnemonicArr">
           @for (word of mnemonicArr; track $index) {
             <span class="bg-env-2"
@@ -41,6 +42,8 @@ import { MnemonicWordsComponent } from './mnemonic-words';
 export class MnemonicsBackupPage extends SecretPage {
   /** Given for a stored wallet alone. */
   @PageBase.QueryParam('mnemonicString') private readonly storedPhrase: string = '';
+  @PageBase.QueryParam('name') private readonly name: string = '';
+  @PageBase.QueryParam('chain') private readonly chain: string = '';
   @PageBase.State() protected mnemonicString = '';
   @PageBase.State() protected mnemonicArr: readonly string[] = [];
   @PageBase.QueryParam('export') protected export?: string;
@@ -48,11 +51,15 @@ export class MnemonicsBackupPage extends SecretPage {
   protected isSeenWhole = false;
   private readonly end = viewChild.required<ElementRef<HTMLElement>>('end');
 
+  /** For the paper: who has several wallets has several phrases. */
+  protected get owner(): string {
+    return `${this.chain || $localize`:@@manage.identityWallet:Identity Wallet`}: ${this.name}`;
+  }
+
   protected override isOnlyCopy(): boolean {
     return !this.storedPhrase;
   }
 
-  /** Read only once: whenever the user comes back to the page, the resolver makes another phrase. */
   @PageBase.OnInit()
   protected initMnemonicArr(): void {
     const { mnemonicString, mnemonicArr } = this.resolveData['mnemonic'] as ShownMnemonic;

@@ -9,6 +9,7 @@ import { singleFlight } from '#shell/framework/pacing';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WalletService } from '#wallet/services/wallet-service';
 import { SecretsLostError } from '#wallet/stores/protected-records';
+import { WalletRemoval } from './wallet-removal';
 
 /**
  * A key that stays unreadable, as one from another phone's backup, is as good as lost, but nobody can tell it from one
@@ -73,6 +74,7 @@ export class UnreadableWalletPage extends PageBase {
     $localize`:@@unreadable.hintImported:Your other wallets must be imported again with their own mnemonic or private key. Those that were never backed up are lost for good.`,
   ];
 
+  private readonly removal = inject(WalletRemoval);
   private readonly wallets = inject(WalletService);
 
   protected readonly retry = singleFlight(async (): Promise<void> => {
@@ -89,15 +91,8 @@ export class UnreadableWalletPage extends PageBase {
   });
 
   protected readonly restore = singleFlight(async (): Promise<void> => {
-    const isSure = await this.confirm({
-      headerTitle: $localize`:@@unreadable.confirmTitle:Do you have the mnemonic at hand?`,
-      bodyMessage: $localize`:@@unreadable.confirmText:All wallets on this device will be deleted first. Those that you imported or added can only be restored with their own mnemonic or private key.`,
-    });
-    if (!isSure) return;
     try {
-      await this.wallets.mainWalletSignOut();
-      await this.nav.setPageRoot('wallet/mnemonic');
-      await this.nav.routeTo('wallet/mnemonic/mnemonic-recover-wallet');
+      await this.removal.removeAll(this.isLost ? 'lost' : 'unreadable');
     } catch (error) {
       showFailure(error);
     }

@@ -106,9 +106,9 @@ export class WalletSignInPage extends PageBase {
   protected readonly restoreWallet = singleFlight(async () => {
     const isOverPages = this.backgroundVerification === 'true';
     try {
-      const { ForgottenPassword } = await import('./forgotten-password');
-      const forgotten = this.injectorForceGet(ForgottenPassword);
-      await forgotten.restore(async () => (isOverPages ? this.nav.unlock() : undefined));
+      const { WalletRemoval } = await import('./wallet-removal');
+      const removal = this.injectorForceGet(WalletRemoval);
+      await removal.removeAll('forgotten', async () => (isOverPages ? this.nav.unlock() : undefined));
     } catch (error) {
       showFailure(error);
     }

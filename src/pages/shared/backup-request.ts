@@ -39,6 +39,9 @@ interface FurtherWallet extends FromWallet, MnemonicInfo {
 /** Shows the phrase of a wallet that exists. */
 interface Export extends FromWallet {
   readonly mnemonicString: string;
+  readonly name: string;
+  /** None for the identity wallet. */
+  readonly chain?: string;
 }
 
 /** Takes away the mark of a wallet whose phrase was never confirmed. */
@@ -48,7 +51,6 @@ interface LateBackup extends Export {
   readonly backupMain: boolean;
   readonly notMainWalletKey?: string;
   readonly backupAddress?: string;
-  readonly chain?: string;
 }
 
 export type BackupRequest = FirstWallet | FurtherWallet | Export | LateBackup;

@@ -18,7 +18,7 @@ export class WalletLinks {
   async backUp(backUrl: string, imported?: NotMainWallet): Promise<void> {
     const walleter = await this.permissions.requestPassword();
     if (!walleter) return;
-    const { notMainWalletKey, address, chain } = imported ?? {};
+    const { notMainWalletKey, address, chain, name = walleter.name } = imported ?? {};
     // What pages know of a wallet holds no phrase.
     const stored =
       imported && (await this.store.getNotMainWallet(imported.notMainWalletKey, imported.address));
@@ -26,6 +26,7 @@ export class WalletLinks {
     await openBackup(this.nav, {
       backUrl,
       mnemonicString,
+      name,
       notMainWalletKey,
       chain,
       backupAddress: address,

@@ -37,7 +37,9 @@ const ALIGNMENTS: Record<string, string> = {
 @Component({
   selector: 'common-card-text-body',
   template: `
-    <p class="wrap-anywhere" [class]="align()" [class.text-error]="theme() === 'error'"><ng-content /></p>
+    <p class="wrap-anywhere whitespace-pre-line" [class]="align()" [class.text-error]="theme() === 'error'">
+      <ng-content />
+    </p>
   `,
 })
 export class CommonCardTextBodyComponent {

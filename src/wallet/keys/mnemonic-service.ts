@@ -57,11 +57,6 @@ export class MnemonicService {
     return mnemonics.wordArrayToPhrase(words);
   }
 
-  /** A typed phrase in the word list's own spelling; any other text as it is. */
-  respell(text: string): Promise<string> {
-    return mnemonics.respell(text);
-  }
-
   /** A wallet asks for the accounts of one phrase in a row, and the seed costs as much as half of them. */
   private seedOf(mnemonic: string): Promise<string> {
     let last = this.lastSeed?.deref();

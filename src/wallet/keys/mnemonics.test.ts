@@ -8,9 +8,9 @@ import {
   getLanguageFromPhrase,
   getLanguageFromWords,
   phraseToWordArray,
-  respell,
   wordArrayToPhrase,
 } from './mnemonics';
+import { readPhrase } from './read-phrase';
 import { wordlists } from './word-lists';
 
 const abandon = 'abandon '.repeat(11);
@@ -33,7 +33,9 @@ describe('phrases', () => {
 
   it('makes longer phrases, too, and refuses lengths that carry no whole checksum', async () => {
     const long = await generateRandomMnemonic(36);
-    expect(phraseToWordArray(long.mnemonic)).toHaveLength(36);
+    const words = phraseToWordArray(long.mnemonic);
+    expect(words).toHaveLength(36);
+    expect(new Set(words).size).toBeGreaterThan(20); // each byte is a new one
     expect(long.seedBuff).toHaveLength(64);
     expect(await findPhraseErrors(long.mnemonic)).toBeUndefined();
     expect((await generateRandomMnemonic(36)).mnemonic).not.toBe(long.mnemonic);
@@ -68,16 +70,36 @@ describe('phrases', () => {
     expect(await getLanguageFromPhrase(french)).toEqual(['english', 'french']);
   });
 
-  it('are told from other texts however they were typed, and get their own spelling', async () => {
-    const spanish = 'ábaco ábaco ábaco ábaco ábaco ábaco ábaco ábaco ábaco ábaco ábaco abierto';
-    const texts: [typed: string, spelled: string][] = [
-      [`Abandon  ${abandon.slice(8, -1)}\u00a0about`, `${abandon}about`],
-      [spanish.normalize('NFC').replaceAll(' ', '\n'), spanish.normalize('NFKD')],
-      ['A free  Secret', 'A free  Secret'],
-      [`${abandon}  Abandon`, `${abandon}  Abandon`],
+  it('are read however they were typed, and nothing else is taken for one', async () => {
+    const about = `${abandon}about`;
+    const spanish = `${'ábaco '.repeat(11)}abierto`.normalize('NFKD');
+    const [simplified, traditional] = [
+      '人 投 愤 致 偷 登 共 继 附 乐 冰 你',
+      '人 投 憤 致 偷 登 共 繼 附 樂 冰 你',
     ];
-    const spelled = await Promise.all(texts.map(([typed]) => respell(typed)));
-    expect(spelled).toEqual(texts.map(([, spelling]) => spelling));
+    const crush = 'crush simple hundred scatter approve try post actual team surround neck';
+    const texts: [typed: string, read: Awaited<ReturnType<typeof readPhrase>>][] = [
+      [`\n${about} `, { phrase: about, isExact: true, others: [] }],
+      [spanish.normalize('NFC'), { phrase: spanish, isExact: true, others: [] }],
+      [`Abandon  ${abandon.slice(8)}about`, { phrase: about, isExact: false, others: [] }],
+      [about.replaceAll(' ', '\n2. '), { phrase: about, isExact: false, others: [] }],
+      [simplified, { phrase: simplified, isExact: true, others: [traditional] }],
+      [simplified.replaceAll(' ', ''), { phrase: simplified, isExact: false, others: [traditional] }],
+      [traditional.replaceAll(' ', '，'), { phrase: traditional, isExact: false, others: [simplified] }],
+      [
+        simplified.replace('愤', '憤'),
+        { isExact: false, problem: 'mistyped', others: [simplified, traditional] },
+      ],
+      [about.replace('about', 'abuot'), { isExact: false, problem: 'mistyped', others: [about] }],
+      [`${abandon}abandon`, { isExact: false, problem: 'mistyped', others: [] }],
+      [crush, { isExact: false, problem: 'mistyped', others: [] }],
+      ['correct horse', { isExact: false, problem: 'other text', others: [] }],
+      [
+        'a long but free secret of more than ten words that I made up',
+        { isExact: false, problem: 'other text', others: [] },
+      ],
+    ];
+    for (const [typed, read] of texts) expect(await readPhrase(typed), typed).toEqual(read);
   });
 
   it('takes a default language only once its list is loaded', async () => {

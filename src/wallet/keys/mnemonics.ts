@@ -59,15 +59,6 @@ export async function wordArrayToPhrase(words: readonly string[], language?: str
   return words.join((language ?? (await getLanguageFromWords(words))) === 'japanese' ? '\u3000' : ' ');
 }
 
-/**
- * The word list's own spelling of a phrase, whatever blanks, capitals and accents it was typed with: internal chains make
- * their keys of the text itself. A text that is no phrase stays as it is.
- */
-export async function respell(text: string): Promise<string> {
-  const phrase = await wordArrayToPhrase(phraseToWordArray(text.normalize('NFKD').toLowerCase()));
-  return (await findPhraseErrors(phrase)) ? text : phrase;
-}
-
 /** The languages that hold the first word of the phrase. */
 export async function getLanguageFromPhrase(phrase: string): Promise<string[] | undefined> {
   return getLanguagesFromWord(phraseToWordArray(phrase)[0]);
@@ -96,7 +87,7 @@ async function languagesOf(words: readonly string[]): Promise<string[]> {
   return possible === lists ? [] : possible.map(({ language }) => language);
 }
 
-async function allLists(): Promise<{ language: string; list: readonly string[] }[]> {
+export async function allLists(): Promise<{ language: string; list: readonly string[] }[]> {
   const { wordlists } = await modules.getBip39();
   return Promise.all(
     wordlists.ALL_LANGUAGE.map(async (language) => ({
@@ -107,7 +98,7 @@ async function allLists(): Promise<{ language: string; list: readonly string[] }
 }
 
 /** Levenshtein: insertions, deletions and substitutions cost 1 each. */
-function editDistance(from: string, to: string): number {
+export function editDistance(from: string, to: string): number {
   let row = Array.from({ length: to.length + 1 }, (_, i) => i);
   for (const [i, character] of [...from].entries()) {
     const next = [i + 1];

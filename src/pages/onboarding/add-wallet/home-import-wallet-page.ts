@@ -6,8 +6,10 @@ import { PrivateKeySizeError } from '#chains/chain-contract';
 import { AuthorizedFetchService } from '#pages/payment/client/authorized-fetch-service';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { showFailure } from '#pages/shared/failures';
+import { PhraseChoice } from '#pages/shared/wallet-form/phrase-choice';
 import { SecretFieldComponent } from '#pages/shared/wallet-form/secret-field';
 import { WalletFormComponent } from '#pages/shared/wallet-form/wallet-form';
+import { ToastPlugin } from '#shell/device/feedback';
 import { PageBase } from '#shell/framework/bases';
 import { FormValidator } from '#shell/framework/form-validators';
 import { singleFlight } from '#shell/framework/pacing';
@@ -15,7 +17,7 @@ import { FormValidationTopTipsComponent } from '#shell/framework/validation-top-
 import { sleep } from '#toolkit/deferred';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { IsInvalidPipe } from '#ui-kit/pipes/pipes';
-import { MnemonicService } from '#wallet/keys/mnemonic-service';
+import { readPhrase } from '#wallet/keys/read-phrase';
 import { WalletService } from '#wallet/services/wallet-service';
 import { importTypeLabel, newWalletControls, type NewWallet } from './new-wallet';
 
@@ -71,7 +73,7 @@ const TYPING_MS = 400;
 export class HomeImportWalletPage extends PageBase {
   @PageBase.QueryParams() protected readonly wallet!: NewWallet;
   private readonly chains = inject(ChainService);
-  private readonly mnemonics = inject(MnemonicService);
+  private readonly phrases = inject(PhraseChoice);
   private readonly wallets = inject(WalletService);
   private readonly operator = inject(AuthorizedFetchService);
 
@@ -82,7 +84,7 @@ export class HomeImportWalletPage extends PageBase {
     try {
       if (this.isKey) await this.chains.getChainAddressByPrivateKey(secret, this.wallet.chain);
       // An internal chain makes a key of any text.
-      else if (!this.isLarkspireChain) await this.mnemonics.checkMnemonic(secret);
+      else if (!this.isLarkspireChain && !(await readPhrase(secret)).isExact) return { phrase: '' };
       return null;
     } catch (error) {
       if (!(error instanceof PrivateKeySizeError)) return { phrase: '' };
@@ -132,9 +134,10 @@ export class HomeImportWalletPage extends PageBase {
   protected readonly onSubmit = singleFlight(async () => {
     const { importValue, name, pwd, tip } = this.form.getRawValue();
     const { notMainWalletKey, backUrl } = this.wallet;
-    const secret = importValue.trim();
     try {
       const { chain, symbol, coinId } = this.chains.getChainInfo(this.wallet.chain);
+      const importPhrase = this.isKey ? importValue.trim() : await this.phrases.choose(importValue, chain);
+      if (!importPhrase) return;
       await this.wallets.createNotMainWallet(notMainWalletKey, {
         chain,
         symbol,
@@ -143,10 +146,10 @@ export class HomeImportWalletPage extends PageBase {
         name: name.trim(),
         password: pwd,
         passwordTips: tip.trim(),
-        ...(this.isKey
-          ? { importPhrase: secret, importType: 'privateKey' }
-          : { importPhrase: await this.mnemonics.respell(secret), importType: 'mnemonic' }),
+        importPhrase,
+        importType: this.isKey ? 'privateKey' : 'mnemonic',
       });
+      void ToastPlugin.show($localize`:@@manage.success:success`);
       this.form.reset();
       if (!this.isDestroyed) await this.nav.routeBack(backUrl);
       // The operator learns of the address, which may make it know this device again.

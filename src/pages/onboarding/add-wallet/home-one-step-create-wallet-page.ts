@@ -101,10 +101,17 @@ export class HomeOneStepCreateWalletPage extends PageBase {
   });
 
   protected backup(): void {
-    const { importPhrase: mnemonicString, notMainWalletKey, chain, address: backupAddress } = this.wallet!;
+    const {
+      importPhrase: mnemonicString,
+      name,
+      notMainWalletKey,
+      chain,
+      address: backupAddress,
+    } = this.wallet!;
     const request = {
       backUrl: this.query.backUrl,
       mnemonicString,
+      name,
       backup: true,
       backupMain: false,
       notMainWalletKey,

@@ -4,8 +4,8 @@ import { showFailure } from '#pages/shared/failures';
 import { SelectWalletService } from '#pages/shared/wallet-directory';
 import { singleFlight } from '#shell/framework/pacing';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
-import { WalletService } from '#wallet/services/wallet-service';
 import type { PublicWalleter } from '#wallet/stores/wallet-records';
+import { WalletRemoval } from '../wallet-removal';
 import { ManagementPage, ManagementRowsComponent, type ManagementRow } from './management-page';
 
 const OWN_PATH = 'wallet/mnemonic/manage-identity-wallet';
@@ -36,7 +36,7 @@ const OWN_PATH = 'wallet/mnemonic/manage-identity-wallet';
 export class ManageIdentityWalletPage extends ManagementPage {
   @ManagementPage.State() protected identity?: Pick<PublicWalleter, 'name' | 'passwordTips' | 'skipBackup'>;
 
-  private readonly wallets = inject(WalletService);
+  private readonly removal = inject(WalletRemoval);
   private readonly directory = inject(SelectWalletService);
 
   protected async initWalletInfo(): Promise<void> {
@@ -83,14 +83,7 @@ export class ManageIdentityWalletPage extends ManagementPage {
       const { notMainWalletList } = await this.directory.getWalletListData();
       const unsaved = notMainWalletList.find((wallet) => wallet.skipBackup);
       if (unsaved) return await this.offerBackup(OWN_PATH, unsaved);
-      const isSure = await this.confirm({
-        headerTitle: $localize`:@@manage.hint:Hint`,
-        bodyMessage: $localize`:@@manage.identityDeletion:All wallet data will be dele after you delete your identity, Confirm to delete?`,
-        footerTheme: 'warn',
-      });
-      if (!isSure || !(await this.permissions.requestPassword())) return;
-      await this.wallets.mainWalletSignOut();
-      await this.nav.setPageRoot('wallet/mnemonic');
+      await this.removal.removeAll('deletion');
     } catch (error) {
       showFailure(error);
     }

@@ -182,9 +182,9 @@ export class ManagePage extends ManagementPage {
 
   private async exportMnemonic(): Promise<void> {
     if (!(await this.isPermitted())) return;
-    const { importPhrase: mnemonicString } = (await this.readWallet()) as NotMainWallet;
+    const { importPhrase: mnemonicString, name, chain } = (await this.readWallet()) as NotMainWallet;
     if (await this.isMnemonic(mnemonicString)) {
-      await openBackup(this.nav, { mnemonicString, backUrl: 'wallet/mnemonic/manage' });
+      await openBackup(this.nav, { mnemonicString, name, chain, backUrl: 'wallet/mnemonic/manage' });
     } else {
       await this.nav.routeTo('wallet/mnemonic/address-password-tips', { mnemonicString, export: true });
     }
@@ -222,9 +222,15 @@ export class ManagePage extends ManagementPage {
       if (isImported(wallet) && wallet.skipBackup) {
         return await this.offerBackup('wallet/mnemonic/manage', wallet);
       }
+      const { name, importType } = wallet as NotMainWallet;
       const isSure = await this.confirm({
         headerTitle: $localize`:@@manage.hint:Hint`,
-        bodyMessage: $localize`:@@manage.walletDeletion:Confirm to delete ?`,
+        bodyMessage: [
+          $localize`:@@manage.walletDeletion:Confirm to delete ?`,
+          importType === 'privateKey'
+            ? $localize`:@@manage.keyRestores:Only its private key brings ${name}:name: back.`
+            : $localize`:@@manage.mnemonicRestores:Only its own mnemonic brings ${name}:name: back.`,
+        ].join('\n'),
         footerTheme: 'warn',
       });
       if (!isSure || !(await this.isPermitted())) return;

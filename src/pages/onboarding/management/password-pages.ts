@@ -19,6 +19,7 @@ import { ToastPlugin } from '#shell/device/feedback';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { isSameText } from '#wallet/keys/read-phrase';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { NotMainWallet, Walleter, WalletImportType } from '#wallet/stores/wallet-records';
 
@@ -201,9 +202,6 @@ export class ResetPasswordPage extends NewPasswordPage {
     }
   });
 }
-
-/** A keyboard may write an accented letter as one sign, the word list as two. */
-const isSameText = (a: string, b: string) => a.normalize('NFKD') === b.normalize('NFKD');
 
 const MNEMONIC_TEXTS = {
   label: $localize`:@@walletForm.mnemonic:Mnemonic`,

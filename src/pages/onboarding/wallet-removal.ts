@@ -1,0 +1,136 @@
+import { DIALOG_DATA } from '@angular/cdk/dialog';
+import { Component, inject, Injectable } from '@angular/core';
+import { FormControl, Validators, type AsyncValidatorFn } from '@angular/forms';
+import { ChainService } from '#chains/chain-service';
+import { SecretFieldComponent } from '#pages/shared/wallet-form/secret-field';
+import { ComponentBase } from '#shell/framework/bases';
+import { StandardDialogs } from '#shell/framework/dialogs';
+import { NavController } from '#shell/framework/navigation';
+import { PermissionService } from '#shell/services/permission-service';
+import { sleep } from '#toolkit/deferred';
+import { CommonCardComponent, CommonConfirmFooterComponent } from '#ui-kit/overlays/cards';
+import { Overlays } from '#ui-kit/overlays/overlays';
+import { readPhrase } from '#wallet/keys/read-phrase';
+import { WalletService } from '#wallet/services/wallet-service';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import { NewPhrase } from './new-phrase';
+
+/** Why all wallets go: with the identity, or to restore it where its password or its key is lost, or cannot be read now. */
+type Reason = 'deletion' | 'forgotten' | 'unreadable' | 'lost';
+
+/** The one way on which all wallets leave this device. Their owner proves to be it, and reads first what is lost. */
+@Injectable({ providedIn: 'root' })
+export class WalletRemoval {
+  private readonly chains = inject(ChainService);
+  private readonly dialogs = inject(StandardDialogs);
+  private readonly nav = inject(NavController);
+  private readonly newPhrase = inject(NewPhrase);
+  private readonly overlays = inject(Overlays);
+  private readonly permissions = inject(PermissionService);
+  private readonly store = inject(WalletDataStorageService);
+  private readonly wallets = inject(WalletService);
+
+  /** @param unlock opens the way, where the lock lies over other pages */
+  async removeAll(reason: Reason, unlock = async () => {}): Promise<void> {
+    const needsPhrase = reason === 'forgotten' || reason === 'unreadable';
+    const word = needsPhrase ? await this.askForPhrase() : '';
+    if (word === undefined || !(await this.isSure(reason))) return;
+    if (reason === 'deletion' && !(await this.permissions.requestPassword())) return;
+    await this.wallets.mainWalletSignOut();
+    this.newPhrase.forget();
+    await unlock();
+    await this.nav.setPageRoot('wallet/mnemonic');
+    if (reason !== 'deletion') await this.nav.routeTo('wallet/mnemonic/mnemonic-recover-wallet', { word });
+  }
+
+  /** The phrase of the identity wallet, from who knows it. Nothing but the app's lock lies over the question. */
+  private async askForPhrase(): Promise<string | undefined> {
+    const input = (text: string) => this.findOwners(text);
+    const options = { input, overLock: true, disableClose: true };
+    const answer = await (await this.overlays.openUnlocked('dialog', OwnersPhraseDialog, options)).answer;
+    return typeof answer === 'string' ? answer : undefined;
+  }
+
+  /** What a text says, if it is the identity wallet's phrase, however it was typed. Needs no key of the store. */
+  private async findOwners(text: string): Promise<string | undefined> {
+    const { phrase, others } = await readPhrase(text);
+    const wallets = await this.store.getAllChainMainWallet();
+    const { chain, address } = wallets.find((wallet) =>
+      this.chains.isLarkspireChainByChainName(wallet.chain),
+    )!;
+    const { coinId } = this.chains.getChainInfo(chain);
+    for (const found of phrase ? [phrase, ...others] : others) {
+      const account = await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, found);
+      if (account.address === address) return found;
+    }
+    return undefined;
+  }
+
+  private async isSure(reason: Reason): Promise<boolean> {
+    const isDeletion = reason === 'deletion';
+    const wallets = (await this.store.getPublicNotMainWalletList()).flat();
+    const namesOf = (isUnsaved: boolean) =>
+      wallets
+        .filter(({ skipBackup = false }) => skipBackup === isUnsaved)
+        .map(({ name }) => name)
+        .join(', ');
+    const [unsaved, others] = [namesOf(true), namesOf(false)];
+    const losses = [
+      isDeletion &&
+        $localize`:@@manage.identityDeletion:All wallet data will be dele after you delete your identity, Confirm to delete?`,
+      unsaved && $localize`:@@removal.unsaved:Never backed up, and lost for good: ${unsaved}:names:.`,
+      unsaved &&
+        reason === 'forgotten' &&
+        $localize`:@@removal.oldPassword:Only the old password opens them.`,
+      others &&
+        $localize`:@@removal.others:Restored only with their own mnemonic or private key: ${others}:names:.`,
+    ];
+    const question = {
+      headerTitle: isDeletion
+        ? $localize`:@@manage.hint:Hint`
+        : $localize`:@@signIn.forgottenTitle:Delete the wallets on this device and restore from the mnemonic?`,
+      bodyMessage: losses.filter(Boolean).join('\n\n'),
+      footerTheme: 'warn',
+    };
+    return this.dialogs.confirm(question, { overLock: true });
+  }
+}
+
+/** Who is still typing is not told yet that it is wrong. */
+const TYPING_MS = 400;
+
+/** Takes the phrase of the identity wallet, and no other. A mistake can be mended: nothing that was typed is lost. */
+@Component({
+  selector: 'w-owners-phrase-dialog',
+  imports: [CommonCardComponent, CommonConfirmFooterComponent, SecretFieldComponent],
+  template: `
+    <common-card headerTitle="Do you have the mnemonic at hand?" i18n-headerTitle="@@unreadable.confirmTitle">
+      <w-secret-field
+        label="Mnemonic"
+        i18n-label="@@walletForm.mnemonic"
+        placeholder="Enter the mnemonic, separated by spaces"
+        i18n-placeholder="@@walletForm.enterMnemonic"
+        [control]="text"
+      />
+      <common-confirm-footer footer [confirmDisabled]="!text.valid" [confirmValue]="phrase" />
+    </common-card>
+  `,
+})
+class OwnersPhraseDialog extends ComponentBase {
+  private readonly findOwners = inject<(text: string) => Promise<string | undefined>>(DIALOG_DATA);
+  protected phrase?: string;
+
+  private readonly check: AsyncValidatorFn = async ({ value }) => {
+    await sleep(TYPING_MS);
+    this.phrase = await this.findOwners(value as string).catch(() => undefined);
+    return this.phrase
+      ? null
+      : { phrase: $localize`:@@walletForm.wrongMnemonic:Mnemonic input error, please re-enter` };
+  };
+
+  @ComponentBase.State() protected readonly text = new FormControl('', {
+    nonNullable: true,
+    validators: Validators.required,
+    asyncValidators: this.check,
+  });
+}

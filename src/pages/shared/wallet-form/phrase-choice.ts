@@ -1,0 +1,104 @@
+import { DIALOG_DATA } from '@angular/cdk/dialog';
+import { Component, inject, Injectable, Output } from '@angular/core';
+import { ChainService } from '#chains/chain-service';
+import type { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { PageBase } from '#shell/framework/bases';
+import { ReturnValueSubject } from '#shell/framework/page-results';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { Overlays } from '#ui-kit/overlays/overlays';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { readPhrase } from '#wallet/keys/read-phrase';
+
+interface Reading {
+  readonly phrase: string;
+  /** From the first word by which it is known from the others. */
+  readonly excerpt: string;
+  readonly address: string;
+}
+
+/** Finds out which phrase a typed text means. */
+@Injectable({ providedIn: 'root' })
+export class PhraseChoice {
+  private readonly chains = inject(ChainService);
+  private readonly overlays = inject(Overlays);
+
+  /**
+   * The phrase that opens the user's wallet on the chain. Where the text could mean several, the user says which; nothing
+   * when they go back to the text.
+   */
+  async choose(text: string, chain: CHAIN_NAME): Promise<string | undefined> {
+    const { phrase, isExact, problem, others } = await readPhrase(text);
+    const typed = isExact ? phrase! : text.trim();
+    const phrases = [...new Set([typed, phrase ?? typed, ...others])];
+    if (phrases.length === 1 && problem !== 'mistyped') return typed;
+    const { coinId } = this.chains.getChainInfo(chain);
+    const addresses = await Promise.all(
+      phrases.map((one) => this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, one)),
+    );
+    const excerpts = excerptsOf(phrases);
+    const input = phrases.map((one, i): Reading => ({
+      phrase: one,
+      excerpt: excerpts[i],
+      address: addresses[i].address,
+    }));
+    const sheet = await this.overlays.openUnlocked('bottom-sheet', PhraseChoicePage, { input });
+    return (await sheet.answer) as string | undefined;
+  }
+}
+
+/** One line shows more than that: who reads the beginning finds the words on their paper at once. */
+const SEEN_AT_ONCE = 16;
+
+function excerptsOf(phrases: readonly string[]): string[] {
+  const [first] = phrases;
+  let same = 0;
+  while (same < first.length && phrases.every((phrase) => phrase[same] === first[same])) same++;
+  const start = same < SEEN_AT_ONCE || phrases.length === 1 ? 0 : first.lastIndexOf(' ', same - 1) + 1;
+  return phrases.map((phrase) => (start ? '… ' : '') + phrase.slice(start));
+}
+
+@Component({
+  selector: 'w-phrase-choice-page',
+  imports: [IconComponent, PAGE_KIT],
+  template: `
+    <common-page contentSafeArea contentClass="pb-8" [headerTitle]="title">
+      <p class="text-text text-sm">{{ text }}</p>
+      <ul class="mt-2">
+        @for (reading of readings; track reading.phrase) {
+          <li class="border-line not-last:border-b">
+            <button
+              voRippleButton
+              class="flex w-full items-center gap-3 py-3 text-start"
+              [attr.aria-current]="$first"
+              (click)="returnValue$.return(reading.phrase)"
+            >
+              <span class="min-w-0 flex-1">
+                <b class="notranslate block truncate font-medium whitespace-pre" translate="no">{{
+                  reading.excerpt
+                }}</b>
+                <span class="text-text block text-sm break-evenly">{{ reading.address }}</span>
+              </span>
+              @if ($first && readings.length > 1) {
+                <ky-icon class="text-xl" name="language-selected" />
+              }
+            </button>
+          </li>
+        }
+      </ul>
+    </common-page>
+  `,
+})
+class PhraseChoicePage extends PageBase {
+  /** What was typed comes first. */
+  protected readonly readings = inject<readonly Reading[]>(DIALOG_DATA);
+  @Output() readonly returnValue$ = new ReturnValueSubject<string>();
+
+  protected readonly title =
+    this.readings.length > 1
+      ? $localize`:@@walletForm.whichMnemonic:Which one is your mnemonic?`
+      : $localize`:@@walletForm.isMnemonic:Is this your mnemonic?`;
+  protected readonly text =
+    this.readings.length > 1
+      ? $localize`:@@walletForm.lookAlike:They look alike, but each opens another wallet.`
+      : $localize`:@@walletForm.mayBeWrong:A word may be wrong or missing. You would then import another, empty wallet.`;
+}
