@@ -103,5 +103,7 @@ export interface Transfer extends Gift {
 
 export interface Receipt {
   readonly isInBlock: boolean;
+  /** False while it waits and can not be made, as when its sender has spent the amount otherwise. */
+  readonly isPossible?: boolean;
   readonly feeInfo: OrderFeeInfo;
 }

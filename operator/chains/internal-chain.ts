@@ -113,7 +113,8 @@ export async function larkspireChain(
     broadcast: (json) => broadcast(json as TransactionJson),
     receiptOf(id) {
       const waiting = pool.get(id);
-      if (waiting) return { isInBlock: false, feeInfo: { fee: waiting.fee } };
+      if (waiting)
+        return { isInBlock: false, isPossible: pool.isPossible(id), feeInfo: { fee: waiting.fee } };
       const found = blocks.transaction(id, { start: 1, end: node.height });
       return found && { isInBlock: true, feeInfo: { fee: found.record.transaction.fee } };
     },

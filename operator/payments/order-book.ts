@@ -54,6 +54,8 @@ export interface Order extends OrderDraft {
   readonly created: number;
   readonly state: OrderState;
   readonly failReason?: string;
+  /** Its payment has failed, or can not be made at the moment: meanwhile the order uses up nothing. */
+  readonly isSetAside?: boolean;
 }
 
 /**
@@ -137,10 +139,8 @@ export class OrderBook {
     const order = this.find(id);
     demand(order.state === failed, 'This order has no such step to repeat');
     const isPayment = failed === 'paymentFailed';
-    this.store.atomically(() => {
-      this.write({ ...order, state: isPayment ? 'paying' : 'payingOut', failReason: undefined, trouble });
-      if (isPayment) this.counters.change(order.changes ?? {}, 1n);
-    });
+    const state = isPayment ? 'paying' : 'payingOut';
+    this.setAside({ ...order, isSetAside: isPayment }, false, { state, failReason: undefined, trouble });
   }
 
   /** Moves every order as far as the chains allow by now. */
@@ -200,17 +200,26 @@ export class OrderBook {
     if (order.state !== 'paying') return;
     const payment = order.payment!;
     const receipt = this.chain(payment.chainName).receiptOf(payment.txHash);
-    if (receipt?.isInBlock) this.write({ ...order, state: 'payingOut' });
-    if (receipt) return;
+    if (receipt) {
+      const isSetAside = receipt.isPossible === false;
+      if (receipt.isInBlock) this.setAside(order, false, { state: 'payingOut' });
+      else if (isSetAside !== !!order.isSetAside) this.setAside(order, isSetAside);
+      return;
+    }
     const refusal = await this.send(payment);
     if (refusal) this.failPayment(order, refusal.message);
   }
 
   /** Until it is tried again, the order uses up nothing. */
   private failPayment(order: Order, failReason: string): void {
+    this.setAside(order, true, { state: 'paymentFailed', failReason });
+  }
+
+  /** What an order uses up goes back while it is set aside. */
+  private setAside(order: Order, isSetAside: boolean, changes: Partial<Order> = {}): void {
     this.store.atomically(() => {
-      this.write({ ...order, state: 'paymentFailed', failReason });
-      this.counters.change(order.changes ?? {}, -1n);
+      this.write({ ...order, ...changes, isSetAside });
+      if (isSetAside !== !!order.isSetAside) this.counters.change(order.changes ?? {}, isSetAside ? -1n : 1n);
     });
   }
 

@@ -229,6 +229,28 @@ test('a chain whose answer is lost gets the same transactions again, never other
   errors.mockRestore();
 });
 
+test('an order whose payment can not be made at the moment waits for it, and uses up no pool meanwhile', async () => {
+  const payer = await customer(ask, 'waiting');
+  const order = cases.find(({ swapType }) => swapType === SwapType.NORMAL_SWAP)!;
+  const pools = async () => (await ask('/desk/market')).result;
+  const untouched = await pools();
+  await (
+    await place(payer, order)
+  )();
+  const used = await pools();
+  expect(used).not.toEqual(untouched);
+
+  const chain = chainOf(order.from.chain) as { -readonly [Key in keyof OperatorChain]: OperatorChain[Key] };
+  const { receiptOf } = chain;
+  chain.receiptOf = (id) => ({ ...receiptOf(id)!, isPossible: false });
+  await operator.advanceOrders();
+  expect(await pools()).toEqual(untouched);
+  chain.receiptOf = receiptOf;
+  await operator.pass(2);
+  expect(await records(payer, order)).toMatchObject([{ state: 3 }]);
+  expect(await pools()).toEqual(used);
+});
+
 test('what is not exactly right is refused, and nothing moves', async () => {
   const payer = await customer(ask, 'careless');
   const stranger = await customer(ask, 'thief');
