@@ -4,6 +4,7 @@ import type { TransactionJson } from '#chain-core/node';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
 import type { ChainNode } from '../node/chain-node';
 import type { ChainLedger } from './chain';
+import { RIGHTS } from './internal-network';
 
 /** A thing that a chain knows one of, or a few alike. */
 export interface Entity {
@@ -59,7 +60,7 @@ export function entityRegister(
       node.ahead(({ possessions }) =>
         possessions
           .find({ kind: 'Entity', magic })
-          .filter(({ status }) => status !== 255)
+          .filter(({ status, parent }) => status !== 255 && !RIGHTS.includes(parent!))
           .map(({ id, parent, possessor, applicant, details }) => ({
             id,
             factoryId: parent!,

@@ -17,7 +17,7 @@ import type { Store } from '../store';
 import { TREASURY_SECRET, type Gift, type OperatorChain } from './chain';
 import { ChainPeers } from './chain-peers';
 import { entityRegister } from './entities';
-import { startNetwork, ZUSK } from './internal-network';
+import { startNetwork, voteFor, ZUSK } from './internal-network';
 import { internalRoutes } from './internal-routes';
 import { NodeLedger } from './node-ledger';
 
@@ -39,7 +39,9 @@ export async function larkspireChain(
   const bank = addressOf(createKeypair(DEVELOPMENT_SECRET).publicKey, initials);
   const peers = new ChainPeers(node);
   const onBlock = (block: BlockModel) => peers.tellOf(block);
-  const ledger = new NodeLedger(`${name} ${network}`, bank, node, forgers, store, onBlock);
+  const ledger = new NodeLedger(`${name} ${network}`, bank, node, forgers, store, onBlock, () =>
+    voteFor(forgers, node).catch((error: unknown) => console.error(`No votes on ${name}`, error)),
+  );
   const key = (assetType: string) => assetKey(magic, assetType);
 
   const read = async (json: TransactionJson) => {

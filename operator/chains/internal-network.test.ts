@@ -5,18 +5,31 @@ import {
   type InternalChain,
 } from '#chains/vocabulary/genesis-identities';
 import { Store } from '../store';
-import { startNetwork, ZUSK } from './internal-network';
+import { larkspireChain } from './internal-chain';
+import { RIGHTS, startNetwork, ZUSK } from './internal-network';
 
 const chains = Object.keys(genesisIdentities) as InternalChain[];
 const networks: readonly ChainNetwork[] = ['pub', 'dev', 'self'];
 
-it.each(chains)('starts %s on each of its networks, and goes on where it stopped', async (chain) => {
-  for (const network of networks) {
-    const store = new Store();
-    const { node } = await startNetwork(chain, network, store);
-    expect(node.config.magic).toBe(genesisIdentities[chain][network].magic);
-    expect(node.supplyOf(ZUSK)).toBeGreaterThan(0n);
-    const { node: again, forgers } = await startNetwork(chain, network, store);
-    expect((await again.forge(forgers)).height).toBe(node.height + 1);
-  }
-});
+it.each(chains)(
+  'starts %s on each of its networks, goes on where it stopped, and leaves the say to nobody else',
+  async (chain) => {
+    for (const network of networks) {
+      const store = new Store();
+      const { ledger } = await larkspireChain(chain, network, store);
+      while (ledger.lastBlock.height < 8) await ledger.forge(0);
+      const { node, forgers } = await startNetwork(chain, network, store);
+      const { blocks, config, host } = node;
+      expect(config.magic).toBe(genesisIdentities[chain][network].magic);
+      expect(node.supplyOf(ZUSK)).toBeGreaterThan(0n);
+
+      for (const { equity } of blocks.last.asset.roundLastAsset!.nextRoundDelegates ?? [])
+        expect(BigInt(equity)).toBeGreaterThan(BigInt(config.genesisAmount));
+      for (const factory of config.generation.delegates ? [] : RIGHTS)
+        expect(await host.accountGetterHelper.getEntityFactory(config.magic, factory, 8)).toMatchObject({
+          remainEntityPrealnum: 0n,
+        });
+      expect((await node.forge(forgers)).height).toBe(9);
+    }
+  },
+);

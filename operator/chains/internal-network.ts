@@ -1,18 +1,14 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createKeypair } from '#chain-core/model/accounts/account-keys';
-import type { GenesisDocument, TransactionJson } from '#chain-core/node';
-import {
-  TransactionCreatorBase,
-  type TransactionBodyOptions,
-} from '#chain-core/transactions/transaction-creator';
+import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
+import type { GenesisDocument } from '#chain-core/node';
 import {
   genesisDocumentPath,
   genesisIdentities,
   type ChainNetwork,
   type InternalChain,
 } from '#chains/vocabulary/genesis-identities';
-import { Injectable, Resolve } from '#toolkit/module-store';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
 import type { Forgers } from '../node/block-loop';
 import { startNode, type ChainNode } from '../node/chain-node';
@@ -21,6 +17,9 @@ import type { Store } from '../store';
 /** The operator's dollar coin exists on every one of these chains. */
 export const ZUSK = 'ZUSK';
 const ZUSK_SUPPLY = 10n ** 17n;
+
+/** On a home chain, entities of these factories are the rights to make blocks, and to a share in what is paid for them. */
+export const RIGHTS: readonly string[] = ['forge', 'share'];
 
 /** A node of the chain, and the keys of all who can forge there. */
 export async function startNetwork(
@@ -31,7 +30,10 @@ export async function startNetwork(
   const { generation } = genesisIdentities[chain];
   const node = await startNode(await firstBlock(chain, network), generation, store);
   const forgers = forgersOf(node);
-  if (node.height === 1) await issueDollars(node, forgers);
+  const isNew = node.height === 1;
+  if (isNew) await issueDollars(node);
+  if (!node.config.generation.delegates) await takeRights(node, forgers);
+  if (isNew) await node.forge(forgers);
   return { node, forgers };
 }
 
@@ -51,37 +53,73 @@ export function forgersOf({ core }: ChainNode): Forgers {
 }
 
 /** Whoever applies for an asset has its account frozen, so it is not the bank, which gets the whole issue. */
-async function issueDollars(node: ChainNode, forgers: Forgers): Promise<void> {
-  const { core, bundle, config } = node;
+async function issueDollars(node: ChainNode): Promise<void> {
+  const { core, config } = node;
   const { magic, chainName, assetType, genesisAmount } = config;
   const addressOf = (secret: string) => core.accountBaseHelper.getAddressFromSecret(secret);
   const issuer = `${DEVELOPMENT_SECRET} ${ZUSK}`;
-  const options = { fee: 'AUTO', applyBlockHeight: 1 };
-  const deposit = { sourceChainMagic: magic, assetType, amount: String(BigInt(genesisAmount) / 100n) };
-  const transactions = [
-    await bundle.transactionController.createTransferTransactionJSON({
-      secrets: { mainSecret: DEVELOPMENT_SECRET },
-      transaction: { ...options, recipientId: await addressOf(issuer) },
-      assetInfo: deposit,
-    }),
-    await Resolve(AssetIssuer, core.moduleMap).issue(
-      issuer,
-      { ...options, recipientId: await addressOf(DEVELOPMENT_SECRET) },
-      {
-        sourceChainName: chainName,
-        sourceChainMagic: magic,
-        assetType: ZUSK,
-        expectedIssuedAssets: String(ZUSK_SUPPLY),
-      },
-    ),
-  ];
-  for (const json of transactions) await node.accept(await core.transaction.recombineTransaction(json));
-  await node.forge(forgers);
+  const source = { sourceChainName: chainName, sourceChainMagic: magic };
+  const deposit = { ...source, assetType, amount: String(BigInt(genesisAmount) / 100n) };
+  const issue = { ...source, assetType: ZUSK, expectedIssuedAssets: String(ZUSK_SUPPLY) };
+  await submit(node, 'TRANSFER_ASSET', await addressOf(issuer), { transferAsset: deposit });
+  await submit(node, 'ISSUE_ASSET', await addressOf(DEVELOPMENT_SECRET), { issueAsset: issue }, issuer);
 }
 
-@Injectable('assetIssuer')
-class AssetIssuer extends TransactionCreatorBase {
-  issue(mainSecret: string, options: TransactionBodyOptions, issueAsset: object): Promise<TransactionJson> {
-    return this.createJSON('ISSUE_ASSET', { mainSecret }, options, { issueAsset });
+/**
+ * Entities of these factories cost nothing, and the first block leaves most of them free. So the operator takes them before
+ * anybody else can. They go to the accounts that forge here, in equal parts: the turns of others would pass unused.
+ */
+async function takeRights(node: ChainNode, forgers: Forgers): Promise<void> {
+  const { core, host } = node;
+  const { magic: sourceChainMagic, chainName: sourceChainName } = node.config;
+  const source = { sourceChainName, sourceChainMagic };
+  const free = { entityFrozenAssetPrealnum: '0', purchaseAssetPrealnum: '0' };
+  const entityFactoryPossessor = await core.accountBaseHelper.getAddressFromSecret(DEVELOPMENT_SECRET);
+  for (const factoryId of RIGHTS) {
+    const factory = await node.ahead(() =>
+      host.accountGetterHelper.getEntityFactory(sourceChainMagic, factoryId, node.height),
+    );
+    const { entityPrealnum, remainEntityPrealnum: left } = factory!;
+    const entityFactory = { ...source, factoryId, entityPrealnum: String(entityPrealnum), ...free };
+    const mark = Date.now();
+    const entities = Array.from({ length: Number(left) }, (_, i) => ({
+      entityId: `m_${factoryId}_${mark}x${i}`,
+      taxAssetPrealnum: '0',
+    }));
+    const part = Math.ceil(entities.length / forgers.size);
+    for (const forger of forgers.keys()) {
+      const entityStructList = entities.splice(0, part);
+      const issueEntityMulti = { ...source, entityFactoryPossessor, entityFactory, entityStructList };
+      if (entityStructList.length) await submit(node, 'ISSUE_ENTITY_MULTI', forger, { issueEntityMulti });
+    }
   }
+}
+
+/**
+ * Where delegates make the blocks, the operator's bank votes for its own in each round: a few votes win one in which nobody else
+ * votes.
+ */
+export async function voteFor(forgers: Forgers, node: ChainNode): Promise<void> {
+  const { config, core, host } = node;
+  if (!config.generation.delegates) return;
+  const bank = await core.accountBaseHelper.getAddressFromSecret(DEVELOPMENT_SECRET);
+  const left = await node.ahead(
+    async () => (await host.accountGetterHelper.getAccountInfo(bank))!.equityInfo!.equity,
+  );
+  const equity = String(BigInt(left) / BigInt(forgers.size));
+  if (equity === '0') return;
+  for (const forger of forgers.keys()) await submit(node, 'VOTE', forger, { vote: { equity } });
+}
+
+/** Has a transaction of the operator's own wait for a block. */
+async function submit(
+  node: ChainNode,
+  key: TransactionTypeKey,
+  recipientId: string,
+  asset: object,
+  mainSecret = DEVELOPMENT_SECRET,
+): Promise<void> {
+  const options = { fee: 'AUTO', applyBlockHeight: node.height, recipientId };
+  const { transactionController: create } = node.bundle;
+  await node.accept(await create._createSomeTransaction(key, { mainSecret }, options, asset));
 }

@@ -23,6 +23,8 @@ export class NodeLedger implements ChainLedger {
     private readonly forgers: Forgers,
     private readonly store: Store,
     private readonly onBlock: (block: BlockModel) => void,
+    /** What the operator itself has wait for a block that is about to be made. */
+    private readonly prepareBlock = async (): Promise<void> => undefined,
   ) {}
 
   /**
@@ -84,6 +86,7 @@ export class NodeLedger implements ChainLedger {
   /** One after the other: each slot follows from the block before. */
   private make(transactions: Iterable<Transaction>): Promise<void> {
     const block = this.lastTurn.then(async () => {
+      await this.prepareBlock();
       const timestamp = await this.nextSlot();
       this.onBlock(await this.node.forge(this.forgers, { transactions, timestamp }));
     });

@@ -181,7 +181,7 @@ const possessions: TableShape<PossessionRow> = {
     details: json(),
   },
   key: ['kind', 'magic', 'id'],
-  indexes: [['possessor'], ['applicant'], ['manager'], ['parent'], ['frozenUntil']],
+  indexes: [['possessor'], ['applicant'], ['manager'], ['parent', 'status', 'possessor'], ['frozenUntil']],
 };
 
 const claims: TableShape<Claim> = {

@@ -103,11 +103,7 @@ export class Elections {
   /** How many entities of the factory each account has. */
   entitiesOf(parent: string): Map<string, number> {
     const { state, config } = this.bookings;
-    const holders = new Map<string, number>();
-    for (const entity of state.possessions.find({ kind: 'Entity', magic: config.magic, parent })) {
-      if (entity.status === 0) holders.set(entity.possessor, (holders.get(entity.possessor) ?? 0) + 1);
-    }
-    return holders;
+    return state.possessions.count('possessor', { kind: 'Entity', magic: config.magic, parent, status: 0 });
   }
 
   // Rounds

@@ -84,11 +84,30 @@ export class StateTable<Row extends object> {
 
   /** All rows that have these values. */
   find(values: Partial<Row>): Row[] {
-    const names = Object.keys(values) as (keyof Row & string)[];
-    const conditions = names.map((name) => `AND ${name} = ?`).join(' ');
-    return this.select(conditions, Object.values(values), (row) =>
-      names.every((name) => row[name] === values[name]),
-    );
+    const conditions = Object.keys(values).map((name) => `AND ${name} = ?`);
+    return this.select(conditions.join(' '), Object.values(values), (row) => isLike(row, values));
+  }
+
+  /** How many rows with these values there are for each value of another column. */
+  count(by: keyof Row & string, values: Partial<Row>): Map<string, number> {
+    const conditions = Object.keys(values).map((name) => `AND ${name} = ?`);
+    const sql = `SELECT ${by} AS value, COUNT(*) AS count FROM state_${this.shape.name}
+      WHERE chain = ? ${conditions.join(' ')} GROUP BY ${by}`;
+    const wanted = Object.values(values) as SQLInputValue[];
+    const found = this.store.all<{ value: string; count: number }>(sql, this.chain, ...wanted);
+    const counts = new Map(found.map(({ value, count }) => [value, count]));
+    const add = (row: Row | null, change: 1 | -1) => {
+      if (!row || !isLike(row, values)) return;
+      const value = String(row[by]);
+      const count = (counts.get(value) ?? 0) + change;
+      if (count) counts.set(value, count);
+      else counts.delete(value);
+    };
+    for (const [id, row] of this.changes) {
+      add(this.load(id), -1);
+      add(row, 1);
+    }
+    return counts;
   }
 
   /** All rows whose value there is less than the limit. */
@@ -196,6 +215,10 @@ export class StateTable<Row extends object> {
     for (const name of this.names) row[name] = this.shape.columns[name].read(record[name]);
     return row as Row;
   }
+}
+
+function isLike<Row extends object>(row: Row, values: Partial<Row>): boolean {
+  return Object.entries(values).every(([name, value]) => row[name as keyof Row] === value);
 }
 
 /** Can stand in no address, name or signature. */
