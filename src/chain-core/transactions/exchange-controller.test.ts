@@ -71,6 +71,15 @@ it('offers with "AUTO" what nodes ask for each entry of a list, and for blobs', 
   const size = transaction.getBytes().length;
   expect(json.fee).toBe(String(3 * (2 * size + 1000)));
   expect(json.fee).toBe(transactionHelper.calcTransactionMinFee(transaction, size));
+
+  const all = await controller._createSomeTransaction('TO_EXCHANGE_ANY_MULTI_ALL', secrets, options, {
+    toExchangeAnyMultiAll: {
+      cipherPublicKeys: [],
+      toExchangeAssets: [copper, silver],
+      beExchangeAssets: [{ ...offer, beExchangeAssetPrealnum: '5' }],
+    },
+  });
+  expect(all.fee).toBe(String(3 * (3 * all.getBytes().length + 1000)));
 });
 
 it('offers to everybody, and gives to the one recipient', async () => {

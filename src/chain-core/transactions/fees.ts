@@ -17,13 +17,23 @@ const billedBytes: { readonly [Key in TransactionTypeKey]?: Bill<RecordOf<Key>> 
   GRAB_ASSET: () => 0,
   GRAB_ANY: () => 0,
   SIGN_FOR_ASSET: () => 0,
-  // As many transactions as there are entries.
-  ISSUE_ENTITY_MULTI: (issue, { own }) => own * issue.entityStructList.length,
-  TO_EXCHANGE_ANY_MULTI: (offer, { own }) => own * offer.toExchangeAssets.length,
-  BE_EXCHANGE_ANY_MULTI: (answer, { own }) => own * answer.toExchangeAssets.length,
 };
 
 type Bill<Record extends object> = (record: Record, size: { own: number; largest: number }) => number;
+
+/** A list costs as much as that many transactions of its size. */
+const entryCounts: { readonly [Key in TransactionTypeKey]?: (record: RecordOf<Key>) => number } = {
+  ISSUE_ENTITY_MULTI: (issue) => issue.entityStructList.length,
+  TO_EXCHANGE_ANY_MULTI: (offer) => offer.toExchangeAssets.length,
+  BE_EXCHANGE_ANY_MULTI: (answer) => answer.toExchangeAssets.length,
+  TO_EXCHANGE_ANY_MULTI_ALL: (offer) => offer.toExchangeAssets.length + offer.beExchangeAssets.length,
+  BE_EXCHANGE_ANY_MULTI_ALL: (answer) => answer.toExchangeAssets.length + answer.beExchangeAssets.length,
+};
+
+/** Nothing for what is no list. */
+export function entriesIn(key: TransactionTypeKey, record: object): number | undefined {
+  return (entryCounts[key] as ((record: object) => number) | undefined)?.(record);
+}
 
 export type Rates = Pick<ChainConfig, 'minTransactionFeePerByte' | 'maxTransactionSize'>;
 
@@ -33,8 +43,9 @@ function bytesOf(
   record: object | undefined,
   own: number,
 ): number {
-  const bill = key && (billedBytes[key] as Bill<object> | undefined);
-  return bill && record ? bill(record, { own, largest }) : own;
+  if (!key || !record) return own;
+  const bill = billedBytes[key] as Bill<object> | undefined;
+  return bill ? bill(record, { own, largest }) : own * (entriesIn(key, record) ?? 1);
 }
 
 export function feeOfBytes(byteLength: number, feePerByte: FractionLike): bigint {

@@ -157,9 +157,14 @@ export class TransactionHelper extends TypeStrings {
 
   // Fees: the rules are in `fees.ts`
 
-  /** @param byteLength the size of the signed transaction. */
+  /**
+   * Of lists for lists, this tells the fee of their size alone. Blocks take them only for that of each entry.
+   * @param byteLength the size of the signed transaction.
+   */
   calcTransactionMinFee(transaction: Transaction, byteLength: number, feePerByte?: FractionLike): string {
-    return String(leastFee(this.config, this.keyOf(transaction.type), transaction, byteLength, feePerByte));
+    const key = this.keyOf(transaction.type);
+    const isBySize = key === 'TO_EXCHANGE_ANY_MULTI_ALL' || key === 'BE_EXCHANGE_ANY_MULTI_ALL';
+    return String(leastFee(this.config, isBySize ? undefined : key, transaction, byteLength, feePerByte));
   }
 
   calcTransactionMinFeeByBytes(_: Transaction, byteLength: number, feePerByte?: FractionLike): bigint {

@@ -6,6 +6,7 @@ import { ensure, refusal } from '#chain-core/model/errors/refusals';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
+import { entriesIn, leastFee } from '#chain-core/transactions/fees';
 import type { ApplyTransactionEvent } from '#chain-core/transactions/types/apply-events';
 import type { ModelOf } from '#chain-core/transactions/types/type-rules';
 import type { FractionLike, IntegerLike } from '#toolkit/exact-numbers';
@@ -112,13 +113,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     byteLength: number,
     feePerByte?: FractionLike,
   ): FeeCheckResult {
-    const { transactionHelper: helper } = this.verifiers.transactionCore;
-    const entries = this.rules.entries?.(transaction.record as ModelOf<Key>);
-    const minFee =
-      entries === undefined
-        ? BigInt(helper.calcTransactionMinFee(transaction, byteLength, feePerByte))
-        : helper.calcTransactionMinFeeByMulti(transaction, entries, byteLength, feePerByte) +
-          helper.calcTransactionBlobFee(transaction, feePerByte);
+    const minFee = leastFee(this.config, this.key, transaction, byteLength, feePerByte);
     const { signature, fee } = transaction;
     const result = { signature, isFeeEnough: BigInt(fee) >= minFee, minFee: String(minFee) };
     if (!result.isFeeEnough) return result;
@@ -132,7 +127,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
 
   /** Before anything is looked up for a long list, it is paid for. */
   private checkEntries(transaction: Transaction): void {
-    const entries = this.rules.entries?.(transaction.record as ModelOf<Key>);
+    const entries = transaction.record && entriesIn(this.key, transaction.record);
     if (entries === undefined) return;
     const { transactionHelper } = this.verifiers.transactionCore;
     const minFee = transactionHelper.calcTransactionMinFeeByMulti(transaction, entries);

@@ -68,23 +68,21 @@ export const exchangeVerifiers = {
   TO_EXCHANGE_ANY: offering('toExchangeAny', sidesOfOffer),
   BE_EXCHANGE_ANY: accepting('BE_EXCHANGE_ANY', 'TO_EXCHANGE_ANY', matchAny, sidesOfAcceptance),
 
-  TO_EXCHANGE_ANY_MULTI: {
-    ...offering('toExchangeAnyMulti', sidesOfMulti),
-    entries: (offer) => offer.toExchangeAssets.length,
-  },
-  BE_EXCHANGE_ANY_MULTI: {
-    ...accepting('BE_EXCHANGE_ANY_MULTI', 'TO_EXCHANGE_ANY_MULTI', matchMulti, sidesOfMulti),
-    entries: (acceptance) => acceptance.toExchangeAssets.length,
-  },
+  TO_EXCHANGE_ANY_MULTI: offering('toExchangeAnyMulti', sidesOfMulti),
+  BE_EXCHANGE_ANY_MULTI: accepting(
+    'BE_EXCHANGE_ANY_MULTI',
+    'TO_EXCHANGE_ANY_MULTI',
+    matchMulti,
+    sidesOfMulti,
+  ),
 
-  TO_EXCHANGE_ANY_MULTI_ALL: {
-    ...offering('toExchangeAnyMultiAll', sidesOfMultiAll),
-    entries: ({ toExchangeAssets, beExchangeAssets }) => toExchangeAssets.length + beExchangeAssets.length,
-  },
-  BE_EXCHANGE_ANY_MULTI_ALL: {
-    ...accepting('BE_EXCHANGE_ANY_MULTI_ALL', 'TO_EXCHANGE_ANY_MULTI_ALL', matchMultiAll, sidesOfMultiAll),
-    entries: ({ toExchangeAssets, beExchangeAssets }) => toExchangeAssets.length + beExchangeAssets.length,
-  },
+  TO_EXCHANGE_ANY_MULTI_ALL: offering('toExchangeAnyMultiAll', sidesOfMultiAll),
+  BE_EXCHANGE_ANY_MULTI_ALL: accepting(
+    'BE_EXCHANGE_ANY_MULTI_ALL',
+    'TO_EXCHANGE_ANY_MULTI_ALL',
+    matchMultiAll,
+    sidesOfMultiAll,
+  ),
 } satisfies VerifierTable;
 
 type OfferKey = 'TO_EXCHANGE_ANY' | 'TO_EXCHANGE_ANY_MULTI' | 'TO_EXCHANGE_ANY_MULTI_ALL';

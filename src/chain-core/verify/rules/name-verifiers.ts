@@ -17,7 +17,6 @@ export const nameVerifiers = {
   },
   ISSUE_ENTITY: { locks: ({ entityFactoryPossessor }) => [entityFactoryPossessor] },
   ISSUE_ENTITY_MULTI: {
-    entries: ({ entityStructList }) => entityStructList.length,
     locks: ({ entityFactoryPossessor }) => [entityFactoryPossessor],
   },
 

@@ -24,8 +24,6 @@ export interface VerifierRules<Key extends TransactionTypeKey> {
   readonly accounts?: Check<Key>;
   /** When all effects have passed. */
   readonly last?: Check<Key>;
-  /** How many things the transaction is about, each of which costs as much as the whole would alone. */
-  readonly entries?: (record: ModelOf<Key>) => number;
   /** What the transaction claims alone. A host that judges several at a time keeps those apart that share a key. */
   readonly locks?: (record: ModelOf<Key>, transaction: Transaction) => readonly (string | undefined)[];
   /** An account may answer the same transaction once; how refusals tell it. */
