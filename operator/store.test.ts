@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { DatabaseSync } from 'node:sqlite';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { Store } from './store';
 
 function newFolder(): string {
@@ -23,6 +24,32 @@ test('one operator alone writes into a folder, and only he can begin anew', () =
     return fact;
   };
   expect([factAfter(false), factAfter(true), factAfter(false)]).toEqual([1, undefined, undefined]);
+});
+
+test('data of another version is put aside, and somebody is told', () => {
+  const folder = newFolder();
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  onTestFinished(() => warn.mockRestore());
+  for (const fact of ['first', 'second']) {
+    const store = new Store(folder);
+    expect(store.fact('a', 'b')).toBeUndefined();
+    store.setFact('a', 'b', fact);
+    store.run('PRAGMA user_version = 3');
+    store.close();
+  }
+  new Store(folder).close();
+  const kept = readdirSync(folder).filter((name) => name !== 'operator.sqlite');
+  const facts = kept.map((name) => {
+    const database = new DatabaseSync(join(folder, name));
+    const value = database.prepare('SELECT value FROM fact').get()?.['value'];
+    database.close();
+    return value;
+  });
+  expect(facts.sort()).toEqual(['"first"', '"second"']);
+  expect(warn.mock.calls.map(([line]) => kept.some((name) => String(line).includes(name)))).toEqual([
+    true,
+    true,
+  ]);
 });
 
 test('whoever begins anew gets rid of a damaged file', () => {

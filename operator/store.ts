@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 
@@ -20,7 +20,7 @@ const SCHEMA = `
   CREATE INDEX referral_reward_by_code ON referral_reward (code);
   CREATE TABLE fact (topic TEXT, key TEXT, value TEXT, PRIMARY KEY (topic, key)) WITHOUT ROWID;
 `;
-/** Raised with every change of the schema or of what stands in it. Older data is dropped: its coins are worth nothing. */
+/** Raised with every change of the schema or of what stands in it. Data of another version is put aside. */
 const SCHEMA_VERSION = 8;
 /** What SQLite says of a file that is damaged, or no database. */
 const BROKEN = [11, 26];
@@ -109,8 +109,19 @@ function open(file: string, fresh: boolean): DatabaseSync {
   if (version === 0) database.exec(`${SCHEMA}; PRAGMA user_version = ${SCHEMA_VERSION}`);
   else if (fresh || version !== SCHEMA_VERSION) {
     database.close();
+    if (!fresh) putAside(file, version as number);
     for (const suffix of ['', '-wal', '-shm']) rmSync(file + suffix, { force: true });
     return open(file, false);
   }
   return database;
+}
+
+/** A database that is closed is one file. */
+function putAside(file: string, version: number): void {
+  let aside = `${file}.version-${version}`;
+  while (existsSync(aside)) aside += '-again';
+  renameSync(file, aside);
+  console.warn(
+    `${file} was written by another version of the operator, which begins anew. It is now ${aside}`,
+  );
 }

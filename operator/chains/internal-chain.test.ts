@@ -110,6 +110,20 @@ describe.each([
     expect(await broadcast(raised)).toMatchObject({ success: true });
   });
 
+  test('a payment that no block took in time has failed, and its sender sees it', async () => {
+    const sender = await internalAccount(chain, `unlucky on ${chain}`);
+    await balanceOf(sender.address);
+    const { height } = ledger().lastBlock;
+    const limits = { applyBlockHeight: height, effectiveBlockHeight: height + 1 };
+    const payment = await sender.transfer(ledger().bank, '5', limits);
+    ledger().heldBack.add(sender.address);
+    expect(await broadcast(payment)).toMatchObject({ success: true });
+    while (ledger().lastBlock.height < payment.effectiveBlockHeight) await ledger().forge(Date.now());
+    ledger().heldBack.clear();
+    expect(await waitingOf(sender.address)).toEqual([[payment.signature, 201]]);
+    expect(await broadcast(payment)).toMatchObject({ success: false });
+  });
+
   test('an account with a pay secret sends nothing without it', async () => {
     const sender = await internalAccount(chain, `careful on ${chain}`);
     const { address: recipient } = await internalAccount(chain, `friend on ${chain}`);

@@ -1,11 +1,16 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { isAddress } from '#chain-core/model/accounts/account-keys';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionJson } from '#chain-core/node';
+import { ExternalTransStateID } from '#chains/vocabulary/payment-types';
 import type { Block } from './chain';
 import type { ChainNode } from '../node/chain-node';
 import { assetKey, type Asset } from '../node/chain-state';
 import { filled, get, paged, post, text, whole, type Route } from '../routes';
 import type { NodeLedger } from './node-ledger';
+
+const { WAIT_ON_CHAIN, ON_CHAIN_FAIL } = ExternalTransStateID;
+const everywhere = { start: 1, end: Number.MAX_SAFE_INTEGER };
 
 /** The wallet server's paths for an internal chain. */
 export function internalRoutes(
@@ -101,14 +106,20 @@ export function internalRoutes(
     post(`${path}/pendingTr`, { senderId: address }, async ({ senderId }) => {
       // What is shown as waiting does wait, also after the operator was killed.
       await pool.saved();
-      return [...pool.values()]
-        .filter((transaction) => transaction.senderId === senderId)
-        .reverse()
-        .map((trJson) => ({
-          state: 2,
-          trJson,
-          createdTime: new Date(pool.waitingSince(trJson.signature)).toISOString(),
-        }));
+      const told = (state: ExternalTransStateID, trJson: Transaction, since: number) => ({
+        state,
+        trJson,
+        createdTime: new Date(since).toISOString(),
+      });
+      const waiting = pool.sentBy(senderId).reverse();
+      // The wallet's history has them among the failed ones. Another node's block may have one all the same.
+      const missed = pool
+        .missedBy(senderId)
+        .filter(({ transaction }) => !blocks.transaction(transaction.signature, everywhere));
+      return [
+        ...waiting.map((one) => told(WAIT_ON_CHAIN, one, pool.waitingSince(one.signature))),
+        ...missed.map(({ transaction, since }) => told(ON_CHAIN_FAIL, transaction, since)),
+      ];
     }),
 
     post(

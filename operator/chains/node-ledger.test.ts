@@ -1,5 +1,5 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createKeypair } from '#chain-core/model/accounts/account-keys';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
 import { startNode } from '../node/chain-node';
@@ -32,4 +32,26 @@ test('a chain goes on when others are elected, or a forger has a pay secret, and
     (height) => node.blocks.byHeight(height)!.asset.roundLastAsset!.nextRoundDelegates,
   );
   expect(elected.map((delegate) => delegate.address)).toContain(address);
+});
+
+test('whoever asks for a fresh block leaves no payment behind, whatever the clock has done', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const chain = await fundedChain('homeChain');
+  const { node, accounts } = chain;
+  const ledger = new NodeLedger('chain', '', node, forgersOf(node), new Store(), () => undefined);
+  const minute = 60_000;
+  await ledger.refresh(minute);
+  expect(node.height).toBe(2);
+  for (const passed of [2 * minute, -60 * minute]) {
+    const payment = await chain.create('alice', 'TRANSFER_ASSET', chain.coins(BigInt(node.height)), {
+      recipientId: accounts.bob.address,
+      effectiveBlockHeight: node.height + 1,
+    });
+    await node.accept(payment);
+    vi.setSystemTime(Date.now() + passed);
+    await ledger.refresh(minute);
+    expect(node.blocks.last.transactions[0].transaction.signature).toBe(payment.signature);
+    expect(ledger.lastBlock.time).toBe(Date.now());
+  }
 });

@@ -77,10 +77,14 @@ export class NodeLedger implements ChainLedger {
     return this.make(this.waiting());
   }
 
-  /** For whoever signs by the last block's time, which after a quiet while would be long past. */
+  /**
+   * For whoever signs by the last block's time, which after a quiet while would be long past. Once a clock that was ahead is
+   * set right, it is still to come.
+   */
   async refresh(longest: number): Promise<void> {
-    if (Date.now() - this.lastBlock.time < longest) return;
-    await (this.refreshing ??= this.make([]).finally(() => (this.refreshing = undefined)));
+    const age = Date.now() - this.lastBlock.time;
+    if (age >= 0 && age < longest) return;
+    await (this.refreshing ??= this.forge().finally(() => (this.refreshing = undefined)));
   }
 
   /** One after the other: each slot follows from the block before. */

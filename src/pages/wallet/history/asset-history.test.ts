@@ -50,12 +50,13 @@ test('a transaction stands once: waiting ones first, then the newest; a later pa
       entry('new', CONFIRM, 3),
       entry('new', BROADCASTED, 4),
       entry('waits', BROADCASTED, 2),
+      entry('failed', FAILED, 2),
     ],
     true,
   );
-  expect(signatures(first)).toEqual(['waits', 'new', 'old']);
+  expect(signatures(first)).toEqual(['waits', 'new', 'failed', 'old']);
   const second = mergeHistory(first, [entry('waits', CONFIRM, 0)], false);
-  expect(signatures(second)).toEqual(['new', 'old', 'waits']);
+  expect(signatures(second)).toEqual(['new', 'failed', 'old', 'waits']);
 });
 
 test('pages of an internal chain end at the block that was the last one at first', async () => {

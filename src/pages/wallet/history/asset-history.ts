@@ -108,8 +108,9 @@ export const mergeHistory: MergeRule<ChainTransactionRecord> = (shown, page, isF
     if (!known || (isConfirmed(entry) && !isConfirmed(known))) bySignature.set(entry.signature, entry);
   }
   return [...bySignature.values()].sort(
-    (a, b) => Number(isConfirmed(a)) - Number(isConfirmed(b)) || b.timestamp - a.timestamp,
+    (a, b) => Number(isWaiting(b)) - Number(isWaiting(a)) || b.timestamp - a.timestamp,
   );
 };
 
 const isConfirmed = ({ status }: ChainTransactionRecord): boolean => status === TRANS_STATUS.CONFIRM;
+const isWaiting = ({ status }: ChainTransactionRecord): boolean => status === TRANS_STATUS.BROADCASTED;
