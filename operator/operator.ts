@@ -99,7 +99,7 @@ export async function startOperator({
   const forging = [...chains, { ledger: bitcoin, forgeInterval: bitcoin.forgeInterval }].map((chain) =>
     setInterval(() => forge(chain.ledger), 1000 * (forgeInterval ?? chain.forgeInterval)),
   );
-  const paying = setInterval(() => void payments.advance(), 1000);
+  const paying = setInterval(() => void payments.advance(), 1000 * (forgeInterval ?? 1));
   return {
     port: (server.address() as AddressInfo).port,
     chains,
