@@ -62,7 +62,7 @@ export class SimulatedNetwork {
   private readonly lots: Lots;
   private readonly places: Place[] = [];
   private readonly links = new Map<string, Link>();
-  private readonly transfers: Transaction[] = [];
+  private readonly payments: Payment[] = [];
   private readonly heap: number[] = [];
   private areFaulty = true;
   /** Before the first reward. */
@@ -140,8 +140,8 @@ export class SimulatedNetwork {
     const problems = this.check();
     for (const { network } of this.places) network?.stop();
     const { height } = this.places[0].network!.node;
-    const { transfers, forks, faults, settled, heap } = this;
-    return { height, transfers: transfers.length, forks, faults, settled, heap, problems };
+    const { payments, forks, faults, settled, heap } = this;
+    return { height, transfers: payments.length, forks, faults, settled, heap, problems };
   }
 
   // Places and their connections
@@ -264,28 +264,36 @@ export class SimulatedNetwork {
 
   // Money
 
-  /** A wallet has some node take a transfer, and sends the same one again until it finds it in a chain. */
-  private async pay(wallet: FundedChain<(typeof receivers)[number]>): Promise<void> {
+  /** A wallet has some node take a transfer. Half of them pass on what somebody has got by another one. */
+  private async pay(wallet: FundedChain<Receiver>): Promise<void> {
     const place = this.lots.of(this.running);
     if (!place) return;
     const { height } = place.network!.node;
-    const amount = wallet.coins(BigInt(this.transfers.length + 1));
-    const transfer = await wallet.create('genesis', 'TRANSFER_ASSET', amount, {
-      recipientId: wallet.accounts[this.lots.of(receivers)].address,
-      // Of two blocks, the one with fewer transactions may bring more.
-      fee: String(100_000 * (1 + this.lots.below(100))),
+    // Of two blocks, the one with fewer transactions may bring more.
+    const fee = 100_000 * (1 + this.lots.below(100));
+    const got = this.lots.below(2)
+      ? this.lots.of(this.payments.filter(({ state }) => state === 'taken'))
+      : undefined;
+    const amount = got ? got.amount - BigInt(fee) : BigInt(1e10 + this.payments.length);
+    const to = this.lots.of(receivers.filter((name) => name !== got?.to));
+    const transfer = await wallet.create(got?.to ?? 'genesis', 'TRANSFER_ASSET', wallet.coins(amount), {
+      recipientId: wallet.accounts[to].address,
+      fee: String(fee),
       timestamp: height * this.options.forgeInterval,
       applyBlockHeight: height + 1,
       effectiveBlockHeight: height + 5000,
     });
-    this.transfers.push(transfer);
-    await send(place, transfer);
+    if (got) got.state = 'passed on';
+    const payment: Payment = { transfer, to, amount, state: 'refused' };
+    this.payments.push(payment);
+    await send(place, payment);
   }
 
+  /** Only what no node has taken is sent again. */
   private async remind(): Promise<void> {
     const place = this.lots.of(this.running);
     if (!place) return;
-    for (const transfer of this.transfers) if (!countOf(place, transfer)) await send(place, transfer);
+    for (const payment of this.payments) if (payment.state === 'refused') await send(place, payment);
   }
 
   // What must be true in the end
@@ -303,7 +311,7 @@ export class SimulatedNetwork {
     const { node } = first.network!;
     const chains = this.places.map(({ network }) => `${network!.node.height} ${network!.node.stateHash()}`);
     if (new Set(chains).size > 1) problems.push(`Several chains: ${chains.join(', ')}`);
-    const lost = this.transfers.filter((transfer) => countOf(first, transfer) !== 1);
+    const lost = this.payments.filter(({ transfer }) => countOf(first, transfer) !== 1);
     if (lost.length) problems.push(`${lost.length} transfers are not there once`);
 
     let rewards = 0n;
@@ -323,6 +331,15 @@ function measureHeap(): number {
 }
 
 const receivers = ['alice', 'bob', 'carol'] as const;
+type Receiver = (typeof receivers)[number];
+
+interface Payment {
+  readonly transfer: Transaction;
+  readonly to: Receiver;
+  readonly amount: bigint;
+  /** What its wallet knows of it: a node has taken it, or none yet. It can be passed on once. */
+  state: 'refused' | 'taken' | 'passed on';
+}
 
 /** All of the main asset that anybody has. */
 function coinsIn(store: Store, { config: { magic, assetType } }: ChainNode): bigint {
@@ -330,10 +347,12 @@ function coinsIn(store: Store, { config: { magic, assetType } }: ChainNode): big
   return accounts.reduce((sum, { assets }) => sum + (assets.get(assetKey(magic, assetType)) ?? 0n), 0n);
 }
 
-async function send({ network }: Place, transfer: Transaction): Promise<void> {
-  if (network!.node.pool.has(transfer.signature)) return;
-  // A node that is behind may not take it yet.
-  await network!.send(transfer).catch(() => undefined);
+/** A node that is behind may not take it yet. */
+async function send({ network }: Place, payment: Payment): Promise<void> {
+  await network!.send(payment.transfer).then(
+    () => (payment.state = 'taken'),
+    () => undefined,
+  );
 }
 
 function countOf({ network }: Place, { signature }: Transaction): number {
