@@ -82,6 +82,8 @@ test('swaps RVLN for ZUSK and back', async ({ page }) => {
   });
   await page.getByRole('tab', { name: 'LimitedTime' }).click();
   await expect(page.locator('w-order-history')).toContainText('No orders yet');
+  await page.locator('ky-swap-history-page').getByRole('button', { name: 'Internal Swap' }).click();
+  await expect(orders(page)).toHaveCount(3);
 });
 
 test('a closed stage, a used-up quota, a fallen price and a pool without the asset: clear words, and no payment', async ({

@@ -49,6 +49,8 @@ export interface TransactionDetailQuery {
   readonly status: DETAIL_TYPE;
   readonly orderState: DETAIL_ORDER_TYPE;
   readonly orderFailReason?: string;
+  /** Where the user's money is, when the order has failed. */
+  readonly failNote?: string;
   readonly orderId?: string;
   /** Where the order was paid. */
   readonly chainName?: string;
@@ -132,15 +134,24 @@ function mintAmounts({ paid, received }: OrderSummary): (DetailListGroup | undef
   ];
 }
 
-/** A withdrawal pays nothing. */
-function exchangedAmounts({ paid, received }: OrderSummary): DetailListGroup | undefined {
-  if (!paid) return received[0] && { title: getText, ...amountRow(received[0]) };
-  return {
-    list: [
-      { subTitle: $localize`:@@orders.pay:Pay`, ...amountRow(paid) },
-      ...received.map((leg) => ({ subTitle: getText, ...amountRow(leg) })),
-    ],
-  };
+/** A withdrawal pays nothing. What the operator has recorded of a redemption is what arrives. */
+function exchangedAmounts({
+  paid,
+  received,
+  payoutFee,
+  isRecorded,
+}: OrderSummary): DetailListGroup | undefined {
+  const [first] = received;
+  if (!paid) return first && { title: getText, ...amountRow(first) };
+  const list = [
+    { subTitle: $localize`:@@orders.pay:Pay`, ...amountRow(paid) },
+    ...received.map((leg) => ({ subTitle: getText, ...amountRow(leg) })),
+  ];
+  if (payoutFee !== undefined && first && !isRecorded) {
+    const amount = String(BigInt(first.amount) - BigInt(payoutFee));
+    list.push({ subTitle: $localize`:@@orders.arrives:Arrives`, ...amountRow({ ...first, amount }) });
+  }
+  return { list };
 }
 
 function amountRow(leg: OrderLeg): DetailListRow {

@@ -29,6 +29,9 @@ interface RowGroup {
       <div class="grid justify-items-center gap-2 pt-2 pb-6 text-center" role="status">
         <ky-icon class="text-5xl" [name]="icon" />
         <p class="text-title font-medium wrap-anywhere">{{ statusText }}</p>
+        @if (query.failNote) {
+          <p class="text-sm">{{ query.failNote }}</p>
+        }
       </div>
       <div class="grid grid-cols-1 gap-3 pb-6">
         @for (group of groups; track $index) {
@@ -46,7 +49,7 @@ interface RowGroup {
   `,
 })
 export class TransactionDetailPage extends PageBase {
-  @PageBase.QueryParams() private readonly query: Partial<TransactionDetailQuery> = {};
+  @PageBase.QueryParams() protected readonly query: Partial<TransactionDetailQuery> = {};
   @PageBase.State() protected groups: readonly RowGroup[] = [];
 
   @PageBase.OnInit()

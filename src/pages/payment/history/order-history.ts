@@ -16,7 +16,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AmountFixedPipe, DayFormatPipe } from '#ui-kit/pipes/pipes';
 import { listPage } from '../client/operator-service';
 import type { HistoryKind, HistoryWallet } from './history-kinds';
-import { orderDetailQuery } from './recorded-order';
+import { failNote, orderDetailQuery } from './recorded-order';
 
 /** The orders of one kind that a wallet has made, as the operator keeps them. */
 @Component({
@@ -37,8 +37,8 @@ export class OrderHistoryComponent extends ComponentBase {
       const { kind, wallet } = this;
       const { pageSize } = kind();
       if (!kind().isPaidOn(wallet()!.chain)) return { entries: [] };
-      const { dataList = [] } = await kind().getRecords(wallet()!, page, pageSize);
-      return listPage(dataList, page, pageSize);
+      const { dataList } = await kind().getRecords(wallet()!, page, pageSize);
+      return listPage(dataList ?? [], page, pageSize);
     },
     withoutRepeats(({ orderId }) => orderId),
   );
@@ -51,11 +51,22 @@ export class OrderHistoryComponent extends ComponentBase {
     });
   }
 
-  updatePageInfo(): void {
-    if (this.wallet()) this.list.renew().catch(() => {}); // the list itself tells
+  async updatePageInfo(): Promise<void> {
+    if (this.wallet()) await this.list.renew().catch(() => {}); // the list itself tells
   }
 
-  protected readonly FAIL = RechargeRecordState.FAIL;
+  /** Whether an order is still on its way. */
+  get isMoving(): boolean {
+    return this.list.entries().some(({ state }) => MOVING.includes(state));
+  }
+
+  /** Names the wallet where it cannot have any. */
+  protected get emptyText(): string {
+    const { chain = '' } = this.wallet() ?? {};
+    return this.kind().isPaidOn(chain)
+      ? $localize`:@@orders.none:No orders yet`
+      : $localize`:@@orders.noneOnChain:There are no such orders from a wallet on ${chain}:chain:. Choose another one at the top right.`;
+  }
 
   protected stateOf({ state }: PaymentOrderRecord): { readonly text: string; readonly color: string } {
     return STATES[state as RechargeRecordState] ?? STATES[RechargeRecordState.PENDING];
@@ -78,6 +89,8 @@ export class OrderHistoryComponent extends ComponentBase {
       showFailure(error);
     }
   }
+
+  protected readonly failNote = failNote;
 
   /** How the failed step of an order is taken again, where the operator offers that. */
   protected retryOf({ state, orderState }: PaymentOrderRecord) {
@@ -104,6 +117,11 @@ function legView({ chainName, asset, amount, decimals, assetLogoUrl }: OrderTxIn
   const chain = NODE_CHAIN_NAME_TRANSFER[chainName] ?? chainName;
   return { label, chain, asset, amount, decimals, logoUrl: assetLogoUrl };
 }
+
+const MOVING: readonly PaymentOrderRecord['state'][] = [
+  RechargeRecordState.PENDING,
+  RechargeRecordState.TO_BE_POSTED,
+];
 
 const STATES: Readonly<Record<RechargeRecordState, { readonly text: string; readonly color: string }>> = {
   [RechargeRecordState.PENDING]: { text: $localize`:@@orders.statePending:Pending`, color: 'bg-third' },

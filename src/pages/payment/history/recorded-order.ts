@@ -3,6 +3,7 @@ import { CHAIN_NAME, isEvmChain, NODE_CHAIN_NAME_TRANSFER } from '#chains/vocabu
 import {
   DETAIL_ORDER_TYPE,
   RechargeRecordState,
+  SwapOrderStateID,
   WithdrawOrderStateID,
   WithdrawRecordState,
   type OrderTxInfo,
@@ -51,9 +52,20 @@ export function orderDetailQuery(
     status: statusOf(kind, order.state),
     orderState: stepOf(kind, order.orderState),
     orderFailReason: order.orderFailReason,
+    failNote: failNote(order),
     orderId: order.orderId,
     chainName: first && chainOf(first),
   };
+}
+
+/** Whoever reads "Failed" alone fears for his money, or orders anew. */
+export function failNote({ state, orderState }: PaymentOrderRecord, canRetry = false): string | undefined {
+  if (state !== RechargeRecordState.FAIL) return undefined;
+  if (orderState === SwapOrderStateID.TO_TX_ON_CHAIN_FAIL)
+    return $localize`:@@orders.payoutFailed:Your payment has arrived and is not made again.`;
+  return canRetry
+    ? $localize`:@@orders.paymentFailedRetry:The payment was not made. Resubmit makes it now.`
+    : $localize`:@@orders.paymentFailed:The payment was not made.`;
 }
 
 const chainOf = ({ chainName }: OrderTxInfo): CHAIN_NAME =>

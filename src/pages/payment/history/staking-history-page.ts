@@ -1,6 +1,7 @@
 import { Component, computed, inject, viewChild } from '@angular/core';
 import { FROM_TYPE } from '#chains/chain-contract';
 import { SelectWalletService, type SelectWalletItem } from '#pages/shared/wallet-directory';
+import { watchPending } from '#pages/wallet/history/pending-watch';
 import { PageBase } from '#shell/framework/bases';
 import { ReturnValueSubject } from '#shell/framework/page-results';
 import { WalletService } from '#wallet/services/wallet-service';
@@ -66,10 +67,23 @@ export class StakingHistoryPage extends PageBase {
     return (await this.directory.getWalletList([kind.usualChain]))[0];
   }
 
+  private get shownList(): OrderHistoryComponent | undefined {
+    return this.host().current as OrderHistoryComponent | undefined;
+  }
+
   /** Orders move on by themselves. */
+  @PageBase.OnInit()
+  protected watchOrders(): void {
+    watchPending(
+      this,
+      () => !!this.shownList?.isMoving,
+      () => this.refresh(),
+    );
+  }
+
   @PageBase.OnResume()
-  protected refresh(): void {
-    (this.host().current as OrderHistoryComponent | undefined)?.updatePageInfo();
+  protected async refresh(): Promise<void> {
+    await this.shownList?.updatePageInfo();
   }
 
   /** The form that had opened the page pays from the picked wallet, if it can. */

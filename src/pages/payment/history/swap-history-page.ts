@@ -1,8 +1,11 @@
 import { Component, inject, viewChild } from '@angular/core';
 import { LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import type { SelectWalletItem } from '#pages/shared/wallet-directory';
+import { watchPending } from '#pages/wallet/history/pending-watch';
 import { PageBase } from '#shell/framework/bases';
 import { ReturnValueSubject } from '#shell/framework/page-results';
+import { IconComponent } from '#ui-kit/icons/icons';
+import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import type { HistoryAnswer } from '../orders/order-kind';
 import { TabBarComponent } from '../tab-nav/tab-bar';
 import { HistoryFrameComponent } from './history-frame';
@@ -12,7 +15,7 @@ import { OrderHistoryComponent } from './order-history';
 /** What a wallet has swapped. Internal swaps have no tab of their own: their form opens the page with them. */
 @Component({
   selector: 'ky-swap-history-page',
-  imports: [HistoryFrameComponent, OrderHistoryComponent, TabBarComponent],
+  imports: [HistoryFrameComponent, IconComponent, OrderHistoryComponent, PAGE_KIT, TabBarComponent],
   template: `
     <w-history-frame
       headerTitle="Swap History"
@@ -22,6 +25,15 @@ import { OrderHistoryComponent } from './order-history';
     >
       <div class="flex h-full flex-col">
         <w-tab-bar [labels]="firstNavLinks" [(index)]="tabIndex" />
+        @if (openedTab === INTERNAL && tabIndex !== INTERNAL) {
+          <button
+            voRippleButton
+            class="mx-4 flex min-h-11 items-center gap-1 self-start px-1 text-sm"
+            (click)="tabIndex = INTERNAL"
+          >
+            <ky-icon name="back" /><ng-container i18n="@@swap.internalTitle">Internal Swap</ng-container>
+          </button>
+        }
         <w-order-history class="min-h-0 flex-1" [kind]="kinds[tabIndex]!" [wallet]="wallet" />
       </div>
     </w-history-frame>
@@ -35,6 +47,8 @@ export class SwapHistoryPage extends PageBase {
   > = {};
   @PageBase.State() protected wallet?: HistoryWallet;
   @PageBase.State() protected tabIndex = 0;
+  protected openedTab = 0;
+  protected readonly INTERNAL = 2;
 
   protected readonly firstNavLinks = [$localize`:@@swap.limitedTime:LimitedTime`, $localize`:@@swap.iwo:IWO`];
   private readonly histories = inject(SwapHistories);
@@ -45,13 +59,22 @@ export class SwapHistoryPage extends PageBase {
   protected readQuery(): void {
     const { chain, address, tabIndex } = this.query;
     this.wallet = chain && address ? { chain, address } : ALL_WALLETS;
-    if (this.kinds[Number(tabIndex)]) this.tabIndex = Number(tabIndex);
+    if (this.kinds[Number(tabIndex)]) this.tabIndex = this.openedTab = Number(tabIndex);
   }
 
   /** Orders move on by themselves. */
+  @PageBase.OnInit()
+  protected watchOrders(): void {
+    watchPending(
+      this,
+      () => this.list().isMoving,
+      () => this.refresh(),
+    );
+  }
+
   @PageBase.OnResume()
-  protected refresh(): void {
-    this.list().updatePageInfo();
+  protected refresh(): Promise<void> {
+    return this.list().updatePageInfo();
   }
 
   /** The form that had opened the page pays from the picked wallet, if it can. */
