@@ -54,9 +54,9 @@ export class InvitePage extends PageBase {
   protected readonly activateAddress = inject(WalletService).lastWalletActivate_subject.value?.address ?? '';
 
   @PageBase.State() protected inviteCode = '';
-  /** Nothing until the operator has told. */
+  // Nothing until the operator has told.
   @PageBase.State() protected superiorInviteCode?: string;
-  @PageBase.State() protected myBonusInfo = NO_BONUS;
+  @PageBase.State() protected myBonusInfo?: InviteBonusInfo;
   @PageBase.State() protected talentList: Awaited<ReturnType<PaymentService['getInviteTopList']>> = [];
   /** Of an order's worth, in per cent, by levels. */
   @PageBase.State() protected rewards: readonly number[] = [20, 10];
@@ -105,7 +105,7 @@ export class InvitePage extends PageBase {
   /** What comes for a code that is no longer shown is dropped. */
   private async show(inviteCode: string): Promise<void> {
     if (inviteCode !== this.inviteCode) {
-      this.myBonusInfo = NO_BONUS;
+      this.myBonusInfo = undefined;
       this.superiorInviteCode = undefined;
     }
     this.inviteCode = this.codes.chosen = inviteCode;
