@@ -4,7 +4,17 @@ import decodeQR from 'qr/decode.js';
 import type { MintRuleConfig } from '#pages/payment/client/order-services';
 import { findChromium } from '../tools/chromium';
 import { createWallet, setTroubles, switchWallet } from './support/new-wallet';
-import { amount, balance, detail, order, pick, tab, toast, walletChoice } from './support/order-form';
+import {
+  amount,
+  balance,
+  detail,
+  openMintTab,
+  order,
+  pick,
+  tab,
+  toast,
+  walletChoice,
+} from './support/order-form';
 import { scanPicture } from './support/scan-picture';
 import { pullUntil } from './support/touch';
 
@@ -100,8 +110,7 @@ test('a friend scans the picture, accepts and mints; the reward is withdrawn and
   await expect(dialog(guest)).toContainText('Your account is bound with an invite Code.');
   await dialog(guest).getByRole('button').click();
 
-  await tab(guest, 'Mint').click();
-  await dialog(guest).getByRole('button').click();
+  await openMintTab(guest);
   const form = guest.locator('ky-mint-page');
   await pick(guest, walletChoice(form, 0), 'Tron');
   await expect(balance(form)).toHaveText('10,000 USDT');

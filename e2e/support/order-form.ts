@@ -3,6 +3,15 @@ import { PASSWORD } from './new-wallet';
 
 /** The app's own tabs, below the page. */
 export const tab = (page: Page, name: string) => page.locator('w-tabs > nav').getByRole('tab', { name });
+/** For a newcomer, with what he is told there once: what minting is, and that there is a promotion. */
+export async function openMintTab(page: Page): Promise<void> {
+  await tab(page, 'Mint').click();
+  await page.getByRole('dialog').getByRole('button').click();
+  const promotion = page.locator('ky-recharge-dialog');
+  await expect(promotion).toBeVisible();
+  await page.keyboard.press('Escape');
+  await expect(promotion).toHaveCount(0);
+}
 export const amount = (form: Locator) => form.getByRole('textbox').first();
 export const submit = (form: Locator) => form.locator('form > button').last();
 /** What the paying wallet has, as the form shows it. */

@@ -1,7 +1,8 @@
-import { computed, DestroyRef, inject, Injectable, signal } from '@angular/core';
+import { computed, inject, Injectable, signal } from '@angular/core';
 import { LoggerService } from '#shell/framework/logger';
 import { singleFlight } from '#shell/framework/pacing';
 import { RechargeService, type MintRuleConfig } from '../client/order-services';
+import { Countdown } from '../frame/countdown';
 import { buildMintFactorList, getTime } from './mint-tiers';
 
 /** The operator may be late with a tier whose time has come: then it is asked so often. */
@@ -13,10 +14,7 @@ export class MintPromotion {
   private readonly operator = inject(RechargeService);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'MintPromotion');
   private readonly config = signal<MintRuleConfig | undefined>(undefined);
-  /** Milliseconds. */
-  private readonly left = signal<number | undefined>(undefined);
-  private timer?: ReturnType<typeof setTimeout>;
-  private isOver = false;
+  private readonly countdown = new Countdown();
   /** When the end of a countdown made it ask the operator, by the clock that only goes forward. */
   private asked = -Infinity;
 
@@ -32,16 +30,9 @@ export class MintPromotion {
   readonly start = computed(() => this.factorList()?.[0]?.startTime);
   readonly isBeMinted = computed(() => this.currentDepositId() === this.factorList()?.length);
   readonly currentCountdownTime = computed(() => {
-    const left = this.left();
+    const left = this.countdown.left();
     return left === undefined ? '' : getTime(left);
   });
-
-  constructor() {
-    inject(DestroyRef).onDestroy(() => {
-      this.isOver = true;
-      clearTimeout(this.timer);
-    });
-  }
 
   readonly load = singleFlight(async (): Promise<void> => {
     try {
@@ -60,20 +51,13 @@ export class MintPromotion {
   });
 
   private countDown(): void {
-    clearTimeout(this.timer);
     // Not all tiers are on the screen, the next one may be missing there.
     const next = this.factorList()?.find(({ depositId }) => depositId === this.currentDepositId() + 1);
-    if (this.isOver || next?.startTime === undefined) return this.left.set(undefined);
-    const left = next.startTime - Date.now();
-    this.left.set(left);
-    if (left > 0) {
-      this.timer = setTimeout(() => this.countDown(), left % 1000 || 1000);
-      return;
-    }
-    const wait = Math.max(0, this.asked + ASK_AGAIN_MS - performance.now());
-    this.timer = setTimeout(() => {
+    const askAgain = () => {
       this.asked = performance.now();
       void this.load();
-    }, wait);
+    };
+    const wait = () => Math.max(0, this.asked + ASK_AGAIN_MS - performance.now());
+    this.countdown.start(next?.startTime, askAgain, wait);
   }
 }

@@ -1,6 +1,7 @@
 import { Component, inject, viewChild } from '@angular/core';
 import { TabShell } from '#pages/wallet/tabs/tab-shell';
 import { PageBase } from '#shell/framework/bases';
+import { NamedDialogs } from '#shell/framework/dialogs';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AuthorizedFetchService } from '../client/authorized-fetch-service';
@@ -8,12 +9,15 @@ import { RechargeService } from '../client/order-services';
 import { HeaderButtonComponent } from '../frame/header-button';
 import { PaymentFrameComponent } from '../frame/payment-frame';
 import type { OrderPage } from '../orders/order-page';
+import { buildMintFactorList } from '../recharge/mint-tiers';
 import { TabHostComponent, type TabPanel } from '../tab-nav/tab-host';
 import { MintPage } from './mint-page';
 import { RedemptionPage } from './redemption-page';
 
 /** "false" once the user has read what minting is. */
 const TIP_SETTING = 'isFirstToMint';
+/** When the promotion began that the user was invited to last. */
+const PROMOTION_SETTING = 'shownRechargePromotion';
 
 /** The Mint tab: the forms for minting ZUSK and for redeeming it. */
 @Component({
@@ -54,6 +58,7 @@ export class StakingPage extends PageBase {
   private readonly host = viewChild.required(TabHostComponent);
   private readonly device = inject(AuthorizedFetchService);
   private readonly recharges = inject(RechargeService);
+  private readonly dialogs = inject(NamedDialogs);
 
   /** Also a list, or a text that is no number, may stand in the query. */
   @PageBase.OnInit()
@@ -71,6 +76,25 @@ export class StakingPage extends PageBase {
     this.device.getVerifyToken().catch((error: unknown) => this.console.warn(error));
     void (this.host().current as OrderPage | undefined)?.updatePageInfo();
     if (this.isFirst) void this.readScale();
+    else void this.invite();
+  }
+
+  /** To each promotion once. */
+  private async invite(): Promise<void> {
+    try {
+      const tiers = buildMintFactorList(await this.recharges.getMintRuleConfig());
+      const begin = String(tiers[0]?.startTime);
+      if (localStorage.getItem(PROMOTION_SETTING) === begin) return;
+      const { depositId } = await this.recharges.getMintCurrentRuleConfig();
+      const isOver = depositId === tiers.at(-1)?.depositId;
+      // The user may have opened another tab or page meanwhile.
+      const isInView = !this.isPaused && getComputedStyle(this.hostElement).visibility === 'visible';
+      if (isOver || !isInView) return;
+      localStorage.setItem(PROMOTION_SETTING, begin);
+      await this.dialogs.openDialogByName('activityRechargeInvite');
+    } catch (error) {
+      this.console.warn(error);
+    }
   }
 
   private async readScale(): Promise<void> {
@@ -88,5 +112,6 @@ export class StakingPage extends PageBase {
   protected gotoMint(): void {
     this.isFirst = false;
     localStorage.setItem(TIP_SETTING, 'false');
+    void this.invite();
   }
 }

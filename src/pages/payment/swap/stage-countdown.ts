@@ -1,6 +1,7 @@
-import { computed, DestroyRef, inject, Injectable, signal } from '@angular/core';
+import { computed, Injectable, signal } from '@angular/core';
 import { SwapStatus } from '#chains/vocabulary/payment-types';
 import type { SwapMarket } from '../client/swap-service';
+import { Countdown } from '../frame/countdown';
 import { nextStage } from './next-stage';
 
 /** A price list or a balance may still change with the stage; the operator is asked again, but not by everybody at once. */
@@ -13,43 +14,25 @@ const SETTLED_MS = 3_000;
 @Injectable()
 export class StageCountdown {
   private readonly status = signal(SwapStatus.SWAPPING_IN_PROGRESS);
-  /** Milliseconds. */
-  private readonly left = signal(0);
-  private timer?: ReturnType<typeof setTimeout>;
+  private readonly countdown = new Countdown();
 
   /** Why nobody can swap at present; nothing while a stage is open. */
   readonly closed = computed(() => {
     if (this.status() === SwapStatus.FULLY_CLAIMED) return $localize`:@@swap.snappedUp:Snapped up`;
     if (this.status() !== SwapStatus.NOT_BEGIN) return undefined;
-    const left = this.left();
+    const left = this.countdown.left();
+    if (left === undefined) return $localize`:@@swap.upcoming:Upcoming`;
     return left > 0
       ? $localize`:@@swap.nextStage:Upcoming(Next Starts in ${clockText(left)}:time:)`
-      : $localize`:@@swap.upcoming:Upcoming`;
+      : undefined;
   });
-
-  constructor() {
-    inject(DestroyRef).onDestroy(() => clearTimeout(this.timer));
-  }
 
   /** @param onBegin asks the operator anew, once the stage has begun */
   follow({ swapStatus, serverTime, swapTimeInfos }: SwapMarket, onBegin: () => void): void {
-    clearTimeout(this.timer);
     this.status.set(swapStatus);
     const now = new Date(serverTime).getTime();
-    const start = nextStage(now, swapTimeInfos);
-    if (swapStatus !== SwapStatus.NOT_BEGIN || start === undefined) return this.left.set(0);
-    const begin = Date.now() + start - now;
-    const tick = () => {
-      const left = begin - Date.now();
-      this.left.set(left);
-      if (left > 0) {
-        this.timer = setTimeout(tick, Math.min(left, 1000));
-        return;
-      }
-      this.status.set(SwapStatus.SWAPPING_IN_PROGRESS);
-      this.timer = setTimeout(onBegin, SETTLED_MS);
-    };
-    tick();
+    const start = swapStatus === SwapStatus.NOT_BEGIN ? nextStage(now, swapTimeInfos) : undefined;
+    this.countdown.start(start && Date.now() + start - now, onBegin, () => SETTLED_MS);
   }
 }
 

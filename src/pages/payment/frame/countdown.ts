@@ -1,0 +1,28 @@
+import { DestroyRef, inject, signal } from '@angular/core';
+
+/** Counts down to a moment, for one page. It goes by the clock: no timer runs while a phone sleeps. */
+export class Countdown {
+  /** Milliseconds, and none once the moment has come; nothing while nothing is awaited. */
+  readonly left = signal<number | undefined>(undefined);
+  private timer?: ReturnType<typeof setTimeout>;
+  private isOver = false;
+
+  constructor() {
+    inject(DestroyRef).onDestroy(() => {
+      this.isOver = true;
+      clearTimeout(this.timer);
+    });
+  }
+
+  /** @param delay how many milliseconds after the moment `onEnd` is called */
+  start(end: number | undefined, onEnd: () => void, delay: () => number): void {
+    clearTimeout(this.timer);
+    if (this.isOver || end === undefined) return this.left.set(undefined);
+    const left = Math.max(0, end - Date.now());
+    this.left.set(left);
+    this.timer =
+      left > 0
+        ? setTimeout(() => this.start(end, onEnd, delay), left % 1000 || 1000)
+        : setTimeout(onEnd, delay());
+  }
+}
