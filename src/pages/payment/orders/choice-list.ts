@@ -14,6 +14,8 @@ export interface Choice<Item = unknown> {
   /** What there is of it; left out while that is not known. */
   readonly amount?: string;
   readonly isChosen: boolean;
+  /** It is shown, but cannot be chosen. */
+  readonly isDisabled?: boolean;
 }
 
 /** What there is to choose from, with a mark at what is chosen. */
@@ -27,7 +29,8 @@ export interface Choice<Item = unknown> {
           <li>
             <button
               voRippleButton
-              class="flex min-h-16 w-full items-center gap-3 py-2 text-start"
+              class="flex min-h-16 w-full items-center gap-3 py-2 text-start disabled:opacity-50"
+              [disabled]="choice.isDisabled"
               [attr.aria-current]="choice.isChosen"
               (click)="chosen.emit(choice.item)"
             >
