@@ -1,12 +1,13 @@
 import { expect, test, type Page } from '@playwright/test';
 import { PromiseOut } from '#toolkit/deferred';
-import { createWallet, setTroubles } from './support/new-wallet';
+import { createWallet, setTroubles, switchWallet } from './support/new-wallet';
 import {
   amount,
   assetChoice,
   balance,
   confirm,
   detail,
+  openMintTab,
   order,
   orders,
   pick,
@@ -23,15 +24,10 @@ test.use({ permissions: ['clipboard-read', 'clipboard-write'] });
 const mint = (page: Page) => page.locator('ky-mint-page');
 const redemption = (page: Page) => page.locator('ky-redemption-page');
 
-async function openMintTab(page: Page): Promise<void> {
-  await createWallet(page);
-  await tab(page, 'Mint').click();
-  await page.getByRole('dialog').getByRole('button').click();
-}
-
 test('mints from three chains into three others, and redeems; each order comes to its end once', async ({
   page,
 }) => {
+  await createWallet(page);
   await openMintTab(page);
   const form = mint(page);
   for (const { payer, token, receiver, typed, left } of [
@@ -58,10 +54,13 @@ test('mints from three chains into three others, and redeems; each order comes t
     await expect(balance(form)).toHaveText(left);
   }
 
+  // A typed code is meant, saved or not: whoever invited the user would get nothing for the order.
   const inviter = form.locator('w-inviter-field');
   await inviter.getByRole('textbox').fill('NOBODY');
-  await inviter.getByRole('button').click();
+  await amount(form).fill('100');
+  await submit(form).click();
   await expect(inviter.getByRole('alert')).toHaveText('There is no such invite code. Please check it.');
+  await expect(sheet(page)).toHaveCount(0);
 
   await page.getByRole('tab', { name: 'Redemption' }).click();
   const redeeming = redemption(page);
@@ -69,14 +68,21 @@ test('mints from three chains into three others, and redeems; each order comes t
   await expect(balance(redeeming)).toHaveText('1,100 ZUSK');
   await order(page, redeeming, '50');
   await expect(detail(page)).toContainText('1 ZUSK = 0.98 USDT');
+  await expect(detail(page)).toContainText(/Get\s*49\D+Arrives\s*48\D/);
   await page.goBack();
   await page.getByRole('button', { name: 'History' }).click();
-  await pullUntil(page, (limit) => expect(orders(page)).toContainText('Posted', limit));
+  // An open history follows the orders by itself.
+  await expect(orders(page)).toContainText('Posted', { timeout: 60_000 });
   await expect(orders(page)).toContainText('48 USDT (Tron)');
   await page.goBack();
 
-  // The wallet's own button leads from the redemption to a mint form that is up to date.
+  // The receiving wallet, which had never had any dollars, lists them.
   await page.locator('w-tabs > nav').getByRole('tab').first().click();
+  await switchWallet(page, 'TRX');
+  await expect(page.getByTestId('assets')).toContainText('USDT');
+  await switchWallet(page, 'PWZ');
+
+  // The wallet's own button leads from the redemption to a mint form that is up to date.
   const refresh = page.waitForRequest(/recharge\/currentrule/);
   await page.locator('w-home-page').getByRole('button', { name: 'Mint' }).click();
   await refresh;
@@ -93,6 +99,7 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
   page,
   context,
 }) => {
+  await createWallet(page);
   await openMintTab(page);
   const form = mint(page);
 
@@ -170,6 +177,7 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
   await page.getByRole('button', { name: 'History' }).click();
   const failed = orders(page).first();
   await pullUntil(page, (limit) => expect(failed).toContainText('Failed', limit));
+  await expect(failed).toContainText('Your payment has arrived and is not made again.');
   await setTroubles(page, { refuse: { message: 'Not now' } });
   await failed.getByRole('button', { name: 'Resubmit' }).click();
   await expect(toast(page)).toHaveText('Not now');
@@ -196,6 +204,7 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
 test('a long history is read page by page; an order is looked at, and the list stands where it stood', async ({
   page,
 }) => {
+  await createWallet(page);
   await openMintTab(page);
   const form = mint(page);
   await pick(page, walletChoice(form, 0), 'Binance');
@@ -222,7 +231,13 @@ test('a long history is read page by page; an order is looked at, and the list s
 
   // Another wallet has its own orders, and the form that opened the history pays from it.
   await page.getByRole('button', { name: 'Select a wallet' }).filter({ visible: true }).click();
-  await page.locator('w-home-wallet-list').getByRole('button', { name: /^ETH/ }).click();
+  const wallets = page.locator('w-home-wallet-list');
+  await wallets.getByRole('button', { name: /^RVLN/ }).click();
+  await expect(page.locator('w-order-history').first()).toContainText(
+    'no such orders from a wallet on Ravelin',
+  );
+  await page.getByRole('button', { name: 'Select a wallet' }).filter({ visible: true }).click();
+  await wallets.getByRole('button', { name: /^ETH/ }).click();
   await expect(page.locator('vo-overlay')).toHaveCount(0); // what is behind it counts as hidden
   await expect(orders(page)).toHaveCount(0);
   await page.goBack();

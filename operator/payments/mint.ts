@@ -27,10 +27,10 @@ export function mintRoutes(
   const outside = Object.values(ExternalChainName).map((name) => desk.book.chain(name));
   const currentRule = (now: number) =>
     promotion.current(now, Number(fromBaseUnits(counters.get(MINTED), OPERATOR_DECIMALS)));
-  const priceOf = (now: number) => {
-    const { zuskRewardFactor } = currentRule(now).depositFactor;
-    return { zuskRewardFactor, gift: settings.units('mintGift') };
-  };
+  const priceOf = (now: number) => ({
+    ...currentRule(now).depositFactor,
+    gift: settings.units('mintGift'),
+  });
 
   const agreement =
     (chainName: string, address: string, now: number): Agreement =>
@@ -39,13 +39,12 @@ export function mintRoutes(
       demandRange(amount, coin, settings.units('mintMinimum'), settings.units('mintMaximum'));
       const price = priceOf(now);
       if (!isDeepStrictEqual(quotes.told(device, 'mint') ?? price, price)) throw outdated();
-      const { mainRewardFactor } = currentRule(now).depositFactor;
       const [{ symbol: mainAsset }] = desk.book.chain(chainName).coins;
       const [{ symbol: homeAsset }] = desk.book.chain(HOME).coins;
       const zusk = desk.payout(chainName, address, ZUSK);
       const gift = desk.payout(chainName, address, mainAsset);
       const reward = desk.payout(HOME, address, homeAsset);
-      const rewarded = convert(amount, coin, mainRewardFactor, reward.coin);
+      const rewarded = convert(amount, coin, price.mainRewardFactor, reward.coin);
       // On the home chain the gift and the reward are the same coin.
       const isHome = chainName === HOME;
       const minted = convert(amount, coin, price.zuskRewardFactor, zusk.coin);

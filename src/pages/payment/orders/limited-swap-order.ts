@@ -6,7 +6,15 @@ import type { CaptchaAnswer } from '#pages/shared/payment/captcha';
 import type { SignedTransaction } from '#pages/shared/payment/payment-flow';
 import { PAYMENT_DETAILS_PAGE_STATUS } from '#pages/shared/payment/payment-records';
 import type { SelectWalletItem } from '#pages/shared/wallet-directory';
-import { divideFractions, parseDecimal } from '#toolkit/exact-numbers';
+import {
+  divideFractions,
+  multiplyFractions,
+  parseDecimal,
+  toFixedText,
+  toFraction,
+  trimZeros,
+  type ExactFraction,
+} from '#toolkit/exact-numbers';
 import { InviteCodes } from '../client/invite-codes';
 import { fractionOf, SwapService, type SwapMarket } from '../client/swap-service';
 import { SwapHistoryPage } from '../history/swap-history-page';
@@ -16,6 +24,20 @@ import { OutsideTokens } from './outside-tokens';
 
 interface LimitedAsset extends SupportAsset {
   readonly holdingRate: string;
+}
+
+/** What somebody has to hold who pays with an asset, by example; nothing where he may pay all he has. */
+export function holdingRule(paid?: SupportAsset) {
+  const { assetType, holdingRate = '0' } = (paid ?? {}) as Partial<LimitedAsset>;
+  if (!(Number(holdingRate) > 0)) return undefined;
+  const rate = parseDecimal(holdingRate);
+  const shown = (value: ExactFraction) => trimZeros(toFixedText(value, 2, 'floor'));
+  return {
+    assetType,
+    rate: holdingRate,
+    needed: shown(multiplyFractions(parseDecimal('0.627'), rate)),
+    most: shown(divideFractions(toFraction(15n), rate)),
+  };
 }
 
 /** The home chain's RVLN for an asset of another chain: at certain hours, and not more than the operator sells to each. */

@@ -25,7 +25,7 @@ export class MintOrder implements OrderKind {
   private readonly chains = inject(ChainService);
 
   async loadTerms(): Promise<OrderTerms> {
-    const [support, { giftMainAsset }, { zusk }] = await Promise.all([
+    const [support, { giftMainAsset }, { zusk, main }] = await Promise.all([
       this.recharges.getMintSupportConfig(),
       this.recharges.getMintRuleConfig(),
       this.recharges.getMintCurrentRuleConfig(),
@@ -43,6 +43,10 @@ export class MintOrder implements OrderKind {
         assetType: this.chains.getChainInfo(chain).symbol,
         amount: giftMainAsset,
       }),
+      bonus: ({ assetType }) =>
+        main > 0
+          ? $localize`:@@orders.bonus:+ ${expandExponent(String(main))}:amount: RVLN per ${assetType}:asset:`
+          : undefined,
     };
   }
 

@@ -27,11 +27,18 @@ export class OrderDraft {
   get receivedUnits(): bigint {
     const decimals = this.payer.holdings()?.decimals;
     if (this.typed === undefined || !this.ratio || decimals === undefined) return 0n;
-    return receivedUnits(toBaseUnits(this.typed, decimals), decimals, this.ratio);
+    const units = receivedUnits(toBaseUnits(this.typed, decimals), decimals, this.ratio);
+    // What the asset cannot hold never arrives.
+    const unheld = ORDER_DECIMALS - (this.receiver.asset?.decimals ?? ORDER_DECIMALS);
+    return unheld > 0 ? units - (units % 10n ** BigInt(unheld)) : units;
   }
 
   get gift(): ReceivedAsset | undefined {
     return this.receiver.asset && this.terms.gift?.(this.receiver.asset);
+  }
+
+  get bonus(): string | undefined {
+    return this.terms.bonus?.(this.payer.asset);
   }
 
   get received(): ReceivedAsset[] {
@@ -66,8 +73,8 @@ export class OrderDraft {
 
   /** Whether it brings no less than an earlier draft of the same order did, and is paid to the same address. */
   keeps(earlier: OrderDraft): boolean {
-    const fixed = ({ payer: { asset }, gift }: OrderDraft) =>
-      JSON.stringify([asset.contractAddress, asset.depositAddress, gift]);
+    const fixed = ({ payer: { asset }, gift, bonus }: OrderDraft) =>
+      JSON.stringify([asset.contractAddress, asset.depositAddress, gift, bonus]);
     return (
       this.isComplete &&
       this.receivedUnits >= earlier.receivedUnits &&

@@ -12,6 +12,7 @@ import { outdatedText } from '#pages/shared/payment/payment-flow';
 import { SelectWalletService, type SelectWalletItem } from '#pages/shared/wallet-directory';
 import { ToastPlugin } from '#shell/device/feedback';
 import { ComponentBase } from '#shell/framework/bases';
+import { FetchError } from '#shell/framework/fetch-service';
 import { singleFlight, whenSeen } from '#shell/framework/pacing';
 import { PageReturnController } from '#shell/framework/page-results';
 import { fromBaseUnits, trimZeros } from '#toolkit/exact-numbers';
@@ -27,7 +28,7 @@ import { OrderDraft } from './order-draft';
 import type { OrderKind, OrderTerms, SupportAsset } from './order-kind';
 import { OrderPayers, type OrderPayer } from './order-payers';
 import { OrderPlacement, type PlacedOrder } from './order-placement';
-import { highestAmount, ORDER_DECIMALS, orderError } from './order-rules';
+import { highestAmount, ORDER_DECIMALS, orderError, quotaUsedText } from './order-rules';
 import {
   chainsOf,
   exchangedSides,
@@ -69,6 +70,8 @@ export class OrderFormComponent extends ComponentBase {
   readonly kind = input.required<OrderKind>();
   /** What the button says. */
   readonly submitText = input.required<string>();
+  /** What the page has to do before an order. There is none where that fails. */
+  readonly prepare = input<() => Promise<boolean>>(async () => true);
 
   private readonly device = inject(AuthorizedFetchService);
   private readonly directory = inject(SelectWalletService);
@@ -104,8 +107,8 @@ export class OrderFormComponent extends ComponentBase {
   }
 
   /** For what the page adds to the form. */
-  get payingWallet(): SelectWalletItem | undefined {
-    return this.payer?.wallet;
+  get paying(): OrderSides['payer'] | undefined {
+    return this.payer;
   }
 
   // What the operator offers
@@ -122,7 +125,7 @@ export class OrderFormComponent extends ComponentBase {
   readonly updatePageInfo = singleFlight(async (): Promise<void> => {
     this.form.reset();
     try {
-      const terms = await this.kind().loadTerms();
+      const terms = await this.loadTerms();
       const [payers, receivers] = await Promise.all([
         this.directory.getWalletList(chainsOf(terms.payable)),
         this.directory.getWalletList(chainsOf(terms.receivable)),
@@ -141,6 +144,17 @@ export class OrderFormComponent extends ComponentBase {
       else this.isUnanswered = true;
     }
   });
+
+  private async loadTerms(): Promise<OrderTerms> {
+    const terms = await this.kind().loadTerms();
+    localStorage.setItem(this.latestKey, (this.termsId = String(Math.random())));
+    return terms;
+  }
+  /** Which terms the operator has told this device last, whatever window had asked. */
+  private get latestKey(): string {
+    return `terms ${this.kind().fromType}`;
+  }
+  private termsId = '';
 
   /** Terms are loaded quietly. Who asks for them himself learns that the operator does not know him. */
   protected readonly retry = singleFlight(async (): Promise<void> => {
@@ -164,6 +178,7 @@ export class OrderFormComponent extends ComponentBase {
   }
 
   protected readonly chainsOf = chainsOf;
+  protected readonly quotaUsedText = quotaUsedText;
   protected readonly offersExchange = offersExchange;
 
   private get sides(): OrderSides {
@@ -232,38 +247,45 @@ export class OrderFormComponent extends ComponentBase {
     return new OrderDraft(this.terms!, this.payer!, this.receiver!, valid ? value : undefined);
   }
 
-  /** Asks the operator whether the order still brings as much, and tells the user when it does not. */
-  private async isStillOffered(earlier: OrderDraft): Promise<boolean> {
+  /** The same order on the operator's terms of now, which the form takes over; nothing when it brings less by them. */
+  private async renewed(earlier: OrderDraft): Promise<OrderDraft | undefined> {
     const { payer, receiver } = earlier;
-    const terms = await this.kind().loadTerms();
+    const terms = await this.loadTerms();
     const pay = terms.payable.find((asset) => isSameAsset(asset, payer.asset));
     const receive = terms.receivable.find((asset) => isSameAsset(asset, receiver.asset));
-    if (pay && receive) {
-      payer.limits.set(await terms.limits(pay, payer.wallet));
-      this.terms = terms;
-      this.payer = { ...payer, asset: pay };
-      this.receiver = { wallet: receiver.wallet, asset: receive };
-      this.form.controls.amount.updateValueAndValidity();
-      if (this.draft.keeps(earlier)) return true;
-    } else void this.updatePageInfo();
-    void ToastPlugin.show(outdatedText);
-    return false;
+    if (!pay || !receive) {
+      void this.updatePageInfo();
+      return undefined;
+    }
+    payer.limits.set(await terms.limits(pay, payer.wallet));
+    this.terms = terms;
+    this.payer = { ...payer, asset: pay };
+    this.receiver = { wallet: receiver.wallet, asset: receive };
+    this.form.controls.amount.updateValueAndValidity();
+    return this.draft.keeps(earlier) ? this.draft : undefined;
   }
 
   protected readonly onSubmit = singleFlight(async (): Promise<void> => {
+    const seen = this.draft;
     try {
-      const seen = this.draft;
       if (seen.isForItself) throw new UserFacingError(sameTokenText);
+      if (!(await this.prepare()())) return;
       // Its answer would replace the newer terms, which the operator goes by.
       await this.updatePageInfo.running;
-      if (!(await this.isStillOffered(seen))) return;
-      const { kind, draft } = this;
+      const { kind } = this;
+      const draft = await this.renewed(seen);
+      if (!draft) throw new UserFacingError(outdatedText);
       const placed = await this.placement.place(kind(), draft, async () => {
-        return !this.isDestroyed && (!!kind().keepsPrices || this.isStillOffered(draft));
+        const isLatest = localStorage.getItem(this.latestKey) === this.termsId;
+        const isKept = kind().keepsPrices && isLatest;
+        if (!isKept && !(await this.renewed(draft))) throw new UserFacingError(outdatedText);
+        return !this.isDestroyed;
       });
       if (placed) await this.leave(placed);
     } catch (error) {
       showFailure(error);
+      // The operator may have refused a price that is none any more.
+      if (error instanceof FetchError && error.reply) await this.renewed(seen).catch(() => undefined);
     }
   });
 

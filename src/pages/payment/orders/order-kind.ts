@@ -16,6 +16,8 @@ export interface SupportAsset {
   readonly logoUrl?: string;
   /** Of a token on an outside chain, as people write it. */
   readonly contractAddress?: string;
+  /** Where the app knows them. */
+  readonly decimals?: number;
   /** Where the operator receives it. Nothing is paid to any other address. */
   readonly depositAddress?: string;
 }
@@ -39,6 +41,8 @@ export interface OrderTerms {
   fits?(pay: SupportAsset, receive: SupportAsset): boolean;
   /** What comes with every order, beside what was ordered. */
   gift?(receive: SupportAsset): ReceivedAsset;
+  /** What each paid coin brings besides, in words. */
+  bonus?(pay: SupportAsset): string | undefined;
   /** Why nothing can be ordered at present, in a few words; nothing while it can. */
   readonly closed?: Signal<string | undefined>;
   /** What the operator keeps of the payout, with 8 decimals. */

@@ -5,7 +5,9 @@ import { DETAIL_ORDER_TYPE } from '#chains/vocabulary/payment-types';
 import { PaymentFlow, type SignedTransaction } from '#pages/shared/payment/payment-flow';
 import { confirmOrder } from '#pages/shared/payment/swap-payment-details-sheet';
 import { UserFacingError } from '#toolkit/user-facing-error';
+import { LoggerService } from '#shell/framework/logger';
 import { Overlays } from '#ui-kit/overlays/overlays';
+import { WalletService } from '#wallet/services/wallet-service';
 import {
   amountText,
   DETAIL_TYPE,
@@ -29,16 +31,18 @@ export class OrderPlacement {
   private readonly chains = inject(ChainService);
   private readonly payments = inject(PaymentFlow);
   private readonly overlays = inject(Overlays);
+  private readonly wallets = inject(WalletService);
+  private readonly console = inject(LoggerService).createLoggerForService(this, 'orders');
 
   /**
    * Nothing when the user thinks better of it. Fails with words for him when the order cannot be placed.
    *
-   * @param isStillOffered asked once the user has confirmed: terms may change while a password is being typed
+   * @param isStillWanted asked once the user has confirmed: terms may change while a password is being typed
    */
   async place(
     kind: OrderKind,
     draft: OrderDraft,
-    isStillOffered: () => Promise<boolean>,
+    isStillWanted: () => Promise<boolean>,
   ): Promise<PlacedOrder | undefined> {
     const { payer, receiver, typed, received, payoutFee } = draft;
     const { wallet, asset, fee } = payer;
@@ -67,15 +71,29 @@ export class OrderPlacement {
       received,
       receiver: receiver.wallet.address,
       payoutFee,
+      bonus: draft.bonus,
     });
-    if (!confirmation || !(await isStillOffered())) return undefined;
+    if (!confirmation || !(await isStillWanted())) return undefined;
     const signed = await this.payments.sign(payment, confirmation.passwords[0]);
     if (!signed) return undefined;
     const isAccepted = await this.payments.deliver(signed, async (sent) => {
       await kind.place(sent, receiver as OrderReceiver, confirmation.captcha);
       return true;
     });
+    void this.listReceived(receiver as OrderReceiver);
     return { isAccepted, detail: detailOf(kind, draft, signed) };
+  }
+
+  /** Who redeems looks for his dollars where he has never had any. */
+  private async listReceived({ wallet, asset }: OrderReceiver): Promise<void> {
+    const { chain, assetType, contractAddress, logoUrl } = asset;
+    if (!contractAddress) return;
+    try {
+      const { decimals } = await this.payments.getHoldings(chain, wallet.address, assetType, contractAddress);
+      await this.wallets.listToken(wallet.addressKey, { assetType, decimals, logoUrl, contractAddress });
+    } catch (error) {
+      this.console.warn(error); // the order is placed all the same
+    }
   }
 
   /** On an internal chain the payment itself says where the order's yield goes. */

@@ -13,6 +13,8 @@ import type { OrderPayer } from './order-payers';
 /** In which the operator names prices and limits, whatever an asset itself has. */
 export const ORDER_DECIMALS = 8;
 
+export const quotaUsedText = $localize`:@@orders.quotaUsed:Today's quota is used up`;
+
 /** Why an order cannot pay this much, in words for the user; nothing when it can, or while that is not known. */
 export function orderError(units: bigint, payer: OrderPayer): string | undefined {
   const funds = fundsOf(payer);
@@ -24,7 +26,7 @@ export function orderError(units: bigint, payer: OrderPayer): string | undefined
   const least = inUnitsOf(decimals, limits.min, 'ceil');
   const most = limits.max === undefined ? undefined : inUnitsOf(decimals, limits.max, 'floor');
   if (most !== undefined && (most <= 0n || most < least)) {
-    return $localize`:@@orders.quotaUsed:Today's quota is used up`;
+    return quotaUsedText;
   }
   if (units > 0n && (units < least || (most !== undefined && units > most))) {
     return most === undefined

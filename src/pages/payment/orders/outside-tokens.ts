@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import { CHAIN_NAME, NODE_CHAIN_NAME_TRANSFER } from '#chains/vocabulary/chain-names';
-import { isNamedTruly } from '#chains/vocabulary/known-tokens';
+import { isNamedTruly, knownToken } from '#chains/vocabulary/known-tokens';
 import type { MintDepositInfo, MintSupportConfig } from '../client/order-services';
 import type { SupportAsset } from './order-kind';
 
@@ -32,6 +32,7 @@ export class OutsideTokens {
       assetType,
       logoUrl: icon,
       contractAddress,
+      decimals: knownToken(chain, contractAddress ?? '')?.decimals,
       depositAddress: await this.shown(chain, depositAddress[0]),
     };
   }

@@ -92,7 +92,13 @@ export class InviterFieldComponent {
     }
   }
 
-  protected readonly bind = singleFlight(async (): Promise<void> => {
+  /** Who types a code and goes on means it. False when it cannot be taken, which the field then says. */
+  readonly saveTyped = async (): Promise<boolean> => {
+    const isTyped = this.bindInviteCode.value.trim() !== '' && !this.superiorInviteCode();
+    return !isTyped || (await this.bind());
+  };
+
+  protected readonly bind = singleFlight(async (): Promise<boolean> => {
     const code = this.bindInviteCode.value.trim();
     // It is said for good: another wallet that is picked meanwhile has not said it.
     const own = this.ownCode();
@@ -100,10 +106,12 @@ export class InviterFieldComponent {
       await this.payments.getInviteCheck(code);
       await this.binding.addSuperiorCode(own, code);
       if (own === this.ownCode()) this.superiorInviteCode.set(code);
+      return true;
     } catch (error) {
       this.console.warn(error);
       this.bindInviteCode.setErrors({ refused: inviteFailureText(error) });
       this.bindInviteCode.markAsDirty();
+      return false;
     }
   });
 }

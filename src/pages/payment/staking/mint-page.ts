@@ -12,8 +12,14 @@ import { InviterFieldComponent } from './inviter-field';
   template: `
     <w-payment-frame headerTitle="Mint" i18n-headerTitle="@@orders.mint">
       <button endMenu wHeaderButton="history" i18n="@@orders.history" (click)="gotoHistory()">History</button>
-      <w-order-form #form submitText="Mint" i18n-submitText="@@orders.mint" [kind]="kind">
-        <w-inviter-field [wallet]="form.payingWallet" />
+      <w-order-form
+        #form
+        submitText="Mint"
+        i18n-submitText="@@orders.mint"
+        [kind]="kind"
+        [prepare]="inviter.saveTyped"
+      >
+        <w-inviter-field #inviter [wallet]="form.paying?.wallet" />
       </w-order-form>
     </w-payment-frame>
   `,

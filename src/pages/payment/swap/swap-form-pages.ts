@@ -3,7 +3,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { HeaderButtonComponent } from '../frame/header-button';
 import { PaymentFrameComponent } from '../frame/payment-frame';
 import { InternalSwapOrder } from '../orders/internal-swap-order';
-import { LimitedSwapOrder } from '../orders/limited-swap-order';
+import { holdingRule, LimitedSwapOrder } from '../orders/limited-swap-order';
 import { OrderFormComponent } from '../orders/order-form';
 import { OrderPage } from '../orders/order-page';
 import { StageCountdown } from './stage-countdown';
@@ -19,7 +19,7 @@ const RULES_SETTING = 'rvln_swap_rate';
   template: `
     <w-payment-frame>
       <button endMenu wHeaderButton="history" i18n="@@orders.history" (click)="gotoHistory()">History</button>
-      <w-order-form submitText="Swap" i18n-submitText="@@orders.swap" [kind]="kind">
+      <w-order-form #form submitText="Swap" i18n-submitText="@@orders.swap" [kind]="kind">
         <button
           voRippleButton
           class="text-title min-h-11 justify-self-start px-1 text-sm underline underline-offset-2"
@@ -35,12 +35,30 @@ const RULES_SETTING = 'rvln_swap_rate';
         <common-card headerTitle="How the limited-time swap works" i18n-headerTitle="@@swap.rules">
           <ul class="grid gap-3 text-sm">
             <li i18n="@@swap.ruleTimes">Swaps open every day at {{ startTimes() }} (UTC+8).</li>
-            <li i18n="@@swap.ruleHolding">
-              Your address has to hold more than it pays: the form says how much you can swap.
-            </li>
             <li i18n="@@swap.ruleLimit">
               There is a daily limit for each invite code, and one for all users together.
             </li>
+            @if (holdingRule(form.paying?.asset); as rule) {
+              <li i18n="@@swap.ruleRate">
+                The paying wallet has to hold {{ rule.rate }} times the amount that it pays.
+              </li>
+              <li>
+                <ng-container i18n="@@swap.ruleAsset"
+                  >How much {{ rule.assetType }} you can pay depends on the {{ rule.assetType }} in that
+                  wallet:</ng-container
+                >
+                <ul class="mt-1 list-disc pl-5">
+                  <li i18n="@@swap.ruleCounted">Only {{ rule.assetType }} counts, no other token.</li>
+                  <li i18n="@@swap.ruleNeeded">
+                    To pay 0.627 {{ rule.assetType }}, it has to hold about {{ rule.needed }}
+                    {{ rule.assetType }}.
+                  </li>
+                  <li i18n="@@swap.ruleMost">
+                    With 15 {{ rule.assetType }}, you can pay up to {{ rule.most }} {{ rule.assetType }}.
+                  </li>
+                </ul>
+              </li>
+            }
           </ul>
           <common-card-tip-footer footer />
         </common-card>
@@ -50,6 +68,7 @@ const RULES_SETTING = 'rvln_swap_rate';
 })
 export class InitiateSwapPage extends OrderPage {
   protected readonly kind = inject(LimitedSwapOrder);
+  protected readonly holdingRule = holdingRule;
   /** They open by themselves, once. */
   @OrderPage.State() protected isRulesOpen = localStorage.getItem(RULES_SETTING) !== 'true';
 

@@ -39,6 +39,8 @@ export interface PaymentDetailInput {
   readonly logoUrl?: string;
   /** What the operator keeps of a redemption's payout, in the received asset with 8 decimals. */
   readonly payoutFee?: string;
+  /** What each paid coin brings besides, in words. */
+  readonly bonus?: string;
 
   /** The user has to solve a captcha, too. */
   readonly verifyBot?: boolean;

@@ -35,6 +35,9 @@ import { PaymentStepsComponent } from './payment-steps';
           </li>
         }
       </ul>
+      @if (dataInfo.bonus; as bonus) {
+        <p class="pb-2 pl-10.5 text-sm">{{ bonus }}</p>
+      }
       <w-detail-rows class="-mx-4 block" [rows]="rows" />
     </w-payment-steps>
   `,
@@ -69,15 +72,10 @@ export class SwapPaymentDetailsSheet {
       { label: $localize`:@@payment.fee:Network fee`, text: `≈ ${shown(fee, decimals)} ${symbol}` },
     ];
     if (payoutFee === undefined || !first) return;
-    const left = BigInt(first.amount) - BigInt(payoutFee);
-    this.rows = [
-      ...this.rows,
-      {
-        label: $localize`:@@orders.payoutFee:Redemption TX Fee`,
-        text: `${shown(payoutFee)} ${first.assetType}`,
-      },
-      { label: $localize`:@@orders.arrives:Arrives`, text: `${shown(left)} ${first.assetType}` },
-    ];
+    const left = shown(BigInt(first.amount) - BigInt(payoutFee));
+    this.amounts = [...this.amounts, { ...first, label: $localize`:@@orders.arrives:Arrives`, amount: left }];
+    const text = `${shown(payoutFee)} ${first.assetType}`;
+    this.rows = [...this.rows, { label: $localize`:@@orders.payoutFee:Redemption TX Fee`, text }];
   }
 }
 
