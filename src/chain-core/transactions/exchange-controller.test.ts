@@ -4,6 +4,7 @@ import { chains, recipientId } from './testing/sample-transactions';
 
 const { exchangeTransactionCtrl: controller } = chains.general;
 const secrets = { mainSecret: 'nobody' };
+const auto = { fee: 'AUTO', recipientId };
 const source = { sourceChainName: 'caltris', sourceChainMagic: 'W2RHN' };
 const gift: Gift = {
   ...source,
@@ -80,6 +81,39 @@ it('offers with "AUTO" what nodes ask for each entry of a list, and for blobs', 
     },
   });
   expect(all.fee).toBe(String(3 * (3 * all.getBytes().length + 1000)));
+});
+
+it.each([
+  [
+    'totalGrabableTimes',
+    () =>
+      controller.createGiftAnyTransactionJSON(secrets, auto, {
+        ...gift,
+        totalGrabableTimes: undefined as never,
+      }),
+  ],
+  [
+    'toExchangeAssets',
+    () => controller.createToExchangeAnyMultiTransactionJSON(secrets, auto, undefined as never, offer),
+  ],
+  [
+    'entityStructList',
+    () =>
+      controller.createIssueEntityMultiTransactionJSON(secrets, auto, {
+        entityFactoryPossessor: recipientId,
+      } as never),
+  ],
+  [
+    'recipientId',
+    () =>
+      controller.createTransferAssetTransaction(
+        secrets,
+        { ...auto, recipientId: null as never },
+        { transferAsset: { ...source, assetType: 'COIN', amount: '5' } },
+      ),
+  ],
+])('says in words that a record lacks its %s', async (lack, create) => {
+  await expect(create()).rejects.toThrow(lack);
 });
 
 it('offers to everybody, and gives to the one recipient', async () => {

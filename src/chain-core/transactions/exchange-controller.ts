@@ -179,6 +179,8 @@ const grabAny: Operation<[grabAny: Grab, giftAny: Gift]> = {
  * one would pay nothing. By itself, a certificate has its price.
  */
 function refuseFreeCertificates(offered: readonly OfferedItem[], wanted: WantedItem): void {
+  ensure(offered, 'PARAM_LOST', { param: 'toExchangeAnyMulti.toExchangeAssets' });
+  ensure(wanted, 'PARAM_LOST', { param: 'toExchangeAnyMulti.beExchangeAsset' });
   const { ASSETS, CERTIFICATE } = PARENT_ASSET_TYPE;
   const isFree =
     wanted.beExchangeParentAssetType === ASSETS &&

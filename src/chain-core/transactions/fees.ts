@@ -70,7 +70,10 @@ export function leastFee(
 
 /** What a transaction with this record pays for its answers, whatever its own size: nothing, for most types. */
 export function advanceFee(rates: Rates, key: TransactionTypeKey, record: object): bigint {
-  return feeOfBytes(bytesOf(rates, key, record, 0), rates.minTransactionFeePerByte);
+  const bill = billedBytes[key] as Bill<object> | undefined;
+  // The record may be incomplete: only its type tells so in words.
+  const bytes = bill?.(record, { own: 0, largest: rates.maxTransactionSize }) || 0;
+  return feeOfBytes(bytes, rates.minTransactionFeePerByte);
 }
 
 /** What wallets pay at least: the least fee, and for answers, which nodes take for nothing, that of their bytes. */

@@ -120,7 +120,7 @@ export class TransactionCreatorBase {
     const { magic, version } = this.config;
     const { recipientId: recipient } = options;
     const applyBlockHeight = options.applyBlockHeight || 1;
-    const range = typeof recipient === 'object' ? recipient : { type: 0, range: [] };
+    const range = recipient && typeof recipient === 'object' ? recipient : { type: 0, range: [] };
     const body = {
       version,
       senderId: await accounts.getAddressFromPublicKey(keypair.publicKey),
