@@ -84,6 +84,28 @@ it('keeps what it has accepted until it can be made, or its last height has pass
   expect([last.transactions[0].transaction.signature, node.pool.size]).toEqual([large.signature, 0]);
 });
 
+it('makes no payment that it could not write down, and takes it once there is room again', async () => {
+  const store = new Store();
+  const chain = await fundedChain('homeChain', { store });
+  const { node, forgers, accounts } = chain;
+  // No page that is there already has room for one.
+  const large = { recipientId: accounts.bob.address, remark: { much: 'x'.repeat(9000) }, fee: '10000000' };
+  const payments = await Promise.all(
+    [1n, 2n, 3n].map((amount) => chain.create('alice', 'TRANSFER_ASSET', chain.coins(amount), large)),
+  );
+  store.run('PRAGMA max_page_count = 1');
+  const fill = () => {
+    for (let size = 3000; ; ) store.setFact('much', String(Math.random()), 'x'.repeat(size));
+  };
+  expect(fill).toThrow('full');
+  for (let time = 0; time < 2; time++) await expect(node.accept(payments[0])).rejects.toThrow('full');
+  await expect(Promise.all(payments.map((payment) => node.accept(payment)))).rejects.toThrow('full');
+  store.run('PRAGMA max_page_count = 100000');
+  expect((await node.forge(forgers)).transactions).toEqual([]);
+  for (const payment of payments) await node.accept(payment);
+  expect((await node.forge(forgers)).transactions).toHaveLength(payments.length);
+});
+
 it('takes back no block that is final', async () => {
   const genesis = structuredClone(await firstBlockOf('homeChain'));
   Object.assign(genesis.asset.genesisAsset, { maxApplyAndConfirmedBlockHeightDiff: 3 });
