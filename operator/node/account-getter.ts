@@ -23,10 +23,11 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
     const row = state.possessions.get(kind, magic, id);
     return row && (possessionOf(row) as T);
   };
-  const has = (kind: PossessionKind, magic: string, role: Partial<PossessionRow>) =>
-    state.possessions.find({ kind, magic, ...role }).some(({ status }) => status !== GONE);
+  type Role = 'possessor' | 'manager' | 'applicant' | 'parent';
+  const has = (kind: PossessionKind, magic: string, role: Role, value: string) =>
+    state.possessions.find({ kind, magic, [role]: value }, role).some(({ status }) => status !== GONE);
   const hasName = (magic: string, address: string) =>
-    ['possessor', 'manager'].some((role) => has('LocationName', magic, { [role]: address }));
+    (['possessor', 'manager'] as const).some((role) => has('LocationName', magic, role, address));
   const frozenBy = (address: string) => state.frozen.find({ address }).filter(({ amount }) => amount > 0n);
 
   return {
@@ -89,17 +90,17 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
     // This host bars no name.
     isCurrencyForbidden: () => false,
     isLocationNameForbidden: () => false,
-    isSubLocationNameExist: (magic, name) => has('LocationName', magic, { parent: name }),
+    isSubLocationNameExist: (magic, name) => has('LocationName', magic, 'parent', name),
     isFrozenAsset: (address) => frozenBy(address).length > 0,
     isPossessFrozenAssetExceptMain: (address) =>
       frozenBy(address).some(({ magic, assetType }) => magic !== ownMagic || assetType !== mainAsset),
-    isDAppPossessor: (magic, address) => has('DApp', magic, { possessor: address }),
+    isDAppPossessor: (magic, address) => has('DApp', magic, 'possessor', address),
     isLnsPossessorOrManager: hasName,
     isLocationNamePossessor: hasName,
-    isEntityFactoryPossessor: (magic, address) => has('EntityFactory', magic, { possessor: address }),
-    isEntityPossessor: (magic, address) => has('Entity', magic, { possessor: address }),
+    isEntityFactoryPossessor: (magic, address) => has('EntityFactory', magic, 'possessor', address),
+    isEntityPossessor: (magic, address) => has('Entity', magic, 'possessor', address),
     isCertApplicantOrPossessor: (magic, address) =>
-      has('Certificate', magic, { possessor: address }) || has('Certificate', magic, { applicant: address }),
+      has('Certificate', magic, 'possessor', address) || has('Certificate', magic, 'applicant', address),
 
     getNextRoundDelegates: () => elections.elected(),
     getDelegates: (round) => elections.delegates().map(({ address }) => elections.infoOf(address, round)),

@@ -51,7 +51,8 @@ export function blockGetter(
     /** Those who voted the delegate into the round of that height. */
     getVoteForDelegate(delegate, height) {
       const round = bookings.roundOf(height) - 1;
-      return state.votes.find({ round, delegate }).map(({ voter: address, equity }) => ({ address, equity }));
+      const votes = state.votes.find({ round, delegate }, 'delegate');
+      return votes.map(({ voter: address, equity }) => ({ address, equity }));
     },
     getVoteRecords() {
       const records: Record<string, Record<string, bigint>> = {};

@@ -116,9 +116,8 @@ export class BlockStore {
   remove(height: number): void {
     this.knownHeight = undefined;
     this.recent.delete(height);
-    for (const table of ['block', 'transaction', 'applied']) {
-      this.store.run(`DELETE FROM node_${table} WHERE chain = ? AND height = ?`, this.config.magic, height);
-    }
+    for (const table of ['node_block', 'node_transaction', 'node_applied INDEXED BY node_applied_by_height'])
+      this.store.run(`DELETE FROM ${table} WHERE chain = ? AND height = ?`, this.config.magic, height);
   }
 
   // Blocks
@@ -255,14 +254,15 @@ export class BlockStore {
 
   /** How many transactions each account has sent. */
   senders({ start, end }: HeightRange): { sender: string; count: number }[] {
+    // The plus keeps SQLite from the index of senders, which holds the whole chain.
     const sql = `SELECT sender, count(*) AS count FROM node_transaction
-      WHERE chain = ? AND height BETWEEN ? AND ? GROUP BY sender`;
+      WHERE chain = ? AND height BETWEEN ? AND ? GROUP BY +sender`;
     return this.store.all(sql, this.config.magic, start, end);
   }
 
   /** Whether a transaction of the account about this took effect. */
   hasSent(sender: string, about: string, { start, end }: HeightRange, type?: string): boolean {
-    const sql = `SELECT 1 FROM node_applied
+    const sql = `SELECT 1 FROM node_applied INDEXED BY node_applied_about
       WHERE chain = ? AND about = ? AND sender = ? AND height BETWEEN ? AND ? AND type = ifnull(?, type)`;
     return !!this.store.get(sql, this.config.magic, about, sender, start, end, type ?? null);
   }

@@ -95,7 +95,7 @@ it('makes no payment that it could not write down, and takes it once there is ro
   );
   store.run('PRAGMA max_page_count = 1');
   const fill = () => {
-    for (let size = 3000; ; ) store.setFact('much', String(Math.random()), 'x'.repeat(size));
+    for (let size = 3000; ;) store.setFact('much', String(Math.random()), 'x'.repeat(size));
   };
   expect(fill).toThrow('full');
   for (let time = 0; time < 2; time++) await expect(node.accept(payments[0])).rejects.toThrow('full');

@@ -49,7 +49,7 @@ export class Elections {
   // Delegates
 
   private votesFor(delegate: string, round: number): bigint {
-    const votes = this.bookings.state.votes.find({ delegate, round });
+    const votes = this.bookings.state.votes.find({ delegate, round }, 'delegate');
     return votes.reduce((sum, { equity }) => sum + equity, 0n);
   }
 

@@ -82,10 +82,10 @@ export class StateTable<Row extends object> {
     this.change(this.idOf(row), null);
   }
 
-  /** All rows that have these values. */
-  find(values: Partial<Row>): Row[] {
+  /** All rows that have these values. @param by the column whose index finds them; without it, the key does. */
+  find(values: Partial<Row>, by?: keyof Row & string): Row[] {
     const conditions = Object.keys(values).map((name) => `AND ${name} = ?`);
-    return this.select(conditions.join(' '), Object.values(values), (row) => isLike(row, values));
+    return this.select(by, conditions.join(' '), Object.values(values), (row) => isLike(row, values));
   }
 
   /** How many rows with these values there are for each value of another column. */
@@ -112,19 +112,27 @@ export class StateTable<Row extends object> {
 
   /** All rows whose value there is less than the limit. */
   findBelow(name: keyof Row & string, limit: number): Row[] {
-    return this.select(`AND ${name} < ?`, [limit], (row) => (row[name] as number) < limit);
+    return this.select(name, `AND ${name} < ?`, [limit], (row) => (row[name] as number) < limit);
   }
 
   private select(
+    by: (keyof Row & string) | undefined,
     conditions: string,
     values: readonly SQLInputValue[],
     matches: (row: Row) => boolean,
   ): Row[] {
-    const sql = `SELECT * FROM state_${this.shape.name} WHERE chain = ? ${conditions}`;
+    const sql = `SELECT * FROM ${this.foundBy(by)} WHERE chain = ? ${conditions}`;
     const found = this.store.prepare(sql).all(this.chain, ...values);
     const rows = found.map((record) => this.read(record)).filter((row) => !this.changes.has(this.idOf(row)));
     for (const row of this.changes.values()) if (row && matches(row)) rows.push(row);
     return rows;
+  }
+
+  /** The table and its index. Left to itself, SQLite takes others, and reads them from end to end. */
+  private foundBy(column: (keyof Row & string) | undefined): string {
+    const { name, indexes = [] } = this.shape;
+    const index = indexes.find(([first]) => first === column);
+    return `state_${name} ${index ? `INDEXED BY ${indexName(name, index)}` : 'NOT INDEXED'}`;
   }
 
   /** The row as the block of that height left it, as far back as blocks can be taken back. */
@@ -234,10 +242,13 @@ function schema({ name, columns, key, indexes = [] }: TableShape<object>): strin
       PRIMARY KEY (chain, ${key}, height)) WITHOUT ROWID`,
     `CREATE INDEX IF NOT EXISTS before_${name}_by_height ON before_${name} (chain, height)`,
     ...indexes.map(
-      (index) =>
-        `CREATE INDEX IF NOT EXISTS state_${name}_by_${index.join('_')} ON state_${name} (chain, ${index})`,
+      (index) => `CREATE INDEX IF NOT EXISTS ${indexName(name, index)} ON state_${name} (chain, ${index})`,
     ),
   ];
+}
+
+function indexName(table: string, columns: readonly string[]): string {
+  return `state_${table}_by_${columns.join('_')}`;
 }
 
 function statements(store: Store, { name, columns, key }: TableShape<object>) {
@@ -245,6 +256,8 @@ function statements(store: Store, { name, columns, key }: TableShape<object>) {
   const marks = fields.map(() => '?');
   const isKey = key.map((field) => `AND ${field} = ?`).join(' ');
   const [state, before] = [`state_${name}`, `before_${name}`];
+  // Of one block. By their key, SQLite would read those of all blocks.
+  const ofBlock = `${before} INDEXED BY ${before}_by_height WHERE chain = ? AND height = ?`;
   const prepare = (sql: string): StatementSync => store.prepare(sql);
   return {
     get: prepare(`SELECT * FROM ${state} WHERE chain = ? ${isKey}`),
@@ -255,14 +268,12 @@ function statements(store: Store, { name, columns, key }: TableShape<object>) {
     before: prepare(
       `SELECT * FROM ${before} WHERE chain = ? ${isKey} AND height > ? ORDER BY height LIMIT 1`,
     ),
-    changed: prepare(`SELECT 1 FROM ${before} WHERE chain = ? AND height = ? LIMIT 1`),
-    forget: prepare(`DELETE FROM ${before} WHERE chain = ? AND height = ?`),
+    changed: prepare(`SELECT 1 FROM ${ofBlock} LIMIT 1`),
+    forget: prepare(`DELETE FROM ${ofBlock}`),
     restore: [
-      prepare(`DELETE FROM ${state} WHERE (chain, ${key}) IN
-        (SELECT chain, ${key} FROM ${before} WHERE chain = ? AND height = ?)`),
-      prepare(`INSERT INTO ${state} SELECT chain, ${fields} FROM ${before}
-        WHERE chain = ? AND height = ? AND existed`),
-      prepare(`DELETE FROM ${before} WHERE chain = ? AND height = ?`),
+      prepare(`DELETE FROM ${state} WHERE (chain, ${key}) IN (SELECT chain, ${key} FROM ${ofBlock})`),
+      prepare(`INSERT INTO ${state} SELECT chain, ${fields} FROM ${ofBlock} AND existed`),
+      prepare(`DELETE FROM ${ofBlock}`),
     ],
   };
 }
