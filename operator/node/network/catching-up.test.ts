@@ -3,7 +3,8 @@ import { createKeypair, detachedSign } from '#chain-core/model/accounts/account-
 import { channelMessages, ChannelResponseStatus } from '#chain-core/network/messages';
 import { linkedEndpoints } from '#chain-core/network/testing/linked-endpoints';
 import { sleep } from '#toolkit/deferred';
-import { startNode } from '../chain-node';
+import { Store } from '../../store';
+import { startNode, type ChainNode } from '../chain-node';
 import { firstBlockOf, FundedChain } from '../testing/funded-chain';
 import type { ChainArchive } from './chain-archive';
 import { NodeNetwork } from './node-network';
@@ -94,3 +95,32 @@ it('asks for no more of large blocks at a time than a slow line can bring', asyn
   await vi.waitFor(() => expect(newcomer.node.height).toBe(chain.node.height), 60_000);
   expect(most).toBeLessThan(10_000_000);
 }, 120_000);
+
+it('tells its owner of a full disk, and of a chain that has gone apart for good, once', async () => {
+  const tell = vi.spyOn(console, 'error').mockReturnValue();
+  const genesis = structuredClone(await firstBlockOf('homeChain'));
+  Object.assign(genesis.asset.genesisAsset, { maxApplyAndConfirmedBlockHeightDiff: 3 });
+  const chain = new FundedChain(await startNode(genesis, 'homeChain'), ['alice']);
+  const network = new NodeNetwork(chain.node);
+  const join = (node: ChainNode) => {
+    const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
+    network.add(far);
+    new NodeNetwork(node).add(near);
+  };
+  const stores = [new Store(), new Store()];
+  const [apart, full] = await Promise.all(stores.map((store) => startNode(genesis, 'homeChain', store)));
+  const other = new FundedChain(apart, ['alice']);
+  const early = { recipientId: chain.accounts.alice.address, effectiveBlockHeight: 4 };
+  await other.forge(await other.create('genesis', 'TRANSFER_ASSET', other.coins(1n), early));
+  while (apart.height < 7) await other.forge();
+  while (chain.node.height < 9) await chain.forge();
+  stores[1].run('PRAGMA max_page_count = 1');
+  join(apart);
+  join(full);
+  await vi.waitFor(() => expect(tell).toHaveBeenCalledTimes(2), 30_000);
+  network.tellOf(await chain.forge());
+  await sleep(500);
+  const lines = tell.mock.calls.map(([line]) => String(line)).sort();
+  expect(lines).toEqual([expect.stringContaining('apart for good'), expect.stringContaining('full')]);
+  tell.mockRestore();
+});

@@ -21,6 +21,7 @@ export interface FollowerEvents {
 const STALLED = 5000;
 /** How many new blocks a single peer may bring at once. */
 const MOST_FROM_ONE = 16;
+const TOLD_AGAIN_AFTER = 10 * 60_000;
 
 /**
  * Keeps a node's chain in step with those of its peers. What comes from a peer is fetched first, while the node goes on;
@@ -30,6 +31,7 @@ export class ChainFollower {
   /** The last that each peer has told. */
   private readonly heard = new WeakMap<ChainChannel, Announcement>();
   private readonly busy = new WeakSet<ChainChannel>();
+  private readonly told = new Map<string, number>();
   private download?: BlockDownload;
   private lastTurn: Promise<unknown> = Promise.resolve();
 
@@ -68,6 +70,8 @@ export class ChainFollower {
     } catch (error) {
       // It has gone, or is slow, or this node has gone on meanwhile. The peer's next block is another chance.
       log('%s is not followed: %o', channel.address, error);
+      if (this.node.isOwnFailure(error))
+        this.tellOwner('This node can take no blocks', (error as Error).message);
     } finally {
       this.busy.delete(channel);
     }
@@ -95,6 +99,14 @@ export class ChainFollower {
     }
     await this.catchUp(channel, header.height);
     this.events.changed(this.node.blocks.last, channel);
+  }
+
+  /** Somebody has to look after it. Each new block brings it up again, and strangers can do so as well. */
+  private tellOwner(trouble: string, detail: string): void {
+    const now = Date.now();
+    if (now - (this.told.get(trouble) ?? 0) < TOLD_AGAIN_AFTER) return;
+    this.told.set(trouble, now);
+    console.error(`${trouble}: ${detail}`);
   }
 
   /** Checks blocks that follow this one before anything more of them is fetched. */
@@ -132,8 +144,10 @@ export class ChainFollower {
   private async changeOver(channel: ChainChannel, common: number, to: number): Promise<void> {
     const { node } = this;
     const ours = node.blocks.last;
-    if (ours.height - common > node.config.maxApplyAndConfirmedBlockHeightDiff)
+    if (ours.height - common > node.config.maxApplyAndConfirmedBlockHeightDiff) {
+      this.tellOwner('This node and a peer have gone apart for good', `they share no block after ${common}`);
       throw new Unfitting(`What follows block ${common} is final`);
+    }
     const check = this.checkerAfter(node.blocks.byHeight(common)!);
     const download = new BlockDownload(() => [channel], check, common + 1, to);
     const theirs: FetchedBlock[] = [];
