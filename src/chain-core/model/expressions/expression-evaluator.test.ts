@@ -20,6 +20,9 @@ it.each([
   ['-12345678901234567890', '-12345678901234567890'],
   ['amount*rate', '30000000000000000.03'],
   ['toString', '5'],
+  ['+text', 'x'],
+  ['(0.1234567890)', '0.1234567890'],
+  ['5.', '5.'],
 ])('"%s" is %s', (formula, value) => {
   expect(ExpressionEvaluator.evaluate(formula, scope)).toBe(value);
 });
@@ -39,10 +42,10 @@ it.each([
   ['1e+', 'Unexpected token + at position 2'],
   ['('.repeat(5_000) + '1', 'The formula is nested too deeply'],
   ['valueOf', 'The scope name `valueOf` is not initialized'],
-  ['text', '"x" is not a decimal number'],
+  ['-text', '"x" is not a decimal number'],
   ['1 / (1 - 1)', 'Division by zero'],
   ['1e150 * 1e150', 'A number in the formula has more than 200 digits'],
-  [`0.${'7'.repeat(400_000)}`, 'A number in the formula has more than 200 digits'],
+  [`-0.${'7'.repeat(400_000)}`, 'A number in the formula has more than 200 digits'],
   ['amount*'.repeat(50_000) + '1', 'A number in the formula has more than 200 digits'],
 ])('"%.20s" is refused: %s', (formula, message) => {
   expect(() => ExpressionEvaluator.evaluate(formula, scope)).toThrow(message);

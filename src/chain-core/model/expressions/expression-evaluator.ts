@@ -16,7 +16,7 @@ export type ExpressionScope = Readonly<Record<string, string | number>>;
 
 /**
  * Works out formulas that are stated as texts: "(amount + 5) * 0.03". They come from strangers, so they are never run
- * as code. Numbers are exact on the way, and the result has at most 8 decimals.
+ * as code. Numbers are exact on the way, and what is calculated has at most 8 decimals.
  */
 export class ExpressionEvaluator {
   /** Null for a formula without any text. */
@@ -42,7 +42,15 @@ export class ExpressionEvaluator {
 }
 
 export function evaluateExpressionNode(node: ExpressionNode, scope: ExpressionScope): string {
-  return toText(valueOf(node, scope));
+  return ownText(node, scope) ?? toText(valueOf(node, scope));
+}
+
+/** A number or a name by itself keeps its text: nothing is calculated with it. */
+function ownText(node: ExpressionNode, scope: ExpressionScope): string | undefined {
+  if (node.type === 'Expression') return ownText(node.expression, scope);
+  if (node.type === 'NumericLiteral') return node.value;
+  if (node.type === 'Identifier' && Object.hasOwn(scope, node.name)) return String(scope[node.name]);
+  return node.type === 'UnaryExpression' && node.operator === '+' ? ownText(node.argument, scope) : undefined;
 }
 
 const operations: Readonly<Record<string, (left: ExactFraction, right: ExactFraction) => ExactFraction>> = {
