@@ -129,6 +129,9 @@ it('takes the word of the authorities of a chain alone', async () => {
   expect(await from(chain)).toBe(unknown);
   expect(await from({ ...chain, generatorPublicKey: '' })).toBe(unknown);
   expect(await from({ ...chain, genesisDelegates: [stranger] })).toBeUndefined();
+  expect(
+    await from({ ...chain, genesisDelegates: undefined, genesisGenerators: [stranger] }),
+  ).toBeUndefined();
   expect(await from()).toBe('fromChainBaseConfig in options is required');
   expect(await from({ ...chain, magic: 'OTHER' })).toBe(
     'fromChain.magic W2RHN in migrateCertificate should be OTHER',

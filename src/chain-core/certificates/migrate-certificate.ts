@@ -49,8 +49,9 @@ interface Countersigning {
 /** What a chain's certificates must agree with. */
 export interface MigrateChainBaseConfig extends MigrateChainInfo {
   readonly generatorPublicKey: string;
-  /** On the home chain, its generators. Each is an authority, and so is who made the first block. */
-  readonly genesisDelegates: readonly string[];
+  /** Each is an authority, and so is who made the first block. A home chain has generators in place of delegates. */
+  readonly genesisDelegates?: readonly string[];
+  readonly genesisGenerators?: readonly string[];
 }
 
 export interface MigrateCertificateVerifyOptions {
@@ -254,10 +255,10 @@ export class MigrateCertificateHelper {
     if (!authority) return;
     const { initials, generation } = this.config;
     const address = addressOf(authority.publicKey, initials);
-    const { genesisDelegates, generatorPublicKey } = chain;
+    const { genesisDelegates = [], genesisGenerators = [], generatorPublicKey } = chain;
     // Some documents do not tell who made the first block.
     const isAuthority =
-      genesisDelegates.includes(address) ||
+      [...genesisDelegates, ...genesisGenerators].includes(address) ||
       (generatorPublicKey && addressOf(generatorPublicKey, initials) === address);
     ensure(isAuthority, 'NOT_MATCH', {
       to_compare_prop: `${label} auth signature address ${address}`,

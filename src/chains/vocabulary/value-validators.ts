@@ -18,6 +18,7 @@ export const ValueValidator = {
   isFloatNumber: (value: unknown, maxDecimals = 8): value is string =>
     matches(value, /^(0|[1-9]\d*)(\.\d*)?$/) && (value.split('.')[1] ?? '').length <= maxDecimals,
   isValidFeeRatio: (value: unknown): boolean => isDecimal(value, (ratio) => compareFractions(ratio, ONE) < 0),
+  isValidIncreasedLiquidityRatio: (value: unknown): boolean => ValueValidator.isValidFeeRatio(value),
   isValidSlippageTolerance: (value: unknown): boolean =>
     isDecimal(value, (ratio) => compareFractions(ratio, ONE) <= 0),
   isValidPrice: (value: unknown, maxDecimals = 8): boolean =>

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
+import type { IntegerLike } from '#toolkit/exact-numbers';
 import { chainTable } from './chain-table';
 import { isAuthorisationText, PaymentAuthInfoEncoder } from './device-authorisation';
+import { FractionMath, parseBigIntParam } from './fraction-math';
 import { isNamedTruly } from './known-tokens';
 import { ChainHelper } from './payment-types';
 import { ValueValidator } from './value-validators';
@@ -17,6 +19,45 @@ test.each<[rule: (value: unknown) => boolean, valid: unknown[], invalid: unknown
 ])('%o tells valid values from others', (rule, valid, invalid) => {
   expect(valid.filter((value) => !rule(value))).toEqual([]);
   expect(invalid.filter((value) => rule(value))).toEqual([]);
+});
+
+const { compareFraction, addFraction, minusFraction, toFraction } = FractionMath;
+const {
+  multiplyFloorFraction: floor,
+  multiplyCeilFraction: ceil,
+  multiplyRoundFraction: round,
+} = FractionMath;
+const over = (numerator: IntegerLike, denominator: IntegerLike) => ({ numerator, denominator });
+
+test.each<[result: unknown, expected: unknown]>([
+  [['12-3', 3.7, -3.2, '9'.repeat(30)].map(parseBigIntParam), [12n, 3n, -4n, BigInt('9'.repeat(30))]],
+  [
+    [compareFraction(over(1, 3), over(2, 6)), compareFraction(over('1', '2'), over(1, 3))],
+    [0, 1],
+  ],
+  [
+    [addFraction(over(1, 2), over(1, 3)), minusFraction(over(1, 1), over(3, 1000))],
+    [over(5n, 6n), over(997n, 1000n)],
+  ],
+  [
+    [floor(10, over(1, 3)), ceil(10, over(1, 3)), round(10, over(1, 4)), round(10, over(6, 25))],
+    [3n, 4n, 3n, 2n],
+  ],
+  [
+    ['0.003', '-0.5', '7', '.5'].map(toFraction),
+    [over('3', '1000'), over('-1', '2'), over('7', '1'), over('1', '2')],
+  ],
+])('other clients of the operator calculate %o', (result, expected) => {
+  expect(result).toEqual(expected);
+});
+
+test.each([
+  ['1.5', '1.5'],
+  ['', 'NaN'],
+  ['-', 'NaN'],
+  [Infinity, 'Infinity'],
+])('%o is no parameter', (value, shown) => {
+  expect(() => parseBigIntParam(value)).toThrow(`param ${shown} is invalid`);
 });
 
 test('no two networks share a magic, by which transactions tell them apart', () => {

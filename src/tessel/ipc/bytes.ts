@@ -1,17 +1,22 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+
 /** Of a buffer that can be sent, which a shared one cannot. */
 export type Bytes = Uint8Array<ArrayBuffer>;
 
-export type DataEncoding = 'utf8' | 'base64';
+export type DataEncoding = 'utf8' | 'base64' | 'hex';
 
 const encoder = new TextEncoder();
 const decoder = new TextDecoder();
 
 export function textToBytes(text: string, encoding: DataEncoding = 'utf8'): Bytes {
-  return encoding === 'base64' ? fromBase64(text) : encoder.encode(text);
+  if (encoding === 'base64') return fromBase64(text);
+  if (encoding === 'utf8') return encoder.encode(text);
+  return Uint8Array.from({ length: text.length >> 1 }, (_, i) => parseInt(text.slice(2 * i, 2 * i + 2), 16));
 }
 
 export function bytesToText(bytes: Uint8Array, encoding: DataEncoding = 'utf8'): string {
-  return encoding === 'base64' ? toBase64.call(bytes) : decoder.decode(bytes);
+  if (encoding === 'base64') return toBase64.call(bytes);
+  return encoding === 'utf8' ? decoder.decode(bytes) : bytesToHex(bytes);
 }
 
 // Newer web views have their own base64, many times as fast as a script's.

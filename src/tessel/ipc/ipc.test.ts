@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { bytesToText, concatBytes, textToBytes, type Bytes } from './bytes';
 import { remoteOf } from './endpoint';
+import { IpcEvent, IpcStreamData } from './messages';
 import type { StreamIpc } from './stream-ipc';
 
 /** Code that was loaded apart knows nothing of the other side's streams, just as in another app. */
@@ -100,6 +101,14 @@ const said = {
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
 afterEach(() => void vi.restoreAllMocks());
+
+it('writes and reads bytes as text of each kind', () => {
+  const bytes = Uint8Array.of(0x0a, 0x41, 0x7f);
+  expect([textToBytes('0a417F', 'hex'), bytesToText(bytes, 'hex')]).toEqual([bytes, '0a417f']);
+  for (const Message of [IpcStreamData, IpcEvent])
+    for (const message of [Message.fromBase64('x', bytes), Message.fromUtf8('x', bytes)])
+      expect([typeof message.data, message.binary]).toEqual(['string', bytes]);
+});
 
 describe.each([
   { name: 'JSON', cbor: false },

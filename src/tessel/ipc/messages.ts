@@ -104,6 +104,14 @@ export class IpcStreamData extends DataMessage {
   static fromBinary(stream_id: string, bytes: Uint8Array): IpcStreamData {
     return new IpcStreamData(stream_id, bytes, IPC_DATA_ENCODING.BINARY);
   }
+
+  static fromBase64(stream_id: string, bytes: Uint8Array): IpcStreamData {
+    return new IpcStreamData(stream_id, bytesToText(bytes, 'base64'), IPC_DATA_ENCODING.BASE64);
+  }
+
+  static fromUtf8(stream_id: string, bytes: Uint8Array): IpcStreamData {
+    return new IpcStreamData(stream_id, bytesToText(bytes), IPC_DATA_ENCODING.UTF8);
+  }
 }
 
 export class IpcEvent extends DataMessage {
@@ -123,6 +131,14 @@ export class IpcEvent extends DataMessage {
 
   static fromBinary(name: string, bytes: Uint8Array, orderBy?: number): IpcEvent {
     return new IpcEvent(name, bytes, IPC_DATA_ENCODING.BINARY, orderBy);
+  }
+
+  static fromBase64(name: string, bytes: Uint8Array, orderBy?: number): IpcEvent {
+    return new IpcEvent(name, bytesToText(bytes, 'base64'), IPC_DATA_ENCODING.BASE64, orderBy);
+  }
+
+  static fromUtf8(name: string, bytes: Uint8Array, orderBy?: number): IpcEvent {
+    return new IpcEvent(name, bytesToText(bytes), IPC_DATA_ENCODING.UTF8, orderBy);
   }
 }
 
