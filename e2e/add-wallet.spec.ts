@@ -197,7 +197,7 @@ test.describe('in one step', () => {
       const { put } = IDBObjectStore.prototype;
       IDBObjectStore.prototype.put = () => {
         IDBObjectStore.prototype.put = put;
-        throw new DOMException('The disk is full', 'QuotaExceededError');
+        throw new DOMException('', 'QuotaExceededError');
       };
     });
     await chooseChain(page, 'Tron');
@@ -234,6 +234,8 @@ test('a token that is added shows at once on the wallet’s home, even offline',
   await expect(token('USDT')).toBeVisible();
   await expect(token('ETH')).toHaveCount(0);
 
+  // What the app knows by its contract was listed by itself, as for a phrase that is restored.
+  await button(token('USDT'), 'Remove').click();
   await button(token('USDT'), 'Add').click();
   await expect(button(token('USDT'), 'Remove')).toBeVisible();
   await context.setOffline(true);
@@ -258,7 +260,6 @@ test('a token under the name of another is not taken for it', async ({ page }) =
   });
   const named = (await openTokens(page)).getByRole('listitem').filter({ hasText: 'USDT' });
   const [genuine, other] = [named.first(), named.last()];
-  await button(genuine, 'Add').click();
   await expect(button(genuine, 'Remove')).toBeVisible();
   await expect(button(other, 'Add')).toBeVisible();
 

@@ -66,13 +66,6 @@ async function changeFee(page: Page, fee: string, isHigh = false): Promise<void>
   await expect(page.getByRole('dialog')).toHaveCount(0);
 }
 
-async function addToken(page: Page, token: string): Promise<void> {
-  await page.getByRole('button', { name: 'Add token' }).click();
-  const tokens = page.locator('w-home-add-token-page');
-  await tokens.getByRole('listitem').filter({ hasText: token }).getByRole('button').last().click();
-  await tokens.locator('header button').first().click();
-}
-
 // Friends who have never had a coin.
 const internalFriend = () => addressOf(createKeypair(randomBytes(16).toString('hex')).publicKey, 'c');
 const evmFriend = () => Wallet.createRandom().address;
@@ -152,7 +145,8 @@ test('pays on every family of chains; each payment arrives once and stands in th
   ]) {
     await setTroubles(page, operator ?? {});
     await switchWallet(page, wallet);
-    if (contract) await addToken(page, asset);
+    // Known tokens are listed by themselves.
+    if (contract) await expect(page.getByTestId('assets')).toContainText(asset);
     const own = await copyAddress(page);
     if (watched) await holdBack(page, 'hold', own);
     await home(page).getByRole('button', { name: 'Transfer' }).click();

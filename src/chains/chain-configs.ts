@@ -28,6 +28,7 @@ export interface ChainNetworkConfig extends ChainConfig, Omit<GenesisIdentity, '
 
 /** One of an outside chain's three networks. */
 export interface OutsideNetworkConfig extends ChainConfig {
+  readonly network: ChainNetwork;
   /** Ethereum's family signs it into every transaction. */
   chainId?: number;
   /** The coin by which the wallet derives its keys. */
@@ -72,7 +73,8 @@ export class ChainConfigs {
   private outsideConfig(chain: OutsideChain | 'Bitcoin'): OutsideNetworkConfig {
     const row: OutsideChainRow = chainTable[chain];
     const { symbol, decimals, forgeInterval, coinId, networks, settingsKey } = row;
-    return { symbol, decimals, forgeInterval, coinId, ...networks[this.networkOf(settingsKey, 'dev')] };
+    const network = this.networkOf(settingsKey, 'dev');
+    return { symbol, decimals, forgeInterval, coinId, network, ...networks[network] };
   }
 
   private networkOf(settingsKey: string, forDevelopment: ChainNetwork): ChainNetwork {

@@ -20,7 +20,13 @@ import type { OutsideChain } from '../chain-configs';
 import { ChainServiceBase } from '../chain-service-base';
 import { CodeUnavailableError } from '../code-unavailable';
 import { chainTable } from '../vocabulary/chain-table';
-import { clampDecimals, isTokenDecimals, knownToken } from '../vocabulary/known-tokens';
+import {
+  clampDecimals,
+  isSameContract,
+  isTokenDecimals,
+  knownToken,
+  type KnownToken,
+} from '../vocabulary/known-tokens';
 import { PaymentAuthInfoEncoder } from '../vocabulary/device-authorisation';
 
 export interface TokenBalance extends Pick<OutsideAsset, 'amount' | 'decimals' | 'icon'> {
@@ -92,38 +98,40 @@ export abstract class OutsideChainService
     );
   }
 
-  /** Anybody can issue a token that bears the main asset's symbol: it must not stand in the main asset's place. */
+  /** Anybody can issue a token under any name: it must not stand in the place of the main asset, nor of a known token. */
   async getAddressAssets(address: string, contracts: readonly string[] = []): Promise<OutsideAddressAssets> {
     const { symbol, decimals } = this.config;
     const owner = this.toShownAddress(address);
-    const shownContracts = contracts.map((contract) => this.toShownAddress(contract));
     const [amount, tokens] = await Promise.all([
       this.getAddressBalance(owner, true),
-      contracts.length ? this.getBalanceV2(owner, shownContracts) : [],
+      contracts.length ? this.getBalanceV2(owner, contracts) : [],
     ]);
-    const assets: OutsideAsset[] = [
-      { amount, decimals, assetType: symbol },
-      ...tokens
-        .filter((token) => token.symbol !== symbol)
-        .map(({ symbol: assetType, ...token }) => ({ ...token, assetType })),
-    ];
-    return { address: owner, assets: Object.fromEntries(assets.map((asset) => [asset.assetType, asset])) };
+    const assets: Record<string, OutsideAsset> = { [symbol]: { amount, decimals, assetType: symbol } };
+    const isKnown = ({ contractAddress }: TokenBalance) => this.knownToken(contractAddress) !== undefined;
+    for (const { symbol: assetType, ...token } of tokens.sort((a, b) => +isKnown(b) - +isKnown(a))) {
+      assets[assetType in assets ? token.contractAddress : assetType] = { ...token, assetType };
+    }
+    return { address: owner, assets };
   }
 
-  /** Of the contracts that were asked for: an answer about another one would be taken for theirs. */
+  /** Of the contracts that were asked for, in that spelling: an answer about another one would be taken for theirs. */
   async getBalanceV2(address: string, contracts: readonly string[]): Promise<TokenBalance[]> {
-    const tokens = await this.post<TokenBalance[]>('account/balance/v2', { address, contracts });
-    const shownForm = (contract: string) => this.toShownAddress(contract).toLowerCase();
-    const asked = contracts.map(shownForm);
-    return tokens
-      .filter(({ contractAddress }) => asked.includes(shownForm(contractAddress)))
-      .map((token) => ({ ...token, decimals: this.decimalsOf(token.contractAddress, token.decimals) }))
-      .filter(({ decimals }) => isTokenDecimals(decimals || 0));
+    const shown = contracts.map((contract) => this.toShownAddress(contract));
+    const tokens = await this.post<TokenBalance[]>('account/balance/v2', { address, contracts: shown });
+    return tokens.flatMap((token) => {
+      const answered = this.toShownAddress(token.contractAddress);
+      const contractAddress = contracts.find((_, index) =>
+        isSameContract(this.chain, shown[index], answered),
+      );
+      const { symbol, decimals } = { ...token, ...this.knownToken(answered) };
+      if (!contractAddress || !isTokenDecimals(decimals || 0)) return [];
+      return [{ ...token, contractAddress, symbol, decimals }];
+    });
   }
 
-  /** An amount is worth what its decimals say: of the contracts that the app knows, the server's word does not count. */
-  private decimalsOf<Decimals>(contract: string, told: Decimals): Decimals | number {
-    return knownToken(this.chain, this.toShownAddress(contract))?.decimals ?? told;
+  /** What the app knows by its contract has the symbol and decimals that it knows: the server's word does not count. */
+  private knownToken(contract: string): KnownToken | undefined {
+    return knownToken(this.chain, this.toShownAddress(contract));
   }
 
   protected async ensureAddress(address: string): Promise<void> {
@@ -206,7 +214,7 @@ export abstract class OutsideChainService
         assetType: symbol,
         isSelect: false,
         logoUrl: icon,
-        decimals: clampDecimals(this.decimalsOf(address, decimals)),
+        decimals: clampDecimals(this.knownToken(address)?.decimals ?? decimals),
       })),
     };
   }
@@ -224,7 +232,7 @@ export abstract class OutsideChainService
       assetType: symbol,
       publishTime,
       issuedAssetPrealnum: totalSupply,
-      decimals: clampDecimals(this.decimalsOf(address, decimals)),
+      decimals: clampDecimals(this.knownToken(address)?.decimals ?? decimals),
       logoUrl: icon,
       project: name,
       website,

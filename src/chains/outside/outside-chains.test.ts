@@ -329,14 +329,24 @@ test('without the server, BNB Smart Chain still has a price', async () => {
   await expect(ETH.getGasPrice()).rejects.toThrow('busy');
 });
 
-test('a token of the name of the main asset does not take its place', async () => {
+test('a token of the name of another asset does not take its place', async () => {
   const { ETH } = chains();
-  const { sendAddress, contractAddress = '' } = await transferOf(ETH, 'USDT');
+  const { sendAddress, contractAddress: usdt = '' } = await transferOf(ETH, 'USDT');
+  const { contractAddress: usdc = '' } = await transferOf(ETH, 'USDC');
   const balance = await ETH.getAddressBalance(sendAddress);
-  cheat({ paths: '/wallet/eth/account', result: { '0.symbol': 'ETH' } });
-  expect((await ETH.getAddressAssets(sendAddress, [contractAddress])).assets).toEqual({
-    ETH: { assetType: 'ETH', amount: balance, decimals: 18 },
-  });
+  const unknown = `0x${'12'.repeat(20)}`;
+  for (const [symbol, contract, name] of [
+    ['ETH', unknown, unknown],
+    ['USDT', unknown, unknown],
+    ['USDT', usdc, 'USDC'], // whatever the server calls it
+  ]) {
+    const result = { '0.symbol': symbol, '0.contractAddress': contract, '0.amount': '7' };
+    cheat({ paths: '/wallet/eth/account', result });
+    const { assets } = await ETH.getAddressAssets(sendAddress, [usdc, usdt, unknown]);
+    expect(Object.keys(assets).sort()).toEqual(['ETH', 'USDT', name].sort());
+    expect(assets['ETH']).toEqual({ assetType: 'ETH', amount: balance, decimals: 18 });
+    expect([assets['USDT'].contractAddress, assets[name!].amount]).toEqual([usdt, '7']);
+  }
 });
 
 test('nobody can lie about what an amount of a token is worth', async () => {

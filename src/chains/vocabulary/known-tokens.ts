@@ -1,6 +1,6 @@
 import { clamp } from '#toolkit/clamp';
 import { isEvmChain, type CHAIN_NAME } from './chain-names';
-import { chainTable } from './chain-table';
+import { chainTable, type ChainNetwork } from './chain-table';
 
 export interface KnownToken {
   readonly chain: CHAIN_NAME;
@@ -17,8 +17,7 @@ const token = (chain: CHAIN_NAME, symbol: string, decimals: number, contract: st
   contract,
 });
 
-/** Tokens that the app knows by their contracts: whatever a server says, these are their symbols and decimals. */
-const knownTokens: readonly KnownToken[] = [
+const publicTokens: readonly KnownToken[] = [
   token('Ethereum', 'USDT', 6, '0xdAC17F958D2ee523a2206206994597C13D831ec7'),
   token('Ethereum', 'USDC', 6, '0xA0b86991c6218b36c1d19D4a2e9Eb0cE3606eB48'),
   token('Ethereum', 'DAI', 18, '0x6B175474E89094C44Da98b954EedeAC495271d0F'),
@@ -29,13 +28,24 @@ const knownTokens: readonly KnownToken[] = [
   token('Binance', 'FIL', 18, '0x0D8Ce2A99Bb6e3B7Db580eD848240e4a0F9aE153'),
   token('Tron', 'USDT', 6, 'TR7NHqjeKQxGTCi8q8ZY4pL8otSzgjLj6t'),
   token('Tron', 'USDC', 6, 'TEkxiTehnzSmSe2XqrBj4w32RUN966rdz8'),
-  // On the operator's test networks.
+];
+
+/** On the operator's test networks. */
+const testTokens: readonly KnownToken[] = [
   token('Ethereum', 'USDT', 6, '0xCC1f3B86887F761f9db9d286B5B1de2e3AA5f494'),
   token('Ethereum', 'USDC', 6, '0x8D4b3066bD16898c354C386861C067E1c07aacD9'),
   token('Binance', 'USDT', 18, '0x7FA4af74233b86454A3A0aA08D6DB518Ee55FECe'),
   token('Binance', 'USDC', 18, '0x31660A26A0C4Bb7D71251981446506aA9fD1CE32'),
   token('Tron', 'USDT', 6, 'TXozF9PxX77LTSYCu4GmPzDB2QJ9RuUs92'),
 ];
+
+/** Tokens that the app knows by their contracts: whatever a server says, these are their symbols and decimals. */
+const knownTokens = [...publicTokens, ...testTokens];
+
+/** Those that an address on the chain may hold. */
+export function knownTokensOf(chain: string, network: ChainNetwork): readonly KnownToken[] {
+  return (network === 'pub' ? publicTokens : testTokens).filter((token) => token.chain === chain);
+}
 
 /** @param contract as people see it; on Ethereum's family in any case of its letters */
 export function knownToken(chain: string, contract: string): KnownToken | undefined {

@@ -2,7 +2,8 @@ import { inject, Injectable } from '@angular/core';
 import { isLocalLogo } from '#chains/asset-logos';
 import { ChainService } from '#chains/chain-service';
 import type { OutsideAddressAssets } from '#chains/chain-contract';
-import { isPossibleFigure } from '#chains/vocabulary/known-tokens';
+import type { OutsideChain } from '#chains/chain-configs';
+import { isPossibleFigure, isSameContract, knownTokensOf } from '#chains/vocabulary/known-tokens';
 import { toBigInt } from '#toolkit/exact-numbers';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { AddressKey, ChainAddressAsset, PublicAddressInfo } from '#wallet/stores/wallet-records';
@@ -47,7 +48,8 @@ export class AssetRefresh {
   }
 
   /** No answer means that the address holds nothing; an empty one says nothing. */
-  private async ask({ chain, address, assets }: PublicAddressInfo): Promise<ReportedAsset[] | undefined> {
+  private async ask(stored: PublicAddressInfo): Promise<ReportedAsset[] | undefined> {
+    const { chain, address, assets } = stored;
     let reported: ReportedAsset[];
     if (this.chains.isLarkspireChainByChainName(chain)) {
       const service = this.chains.getChainService(chain);
@@ -58,12 +60,18 @@ export class AssetRefresh {
       );
     } else {
       const { service, symbol } = this.chains.getChainInfo(chain);
-      const contracts = assets.flatMap(({ assetType, contractAddress }) =>
+      const listed = assets.flatMap(({ assetType, contractAddress }) =>
         contractAddress && assetType !== symbol ? contractAddress : [],
       );
-      const answer = (await service.getAddressAssets(address, contracts)) as OutsideAddressAssets | null;
+      const others = this.unlistedTokens(stored);
+      const answer = (await service.getAddressAssets(address, [
+        ...listed,
+        ...others,
+      ])) as OutsideAddressAssets | null;
       if (!answer) return [];
-      reported = Object.values(answer.assets);
+      reported = Object.values(answer.assets).filter(
+        ({ contractAddress = '', amount }) => !others.includes(contractAddress) || amount !== '0',
+      );
     }
     if (reported.length === 0) return undefined;
     if (!reported.every(({ amount }) => isPossibleFigure(amount)))
@@ -71,13 +79,25 @@ export class AssetRefresh {
     return reported.map((asset) => ({ ...asset, amount: String(toBigInt(asset.amount ?? 0)) }));
   }
 
+  /** Where a phrase was restored, nobody has listed the tokens that the address has held for long. */
+  private unlistedTokens({ chain, assets, isCustomAssets }: PublicAddressInfo): string[] {
+    if (isCustomAssets) return [];
+    const { network } = this.chains.getChainService(chain as OutsideChain).config;
+    return knownTokensOf(chain, network)
+      .map(({ contract }) => contract)
+      .filter(
+        (known) => !assets.some(({ contractAddress }) => isSameContract(chain, contractAddress, known)),
+      );
+  }
+
   /** The chain's picture, the app's own, which needs no address, or a drawn one. */
   private async logoOf(
     chain: string,
-    { assetType, logoUrl }: ChainAddressAsset,
+    asset: ChainAddressAsset,
     reported: readonly ReportedAsset[],
   ): Promise<string | undefined> {
-    const icon = reported.find((asset) => asset.assetType === assetType)?.icon;
+    const { assetType, logoUrl } = asset;
+    const icon = reportOf(asset, reported)?.icon;
     if (icon) return icon;
     if (isLocalLogo(assetType, chain)) return undefined;
     if (logoUrl || !this.chains.isLarkspireChainByChainName(chain)) return logoUrl;
@@ -101,18 +121,27 @@ export function mergeAssets(
   reported: readonly ReportedAsset[],
   main: { readonly symbol: string; readonly decimals: number },
 ): { kept: ChainAddressAsset[]; gone: ChainAddressAsset[] } {
-  const amounts = new Map(reported.map(({ assetType, amount }) => [assetType, amount]));
   const isNew = ({ assetType }: ReportedAsset) => !assets.some((asset) => asset.assetType === assetType);
   const added = isCustomAssets ? [] : reported.filter(isNew).map((asset) => newAsset(asset, main.decimals));
-  const stays = ({ assetType }: ChainAddressAsset) =>
-    isCustomAssets || assetType === main.symbol || amounts.has(assetType);
+  const stays = (asset: ChainAddressAsset) =>
+    isCustomAssets || asset.assetType === main.symbol || reportOf(asset, reported) !== undefined;
   return {
     kept: [...assets.filter(stays), ...added].map((asset) => ({
       ...asset,
-      amount: amounts.get(asset.assetType) ?? '0',
+      amount: reportOf(asset, reported)?.amount ?? '0',
     })),
     gone: assets.filter((asset) => !stays(asset)),
   };
+}
+
+/** Anybody can issue a token under the name of another: where a report names the contract, that alone counts. */
+function reportOf(
+  { assetType, contractAddress }: ChainAddressAsset,
+  reported: readonly ReportedAsset[],
+): ReportedAsset | undefined {
+  return reported.find((asset) =>
+    asset.contractAddress ? asset.contractAddress === contractAddress : asset.assetType === assetType,
+  );
 }
 
 function newAsset(
