@@ -81,6 +81,23 @@ test('switches the wallet: name, address, balances; a late answer for the one be
   expect(await copyAddress(page)).not.toBe(first);
 });
 
+test('another wallet can be chosen on a full phone, which says so', async ({ page }) => {
+  await createWallet(page);
+  await expect(asset(page, 'PWZ')).toContainText('1,000');
+  await page.evaluate(() => {
+    IDBObjectStore.prototype.put = () => {
+      throw new DOMException('', 'QuotaExceededError');
+    };
+  });
+  await switchWallet(page, 'ETH');
+  await expect(page.getByText('The storage of this device is full')).toBeVisible();
+  // It stays the chosen one when its user comes back from another page.
+  await home(page).getByRole('button', { name: 'Receive' }).click();
+  await page.locator('w-home-receive-page header button').first().click();
+  await expect(page.locator('w-home-receive-page')).toHaveCount(0);
+  await expect(page.getByRole('heading', { name: 'Ethereum' })).toBeVisible();
+});
+
 test('each window pays from the wallet that it shows', async ({ page, context }) => {
   await createWallet(page);
   const otherWindow = await context.newPage();
@@ -96,11 +113,30 @@ test('a sheet that opens while the next page is fetched leaves with its own page
   await createWallet(page);
   const goOn = await holdRequests(page, '**/chunk-*');
   await home(page).getByRole('button', { name: 'Transfer' }).click();
+  await expect(home(page).getByRole('progressbar')).toBeVisible();
   await home(page).getByRole('button', { name: 'Switch wallet' }).click();
   await expect(page.locator('w-home-wallet-list')).toBeVisible();
   goOn();
   await expect(page.locator('w-home-transfer-page')).toBeVisible();
   await expect(page.getByRole('dialog')).toHaveCount(0);
+});
+
+test('a start asks for nothing that only unopened tabs show', async ({ page }) => {
+  await createWallet(page);
+  await page.evaluate(() => localStorage.setItem('isFirstToMint', 'false'));
+  const asked: string[] = [];
+  page.on('request', (request) => void asked.push(new URL(request.url()).pathname));
+  const terms = () =>
+    asked.filter((path) => /payment\/(recharge|redemption)|priceList|swap\/market$/.test(path));
+  await page.reload();
+  await expect(page.locator('w-mime-page')).toBeAttached(); // the last tab to be built
+  await page.waitForLoadState('networkidle');
+  expect(terms()).toEqual([]);
+
+  await tab(page, 'Mint').click();
+  await expect(page.locator('ky-mint-page form')).toBeVisible();
+  await page.getByRole('tab', { name: 'Redemption' }).click();
+  await expect(page.locator('ky-redemption-page form')).toBeVisible();
 });
 
 test('pulling down refreshes the balances', async ({ page }) => {

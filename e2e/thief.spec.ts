@@ -145,6 +145,39 @@ test('the lock keeps the phrase from who has the phone, its files or a script in
   expect(await copyPhrase(stolen)).toBe(phrase);
 });
 
+test('an address that was put in the place of the own one is not offered to who wants to pay', async ({
+  page,
+}) => {
+  await createWallet(page);
+  const thief = 'cThief';
+  await page.evaluate(
+    (address) =>
+      new Promise((resolve) => {
+        const opening = indexedDB.open('wallet-idb');
+        opening.onsuccess = () => {
+          const transaction = opening.result.transaction('walleter', 'readwrite');
+          const table = transaction.objectStore('walleter');
+          const reading = table.get('main-Walleter');
+          reading.onsuccess = () => {
+            const { lastWalletActivate, ...walleter } = reading.result;
+            const active = { ...lastWalletActivate, address };
+            table.put({ ...walleter, lastWalletActivate: active }, 'main-Walleter');
+          };
+          transaction.oncomplete = resolve;
+          opening.result.close();
+        };
+      }),
+    thief,
+  );
+  await page.reload();
+  const warning = (text: string) =>
+    page.locator(text).getByRole('alert').filter({ hasText: 'does not belong' });
+  await expect(warning('w-home-page')).toBeVisible();
+  await button(page, 'Receive').click();
+  await expect(warning('w-home-receive-page')).toBeVisible();
+  await expect(page.getByText(thief)).toHaveCount(0);
+});
+
 test('the lock page prints no password: none is taken that stands in its own hint', async ({ page }) => {
   await page.goto('/');
   await button(page, 'Create Wallet').click();

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import type { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { AddressCheck } from '#wallet/services/address-check';
 import { WalletService, type ActiveWallet } from '#wallet/services/wallet-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ChainWallet, NotMainWallet } from '#wallet/stores/wallet-records';
@@ -37,12 +38,13 @@ export interface SelectWalletItem {
   readonly decimals: number;
 }
 
-/** Every list of wallets and chains comes from here, and the choice of the active one is stored here. */
+/** Every list of wallets and chains comes from here. */
 @Injectable({ providedIn: 'root' })
 export class SelectWalletService {
   private readonly chains = inject(ChainService);
   private readonly wallets = inject(WalletDataStorageService);
   private readonly walletService = inject(WalletService);
+  private readonly check = inject(AddressCheck);
 
   /** The wallets of all chains, or of some, in the order in which pages list chains. */
   async getWalletListData(chains?: readonly string[]): Promise<WalletListData> {
@@ -65,7 +67,10 @@ export class SelectWalletService {
   /** The wallets of some chains, in the order of those; each chain's main wallet leads. */
   async getWalletList(chains: readonly string[]): Promise<SelectWalletItem[]> {
     const { mainWalletList, notMainWalletList } = await this.getWalletListData();
-    return inOrder<ActiveWallet>([...mainWalletList, ...notMainWalletList], chains).map((wallet) => {
+    const own = [...mainWalletList, ...notMainWalletList].filter(
+      ({ address }) => !this.check.isForeign(address),
+    );
+    return inOrder<ActiveWallet>(own, chains).map((wallet) => {
       const { notMainWalletKey, addressKey, name, chain, symbol, address } = wallet;
       const { decimals } = this.chains.getChainInfo(chain);
       return {
@@ -82,9 +87,8 @@ export class SelectWalletService {
   }
 
   /** Every page that shows the active wallet follows. */
-  async activate(wallet: ActiveWallet): Promise<void> {
-    await this.wallets.updateWalleterInfo({ lastWalletActivate: wallet });
-    await this.walletService.initMainWallet();
+  activate(wallet: ActiveWallet): Promise<void> {
+    return this.walletService.activate(wallet);
   }
 }
 

@@ -6,6 +6,7 @@ import {
   type ChainTransactionRecord,
 } from '#chains/chain-contract';
 import { LoggerService } from '#shell/framework/logger';
+import { whenVisible } from '#shell/framework/pacing';
 import { sleep } from '#toolkit/deferred';
 
 /** Between two rounds for an address of an outside chain; internal chains have one with each block. */
@@ -43,25 +44,32 @@ export class WalletAutoTaskService {
 
   /** The first round waits, too: the start of the app has other things to load. */
   private async run(task: Task): Promise<void> {
+    let isDone = false;
     while (this.task === task) {
       await sleep(task.isInternal ? 1000 * task.service.config.forgeInterval : OUTSIDE_ROUND_MS);
-      if (this.task === task) await this.logged(this.broadcastPending(task));
+      if (this.task !== task) return;
+      // A payment may have been the last thing before the app went to the background: one more round follows there.
+      const isHidden = globalThis.document?.hidden;
+      await this.logged(this.broadcastPending(task).then((isNoneLeft) => (isDone = isNoneLeft)));
+      if (isHidden && isDone) await whenVisible();
     }
   }
 
-  private async broadcastPending(task: Task): Promise<void> {
+  /** Whether nothing waits any more. */
+  private async broadcastPending(task: Task): Promise<boolean> {
     const pending = await task.service.getAssetTypePendingTrans(task.address, '', 0);
     const waiting = pending.filter(
       ({ status, type }) => status === TRANS_STATUS.BROADCASTED && (task.isInternal || type === 0),
     );
     for (const [index, record] of waiting.entries()) {
       if (index > 0 && index % BURST === 0) await sleep(PAUSE_MS);
-      if (this.task !== task) return;
+      if (this.task !== task) break;
       // One that the server refuses must not hold back the others.
       await this.logged(
         task.isInternal ? task.service.broadcast(record.transaction) : broadcastOutside(task.service, record),
       );
     }
+    return waiting.length === 0;
   }
 
   private async logged(work: Promise<unknown>): Promise<void> {

@@ -7,6 +7,7 @@ import { CodeUnavailableError } from '#chains/code-unavailable';
 import { BinanceChainService, EthereumChainService } from '#chains/outside/evm-chain-service';
 import { allChains, CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { chainTable } from '#chains/vocabulary/chain-table';
+import { knownTokensOf } from '#chains/vocabulary/known-tokens';
 import { DevicePlugin } from '#shell/device/app';
 import { AppEnvironment, Environment } from '#shell/framework/environment';
 import { sleep } from '#toolkit/deferred';
@@ -19,6 +20,7 @@ import {
 } from '#wallet/stores/store-services';
 import type { ChainAddressInfo } from '#wallet/stores/wallet-records';
 import { rootInjector } from '#wallet/testing/root-injector';
+import { AddressCheck } from './address-check';
 import { AssetRefresh, mergeAssets } from './asset-refresh';
 import { WalletService, type ImportedWallet } from './wallet-service';
 
@@ -54,6 +56,7 @@ function start(needRemoveChain: string[] = [], ...providers: Provider[]) {
   );
   return {
     wallet: services.get(WalletService),
+    check: services.get(AddressCheck),
     chains: services.get(ChainService),
     wallets: services.get(WalletDataStorageService),
     authorisations: services.get(KyvoDataStorageService),
@@ -232,6 +235,39 @@ it('shows what the chain said to the latest question, if it makes sense', async 
   }
 });
 
+it('finds an address that was put in the place of the own one', async () => {
+  vi.stubGlobal('requestIdleCallback', (callback: () => void) => setTimeout(callback));
+  const before = start();
+  await before.wallet.createMainWallet(identity);
+  await before.wallet.createNotMainWallet('Caltris-CLQTEST', { ...imported, importPhrase: 'another' });
+  const ether = { ...imported, chain: CHAIN_NAME.Ethereum, notMainWalletKey: 'Ethereum-ETH' };
+  const importPhrase = 'ab'.repeat(32);
+  await before.wallet.createNotMainWallet('Ethereum-ETH', {
+    ...ether,
+    importPhrase,
+    importType: 'privateKey',
+  });
+  const stored = (await before.wallets.getChainWallet(CHAIN_NAME.Ethereum))!;
+  const address = `0x${'12'.repeat(20)}`;
+
+  for (const [wallet, isForeign] of [
+    [stored, false],
+    [{ ...stored, address }, true],
+    // With a record of its own, which has no key.
+    [{ ...stored, address, addressKey: `Ethereum-${address}` }, true],
+  ] as const) {
+    await before.wallets.saveChainWallet(CHAIN_NAME.Ethereum, wallet);
+    const check = start([]).check;
+    await check.run();
+    const shown = [
+      ...(await before.wallets.getAllChainMainWallet()),
+      ...(await before.wallets.getPublicNotMainWalletList()).flat(),
+    ];
+    const foreign = shown.filter((one) => check.isForeign(one.address)).map((one) => one.address);
+    expect(foreign).toEqual(isForeign ? [address] : []);
+  }
+});
+
 describe('an import', () => {
   it('of a known address is refused; one that failed can be tried again', async () => {
     const { wallet, wallets, authorisations } = start(OUTSIDE_AND_MORE);
@@ -276,6 +312,58 @@ it('asks once more when a token was chosen while the chain was asked', async () 
   );
   const balances = await services.get(AssetRefresh).refresh(addressOf() as unknown as ChainAddressInfo);
   expect(balances).toEqual({ ETH: '5', USDT: '5' });
+});
+
+it('gives an amount to the token of that contract, and lists known tokens that a restored phrase has', async () => {
+  const [usdt, usdc] = ['USDT', 'USDC'].map(
+    (name) => knownTokensOf('Ethereum', 'dev').find(({ symbol }) => symbol === name)!.contract,
+  );
+  const refresh = async (isCustomAssets: boolean, listed: string[][], held: string[][]) => {
+    const assets = [['ETH'], ...listed].map(([assetType, contractAddress]) => {
+      return { assetType, contractAddress, decimals: 6 };
+    });
+    const info = { addressKey: 'key', chain: CHAIN_NAME.Ethereum, address: 'me', isCustomAssets, assets };
+    const getAddressAssets = async (_address: string, contracts: readonly string[]) => ({
+      assets: held
+        .filter(([, contract]) => !contract || contracts.includes(contract))
+        .map(([assetType, contractAddress, amount]) => ({ assetType, contractAddress, amount })),
+    });
+    const service = { getAddressAssets, config: { network: 'dev' } };
+    const chains = {
+      isLarkspireChainByChainName: () => false,
+      getChainInfo: () => ({ service, symbol: 'ETH', decimals: 18 }),
+      getChainService: () => service,
+    };
+    const wallets = {
+      getPublicAddressInfo: async () => info,
+      updateChainAddressAssetsInfo: async () => true,
+    };
+    return rootInjector(
+      { provide: ChainService, useValue: chains },
+      { provide: WalletDataStorageService, useValue: wallets },
+    )
+      .get(AssetRefresh)
+      .refresh(info as unknown as ChainAddressInfo);
+  };
+  const eth = ['ETH', '', '1'];
+  const renamed = [eth, ['USDT', '0xfun', '77777'], ['USDT', usdt!, '5']];
+  expect(
+    await refresh(
+      true,
+      [
+        ['USDT', usdt!],
+        ['FUN', '0xfun'],
+      ],
+      renamed,
+    ),
+  ).toEqual({
+    ETH: '1',
+    USDT: '5',
+    FUN: '77777',
+  });
+  const restored = [eth, ['USDT', usdt!, '5'], ['USDC', usdc!, '0']];
+  expect(await refresh(false, [], restored)).toEqual({ ETH: '1', USDT: '5' });
+  expect(await refresh(true, [], restored)).toEqual({ ETH: '1' });
 });
 
 describe('reported assets', () => {

@@ -1,5 +1,5 @@
-import { inject, Injectable, InjectionToken, Injector, signal } from '@angular/core';
-import { BehaviorSubject } from 'rxjs';
+import { inject, Injectable, InjectionToken, Injector } from '@angular/core';
+import { distinctUntilChanged } from 'rxjs';
 import { ChainService } from '#chains/chain-service';
 import { ChainV2Service } from '#chains/chain-v2-service';
 import { newAddressInfo, newChainWallet } from '#chains/new-wallet-records';
@@ -21,15 +21,14 @@ import type {
   ChainAddressInfo,
   ChainWallet,
   NotMainWallet,
-  PublicAddressInfo,
   PublicWalleter,
   Walleter,
   WithTypedPassword,
 } from '#wallet/stores/wallet-records';
-import { AssetRefresh, balancesOf } from './asset-refresh';
+import { ActiveBalances, type ActiveWallet } from './active-balances';
 import { WalletAutoTaskService } from './wallet-auto-task-service';
 
-export type ActiveWallet = ChainWallet | NotMainWallet;
+export type { ActiveWallet };
 /** The identity wallet with its wallet on each chain, without secrets: pages fetch a phrase when they need it. */
 export type PublishedWalleter = PublicWalleter & { readonly chainList: readonly ChainWallet[] };
 export type NewWalleter = Pick<Walleter, 'name' | 'mnemonic' | 'passwordTips'> & {
@@ -66,7 +65,6 @@ export const WALLET_SERVICE_EXPANSION_TOOLS = new InjectionToken<WalletServiceEx
   { providedIn: 'root', factory: () => ({}) },
 );
 
-const REFRESH_MS = 30_000;
 /** Invite codes of the identity that signs out: the next one has its own. */
 const OWNERS_SETTINGS = ['inviteCode', 'superiorCode'];
 /** When a wallet was deleted last: other windows hear of the change. */
@@ -80,23 +78,20 @@ export class WalletService {
   private readonly chains = inject(ChainService);
   /** For what no start of the app needs. */
   private readonly injector = inject(Injector);
-  private readonly assets = inject(AssetRefresh);
+  private readonly balances = inject(ActiveBalances);
   private readonly autoTask = inject(WalletAutoTaskService);
   private readonly tools = inject(WALLET_SERVICE_EXPANSION_TOOLS);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'WalletServiceError');
 
   /** Pages read it, follow it and set it. */
-  readonly lastWalletActivate_subject = new BehaviorSubject<ActiveWallet | undefined>(undefined);
-  private readonly isUnanswered = signal(false);
+  readonly lastWalletActivate_subject = this.balances.wallet$;
   /** Whether the active wallet's chain could not be asked last time: its assets are shown as they were. */
-  readonly isOutdated = this.isUnanswered.asReadonly();
+  readonly isOutdated = this.balances.isOutdated;
   private mainWalleter = new PromiseOut<PublishedWalleter>();
   /** Another one after each sign-out: what began before must neither be published nor go on. */
   private session = {};
-  private shownAddressKey?: string;
-  private refreshTimer?: ReturnType<typeof setTimeout>;
-  /** How often the active wallet's chain was asked. */
-  private questions = 0;
+  /** The active wallet, while it is not stored as such. */
+  private unstored?: ActiveWallet;
   /** Those that are under way. */
   private readonly imports = new Set<Promise<string>>();
 
@@ -104,7 +99,11 @@ export class WalletService {
   readonly wasFound: Promise<boolean>;
 
   constructor() {
-    this.lastWalletActivate_subject.subscribe((wallet) => void this.logged(this.showBalances(wallet)));
+    if (this.tools.enableQueryLastWalletAssets) {
+      this.lastWalletActivate_subject
+        .pipe(distinctUntilChanged((a, b) => a?.addressKey === b?.addressKey))
+        .subscribe(() => void this.logged(this.getActivateWalletAssets()));
+    }
     this.wasFound = this.initMainWallet();
     void this.logged(this.wasFound);
     globalThis.addEventListener?.('storage', ({ key }) => key === DELETED_AT && void this.leaveDeleted());
@@ -128,12 +127,21 @@ export class WalletService {
     ]);
     if (!stored || session !== this.session) return undefined;
     const walleter = { ...stored, chainList };
-    const { lastWalletActivate } = stored;
+    const lastWalletActivate = this.unstored ?? stored.lastWalletActivate;
     this.withdraw();
     this.lastWalletActivate_subject.next(lastWalletActivate);
     this.autoTask.startLarkspireChainAutoBroadcast(lastWalletActivate.chain, lastWalletActivate.address);
     this.mainWalleter.resolve(walleter);
     return walleter;
+  }
+
+  /** Every page that shows the active wallet follows, also where the device is too full to store the choice. */
+  async activate(wallet: ActiveWallet): Promise<void> {
+    this.unstored = wallet;
+    this.lastWalletActivate_subject.next(wallet);
+    await this.wallets.updateWalleterInfo({ lastWalletActivate: wallet });
+    if (this.unstored === wallet) this.unstored = undefined;
+    await this.initMainWallet();
   }
 
   /** Makes the identity wallet's wallet on every chain. Until the last step the app has no identity wallet. */
@@ -227,6 +235,7 @@ export class WalletService {
 
   async deleteNotMainWallet(listKey: string, address: string): Promise<void> {
     await this.wallets.deleteNotMainWallet(listKey, address);
+    this.unstored = undefined;
     tellDeletion();
   }
 
@@ -248,12 +257,10 @@ export class WalletService {
     for (const setting of OWNERS_SETTINGS) globalThis.localStorage?.removeItem(setting);
     tellDeletion();
     this.session = {};
-    clearTimeout(this.refreshTimer);
-    this.shownAddressKey = undefined;
+    this.unstored = undefined;
     this.autoTask.stopLarkspireChainAutoBroadcast();
     this.withdraw();
-    this.lastWalletActivate_subject.next(undefined);
-    this.chains.chainBalanceReturnZero();
+    this.balances.clear();
   }
 
   private withdraw(): void {
@@ -261,17 +268,6 @@ export class WalletService {
   }
 
   // Assets
-
-  /** The stored amounts of a newly active wallet, until its chain answers. */
-  private async showBalances(wallet: ActiveWallet | undefined): Promise<void> {
-    if (!wallet || wallet.addressKey === this.shownAddressKey) return;
-    const { session } = this;
-    const { chain, address, assets } = await this.wallets.getPublicAddressInfo(wallet.addressKey);
-    if (session !== this.session) return;
-    this.shownAddressKey = wallet.addressKey;
-    this.chains.updateChainBalance(chain, address, balancesOf(assets));
-    if (this.tools.enableQueryLastWalletAssets) await this.getActivateWalletAssets();
-  }
 
   /** Adds a token to what an address lists, in the place of another one of its name: its contract tells it from others. */
   async listToken(addressKey: AddressKey, token: ChainAddressAsset): Promise<void> {
@@ -284,46 +280,18 @@ export class WalletService {
     await this.publishAssets(addressKey);
   }
 
-  /** The pages that show the address follow its balances. */
+  /** For pages that have changed what an address lists. */
   async publishAssets(addressKey: AddressKey): Promise<void> {
-    const { chain, address, assets } = await this.wallets.getPublicAddressInfo(addressKey);
-    this.chains.updateChainBalance(chain, address, balancesOf(assets));
+    this.balances.publish(await this.wallets.getPublicAddressInfo(addressKey));
   }
 
   /** Takes over what the active wallet's chain reports, now and every half a minute from now on. */
-  async getActivateWalletAssets(): Promise<void> {
-    const wallet = this.lastWalletActivate_subject.value;
-    if (!wallet) return;
-    const { session } = this;
-    const question = ++this.questions;
-    const info = await this.wallets.getPublicAddressInfo(wallet.addressKey);
-    const isAnswered = await this.logged(this.refresh(info, session));
-    if (session !== this.session) return;
-    // The failure of an earlier question says nothing about a later one, nor about another wallet.
-    const isLatest = question === this.questions;
-    if (isLatest && wallet.addressKey === this.lastWalletActivate_subject.value?.addressKey) {
-      this.isUnanswered.set(!isAnswered);
-    }
-    clearTimeout(this.refreshTimer);
-    this.refreshTimer = setTimeout(() => void this.logged(this.getActivateWalletAssets()), REFRESH_MS);
+  getActivateWalletAssets(): Promise<void> {
+    return this.balances.refresh();
   }
 
-  private async refresh(info: PublicAddressInfo, session: object): Promise<void> {
-    const balances = await this.assets.refresh(info);
-    if (balances && session === this.session) {
-      this.chains.updateChainBalance(info.chain, info.address, balances);
-    }
-  }
-
-  /** Whether the work succeeded. */
-  private async logged(work: Promise<unknown>): Promise<boolean> {
-    try {
-      await work;
-      return true;
-    } catch (error) {
-      this.console.error(error);
-      return false;
-    }
+  private async logged(work: Promise<unknown>): Promise<void> {
+    await work.catch((error: unknown) => this.console.error(error));
   }
 }
 

@@ -17,6 +17,7 @@ import { chainTable } from '#chains/vocabulary/chain-table';
 import { AssetAmountComponent } from '#pages/shared/asset-amount';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { showFailure } from '#pages/shared/failures';
+import { ForeignAddressComponent } from '#pages/shared/foreign-address';
 import { isImported, SelectWalletService, type WalletListData } from '#pages/shared/wallet-directory';
 import { WalletLinks } from '#pages/shared/wallet-links';
 import { NetworkPlugin } from '#shell/device/network';
@@ -27,6 +28,7 @@ import { ChainIconPipe } from '#ui-kit/icons/chain-icon';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AddressHiddenPipe } from '#ui-kit/pipes/pipes';
+import { AddressCheck } from '#wallet/services/address-check';
 import { WalletService, type ActiveWallet } from '#wallet/services/wallet-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ChainAddressAsset } from '#wallet/stores/wallet-records';
@@ -59,6 +61,7 @@ const FREEZE_CHECK_MS = 180_000;
     AssetPictureComponent,
     ChainIconPipe,
     EntityListComponent,
+    ForeignAddressComponent,
     IconComponent,
     ScannedPaymentComponent,
     SelectWalletListPage,
@@ -73,6 +76,7 @@ export class HomePage extends PageBase {
   private readonly tabs = inject(TabShell, { optional: true });
   protected readonly links = inject(WalletLinks);
   protected readonly prices = inject(AssetPrices);
+  protected readonly check = inject(AddressCheck);
 
   @PageBase.State() protected view?: WalletView;
   /** Present while the sheet is open in which the user switches the wallet. */

@@ -1,17 +1,19 @@
 import { Component, inject } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import { ActionButtonComponent } from '#pages/shared/action-button';
+import { ForeignAddressComponent } from '#pages/shared/foreign-address';
 import { PosterSharing, type Poster } from '#pages/shared/poster/poster-sharing';
 import { PageBase } from '#shell/framework/bases';
 import { QrcodeComponent } from '#ui-kit/components/qrcode';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { AddressCheck } from '#wallet/services/address-check';
 import { drawReceivePoster } from './receive-poster';
 
 /** An address for whoever wants to pay: to scan, to copy, or as a picture to hand on. */
 @Component({
   selector: 'w-home-receive-page',
-  imports: [ActionButtonComponent, IconComponent, PAGE_KIT, QrcodeComponent],
+  imports: [ActionButtonComponent, ForeignAddressComponent, IconComponent, PAGE_KIT, QrcodeComponent],
   providers: [PosterSharing],
   templateUrl: './home-receive-page.html',
   styles: `
@@ -28,7 +30,12 @@ export class HomeReceivePage extends PageBase {
   @PageBase.QueryParam('assetType') protected assetType = '';
 
   private readonly chains = inject(ChainService);
+  private readonly check = inject(AddressCheck);
   protected readonly posters = inject(PosterSharing);
+
+  protected get isForeign(): boolean {
+    return this.check.isForeign(this.address);
+  }
 
   /** The token standard, where the asset is not the chain's own. */
   protected get agreement(): string {

@@ -8,6 +8,7 @@ import { whenIdle } from '#shell/framework/pacing';
 import { ThemeStorageDirective } from '#shell/framework/theme-storage';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { AddressCheck } from '#wallet/services/address-check';
 import { WalletService } from '#wallet/services/wallet-service';
 import { HomePage } from '../home/home-page';
 import { TabShell, type TabPage } from './tab-shell';
@@ -93,6 +94,9 @@ export class TabsComponent extends PageBase implements TabShell {
     }
     // Whoever has no network can still be paid.
     await import('../receive/home-receive-page').catch((error: unknown) => this.console.warn(error));
+    await this.injectorForceGet(AddressCheck)
+      .run()
+      .catch((error: unknown) => this.console.warn(error));
   }
 
   /** Other apps on the Tessel platform may ask from now on: somebody has signed in. */

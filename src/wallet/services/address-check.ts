@@ -1,0 +1,54 @@
+import { inject, Injectable, signal } from '@angular/core';
+import { ChainService } from '#chains/chain-service';
+import { CodeUnavailableError } from '#chains/code-unavailable';
+import { LoggerService } from '#shell/framework/logger';
+import { whenIdle } from '#shell/framework/pacing';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type { ChainAddressInfo } from '#wallet/stores/wallet-records';
+import type { ActiveWallet } from './active-balances';
+import { WalletService } from './wallet-service';
+
+/**
+ * Holds the wallets' addresses against their keys. Addresses are stored readably: who gets hold of a locked device could
+ * put his own in their place, and would be paid by everybody who means its owner.
+ */
+@Injectable({ providedIn: 'root' })
+export class AddressCheck {
+  private readonly chains = inject(ChainService);
+  private readonly wallets = inject(WalletDataStorageService);
+  private readonly active$ = inject(WalletService).lastWalletActivate_subject;
+  private readonly console = inject(LoggerService).createLoggerForService(this, 'AddressCheck');
+  private readonly foreign = signal<readonly string[]>([]);
+
+  /** Whether the address is known to belong to another key than the wallet's. It is no address for receiving. */
+  isForeign(address: string): boolean {
+    return this.foreign().includes(address);
+  }
+
+  /** For an idle moment after signing in: it reads all keys. */
+  async run(): Promise<void> {
+    const [main, imported, infos] = await Promise.all([
+      this.wallets.getAllChainMainWallet(),
+      this.wallets.getPublicNotMainWalletList(),
+      this.wallets.getAllChainAddressInfoList(),
+    ]);
+    const active = this.active$.value;
+    for (const wallet of [...(active ? [active] : []), ...main, ...imported.flat()]) {
+      await whenIdle();
+      const info = infos.find(({ addressKey }) => addressKey === wallet.addressKey);
+      if (!(await this.isOwn(wallet, info))) this.foreign.update((known) => [...known, wallet.address]);
+    }
+  }
+
+  private async isOwn({ chain, address }: ActiveWallet, info?: ChainAddressInfo): Promise<boolean> {
+    // A lost private key is made again from the phrase, with the next start.
+    if (!info?.privateKey) return !!info?.mnemonic;
+    try {
+      const own = await this.chains.getChainAddressByPrivateKey(info.privateKey, chain);
+      return await this.chains.isAddressEqual(chain, own, address);
+    } catch (error) {
+      this.console.warn(error);
+      return error instanceof CodeUnavailableError;
+    }
+  }
+}
