@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { createServer, request, type IncomingMessage } from 'node:http';
+import { createServer, request, type IncomingMessage, type OutgoingHttpHeaders } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -31,7 +31,18 @@ test.each([
   ['/../secret%zz', 404],
   ['/a%00b', 404],
 ])('answers %s with %d', async (path, status) => {
-  const { port } = server.address() as AddressInfo;
-  const [answer] = await once(request({ port, host: 'localhost', path }).end(), 'response');
-  expect((answer as IncomingMessage).resume().statusCode).toBe(status);
+  expect((await ask(path)).statusCode).toBe(status);
 });
+
+test('sends a file again only when it has changed', async () => {
+  const { etag } = (await ask('/')).headers;
+  expect((await ask('/', { 'if-none-match': etag })).statusCode).toBe(304);
+  await writeFile(join(folder, 'site/index.html'), 'new page');
+  expect((await ask('/', { 'if-none-match': etag })).statusCode).toBe(200);
+});
+
+async function ask(path: string, headers: OutgoingHttpHeaders = {}): Promise<IncomingMessage> {
+  const { port } = server.address() as AddressInfo;
+  const [answer] = await once(request({ port, host: 'localhost', path, headers }).end(), 'response');
+  return (answer as IncomingMessage).resume();
+}

@@ -35,6 +35,13 @@ export function siteServer(folder: string) {
     const lasting = /-[\w-]{8}\.(js|css)$/.test(file);
     response.setHeader('content-type', TYPES[type] ?? 'application/octet-stream');
     response.setHeader('cache-control', lasting ? 'public, max-age=31536000, immutable' : 'no-cache');
+    // A weak one: it stands for the packed bytes, too.
+    const mark = `W/"${found.mtimeMs}-${found.size}"`;
+    response.setHeader('etag', mark);
+    if (request.headers['if-none-match'] === mark) {
+      response.writeHead(304).end();
+      return;
+    }
     if (!PACKED.has(type) || !/\bbr\b/.test(String(request.headers['accept-encoding']))) {
       createReadStream(file).pipe(response);
       return;

@@ -13,7 +13,6 @@ const phone: BrowserContextOptions = {
   viewport: { width: 390, height: 844 },
   hasTouch: true,
   isMobile: true,
-  reducedMotion: 'reduce',
   baseURL: `http://localhost:${PORT}`,
 };
 
@@ -45,8 +44,11 @@ async function open(page: Page, selector: string): Promise<void> {
   await isDrawn;
 }
 
-async function newPage(selector: string): Promise<Page> {
-  const page = await (await browser.newContext(phone)).newPage();
+async function newPage(
+  selector: string,
+  reducedMotion: BrowserContextOptions['reducedMotion'] = 'reduce',
+): Promise<Page> {
+  const page = await (await browser.newContext({ ...phone, reducedMotion })).newPage();
   await page.addInitScript((selector) => {
     const observer = new MutationObserver(() => {
       if (!document.querySelector(selector)) return;
@@ -58,11 +60,62 @@ async function newPage(selector: string): Promise<Page> {
   return page;
 }
 
+/** Until everything has slid in and the phone has time again. */
+async function openWhole(page: Page): Promise<void> {
+  await open(page, ASSETS);
+  await page.evaluate(async () => {
+    const sliding = document
+      .getAnimations()
+      .filter(({ effect }) => effect!.getComputedTiming().endTime !== Infinity);
+    await Promise.allSettled(sliding.map(({ finished }) => finished));
+    await new Promise((resolve) => requestIdleCallback(resolve));
+  });
+}
+
+/** As strangers can send them, each with a picture. */
+const giveAssets = (page: Page, count: number) =>
+  page.evaluate(
+    (count) =>
+      new Promise((resolve) => {
+        const opening = indexedDB.open('wallet-idb');
+        opening.onsuccess = () => {
+          const transaction = opening.result.transaction('chainAddress', 'readwrite');
+          const table = transaction.objectStore('chainAddress');
+          const reading = table.getAll();
+          reading.onsuccess = () => {
+            for (const info of reading.result) {
+              const gifts = Array.from({ length: count }, (_, index) => {
+                const picture = `<svg xmlns="http://www.w3.org/2000/svg"><circle r="${index + 10}"/></svg>`;
+                const logoUrl = `data:image/svg+xml,${encodeURIComponent(picture)}`;
+                return { assetType: `GIFT${index}`, decimals: 8, amount: '1', logoUrl };
+              });
+              table.put(
+                { ...info, assets: [...info.assets, ...gifts], isCustomAssets: true },
+                info.addressKey,
+              );
+            }
+          };
+          transaction.oncomplete = resolve;
+          opening.result.close();
+        };
+      }),
+    count,
+  );
+
 const ASSETS = '[data-testid=assets] li';
 const BEGINNING = 'w-mnemonic-page button';
 const owner = await newPage(ASSETS);
 await createWallet(owner);
 let newcomer = await newPage(BEGINNING);
+const [few, many] = [await newPage(ASSETS, 'no-preference'), await newPage(ASSETS, 'no-preference')];
+for (const [page, count] of [
+  [few, 5],
+  [many, 500],
+] as const) {
+  await createWallet(page);
+  await page.waitForLoadState('networkidle');
+  await giveAssets(page, count);
+}
 const reader = await newPage('none');
 /** Any page of the same server: tells how busy the machine is. */
 const openPicture = () => reader.goto('/assets/images/logo.svg');
@@ -85,6 +138,12 @@ export const rows: readonly BenchRow[] = [
       newcomer = await newPage(BEGINNING);
     },
     bare: openPicture,
+  },
+  {
+    name: 'open it with 500 assets, against 5, until all is still',
+    ours: () => openWhole(many),
+    bare: () => openWhole(few),
+    atMost: 2,
   },
 ];
 

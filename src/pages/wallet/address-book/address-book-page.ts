@@ -5,16 +5,19 @@ import { showFailure } from '#pages/shared/failures';
 import { PageBase } from '#shell/framework/bases';
 import { PageReturnController, ReturnValueSubject } from '#shell/framework/page-results';
 import { IconComponent } from '#ui-kit/icons/icons';
+import { InfiniteScrollDirective } from '#ui-kit/lists/infinite-scroll';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ChainAddressBook } from '#wallet/stores/wallet-records';
 import { ModifyAddressPage } from './modify-address-page';
 import { OperateAddressPage } from './operate-address-page';
 
+const STEP = 50;
+
 /** The saved addresses. Opened with a `chain` (and its `symbol`), it answers the address that is tapped. */
 @Component({
   selector: 'w-address-book-page',
-  imports: [EmptyListComponent, IconComponent, OperateAddressPage, PAGE_KIT],
+  imports: [EmptyListComponent, IconComponent, InfiniteScrollDirective, OperateAddressPage, PAGE_KIT],
   templateUrl: './address-book-page.html',
 })
 export class AddressBookPage extends PageBase {
@@ -23,6 +26,8 @@ export class AddressBookPage extends PageBase {
   @PageBase.QueryParam('symbol') protected symbol?: string;
 
   @PageBase.State() protected addressList?: readonly ChainAddressBook[];
+  /** Drawn all at once, a thousand would take seconds. */
+  @PageBase.State() protected shownCount = STEP;
   /** The address whose actions are offered in a sheet. */
   @PageBase.State() protected selectdAddress?: ChainAddressBook;
 
@@ -46,6 +51,10 @@ export class AddressBookPage extends PageBase {
     } catch (error) {
       showFailure(error);
     }
+  }
+
+  protected showMore(): void {
+    this.shownCount += STEP;
   }
 
   protected selectSheet(entry: ChainAddressBook): void {
