@@ -143,12 +143,12 @@ export const SharePlugin = {
   /** Tells the user how it ended; nothing comes back when they cancelled. */
   async share(options: PictureShareOptions, messages: ShareMessages): Promise<ShareResult | undefined> {
     const { Share } = await import('@capacitor/share');
-    if (!(await Share.canShare()).value) {
-      throw new Error('your device does not support the sharing function');
-    }
     const { imageData, fileName = String(Date.now()), afterSharedDel, ...shared } = options;
     let file: DeleteFileOptions | undefined = shared.url ? { path: shared.url } : undefined;
     try {
+      if (!(await Share.canShare()).value) {
+        throw new Error('your device does not support the sharing function');
+      }
       let result: ShareResult;
       if (imageData && !onPhone) result = await sharePicture(imageData, fileName, shared);
       else {

@@ -65,6 +65,9 @@ export class NavController {
   readonly isNavigating$ = new BehaviorSubject(true);
   private readonly resolving = signal(false);
   readonly isResolving$ = this.resolving.asReadonly();
+  private readonly fetching = signal(false);
+  /** Whether the next page's code is on its way. */
+  readonly isFetching$ = this.fetching.asReadonly();
   readonly pageActiveState$ = new Subject<PageActiveEvent>();
 
   private readonly router = inject(NavIdRouter);
@@ -285,6 +288,8 @@ export class NavController {
         return this.resolving.set(true);
       case EventType.ResolveEnd:
         return this.resolving.set(false);
+      case EventType.RouteConfigLoadStart:
+        return this.fetching.set(true);
       case EventType.NavigationEnd:
         try {
           this.end(this.navigation!, event.urlAfterRedirects);
@@ -373,6 +378,7 @@ export class NavController {
     clearTimeout(this.returning);
     this.returning = undefined;
     this.resolving.set(false);
+    this.fetching.set(false);
     this.isNavigating$.next(false);
     this.router.keepOnly(new Set(entries.map(({ id }) => id)));
     this.reuse.keepOnly(new Set(entries.slice(0, pos).map(({ id }) => id)));

@@ -95,7 +95,9 @@ export class CommonPageComponent extends ComponentBase {
 
   protected readonly colors = inject(ColorService);
 
-  readonly isLoading$ = computed(() => this.nav.isResolving$() && this.nav.direction !== 'back');
+  readonly isLoading$ = computed(
+    () => (this.nav.isResolving$() || this.nav.isFetching$()) && this.nav.direction !== 'back',
+  );
 
   protected readonly headerPaint = computed(() =>
     this.colors.transform(

@@ -72,7 +72,7 @@ export class RechargePosterShareFooterComponent {
             <div class="mt-3 grid grid-cols-3 text-sm">
               @for (person of people; track person.text) {
                 <p>
-                  <ky-icon class="inline-grid rounded-full bg-white/15 p-3 text-2xl" [name]="person.icon" />
+                  <ky-icon class="inline-grid rounded-[50%] bg-white/15 p-3 text-2xl" [name]="person.icon" />
                   <span class="mt-1 block">{{ person.text }}</span>
                 </p>
               }

@@ -18,7 +18,6 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
       i18n-headerTitle="@@tabs.me"
       contentBackground="env-2"
       footerSpacerTheme="strict"
-      hideHeaderLoading
       [backButtonDisable]="true"
       [headerTranslucent]="false"
     >
