@@ -23,11 +23,13 @@ export interface DetailRow {
             class="ml-auto flex min-w-0 items-center justify-end text-end"
             [class]="isCode(row.text) && 'grow basis-36'"
           >
-            <span
-              class="text-title min-w-0 whitespace-pre-line"
-              [class]="isCode(row.text) ? 'break-evenly' : 'text-balance wrap-anywhere'"
-              >{{ row.text }}</span
-            >
+            @if (isCode(row.text)) {
+              <span class="text-title min-w-0" [voBreakEvenly]="row.text"></span>
+            } @else {
+              <span class="text-title min-w-0 text-balance wrap-anywhere whitespace-pre-line">{{
+                row.text
+              }}</span>
+            }
             @if (row.copy) {
               <button
                 voRippleButton

@@ -1,4 +1,5 @@
 import { FadeInDirective, ListFadeInDirective } from '#shell/framework/animations';
+import { BreakEvenlyDirective } from '#ui-kit/directives/break-evenly';
 import { NavLinkDirective } from '#ui-kit/directives/nav-link';
 import { ObSizeDirective } from '#ui-kit/directives/observed-size';
 import { RippleButtonDirective } from '#ui-kit/directives/ripple-button';
@@ -24,6 +25,7 @@ import { CommonPageComponent } from './page-frame';
 
 // Angular's compiler looks for the members of a list where it found the list.
 export * from '#shell/framework/animations';
+export * from '#ui-kit/directives/break-evenly';
 export * from '#ui-kit/directives/nav-link';
 export * from '#ui-kit/directives/observed-size';
 export * from '#ui-kit/directives/ripple-button';
@@ -56,6 +58,7 @@ export const PAGE_KIT = [
   TabDirective,
   TextLinergradientDirective,
   VarDirective,
+  BreakEvenlyDirective,
   FadeInDirective,
   ListFadeInDirective,
 

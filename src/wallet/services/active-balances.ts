@@ -5,12 +5,7 @@ import { LoggerService } from '#shell/framework/logger';
 import { whenVisible } from '#shell/framework/pacing';
 import { sleep } from '#toolkit/deferred';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
-import type {
-  AddressKey,
-  ChainWallet,
-  NotMainWallet,
-  PublicAddressInfo,
-} from '#wallet/stores/wallet-records';
+import type { ChainWallet, NotMainWallet, PublicAddressInfo } from '#wallet/stores/wallet-records';
 import { AssetRefresh, balancesOf } from './asset-refresh';
 
 export type ActiveWallet = ChainWallet | NotMainWallet;

@@ -37,7 +37,7 @@ interface ManagedWallet extends Pick<NotMainWallet, 'name' | 'prohibitChangeName
           <ky-icon class="text-[2.75rem]" [name]="'wallet-' + chain + '-s'" />
           <p class="min-w-0 flex-1 text-sm">
             <span class="text-text block" i18n="@@manage.address">Wallet Address</span>
-            <span class="text-title mt-0.5 block break-evenly">{{ walletAddress }}</span>
+            <span class="text-title mt-0.5 block" [voBreakEvenly]="walletAddress"></span>
           </p>
           <button
             voRippleButton

@@ -96,7 +96,7 @@ class SecrecyNoticeComponent {}
         </button>
       }
       <h2 class="text-text low:mt-3 mt-6 text-sm" i18n="@@privateKey.label">Private Key</h2>
-      <p class="text-title mt-1 break-evenly">{{ privateKey }}</p>
+      <p class="text-title mt-1" [voBreakEvenly]="privateKey"></p>
       <button footer wAction isSecret [wClickToCopy]="privateKey" i18n="@@privateKey.copy">
         Copy The Private Key
       </button>

@@ -10,7 +10,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
     <ul>
       @for (address of addresses(); track address) {
         <li class="border-line flex items-center gap-2 border-t-(length:--ddpx) py-1">
-          <span class="text-title min-w-0 flex-1 break-evenly text-xs">{{ address }}</span>
+          <span class="text-title min-w-0 flex-1 text-xs" [voBreakEvenly]="address"></span>
           <button
             voRippleButton
             mode="icon"

@@ -76,7 +76,7 @@ function excerptsOf(phrases: readonly string[]): string[] {
                 <b class="notranslate block truncate font-medium whitespace-pre" translate="no">{{
                   reading.excerpt
                 }}</b>
-                <span class="text-text block text-sm break-evenly">{{ reading.address }}</span>
+                <span class="text-text block text-sm" [voBreakEvenly]="reading.address"></span>
               </span>
               @if ($first && readings.length > 1) {
                 <ky-icon class="text-xl" name="language-selected" />

@@ -51,7 +51,7 @@ export interface LimitedEdition {
                 class="flex min-h-12 w-full items-center justify-between gap-3 px-4 py-2 text-start text-sm"
                 (click)="goToDetails(entityId)"
               >
-                <span class="text-title min-w-0 break-evenly">{{ entityId }}</span>
+                <span class="text-title min-w-0" [voBreakEvenly]="entityId"></span>
                 <ky-icon class="text-text" name="right" />
               </button>
             </li>

@@ -20,7 +20,7 @@ import { HomeWalletListComponent } from '../wallets/wallet-list';
     <common-page headerTitle="Pay from" i18n-headerTitle="@@home.payFrom" noScroll>
       <p header class="text-text col-span-full w-0 min-w-full pb-3 text-center text-sm">
         <span i18n="@@payment.to">To</span>
-        <span class="text-title block break-evenly">{{ address() }}</span>
+        <span class="text-title block" [voBreakEvenly]="address()"></span>
       </p>
       <w-home-wallet-list
         backUrl="wallet/tabs"
