@@ -1,8 +1,16 @@
 import { expect, test } from '@playwright/test';
 import { addressOf, createKeypair } from '#chain-core/model/accounts/account-keys';
 import { findFaults } from './support/accessibility';
+import { readWallet } from './support/all-pages';
 import { createLockedWallet, enterPassword, leaveFor } from './support/locked-wallet';
-import { chooseChain, createWallet, enterPhrase, pauseHashing, PASSWORD } from './support/new-wallet';
+import {
+  chooseChain,
+  createWallet,
+  enterPhrase,
+  pauseHashing,
+  PASSWORD,
+  switchWallet,
+} from './support/new-wallet';
 
 test('a locked wallet stays locked after a long absence, whatever is pressed', async ({ page }) => {
   const signIn = page.locator('w-wallet-sign-in-page');
@@ -91,8 +99,33 @@ test('a page that has something to ask waits until the lock is open', async ({ p
   await expect(page.getByRole('dialog')).toContainText('Payment Details');
 });
 
-test('a wallet whose key was deleted says so, and is restored from its phrase', async ({ page }) => {
+test('a wallet whose key cannot be read goes for its phrase alone, unless the key was deleted', async ({
+  page,
+}) => {
   await createWallet(page);
+  const restore = page.getByRole('button', { name: 'Restore from the mnemonic' });
+  await page.addInitScript(() => {
+    const { open } = IDBFactory.prototype;
+    IDBFactory.prototype.open = function (name, ...version) {
+      if (name === 'secure-keys' && sessionStorage.getItem('refuses')) throw new Error('Not now');
+      return open.call(this, name, ...version);
+    };
+  });
+  await page.evaluate(() => sessionStorage.setItem('refuses', 'true'));
+  await page.goto('/');
+  for (let failures = 1; failures < 3; failures++) {
+    await page.getByRole('button', { name: 'Try again' }).click();
+  }
+  await restore.click();
+  await page
+    .getByRole('dialog')
+    .getByRole('textbox')
+    .fill(`${'abandon '.repeat(11)}about`);
+  await expect(page.getByRole('dialog')).toContainText('Mnemonic input error');
+  await page.evaluate(() => sessionStorage.clear());
+  await page.goto('/');
+  await expect(page.getByTestId('wallet')).toBeVisible();
+
   await page.goto('about:blank');
   await page.goto('/assets/images/logo.svg'); // the app's origin without the app
   await page.evaluate(
@@ -107,7 +140,6 @@ test('a wallet whose key was deleted says so, and is restored from its phrase', 
   await expect(page.getByText('The wallets on this device can no longer be read')).toBeVisible();
   expect(await findFaults(page)).toEqual([]);
   await page.getByRole('button', { name: 'Try again' }).click();
-  const restore = page.getByRole('button', { name: 'Restore from the mnemonic' });
   await restore.click();
   await page.getByRole('button', { name: 'Cancel', exact: true }).click();
   await page.reload();
@@ -127,10 +159,23 @@ test('a forgotten password is no dead end for who has the phrase, and nobody els
   await page.goto('/');
   await page.locator('w-mnemonic-page footer button').last().click();
   await enterPhrase(page, phrase.normalize('NFC'));
-  await page.getByRole('button', { name: 'Add wallet' }).click();
-  await chooseChain(page, 'Ethereum');
-  await page.getByRole('button', { name: /^Create in one step/ }).click();
+  const identity = await readWallet(page, 'Ravelin');
+  const add = async (way: RegExp) => {
+    await page.getByRole('button', { name: 'Add wallet' }).click();
+    await chooseChain(page, 'Ethereum');
+    await page.getByRole('button', { name: way }).click();
+  };
+  const importKey = async () => {
+    await add(/^Private Key/);
+    await page.locator('textarea').fill('4c0883a69102937d6231471b5dbb6204fe5129617082792ae468d01a3f362318');
+    for (const index of [1, 2]) {
+      await page.locator('w-wallet-form input:not([type=checkbox])').nth(index).fill(PASSWORD);
+    }
+    await page.getByRole('button', { name: 'Import', exact: true }).click();
+  };
+  await add(/^Create in one step/);
   await page.getByRole('button', { name: 'Enter my new wallet' }).click();
+  await importKey();
   await page.getByRole('tab', { name: 'Me' }).click();
   await page.getByText('Application lock').click();
   await page.getByText('Wallet password').click();
@@ -148,6 +193,7 @@ test('a forgotten password is no dead end for who has the phrase, and nobody els
   await dialog.getByRole('textbox').fill(phrase.replace(' á', '\nÁ'));
   await press('Confirm');
   await expect(dialog).toContainText('lost for good: ETH-1');
+  await expect(dialog).toContainText('their own mnemonic or private key: ETH-2');
   await press('Cancel');
   await page.reload();
   await forget();
@@ -156,5 +202,8 @@ test('a forgotten password is no dead end for who has the phrase, and nobody els
   await press('Confirm');
   await expect(page.locator('w-mnemonic-recover-wallet-page textarea')).toHaveValue(phrase.normalize('NFKD'));
   await enterPhrase(page, phrase);
-  await expect(page.getByTestId('wallet')).toBeVisible();
+  expect(await readWallet(page, 'Ravelin')).toEqual(identity);
+  await importKey();
+  await switchWallet(page, 'ETH-1');
+  await expect(page.getByTestId('wallet')).toContainText('0x2c7536E3');
 });

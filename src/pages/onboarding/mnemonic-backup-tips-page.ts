@@ -4,10 +4,10 @@ import type { BackupQuery } from '#pages/shared/backup-request';
 import { showFailure } from '#pages/shared/failures';
 import { SecretPage } from '#pages/shared/secret-page';
 import { SecretWarningComponent } from '#pages/shared/secret-views';
-import { onPhone } from '#shell/device/phone';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { isStorageKept } from '#wallet/stores/database';
 import { IdentityCreation } from './identity-creation';
 import { NewPhrase } from './new-phrase';
 
@@ -94,7 +94,3 @@ export class MnemonicBackupTipsPage extends SecretPage {
     }
   });
 }
-
-/** Phones always keep it. A browser decides when it is asked. */
-const isStorageKept = async (): Promise<boolean> =>
-  onPhone || ((await navigator.storage?.persist?.().catch(() => false)) ?? false);

@@ -53,7 +53,10 @@ export class MnemonicsBackupPage extends SecretPage {
 
   /** For the paper: who has several wallets has several phrases. */
   protected get owner(): string {
-    return `${this.chain || $localize`:@@manage.identityWallet:Identity Wallet`}: ${this.name}`;
+    const { chain, name } = this;
+    return chain
+      ? $localize`:@@backup.chainWallet:${chain}:chain:: ${name}:name:`
+      : $localize`:@@backup.identityWallet:Identity Wallet: ${name}:name:`;
   }
 
   protected override isOnlyCopy(): boolean {

@@ -1,5 +1,5 @@
 import { DIALOG_DATA } from '@angular/cdk/dialog';
-import { Component, inject, Injectable } from '@angular/core';
+import { Component, inject, Injectable, LOCALE_ID } from '@angular/core';
 import { FormControl, Validators, type AsyncValidatorFn } from '@angular/forms';
 import { ChainService } from '#chains/chain-service';
 import { SecretFieldComponent } from '#pages/shared/wallet-form/secret-field';
@@ -23,6 +23,7 @@ type Reason = 'deletion' | 'forgotten' | 'unreadable' | 'lost';
 export class WalletRemoval {
   private readonly chains = inject(ChainService);
   private readonly dialogs = inject(StandardDialogs);
+  private readonly list = new Intl.ListFormat(inject(LOCALE_ID));
   private readonly nav = inject(NavController);
   private readonly newPhrase = inject(NewPhrase);
   private readonly overlays = inject(Overlays);
@@ -69,11 +70,10 @@ export class WalletRemoval {
   private async isSure(reason: Reason): Promise<boolean> {
     const isDeletion = reason === 'deletion';
     const wallets = (await this.store.getPublicNotMainWalletList()).flat();
-    const namesOf = (isUnsaved: boolean) =>
-      wallets
-        .filter(({ skipBackup = false }) => skipBackup === isUnsaved)
-        .map(({ name }) => name)
-        .join(', ');
+    const namesOf = (isUnsaved: boolean) => {
+      const meant = wallets.filter(({ skipBackup = false }) => skipBackup === isUnsaved);
+      return this.list.format(meant.map(({ name }) => name));
+    };
     const [unsaved, others] = [namesOf(true), namesOf(false)];
     const losses = [
       isDeletion &&
