@@ -21,7 +21,7 @@ export interface Question<Answer, Result> {
   readonly ask: (channel: ChainChannel) => Promise<Answer>;
   /** Gives nothing when the answer is not what was hoped for, so that the next peer is asked. */
   readonly take: (answer: Answer, channel: ChainChannel) => Result | undefined;
-  /** How many peers may fail. */
+  /** How many peers may fail. One that lacks what is asked for has not failed, unless it is asked again. */
   readonly patience: number;
   /** Says that nobody wants to know any more. */
   readonly isOver?: () => boolean;
@@ -40,9 +40,11 @@ export async function askAround<Answer extends Outcome, Result>(
   question: Question<Answer, Result>,
 ): Promise<Result> {
   const { helpers, filter, ask, take, patience, isOver, tell, onFailure } = question;
-  for (let count = 0; ; count++) {
+  const lacking = new Set<ChainChannel>();
+  for (let count = 0; ;) {
     if (isOver?.()) throw stopped();
     let failure: unknown;
+    let hasFailed = true;
     const result = await helpers.requestChainChannel(
       { autoFreeChainChannel: false, filter },
       async (granted) => {
@@ -55,7 +57,11 @@ export async function askAround<Answer extends Outcome, Result>(
           say(...describe(answer, chainChannel.address, Date.now() - start));
           if (answer.status !== ChannelResponseStatus.success) throw reportedFailure(answer);
           const taken = take(answer, chainChannel);
-          if (taken === undefined) throw new NoFoundException('The peer lacks what was asked for');
+          if (taken === undefined) {
+            hasFailed = lacking.has(chainChannel);
+            lacking.add(chainChannel);
+            throw new NoFoundException('The peer lacks what was asked for');
+          }
           granted.autoFreeChainChannel = true;
           return { taken };
         } catch (error) {
@@ -71,7 +77,7 @@ export async function askAround<Answer extends Outcome, Result>(
     }
     onFailure?.(failure, count);
     tell?.({ type: 'info', value: `已重试${count}次` });
-    if (count + 1 >= patience) throw failure;
+    if (hasFailed && ++count >= patience) throw failure;
   }
 }
 

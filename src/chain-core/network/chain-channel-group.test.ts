@@ -128,6 +128,16 @@ describe('a block', () => {
     expect(await groupOf(...peers).queryBlock({ height: 10 })).toBeUndefined();
   });
 
+  it('comes from the last one, when all others are behind and say that they lack it', async () => {
+    const peers = ['a', 'b', 'c', 'd', 'e', 'f'].map((name) => peer(name, 8));
+    const last = peer('last', 9);
+    const block = sampleBlock(7);
+    for (const { node } of peers) node.on('onQueryBlock', () => ({ block: null }));
+    last.node.on('onQueryBlock', () => ({ block }));
+    const found = await groupOf(...peers, last).queryBlock({ height: 7 });
+    expect(found?.signature).toBe(block.signature);
+  });
+
   it('is given up when one who has the whole chain lacks it, or the time is over', async () => {
     const peers = [peer('a', 9), peer('b', 9)];
     const ask = vi.fn(() => ({ block: null }));
