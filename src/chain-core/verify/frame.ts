@@ -109,15 +109,15 @@ function checkTimestamp({ transaction, verifiers: { timeHelper }, host }: Judgme
 }
 
 /** Who may answer: nobody in particular, addresses, users of DApps, or those who come under a name. */
-async function checkRange({ transaction, config, book, height }: Judgment): Promise<void> {
+async function checkRange({ transaction, config, book }: Judgment): Promise<void> {
   const { rangeType, range } = transaction;
   ensure([0, 1, 2, 4].includes(rangeType), 'UNKNOWN_RANGE_TYPE', { rangeType });
   if (rangeType < 2) return;
   for (const id of range) {
     if (rangeType === 2) {
-      ensure(await book.getDApp(config.magic, id, height), 'DAPPID_IS_NOT_EXIST', { dappid: id });
+      ensure(await book.getDApp(config.magic, id), 'DAPPID_IS_NOT_EXIST', { dappid: id });
     } else {
-      const name = await book.getLocationName(config.magic, id, height);
+      const name = await book.getLocationName(config.magic, id);
       ensure(name, 'LOCATION_NAME_IS_NOT_EXIST', { locationName: id });
     }
   }
@@ -132,10 +132,10 @@ function checkSize({ transaction, config }: Judgment): void {
 
 /** The sender has bought the use of the DApp, and votes for its possessor where that is a delegate with voters. */
 async function checkDApp(judgment: Judgment): Promise<void> {
-  const { transaction, book, height, host } = judgment;
+  const { transaction, book, host } = judgment;
   const { dappid, fromMagic, senderId } = transaction;
   if (!dappid) return;
-  const dapp = await book.getDApp(fromMagic, dappid, height);
+  const dapp = await book.getDApp(fromMagic, dappid);
   ensure(dapp, 'DAPPID_IS_NOT_EXIST', { dappid });
   const { possessorAddress } = dapp;
   const possessor = await book.getAccountInfo(possessorAddress);
@@ -152,10 +152,10 @@ async function checkDApp(judgment: Judgment): Promise<void> {
 }
 
 async function checkLocationName(judgment: Judgment): Promise<void> {
-  const { transaction, config, book, height } = judgment;
+  const { transaction, config, book } = judgment;
   const { lns: locationName } = transaction;
   if (!locationName) return;
-  const name = await book.getLocationName(config.magic, locationName, height);
+  const name = await book.getLocationName(config.magic, locationName);
   const errorId = judgment.errorId('LOCATION_NAME_NOT_EXIST');
   ensure(name, 'LOCATION_NAME_IS_NOT_EXIST', { locationName, errorId });
 }

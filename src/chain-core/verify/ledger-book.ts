@@ -38,9 +38,8 @@ const possessionTests = {
 } as const;
 export type PossessionTest = keyof typeof possessionTests;
 
-/** The questions that have the same answers from a host and from a book over it. */
+/** The questions that a book answers as a host does. The height is its own. */
 type Answers = Pick<AccountGetterHelper, Lookup | PossessionTest>;
-const ChainAnswers = class {} as unknown as abstract new () => Answers;
 
 /** Where a book begins. */
 export interface ChainSource {
@@ -65,7 +64,7 @@ interface Change {
  * read once and never changed. A transaction that others carry gets a book over theirs: what it changes counts for the
  * others when it passes, and is forgotten when it does not.
  */
-export class LedgerBook extends ChainAnswers {
+export class LedgerBook implements Answers {
   private readonly changes = new Map<string, Change>();
   private readonly known: Map<string, unknown> = this.below?.known ?? new Map();
   private readonly depth: number = (this.below?.depth ?? 0) + 1;
@@ -75,7 +74,6 @@ export class LedgerBook extends ChainAnswers {
     readonly height: number,
     private readonly below?: LedgerBook,
   ) {
-    super();
     ensure(this.depth <= MAX_DEPTH, 'PROP_SHOULD_LTE_FIELD', {
       prop: 'depth',
       field: MAX_DEPTH,
@@ -101,6 +99,43 @@ export class LedgerBook extends ChainAnswers {
     );
   }
 
+  getAsset(magic: string, assetType: string) {
+    return this.find('getAsset', [magic, assetType]);
+  }
+  getFrozenAsset(address: string, frozenId: string, assetType: string) {
+    return this.find('getFrozenAsset', [address, frozenId, assetType]);
+  }
+  getDApp(magic: string, dappid: string) {
+    return this.find('getDApp', [magic, dappid]);
+  }
+  getLocationName(magic: string, name: string) {
+    return this.find('getLocationName', [magic, name]);
+  }
+  getEntityFactory(magic: string, factoryId: string) {
+    return this.find('getEntityFactory', [magic, factoryId]);
+  }
+  getEntity(magic: string, entityId: string) {
+    return this.find('getEntity', [magic, entityId]);
+  }
+  getCertificate(magic: string, certificateId: string) {
+    return this.find('getCertificate', [magic, certificateId]);
+  }
+  getChain(magic: string) {
+    return this.find('getChain', [magic]);
+  }
+  getMagic(magic: string) {
+    return this.find('getMagic', [magic]);
+  }
+  getCurrency(assetTypeOrChainName: string) {
+    return this.find('getCurrency', [assetTypeOrChainName]);
+  }
+  getAlias(alias: string) {
+    return this.find('getAlias', [alias]);
+  }
+  getMigrateCertificate(migrateCertificateId: string) {
+    return this.find('getMigrateCertificate', [migrateCertificateId]);
+  }
+
   write<L extends Lookup>(lookup: L, ids: readonly string[], entry: Entry<L>): void {
     this.change(lookup, ids, entry);
   }
@@ -118,6 +153,25 @@ export class LedgerBook extends ChainAnswers {
       if (status !== 255 && holders.includes(address)) return true;
     }
     return this.source.accounts[test](magic, address);
+  }
+
+  isDAppPossessor(magic: string, address: string) {
+    return this.possesses('isDAppPossessor', magic, address);
+  }
+  isLnsPossessorOrManager(magic: string, address: string) {
+    return this.possesses('isLnsPossessorOrManager', magic, address);
+  }
+  isLocationNamePossessor(magic: string, address: string) {
+    return this.possesses('isLocationNamePossessor', magic, address);
+  }
+  isEntityFactoryPossessor(magic: string, address: string) {
+    return this.possesses('isEntityFactoryPossessor', magic, address);
+  }
+  isEntityPossessor(magic: string, address: string) {
+    return this.possesses('isEntityPossessor', magic, address);
+  }
+  isCertApplicantOrPossessor(magic: string, address: string) {
+    return this.possesses('isCertApplicantOrPossessor', magic, address);
   }
 
   // Accounts
@@ -211,21 +265,6 @@ export class LedgerBook extends ChainAnswers {
   private change(kind: Change['kind'], ids: readonly string[], entry: unknown): void {
     this.changes.set(keyOf(kind, ids), { kind, ids, entry });
   }
-}
-
-for (const lookup of Object.keys(lookups) as Lookup[]) {
-  LedgerBook.prototype[lookup] = function (this: LedgerBook, ...ids: (string | number)[]) {
-    // The height is that of the book.
-    return this.find(
-      lookup,
-      ids.filter((id) => typeof id === 'string'),
-    ) as never;
-  };
-}
-for (const test of Object.keys(possessionTests) as PossessionTest[]) {
-  LedgerBook.prototype[test] = function (this: LedgerBook, magic: string, address: string) {
-    return this.possesses(test, magic, address);
-  };
 }
 
 /** Strangers choose some of the ids, and none must look like two others. */

@@ -114,7 +114,7 @@ async function checkNewFactory(judgment: Judgment, info: NewFactory): Promise<vo
   const { verifiers, book, height } = judgment;
   const { possessorAddress, sourceChainMagic, factoryId } = info;
   await verifiers.helperLogicVerifier.isAccountFrozen(possessorAddress, height, book);
-  const isTaken = await book.getEntityFactory(sourceChainMagic, factoryId, height);
+  const isTaken = await book.getEntityFactory(sourceChainMagic, factoryId);
   const errorId = judgment.errorId('ENTITY_FACTORY_ALREADY_EXIST');
   ensure(!isTaken, 'ENTITY_FACTORY_IS_ALREADY_EXIST', { factoryId, errorId });
 }

@@ -47,7 +47,7 @@ export const issueEffects = {
   // Location names
 
   async registerLocationName(info, judgment) {
-    const { book, host, height } = judgment;
+    const { book, host } = judgment;
     const { sourceChainMagic, name } = info;
     await checkNewPossessor(judgment, info);
     await checkNewId(judgment, possessionKinds.LocationName, sourceChainMagic, name);
@@ -55,7 +55,7 @@ export const issueEffects = {
     ensure(!isForbidden, 'FORBIDDEN', { prop: `Location name ${name}`, target: 'blockChain' });
     const isBelow = name.split('.').length > 2;
     const parent = parentOf(name);
-    const hasParent = !isBelow || (await book.getLocationName(sourceChainMagic, parent, height));
+    const hasParent = !isBelow || (await book.getLocationName(sourceChainMagic, parent));
     ensure(hasParent, 'LOCATION_NAME_IS_NOT_EXIST', { locationName: parent });
     book.write('getLocationName', [sourceChainMagic, name], {
       ...issued(info),
@@ -92,7 +92,7 @@ export const issueEffects = {
   },
 
   async setLnsManager(info, judgment) {
-    const { book, height } = judgment;
+    const { book } = judgment;
     const { address, sourceChainMagic, name: locationName, manager } = info;
     await checkManager(judgment, manager);
     const name = await nameOf(judgment, info);
@@ -105,7 +105,7 @@ export const issueEffects = {
     if (name.type === 'MULTI_LEVEL') {
       const parentName = parentOf(locationName);
       const named = { locationName: parentName };
-      const parent = await book.getLocationName(sourceChainMagic, parentName, height);
+      const parent = await book.getLocationName(sourceChainMagic, parentName);
       check(!!parent, 'Last location name is not exists', named);
       check(
         isPossessor || address === parent!.manager,

@@ -196,9 +196,9 @@ export async function checkNewPossessor(
 
 /** An id is given once. */
 export async function checkNewId(judgment: Judgment, kind: Kind, magic: string, id: string): Promise<void> {
-  const { book, height } = judgment;
+  const { book } = judgment;
   const [key, errorId] = kind.taken;
-  const isTaken = await book[kind.lookup](magic, id, height);
+  const isTaken = await book[kind.lookup](magic, id);
   ensure(!isTaken, key, { [kind.shownId]: id, errorId: judgment.errorId(errorId) });
 }
 

@@ -63,7 +63,7 @@ export const accountVerifiers = {
 
 /** The transaction's copy of the DApp shows its signer what it costs, and to whom. */
 async function checkDApp(
-  { book, transaction, height }: Judgment,
+  { book, transaction }: Judgment,
   copy: DAppModel,
   name: string,
   record: string,
@@ -71,7 +71,7 @@ async function checkDApp(
 ): Promise<void> {
   const { sourceChainMagic, dappid } = copy;
   const { recipientId } = transaction;
-  const dapp = await book.getDApp(sourceChainMagic, dappid, height);
+  const dapp = await book.getDApp(sourceChainMagic, dappid);
   ensure(dapp, 'DAPPID_IS_NOT_EXIST', { dappid });
   const { possessorAddress, sourceChainName, type, purchaseAsset } = dapp;
   ensure(record === 'mark' || recipientId === possessorAddress, 'SHOULD_BE', {

@@ -128,7 +128,7 @@ async function checkWanted(judgment: Judgment, item: Item, target: string): Prom
   ensure(isWantable, 'PROP_IS_INVALID', { prop, target });
   const { lookup, exists } = kindOf(judgment, item, prop, target);
   // Only the general chains look at the name of the chain from which it comes.
-  const known = generation === 'general' ? undefined : await book[lookup](magic, id, height);
+  const known = generation === 'general' ? undefined : await book[lookup](magic, id);
   const chainName = known?.sourceChainName ?? item.sourceChainName;
   const { status } = await verifiers.helperLogicVerifier[exists](chainName, magic, id, height, book);
   if (parentAssetType !== PARENT_ASSET_TYPE.ENTITY) return;

@@ -26,7 +26,7 @@ export const nameVerifiers = {
       const { host, book, transaction, verifiers, generation, height } = judgment;
       const { recipientId } = transaction;
       // What a macro issued is in the chain under the call, but the entity still knows its issue.
-      const entity = await book.getEntity(sourceChainMagic, entityId, height);
+      const entity = await book.getEntity(sourceChainMagic, entityId);
       if (entity?.issueId === transactionSignature && entity.applyAddress === recipientId) return;
       const range = verifiers.transactionCore.transactionHelper.calcTransactionQueryRange(height);
       const { transactions } = host;
