@@ -1,6 +1,6 @@
 import { getAddress, id, isAddress, Transaction, Wallet } from 'ethers';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
-import { OutsideLedger } from './outside-ledger';
+import { OutsideLedger, type StoredEntry } from './outside-ledger';
 import { outsideAssets } from './outside-assets';
 import { amount, attempt, demand, filled, get, post, whole } from '../routes';
 import type { Store } from '../store';
@@ -51,9 +51,14 @@ export function evmChain(name: 'ETH' | 'BSC', store: Store): OperatorChain {
     if (ledger.waits(hash)) return hash;
     demand(transaction.chainId === BigInt(chainId), 'invalid chain id for signer');
     const next = ledger.sentBy(sender);
+    const replaced = ledger.pending(sender).find(({ record }) => nonceOf(record) === nonce);
     demand(
-      nonce === next,
+      nonce === next || replaced,
       `nonce too ${nonce < next ? 'low' : 'high'}: next nonce ${next}, tx nonce ${nonce}`,
+    );
+    demand(
+      !replaced || outbids(transaction, read(rawOf(replaced.record)).transaction),
+      'replacement transaction underpriced',
     );
 
     const highestPrice = transaction.maxFeePerGas ?? transaction.gasPrice ?? 0n;
@@ -64,13 +69,15 @@ export function evmChain(name: 'ETH' | 'BSC', store: Store): OperatorChain {
     demand(!token || value === 0n, 'execution reverted');
     const gasUsed = BigInt(token ? GAS.contractGas : GAS.generalGas);
     demand(gasLimit >= gasUsed, 'intrinsic gas too low');
-    const isCovered = ledger.balance(sender, main.symbol) >= value + gasLimit * highestPrice;
+    const freed = replaced ? takenBy(replaced, main.symbol) : 0n;
+    const isCovered = ledger.balance(sender, main.symbol) + freed >= value + gasLimit * highestPrice;
     demand(isCovered, 'insufficient funds for gas * price + value');
 
     const [recipient, sum] = token ? readTransferCall(data) : [to, value];
     const payment = { id: hash, sender, recipient, asset: token ?? main, sum, fee: gasUsed * price };
     const details = { nonce: String(nonce), gasUsed: String(gasUsed), gasPrice: String(price) };
-    acceptPayment(ledger, main, { ...payment, extra: { signTransData: raw }, details }, now);
+    const accepted = { ...payment, extra: { signTransData: raw }, details };
+    acceptPayment(ledger, main, accepted, now, undefined, replaced);
     return hash;
   };
 
@@ -177,6 +184,23 @@ export function evmChain(name: 'ETH' | 'BSC', store: Store): OperatorChain {
       return { isInBlock: entry.height !== null, feeInfo: { gasUsed, gasPrice } };
     },
   };
+}
+
+const nonceOf = ({ details }: OutsideRecord): number => Number((details as { nonce: string }).nonce);
+const rawOf = ({ extra }: OutsideRecord): string => (extra as { signTransData: string }).signTransData;
+
+/** What a waiting transaction has taken of its sender's main asset. */
+const takenBy = ({ asset, record }: StoredEntry<OutsideRecord>, main: string): bigint =>
+  BigInt(record.fee) + (asset === main ? BigInt(record.value) : 0n);
+
+/** Nodes take another transaction in the place of one that waits when it pays a tenth more, by each of its prices. */
+function outbids(offered: Transaction, waiting: Transaction): boolean {
+  const prices = ({ gasPrice, maxFeePerGas, maxPriorityFeePerGas }: Transaction) => [
+    maxFeePerGas ?? gasPrice ?? 0n,
+    maxPriorityFeePerGas ?? gasPrice ?? 0n,
+  ];
+  const least = prices(waiting).map((price) => (price * 11n) / 10n);
+  return prices(offered).every((price, index) => price >= least[index]!);
 }
 
 /** Addresses are kept in their mixed-case form. */

@@ -101,7 +101,7 @@ describe.each([
     await forge();
     const cases: [message: string, raw: string][] = [
       ['already exist', sent],
-      ['nonce too low', sign(privateKey, { nonce: 0n })],
+      ['nonce too low', sign(privateKey, { nonce: 0n, gasPrice: 10n ** 11n })],
       ['nonce too high', sign(privateKey, { nonce: 2n })],
       ['chain id', sign(privateKey, { nonce: 1n, chainId: 1n })],
       ['base fee', sign(privateKey, { nonce: 1n, gasPrice: 1n })],
@@ -117,6 +117,23 @@ describe.each([
       const { success, error } = await send(raw);
       expect([success, error?.message]).toEqual([false, expect.stringContaining(message)]);
     }
+    expect(await ask(`${path}/trans/count?address=${address}`)).toMatchObject({ result: 1 });
+  });
+
+  test('what waits makes room for another payment with its nonce that pays a tenth more', async () => {
+    const { address, privateKey } = addr.random();
+    const second = addr.random().address;
+    const gift = await balanceOf(address);
+    const value = gift / 2n + 1n;
+    await send(sign(privateKey, { value }));
+    const slightly = await send(sign(privateKey, { to: second, value, gasPrice: 10_999_999_999n }));
+    expect(slightly.error?.message).toContain('underpriced');
+    expect(await send(sign(privateKey, { to: second, value, gasPrice: 11n * 10n ** 9n }))).toMatchObject({
+      success: true,
+    });
+    await forge();
+    expect(await balanceOf(second)).toBe(value);
+    expect(await balanceOf(address)).toBeGreaterThan(gift - value - 10n ** 15n);
     expect(await ask(`${path}/trans/count?address=${address}`)).toMatchObject({ result: 1 });
   });
 });

@@ -1,5 +1,5 @@
 import { Interface } from 'ethers';
-import type { OutsideLedger } from './outside-ledger';
+import type { OutsideLedger, StoredEntry } from './outside-ledger';
 import { outsideAssets, type OutsideAsset, type OutsideChainName } from './outside-assets';
 import { attempt, filled, get, listOf, paged, post, text, whole, type Route } from '../routes';
 import type { Coin, Gift } from './chain';
@@ -110,6 +110,7 @@ export function acceptPayment(
   { id, sender, recipient, asset: { symbol }, sum, fee, extra, details }: Payment,
   now: number,
   settle?: () => void,
+  replaced?: StoredEntry<OutsideRecord>,
 ): void {
   const movements = [
     { address: sender, asset: main.symbol, amount: -fee },
@@ -118,7 +119,7 @@ export function acceptPayment(
     { address: recipient, asset: symbol, amount: sum },
   ];
   const record: OutsideRecord = { value: String(sum), fee: String(fee), extra, details };
-  ledger.accept({ id, sender, recipient, asset: symbol, movements, record }, now, settle);
+  ledger.accept({ id, sender, recipient, asset: symbol, movements, record }, now, settle, replaced);
 }
 
 const tokenInterface = new Interface(['function transfer(address to, uint256 amount)']);

@@ -89,9 +89,16 @@ export class OutsideLedger<R extends object = object> implements ChainLedger {
   /**
    * Takes a transaction into the next block, or refuses it whole.
    * @param settle further changes of the chain's state that stand or fall with it
+   * @param replaced one that waits, and will never be made
    */
-  accept({ movements, record, ...entry }: Entry, time: number, settle?: () => void): void {
+  accept(
+    { movements, record, ...entry }: Entry,
+    time: number,
+    settle?: () => void,
+    replaced?: StoredEntry<R>,
+  ): void {
     this.store.atomically(() => {
+      if (replaced) this.withdraw(replaced);
       const credits: Movement[] = [];
       for (const movement of summed(movements)) {
         if (movement.amount < 0n || entry.sender === this.bank) this.move(movement);
@@ -110,6 +117,13 @@ export class OutsideLedger<R extends object = object> implements ChainLedger {
         },
       );
     });
+  }
+
+  /** Its sender gets back what others would have got. */
+  private withdraw({ n, sender }: StoredEntry<R>): void {
+    const { credits } = this.waiting().find((entry) => entry.n === n)!;
+    for (const { asset, amount } of credits) this.move({ address: sender, asset, amount: BigInt(amount) });
+    this.store.run('DELETE FROM entry WHERE n = ?', n);
   }
 
   /** The senders whose transactions no block takes. */
