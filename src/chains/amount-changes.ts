@@ -23,9 +23,11 @@ export function describeTransactionAmountChange(
   );
   const thing = own.find(isThing);
   const texts = own.map((movement) => {
-    const { from, amount, assetType } = movement;
+    const { from, amount, assetType, sourceChainMagic: source } = movement;
     const name = shorten ? addressHidden(assetType) : assetType;
-    const moved = isThing(movement) ? name : `${amountFixed(amount, decimals, { removeZero })} ${assetType}`;
+    // Another chain's asset may have the name of this one's.
+    const symbol = source && source !== transaction.fromMagic ? `${assetType} (${source})` : assetType;
+    const moved = isThing(movement) ? name : `${amountFixed(amount, decimals, { removeZero })} ${symbol}`;
     return `${from === address ? '-' : '+'} ${moved}`;
   });
   const label = thing ? `${LABELS[thing.parentAssetType!]}: ` : '';
@@ -45,6 +47,8 @@ interface Movement {
   readonly to?: string;
   readonly assetType: string;
   readonly amount: string;
+  /** Of the chain whose asset it is: its own, unless it says otherwise. */
+  readonly sourceChainMagic?: string;
   /** Amounts of an asset, unless it says otherwise. */
   readonly parentAssetType?: PARENT_ASSET_TYPE;
 }
@@ -69,10 +73,10 @@ type Movements = {
   readonly [Key in TransactionTypeKey]?: (record: RecordOf<Key>, transaction: TransactionJson) => Movement[];
 };
 
-type ToSide = Record<'toExchangeAssetType' | 'toExchangeAssetPrealnum', string> & {
+type ToSide = Record<'toExchangeSource' | 'toExchangeAssetType' | 'toExchangeAssetPrealnum', string> & {
   readonly toExchangeParentAssetType: PARENT_ASSET_TYPE;
 };
-type BeSide = Record<'beExchangeAssetType', string> & {
+type BeSide = Record<'beExchangeSource' | 'beExchangeAssetType', string> & {
   readonly beExchangeParentAssetType: PARENT_ASSET_TYPE;
 };
 
@@ -80,11 +84,13 @@ type BeSide = Record<'beExchangeAssetType', string> & {
 const offered = (side: ToSide): Movement => ({
   assetType: side.toExchangeAssetType,
   amount: side.toExchangeAssetPrealnum,
+  sourceChainMagic: side.toExchangeSource,
   parentAssetType: side.toExchangeParentAssetType,
 });
 const wanted = (side: BeSide, amount = '1'): Movement => ({
   assetType: side.beExchangeAssetType,
   amount,
+  sourceChainMagic: side.beExchangeSource,
   parentAssetType: side.beExchangeParentAssetType,
 });
 

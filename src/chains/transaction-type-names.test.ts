@@ -41,6 +41,12 @@ const offer = { toExchangeParentAssetType: PARENT_ASSET_TYPE.ENTITY, toExchangeA
 
 test.each<[code: string, asset: object, sender: string, recipient: string]>([
   ['AST-02', { transferAsset: { assetType: 'RVLN', amount: '150000000' } }, '- 1.5 RVLN', '+ 1.5 RVLN'],
+  [
+    'AST-02',
+    { transferAsset: { assetType: 'RVLN', amount: '150000000', sourceChainMagic: 'OTHER' } },
+    '- 1.5 RVLN (OTHER)',
+    '+ 1.5 RVLN (OTHER)',
+  ],
   ['BSE-01', { signature: { publicKey: 'ab' } }, '- 0.0001 RVLN', ''],
   [
     'ANY-02',
@@ -76,6 +82,7 @@ test.each<[code: string, asset: object, sender: string, recipient: string]>([
     senderId: 'bS',
     recipientId: 'bR',
     fee: '10000',
+    fromMagic: 'RVDEH',
     asset,
   } as TransactionJson;
   const changeOf = (address: string) =>

@@ -46,9 +46,15 @@ export function getTransactionTypeNameInfo(
 ): { typeName?: string; i18n?: string } {
   const codes = Object.entries(getTransactionTypeCodeTable(chain));
   const typeName = codes.find(([, code]) => code === baseType)?.[0];
-  const i18n = typeName && displayNames.get(typeName.replace('DESTORY', 'DESTROY'));
+  const i18n = typeName && displayNames[typeName.replace('DESTORY', 'DESTROY') as TransactionTypeKey];
   const isEntity = parentAssetType === PARENT_ASSET_TYPE.ENTITY && typeName && typeName in parentAssetTypes;
   return { typeName, i18n: i18n && isEntity ? `${i18n} - DP` : i18n };
+}
+
+/** Also for types that a chain has and the pages' table does not. */
+export function displayNameOf(transaction: TransactionJson, chain: string): string | undefined {
+  const key = typeKeyOf(transaction, chain);
+  return key && displayNames[key];
 }
 
 /** What kind of thing a transaction of anything moves. */
@@ -86,57 +92,66 @@ export function recordOf({ asset }: TransactionJson): never {
   return Object.values(asset)[0] as never;
 }
 
-const displayNames = new Map(
-  (
-    [
-      [$localize`:@@chains.transfer:Transfer`, 'TRANSFER_ASSET', 'TRANSFER_ANY'],
-      [$localize`:@@chains.gift:Gift`, 'GIFT_ASSET', 'GIFT_ANY'],
-      [$localize`:@@chains.accept-gift:Accept gift`, 'GRAB_ASSET', 'GRAB_ANY'],
-      [
-        $localize`:@@chains.offer-exchange:Offer exchange`,
-        ...['TO_EXCHANGE_ASSET', 'TO_EXCHANGE_SPECIAL_ASSET', 'TO_EXCHANGE_ANY'],
-        ...['TO_EXCHANGE_ANY_MULTI', 'TO_EXCHANGE_ANY_MULTI_ALL'],
-      ],
-      [
-        $localize`:@@chains.accept-exchange:Accept exchange`,
-        ...['BE_EXCHANGE_ASSET', 'BE_EXCHANGE_SPECIAL_ASSET', 'BE_EXCHANGE_ANY'],
-        ...['BE_EXCHANGE_ANY_MULTI', 'BE_EXCHANGE_ANY_MULTI_ALL'],
-      ],
-      [$localize`:@@chains.trust:Entrust`, 'TRUST_ASSET'],
-      [$localize`:@@chains.sign-for:Sign for`, 'SIGN_FOR_ASSET'],
-      [$localize`:@@chains.move-out:Move to another chain`, 'EMIGRATE_ASSET'],
-      [$localize`:@@chains.move-in:Move from another chain`, 'IMMIGRATE_ASSET'],
-      [$localize`:@@chains.issue-asset:Issue asset`, 'ISSUE_ASSET'],
-      [$localize`:@@chains.increase-asset:Issue more`, 'INCREASE_ASSET'],
-      [$localize`:@@chains.destroy-asset:Destroy asset`, 'DESTROY_ASSET'],
-      [$localize`:@@chains.stake:Stake`, 'STAKE_ASSET'],
-      [$localize`:@@chains.unstake:Unstake`, 'UNSTAKE_ASSET'],
-      [$localize`:@@chains.issue-entity:Create DP`, 'ISSUE_ENTITY', 'ISSUE_ENTITY_MULTI'],
-      [
-        $localize`:@@chains.issue-entity-factory:Create DP template`,
-        ...['ISSUE_ENTITY_FACTORY', 'ISSUE_ENTITY_FACTORY_V1'],
-      ],
-      [$localize`:@@chains.destroy-entity:Destroy DP`, 'DESTROY_ENTITY'],
-      [$localize`:@@chains.issue-certificate:Issue certificate`, 'ISSUE_CERTIFICATE'],
-      [$localize`:@@chains.destroy-certificate:Destroy certificate`, 'DESTROY_CERTIFICATE'],
-      [$localize`:@@chains.location-name:Location name`, 'LOCATION_NAME'],
-      [$localize`:@@chains.name-record:Set name record`, 'SET_LNS_RECORD_VALUE'],
-      [$localize`:@@chains.name-manager:Set name manager`, 'SET_LNS_MANAGER'],
-      [$localize`:@@chains.pay-password:Set transaction password`, 'SIGNATURE'],
-      [$localize`:@@chains.username:Set username`, 'USERNAME'],
-      [$localize`:@@chains.delegate:Register as delegate`, 'DELEGATE'],
-      [$localize`:@@chains.vote:Vote`, 'VOTE'],
-      [$localize`:@@chains.accept-votes:Accept votes`, 'ACCEPT_VOTE'],
-      [$localize`:@@chains.reject-votes:Reject votes`, 'REJECT_VOTE'],
-      [$localize`:@@chains.dapp:Publish DApp`, 'DAPP'],
-      [$localize`:@@chains.dapp-purchase:Buy DApp`, 'DAPP_PURCHASING'],
-      [$localize`:@@chains.register-chain:Register chain`, 'REGISTER_CHAIN'],
-      [$localize`:@@chains.mark:Store data`, 'MARK', 'CUSTOM'],
-      [$localize`:@@chains.several:Several transactions`, 'MULTIPLE'],
-      [$localize`:@@chains.promise:Promise`, 'PROMISE'],
-      [$localize`:@@chains.keep-promise:Keep promise`, 'PROMISE_RESOLVE'],
-      [$localize`:@@chains.macro:Publish macro`, 'MACRO'],
-      [$localize`:@@chains.macro-call:Run macro`, 'MACRO_CALL'],
-    ] as [text: string, ...keys: string[]][]
-  ).flatMap(([text, ...keys]) => keys.map((key) => [key, text] as const)),
-);
+const transferText = $localize`:@@chains.transfer:Transfer`;
+const giftText = $localize`:@@chains.gift:Gift`;
+const acceptGiftText = $localize`:@@chains.accept-gift:Accept gift`;
+const offerExchangeText = $localize`:@@chains.offer-exchange:Offer exchange`;
+const acceptExchangeText = $localize`:@@chains.accept-exchange:Accept exchange`;
+const issueEntityText = $localize`:@@chains.issue-entity:Create DP`;
+const issueEntityFactoryText = $localize`:@@chains.issue-entity-factory:Create DP template`;
+const markText = $localize`:@@chains.mark:Store data`;
+
+/** What people call each type. */
+const displayNames: Readonly<Record<TransactionTypeKey, string>> = {
+  TRANSFER_ASSET: transferText,
+  TRANSFER_ANY: transferText,
+  GIFT_ASSET: giftText,
+  GIFT_ANY: giftText,
+  GRAB_ASSET: acceptGiftText,
+  GRAB_ANY: acceptGiftText,
+  TO_EXCHANGE_ASSET: offerExchangeText,
+  TO_EXCHANGE_SPECIAL_ASSET: offerExchangeText,
+  TO_EXCHANGE_ANY: offerExchangeText,
+  TO_EXCHANGE_ANY_MULTI: offerExchangeText,
+  TO_EXCHANGE_ANY_MULTI_ALL: offerExchangeText,
+  BE_EXCHANGE_ASSET: acceptExchangeText,
+  BE_EXCHANGE_SPECIAL_ASSET: acceptExchangeText,
+  BE_EXCHANGE_ANY: acceptExchangeText,
+  BE_EXCHANGE_ANY_MULTI: acceptExchangeText,
+  BE_EXCHANGE_ANY_MULTI_ALL: acceptExchangeText,
+  TRUST_ASSET: $localize`:@@chains.trust:Entrust`,
+  SIGN_FOR_ASSET: $localize`:@@chains.sign-for:Sign for`,
+  EMIGRATE_ASSET: $localize`:@@chains.move-out:Move to another chain`,
+  IMMIGRATE_ASSET: $localize`:@@chains.move-in:Move from another chain`,
+  ISSUE_ASSET: $localize`:@@chains.issue-asset:Issue asset`,
+  INCREASE_ASSET: $localize`:@@chains.increase-asset:Issue more`,
+  DESTROY_ASSET: $localize`:@@chains.destroy-asset:Destroy asset`,
+  STAKE_ASSET: $localize`:@@chains.stake:Stake`,
+  UNSTAKE_ASSET: $localize`:@@chains.unstake:Unstake`,
+  ISSUE_ENTITY: issueEntityText,
+  ISSUE_ENTITY_MULTI: issueEntityText,
+  ISSUE_ENTITY_FACTORY: issueEntityFactoryText,
+  ISSUE_ENTITY_FACTORY_V1: issueEntityFactoryText,
+  DESTROY_ENTITY: $localize`:@@chains.destroy-entity:Destroy DP`,
+  ISSUE_CERTIFICATE: $localize`:@@chains.issue-certificate:Issue certificate`,
+  DESTROY_CERTIFICATE: $localize`:@@chains.destroy-certificate:Destroy certificate`,
+  LOCATION_NAME: $localize`:@@chains.location-name:Location name`,
+  SET_LNS_RECORD_VALUE: $localize`:@@chains.name-record:Set name record`,
+  SET_LNS_MANAGER: $localize`:@@chains.name-manager:Set name manager`,
+  SIGNATURE: $localize`:@@chains.pay-password:Set transaction password`,
+  USERNAME: $localize`:@@chains.username:Set username`,
+  DELEGATE: $localize`:@@chains.delegate:Register as delegate`,
+  VOTE: $localize`:@@chains.vote:Vote`,
+  ACCEPT_VOTE: $localize`:@@chains.accept-votes:Accept votes`,
+  REJECT_VOTE: $localize`:@@chains.reject-votes:Reject votes`,
+  DAPP: $localize`:@@chains.dapp:Publish DApp`,
+  DAPP_PURCHASING: $localize`:@@chains.dapp-purchase:Buy DApp`,
+  REGISTER_CHAIN: $localize`:@@chains.register-chain:Register chain`,
+  MARK: markText,
+  CUSTOM: markText,
+  MULTIPLE: $localize`:@@chains.several:Several transactions`,
+  PROMISE: $localize`:@@chains.promise:Promise`,
+  PROMISE_RESOLVE: $localize`:@@chains.keep-promise:Keep promise`,
+  MACRO: $localize`:@@chains.macro:Publish macro`,
+  MACRO_CALL: $localize`:@@chains.macro-call:Run macro`,
+};

@@ -4,7 +4,7 @@ import type { ChainTransactionRecord } from '#chains/chain-contract';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { amountChangeOf, captionOf, feeOf, typeNameOf } from './entry-texts';
 
-const { Tron, Ethereum, Ravelin } = CHAIN_NAME;
+const { Tron, Ethereum, Ravelin, Virelle } = CHAIN_NAME;
 const me = '0xAbCdef0000000000000000000000000000000001';
 const you = '0x1111111111111111111111111111111111111112';
 
@@ -23,14 +23,15 @@ test.each<[string, string, Partial<ChainTransactionRecord>, text: string]>([
 });
 
 test.each([
-  ['AST-02', { transferAsset: {} }, '0x1111...111112', 'Transfer'],
-  ['BSE-01', { signature: {} }, 'Set transaction password', 'Set transaction password'],
-  ['AST-99', {}, 'Unregistered', 'Unregistered'],
-])('%s: the other party of a payment, else the type', (code, asset, caption, type) => {
+  [Ravelin, 'AST-02', { transferAsset: {} }, '0x1111...111112', 'Transfer'],
+  [Ravelin, 'BSE-01', { signature: {} }, 'Set transaction password', 'Set transaction password'],
+  [Virelle, 'CRT-00', { issueCertificate: {} }, 'Issue certificate', 'Issue certificate'],
+  [Ravelin, 'AST-99', {}, 'Unregistered', 'Unregistered'],
+])('%s, %s: the other party of a payment, else the type', (chain, code, asset, caption, type) => {
   const transaction = { type: `RVLN-RAVELIN-${code}`, senderId: me, recipientId: you, asset };
   const entry = { transaction, senderId: me, recipientId: you } as unknown as ChainTransactionRecord;
-  expect(captionOf(entry, { chain: Ravelin, symbol: 'RVLN', address: me })).toBe(caption);
-  expect(typeNameOf(entry, Ravelin)).toBe(type);
+  expect(captionOf(entry, { chain, symbol: 'RVLN', address: me })).toBe(caption);
+  expect(typeNameOf(entry, chain)).toBe(type);
 });
 
 test.each<[string, Partial<ChainTransactionRecord>, text: string]>([

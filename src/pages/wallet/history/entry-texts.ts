@@ -5,6 +5,7 @@ import type { ChainTransactionRecord } from '#chains/chain-contract';
 import type { EvmHistoryEntry } from '#chains/outside/evm-chain-service';
 import type { TronHistoryEntry } from '#chains/outside/tron-chain-service';
 import {
+  displayNameOf,
   getParentAssetType,
   getTransactionTypeNameInfo,
   parseTransactionType,
@@ -93,9 +94,10 @@ export function captionOf(entry: ChainTransactionRecord, owner: HistoryOwner): s
   return addressHidden(other, { startIndex: 6, endIndex: 6 }) || unregistered;
 }
 
-function typeOf(transaction: TransactionJson, chain: string) {
+function typeOf(transaction: TransactionJson, chain: string): ReturnType<typeof getTransactionTypeNameInfo> {
   const { baseType } = parseTransactionType(transaction.type);
-  return getTransactionTypeNameInfo(chain, baseType, getParentAssetType(transaction, chain));
+  const info = getTransactionTypeNameInfo(chain, baseType, getParentAssetType(transaction, chain));
+  return info.i18n ? info : { i18n: displayNameOf(transaction, chain) };
 }
 
 const unregistered = $localize`:@@history.unregistered:Unregistered`;

@@ -1,4 +1,4 @@
-import { Component, inject } from '@angular/core';
+import { Component, inject, Pipe, type PipeTransform } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import { FIND_TRANS_TYPE, TRANS_STATUS, type ChainTransactionRecord } from '#chains/chain-contract';
 import { loadOnce } from '#toolkit/call-once';
@@ -31,10 +31,18 @@ interface HistoryFilter {
 
 const { ALL, INTO, OUT, FAIL } = FIND_TRANS_TYPE;
 
+/** Asks for an entry's text once: a long history would work out all of them at each drawing. */
+@Pipe({ name: 'textOnce' })
+export class TextOncePipe implements PipeTransform {
+  transform(entry: ChainTransactionRecord, textOf: (entry: ChainTransactionRecord) => string): string {
+    return textOf(entry);
+  }
+}
+
 /** The history of an asset, and the ways to send and receive it. */
 @Component({
   selector: 'w-home-token-details-page',
-  imports: [ActionButtonComponent, DayFormatPipe, IconComponent, PAGE_KIT, PagedListComponent],
+  imports: [ActionButtonComponent, DayFormatPipe, IconComponent, PAGE_KIT, PagedListComponent, TextOncePipe],
   templateUrl: './home-token-details-page.html',
 })
 export class HomeTokenDetailsPage extends PageBase {
@@ -133,13 +141,11 @@ export class HomeTokenDetailsPage extends PageBase {
     await Promise.all(shown.map((list) => list.refresh()));
   };
 
-  protected getShowTransactionAmount(entry: ChainTransactionRecord): string {
-    return readable(amountChangeOf(entry, this.assetInfo!).text);
-  }
+  protected readonly getShowTransactionAmount = (entry: ChainTransactionRecord): string =>
+    readable(amountChangeOf(entry, this.assetInfo!).text);
 
-  protected getTranscationTypeName(entry: ChainTransactionRecord): string {
-    return captionOf(entry, this.assetInfo!);
-  }
+  protected readonly getTranscationTypeName = (entry: ChainTransactionRecord): string =>
+    captionOf(entry, this.assetInfo!);
 
   /** A transfer from an address to itself counts as received in the list of what was received. */
   protected getInOrOutIcon({ senderId, recipientId }: ChainTransactionRecord): boolean {
