@@ -161,10 +161,13 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
   await expect(toast(page)).toHaveText('Closed for today');
 
   // The operator takes the order, and nobody hears of it. A second tap does not make a second order.
-  await setTroubles(page, { paths: '/payment/recharge$|/wallet/tron/trans/(receipt|pending)', silent: true });
+  await setTroubles(page, {});
   await submit(form).dblclick();
   await confirm(page);
-  await expect(page.getByRole('dialog')).toContainText('No answer yet');
+  await expect(page.getByRole('dialog')).toContainText('you might pay twice');
+  await setTroubles(page, { paths: '/payment/recharge$|/wallet/tron/trans/(receipt|pending)', silent: true });
+  await page.getByRole('button', { name: 'Pay anyway' }).click();
+  await expect(page.getByRole('dialog')).toContainText('No answer yet', { timeout: 60_000 });
   await setTroubles(page, {});
   await page.getByRole('button', { name: 'Send again' }).click();
   await expect(detail(page)).toContainText('100');

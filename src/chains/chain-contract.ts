@@ -46,6 +46,11 @@ export enum FROM_TYPE {
 export interface ChainServiceInterface<Transaction = unknown> {
   readonly config: ChainConfig;
   isAddress(address: string): Promise<boolean>;
+  /**
+   * Whether nobody can have a key of the address, so that what is sent there is lost.
+   * @param contracts of tokens, beside those that the app knows
+   */
+  isDeadEnd(address: string, contracts: readonly string[]): Promise<boolean>;
   getAddressByPrivateKey(privateKey: string): Promise<string>;
   /** From a decimal text, as "1.5". */
   toUnit(amount: string): Promise<string>;
@@ -57,8 +62,16 @@ export interface ChainServiceInterface<Transaction = unknown> {
   /** Signs a transfer. A fee that is left out is computed and written into the caller's record. */
   createTransaction(args: CreateTransactionArgs): Promise<CreatedTransaction<Transaction>>;
   broadcast(transaction: Transaction, detail?: ExternalBroadcastDetail): Promise<unknown>;
+  /** Whether the chain has a transaction of the sender, in a block or waiting for one. */
+  hasArrived(sendAddress: string, txId: string): Promise<boolean>;
   /** Whoever hears that a signed transaction is refused says so: the next one must not be paid beside it. */
-  noteRefusal(sendAddress: string, txId: string): Promise<void>;
+  noteRefusal(sent: SentTransaction<Transaction>): Promise<void>;
+  /** Whether a refused payment to the receiver could still be made beside a new one. */
+  hasOpenRefusal(sendAddress: string, receiveAddress: string): Promise<boolean>;
+  /** Whether another phone with the same keys has sent this very transaction, or one in its place. */
+  isOutdated(sent: SentTransaction<Transaction>): Promise<boolean>;
+  /** Whether the transaction has run out for good, so that what the chain does not have it will never have. */
+  isOver(sent: SentTransaction<Transaction>): Promise<boolean>;
   getAssetTypeTrans(query: HistoryQuery): Promise<HistoryPage<Transaction>>;
   /** @param assetType every asset's when empty */
   getAssetTypePendingTrans(
@@ -139,6 +152,14 @@ export interface CreatedTransaction<Transaction = unknown> {
   readonly trsSignSignature?: string;
   readonly gasLimit?: string | number;
   readonly maxFeePerGas?: string;
+}
+
+/** A signed transaction on its way to its chain. */
+export interface SentTransaction<Transaction = unknown> {
+  readonly senderAddress: string;
+  readonly created: CreatedTransaction<Transaction>;
+  /** Of a payment. The operators of outside chains get it, too. */
+  readonly note?: ExternalBroadcastDetail;
 }
 
 /** What the operator notes about a signed transaction of an outside chain. */

@@ -102,6 +102,7 @@ describe.each([
   test('addresses are compared as their chain writes them', async () => {
     const chains = registry();
     expect(await chains.isAddressEqual('Ethereum', '0xAB', '0xab')).toBe(true);
+    expect(await chains.isAddressEqual('Ethereum', '0xAB', 'ab')).toBe(true);
     expect(await chains.isAddressEqual('Ravelin', 'bA', 'ba')).toBe(false);
     const [hex, base58] = [
       '41a614f803b6fd780986a42c78ec9c7f77e6ded13c',

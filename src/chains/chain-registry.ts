@@ -201,7 +201,8 @@ export abstract class ChainRegistry {
 
   async isAddressEqual(chain: string, a: string, b: string): Promise<boolean> {
     if (!chain) throw new Error(`not find chain:${chain}`);
-    if (isEvmChain(chain)) return a.toLowerCase() === b.toLowerCase();
+    const digitsOf = (address: string) => address.toLowerCase().replace(/^0x/, '');
+    if (isEvmChain(chain)) return digitsOf(a) === digitsOf(b);
     if (chain !== CHAIN_NAME.Tron) return a === b;
     const tron = this.services.get(chain);
     return (await tron.addressToHex(a)) === (await tron.addressToHex(b));

@@ -3,8 +3,15 @@ import { LoggerService } from '#shell/framework/logger';
 import { toBaseUnits, toBigInt, type IntegerLike } from '#toolkit/exact-numbers';
 import { UserFacingError } from '#toolkit/user-facing-error';
 import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
+import type { AddressKey } from '#wallet/stores/wallet-records';
 import { ChainConfigs, type ConfigOf } from './chain-configs';
-import type { CreateTransactionArgs } from './chain-contract';
+import {
+  TRANS_STATUS,
+  type ChainTransactionRecord,
+  type CreateTransactionArgs,
+  type SentTransaction,
+} from './chain-contract';
+import { RefusedPaymentStore } from './refused-payments';
 import type { CHAIN_NAME } from './vocabulary/chain-names';
 import { chainTable } from './vocabulary/chain-table';
 import { isAuthorisationText } from './vocabulary/device-authorisation';
@@ -20,19 +27,79 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
     chainTable[this.chain].id.toLowerCase(),
   );
   protected readonly server = inject(WalletFetchService);
+  protected readonly refusals = inject(RefusedPaymentStore);
   private readonly balances = new Map<string, { readonly balance: string; readonly time: number }>();
 
   constructor(protected readonly chain: Chain) {}
 
   abstract isAddress(address: string): Promise<boolean>;
+  abstract hasTransactionInBlockById(id: string): Promise<boolean>;
+  abstract getAssetTypePendingTrans(address: string, assetType?: string): Promise<ChainTransactionRecord[]>;
+
+  /** An address as the server writes it, from any of its forms. */
+  protected toServerAddress(address: string): string {
+    return address;
+  }
+
+  /** Addresses are digests: where a chain has no contracts, nobody can tell one without a key. */
+  async isDeadEnd(_address: string, _contracts: readonly string[]): Promise<boolean> {
+    return false;
+  }
 
   async toUnit(amount: string): Promise<string> {
     return String(toBaseUnits(amount || '0', this.config.decimals));
   }
 
-  /** Elsewhere than in Ethereum's family, a transaction runs out by itself. */
-  async noteRefusal(_sendAddress: string, _txId: string): Promise<void> {
-    // Nothing to remember.
+  // What came of a signed payment
+
+  /** The last moment at which the chain could make a transaction; none where it never runs out. */
+  protected endOf(_transaction: unknown): number | undefined {
+    return undefined;
+  }
+
+  /** Whether such a moment has passed by the chain's own last block: the clocks of phones are wrong. */
+  protected async hasPassed(_end: number, _sendAddress: string, _receiver: string): Promise<boolean> {
+    return false;
+  }
+
+  async isOver({ senderAddress, created, note }: SentTransaction): Promise<boolean> {
+    const end = this.endOf(created.transaction);
+    return end !== undefined && this.hasPassed(end, senderAddress, note?.to ?? '');
+  }
+
+  async noteRefusal({ senderAddress, created: { txId, transaction }, note }: SentTransaction): Promise<void> {
+    const end = this.endOf(transaction);
+    if (end === undefined || !note) return;
+    const transfer = { txId, receiver: this.toServerAddress(note.to), end };
+    await this.refusals.noteTransfer(this.keyOf(senderAddress), transfer);
+  }
+
+  hasOpenRefusal(sendAddress: string, receiveAddress: string): Promise<boolean> {
+    return this.refusals.hasOpenTransfer(
+      this.keyOf(sendAddress),
+      this.toServerAddress(receiveAddress),
+      (txId) => this.hasArrived(sendAddress, txId),
+      ({ end, receiver }) => this.hasPassed(end, sendAddress, receiver),
+    );
+  }
+
+  isOutdated({ senderAddress, created }: SentTransaction): Promise<boolean> {
+    return this.hasArrived(senderAddress, created.txId);
+  }
+
+  async hasArrived(sendAddress: string, txId: string): Promise<boolean> {
+    const [isInBlock, waiting] = await Promise.all([
+      this.hasTransactionInBlockById(txId),
+      this.getAssetTypePendingTrans(sendAddress, ''),
+    ]);
+    return (
+      isInBlock ||
+      waiting.some(({ signature, status }) => signature === txId && status === TRANS_STATUS.BROADCASTED)
+    );
+  }
+
+  protected keyOf(address: string): AddressKey {
+    return `${this.chain}-${address}`;
   }
 
   /** What is signed for later could be refused now and made then, beside the payment that took its place. */

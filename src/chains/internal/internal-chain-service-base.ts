@@ -179,7 +179,8 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
     this.checkHeight(height);
     const count = this.lastTime.timestamp === timestamp ? this.lastTime.count + 1 : 0;
     this.lastTime = { timestamp, count };
-    return { applyBlockHeight: height, timestamp: timestamp - count };
+    // The first block stands at the beginning of time: there is no earlier second.
+    return { applyBlockHeight: height, timestamp: Math.abs(timestamp - count) };
   }
 
   private checkHeight(height: number): void {
@@ -189,6 +190,37 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
   }
 
   // Transactions
+
+  protected override endOf({ effectiveBlockHeight }: TransactionJson): number {
+    return effectiveBlockHeight;
+  }
+
+  /** A minute later, no other branch of the chain has it either. */
+  protected override async hasPassed(end: number): Promise<boolean> {
+    const { height } = await this.getBlockInfo();
+    this.checkHeight(height);
+    return (height - end) * this.config.forgeInterval > 60;
+  }
+
+  /** Whether the sender has paid the same to the same address since: with another phone, perhaps. */
+  async hasRepetition({ signature, applyBlockHeight, ...own }: TransactionJson): Promise<boolean> {
+    const [waiting, { list }] = await Promise.all([
+      this.getAssetTypePendingTrans(own.senderId),
+      this.getAssetTypeTrans({ address: own.senderId, pageSize: 20, findType: FIND_TRANS_TYPE.OUT }),
+    ]);
+    const subjectOf = ({
+      type,
+      recipientId,
+      asset,
+    }: Pick<TransactionJson, 'type' | 'recipientId' | 'asset'>) => JSON.stringify([type, recipientId, asset]);
+    return [...waiting, ...list].some(
+      ({ status, transaction }) =>
+        status !== TRANS_STATUS.FAILED &&
+        transaction.signature !== signature &&
+        transaction.applyBlockHeight >= applyBlockHeight &&
+        subjectOf(transaction) === subjectOf(own),
+    );
+  }
 
   async broadcast(transaction: TransactionJson): Promise<boolean> {
     return !!(await this.post('transactions/broadcast', transaction));

@@ -71,6 +71,40 @@ describe('a transfer', () => {
     expect(await timeOf()).toBe(50_015);
   });
 
+  it('is possible on a chain with only its first block', async () => {
+    lastBlock = { height: 1, timestamp: 0 };
+    const { service } = await paymentOn(Ravelin);
+    const times = [1, 2, 3].map(async () => (await service.getCreateTransactionBlockInfo()).timestamp);
+    expect(await Promise.all(times)).toEqual([1, 2, 3]);
+  });
+
+  it('is over a minute after the last block that could take it', async () => {
+    const { service, payment } = await paymentOn(Ravelin);
+    const created = await service.createTransaction({ ...payment, fee: '9000' });
+    const isOverAt = (height: number) => {
+      lastBlock = { height, timestamp: 60_000 };
+      return service.isOver({ senderAddress: 'me', created });
+    };
+    const minute = created.transaction.effectiveBlockHeight + 60 / service.config.forgeInterval;
+    expect([await isOverAt(minute), await isOverAt(minute + 1)]).toEqual([false, true]);
+  });
+
+  it('is known again when another phone has paid the same since', async () => {
+    const { service, payment } = await paymentOn(Ravelin);
+    const pay = async (amount = '5') =>
+      (await service.createTransaction({ ...payment, amount, fee: '9000' })).transaction;
+    const earlier = await pay();
+    lastBlock = { height: 101, timestamp: 50_015 };
+    const [own, other, repetition] = [await pay(), await pay('6'), await pay()];
+    const isRepeated = async (...transactions: object[]) => {
+      answers['transactions/query'] = { trs: transactions.map((transaction) => ({ transaction })) };
+      answers['pendingTr'] = [];
+      return service.hasRepetition(own);
+    };
+    expect(await isRepeated(earlier, own, other)).toBe(false);
+    expect(await isRepeated(earlier, own, repetition)).toBe(true);
+  });
+
   it('is not made for a block of the future, in which a refused one could come back', async () => {
     const { service, payment } = await paymentOn(Ravelin);
     const { beginEpochTime, forgeInterval } = service.config;

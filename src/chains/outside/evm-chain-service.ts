@@ -8,10 +8,11 @@ import {
   type ExternalBroadcastDetail,
   type HistoryPage,
   type HistoryQuery,
+  type SentTransaction,
 } from '../chain-contract';
+import { addHexPrefix } from '#wallet/keys/ethereum-addresses';
 import { CHAIN_NAME, type EvmChain } from '../vocabulary/chain-names';
 import { OutsideChainService, tokenTransferCall } from './outside-chain-service';
-import { RefusedPaymentStore } from './refused-payments';
 import type { EvmGasPrice } from './web3-service';
 
 /** What a transfer moves: the main asset or a token. */
@@ -43,7 +44,6 @@ const HIGHEST_FEE = 10n ** 18n;
 
 /** Ethereum and BNB Smart Chain. */
 abstract class EvmChainService extends OutsideChainService {
-  private readonly refusals = inject(RefusedPaymentStore);
   /** Of the transactions that were signed since the start, by their ids. */
   private readonly nonces = new Map<string, bigint>();
 
@@ -103,32 +103,55 @@ abstract class EvmChainService extends OutsideChainService {
       ? await this.createERC20Transaction(transfer, contractAddress)
       : await this.createEthTransaction(transfer);
     this.nonces.set(transactionHash, nonce);
-    await this.refusals.succeed(`${this.chain}-${sendAddress}`, nonce, transactionHash);
+    await this.refusals.succeed(this.keyOf(sendAddress), nonce, transactionHash);
     return { transaction: rawTransaction, txId: transactionHash, amount, gasLimit, ...told };
   }
 
   private async nonceOf(address: string, told: string | number): Promise<bigint> {
     const next = BigInt(told || (await this.getTransactionNounce(address)));
-    return this.refusals.nonceFor(`${this.chain}-${address}`, next, async (txId) => {
-      const [isInBlock, waiting] = await Promise.all([
-        this.hasTransactionInBlockById(txId),
-        this.getAssetTypePendingTrans(address),
-      ]);
-      const isWaiting = waiting.some(
-        ({ signature, status }) => signature === txId && status === TRANS_STATUS.BROADCASTED,
+    return this.refusals.nonceFor(
+      this.keyOf(address),
+      next,
+      (txId) => this.hasArrived(address, txId),
+      (nonce, except) => this.isTaken(address, nonce, except),
+    );
+  }
+
+  /** A signature proves what waits: the server could name anything to have a refused payment forgotten. */
+  private async isTaken(address: string, nonce: bigint, except: readonly string[]): Promise<boolean> {
+    const [web3, waiting] = await Promise.all([
+      this.loadWeb3Service(),
+      this.getAssetTypePendingTrans(address),
+    ]);
+    return waiting.some(({ status, transaction }) => {
+      const { signTransData = transaction } = Object(transaction) as { signTransData?: unknown };
+      const signed = web3.readTransaction(String(signTransData));
+      const isOwn = signed?.sender.toLowerCase() === addHexPrefix(address).toLowerCase();
+      return (
+        isOwn &&
+        signed!.nonce === nonce &&
+        status === TRANS_STATUS.BROADCASTED &&
+        !except.includes(signed!.hash)
       );
-      return { isInBlock, isWaiting };
     });
   }
 
-  override async noteRefusal(sendAddress: string, txId: string): Promise<void> {
+  override async noteRefusal({ senderAddress, created: { txId } }: SentTransaction): Promise<void> {
     const nonce = this.nonces.get(txId);
     if (nonce === undefined) return;
-    try {
-      await this.refusals.note(`${this.chain}-${sendAddress}`, nonce, txId);
-    } catch (error) {
-      this.console.error(error); // the user is to hear of the refusal itself
-    }
+    await this.refusals.note(this.keyOf(senderAddress), nonce, txId, (...question) =>
+      this.isTaken(senderAddress, ...question).catch(() => false),
+    );
+  }
+
+  /** With more gas, a payment would take the place of another phone's, which would never arrive. */
+  override async isOutdated(sent: SentTransaction): Promise<boolean> {
+    const { senderAddress, created } = sent;
+    const nonce = this.nonces.get(created.txId);
+    return (
+      (await super.isOutdated(sent)) ||
+      (nonce !== undefined && this.isTaken(senderAddress, nonce, [created.txId]))
+    );
   }
 
   /** The server makes the contract's call. It is signed only if it is the wanted transfer, byte by byte. */

@@ -24,6 +24,7 @@ import {
   clampDecimals,
   isSameContract,
   isTokenDecimals,
+  knownContracts,
   knownToken,
   type KnownToken,
 } from '../vocabulary/known-tokens';
@@ -51,15 +52,9 @@ export abstract class OutsideChainService
   abstract createTransaction(args: CreateTransactionArgs): Promise<CreatedTransaction>;
   abstract broadcast(transaction: unknown, detail: ExternalBroadcastDetail): Promise<unknown>;
   abstract getAssetTypeTrans(query: HistoryQuery): Promise<HistoryPage>;
-  abstract hasTransactionInBlockById(id: string): Promise<boolean>;
 
   /** Signs a text in the form in which the operator checks authorisations. */
   protected abstract signText(text: string, privateKey: string): Promise<string>;
-
-  /** An address as the server writes it, from either form. */
-  protected toServerAddress(address: string): string {
-    return address;
-  }
 
   /** An address as people see it, from either form. */
   protected toShownAddress(address: string): string {
@@ -87,6 +82,16 @@ export abstract class OutsideChainService
   async signMessage(message: string, privateKey: string): Promise<string> {
     await this.readMessage(message);
     return this.signText(message, privateKey);
+  }
+
+  /** Beside contracts, addresses that begin with one digit 32 times: zero's own, those of the nodes, and the like. */
+  override async isDeadEnd(address: string, contracts: readonly string[]): Promise<boolean> {
+    const digitsOf = (text: string) => this.toServerAddress(text).slice(-40).toLowerCase();
+    const digits = digitsOf(address);
+    return (
+      /^(.)\1{31}/.test(digits) ||
+      [...contracts, ...knownContracts(this.chain)].map(digitsOf).includes(digits)
+    );
   }
 
   // Balances

@@ -9,8 +9,14 @@ import { Transaction } from 'ethers';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { Environment } from '#shell/framework/environment';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type { AddressKey } from '#wallet/stores/wallet-records';
 import { rootInjector } from '#wallet/testing/root-injector';
-import { FROM_TYPE, TRANS_STATUS, type CreateTransactionArgs } from '../chain-contract';
+import {
+  FROM_TYPE,
+  TRANS_STATUS,
+  type CreatedTransaction,
+  type CreateTransactionArgs,
+} from '../chain-contract';
 import { BinanceChainService, EthereumChainService, TronChainService } from './index';
 import * as web3Service from './web3-service';
 
@@ -71,6 +77,9 @@ function cheat(switches: object): void {
 const OWN_KEY = `0x${'11'.repeat(32)}`;
 const privateKey = OWN_KEY;
 let receivers = 0;
+
+const ask = (path: string, body: object) =>
+  send(`${server}/${path}`, { method: 'POST', body: JSON.stringify(body) });
 
 /** A transfer to somebody who has nothing yet. */
 async function transferOf(
@@ -151,7 +160,7 @@ test.each<[ChainTag, string, path: string, what: string, RegExp, switches: objec
   ['TRON', 'TRX', 'create', 'amount', otherTransaction, { request: { amount: 2_000_001 } }],
   ['TRON', 'TRX', 'create', 'memo', otherTransaction, { request: { extra_data: 'x' } }],
   ['TRON', 'TRX', 'create', 'end', otherTransaction, { result: { 'raw_data.expiration': 1 } }],
-  ['TRON', 'TRX', 'create', 'last block', /clock of this device/, { time: '+7200000' }],
+  ['TRON', 'TRX', 'create', 'last block', /device's clock/, { time: '+7200000' }],
   ['TRON', 'TRX', 'create', 'id', otherTransaction, { result: { txID: '00'.repeat(32) } }],
   ['TRON', 'USDT', 'contract', 'receiver', otherTransaction, { request: { input: toThief } }],
   ['TRON', 'USDT', 'contract', 'amount', otherTransaction, { request: { input: tooMuch } }],
@@ -241,22 +250,31 @@ test.each<[string, 'ETH' | 'BSC', string, Partial<CreateTransactionArgs>, prepar
 describe('a payment that was refused', () => {
   let keys = 0x333333;
 
-  /** The next payment of an account of its own. */
-  async function refusedPayment(lie = () => undefined as void) {
-    const { ETH, wallets } = chains();
-    const args = await transferOf(ETH, 'ETH', (keys++).toString(16).padStart(64, '0'));
+  /** An account of its own, and its next payment. */
+  async function accountOn(tag: ChainTag) {
+    const { [tag]: chain, wallets } = chains();
+    const args = await transferOf(chain, chain.config.symbol, (keys++).toString(16).padStart(64, '0'));
     const address = args.sendAddress;
-    const addressKey = `Ethereum-${address}`;
+    const addressKey: AddressKey = `${chainOf[tag]}-${address}`;
     const keyFields = { mnemonic: '', privateKey: '', publicKey: '' };
     await wallets.saveChainAddressInfo(addressKey, {
       addressKey,
       address,
-      chain: 'Ethereum',
+      chain: chainOf[tag],
       assets: [],
       ...keyFields,
     });
+    return { chain, args };
+  }
+  const chainOf = { ETH: 'Ethereum', BSC: 'Binance', TRON: 'Tron' } as const;
+
+  async function refusedPayment(lie = () => undefined as void) {
+    const { chain, args } = await accountOn('ETH');
+    const ETH = chain as EthereumChainService;
+    const address = args.sendAddress;
     let amount = 1;
-    const sign = () => ETH.createTransaction({ ...args, amount: String(amount++) });
+    const sign = (price?: string) =>
+      ETH.createTransaction({ ...args, amount: String(amount++), maxPriorityFeePerGas: price });
     const send = ({ transaction }: { transaction: string }) =>
       ETH.broadcast(transaction, {
         from: address,
@@ -269,8 +287,9 @@ describe('a payment that was refused', () => {
       vi.waitFor(async () => expect(await ETH.hasTransactionInBlockById(txId)).toBe(true), 30_000);
     lie();
     const refused = await sign();
-    await ETH.noteRefusal(address, refused.txId);
-    return { refused, sign, send, arrival, refuse: (txId: string) => ETH.noteRefusal(address, txId) };
+    const refuse = (created: CreatedTransaction) => ETH.noteRefusal({ senderAddress: address, created });
+    await refuse(refused);
+    return { ETH, address, refused, sign, send, arrival, refuse };
   }
   const nonceOf = ({ transaction }: { transaction: string }) => Transaction.from(transaction).nonce;
   const oneTooHigh = () => cheat({ paths: '/wallet/eth/trans/prep', result: { txCount: 1 } });
@@ -290,7 +309,7 @@ describe('a payment that was refused', () => {
   test('is warned of when its nonce was too high: it could be made after the next one', async () => {
     const { sign } = await refusedPayment(oneTooHigh);
     vi.unstubAllGlobals();
-    await expect(sign()).rejects.toThrow('may still be made');
+    await expect(sign()).rejects.toThrow('may still go through');
     expect(nonceOf(await sign())).toBe(0);
   });
 
@@ -302,11 +321,55 @@ describe('a payment that was refused', () => {
     expect(nonceOf(await sign())).toBe(1);
   });
 
+  test.each(['before', 'after'])(
+    'leaves alone what another phone with the same keys has sent %s it',
+    async (moment) => {
+      const { ETH, address, refused, sign, send, refuse } = await refusedPayment();
+      await ask('desk/hold', { address });
+      const [theirs, own] = [await sign(), await sign('9000000000')];
+      await send(theirs);
+      if (moment === 'before') {
+        expect(await ETH.isOutdated({ senderAddress: address, created: own })).toBe(true);
+        await refuse(own);
+      }
+      expect([refused, theirs, own, await sign()].map(nonceOf)).toEqual([0, 0, 0, 1]);
+      await ask('desk/release', { address });
+    },
+  );
+
+  test('on Tron, is told of before the next one to the same address, until it has run out', async () => {
+    const { chain, args } = await accountOn('TRON');
+    const TRON = chain as TronChainService;
+    const { sendAddress: senderAddress, receiveAddress: to } = args;
+    const isOpen = async (receiver = to) => TRON.hasOpenRefusal(senderAddress, receiver);
+    const refuse = async () => {
+      const created = await TRON.createTransaction(args);
+      const note = { from: senderAddress, to, amount: args.amount, fee: '', assetSymbol: 'TRX' };
+      const sent = { senderAddress, created, note };
+      await TRON.noteRefusal(sent);
+      return { sent, send: () => TRON.broadcast(created.transaction, { ...note }) };
+    };
+    const { sent } = await refuse();
+    expect([await isOpen(), await isOpen(await TRON.addressToHex(to)), await isOpen(senderAddress)]).toEqual([
+      true,
+      true,
+      false,
+    ]);
+    cheat({ time: '+110000' });
+    expect([await TRON.isOver(sent), await isOpen()]).toEqual([false, true]);
+    cheat({ time: '+130000' });
+    expect([await TRON.isOver(sent), await isOpen()]).toEqual([true, false]);
+    vi.unstubAllGlobals();
+    await (await refuse()).send();
+    await expect(isOpen()).rejects.toThrow('has been made after all');
+    expect(await isOpen()).toBe(false);
+  });
+
   test('does not hold up an account that also pays from elsewhere', async () => {
     const { sign, refuse } = await refusedPayment();
     oneTooHigh();
-    await refuse((await sign()).txId);
-    await expect(sign()).rejects.toThrow('may still be made');
+    await refuse(await sign());
+    await expect(sign()).rejects.toThrow('may still go through');
     expect(nonceOf(await sign())).toBe(1);
   });
 });
@@ -319,6 +382,29 @@ test('what nobody could mean is refused', async () => {
   await expect(create({ receiveAddress: '0x1' })).rejects.toThrow('receiveAddress:0x1 is not address.');
   await expect(create({ assetType: 'ETH', amount: '1.5' })).rejects.toThrow(/^create transaction error$/);
   await expect(TRON.createTransaction({ ...args, assetType: 'TRX' })).rejects.toThrow(/ is not address\.$/);
+});
+
+test('nobody has a key of a token, nor of an address that is all but empty', async () => {
+  const { ETH, TRON } = chains();
+  const listed = `0x${'12'.repeat(20)}`;
+  const own = await ETH.getAddressByPrivateKey(privateKey);
+  const usdt = '0xdAC17F958D2ee523a2206206994597C13D831ec7';
+  for (const [address, isLost] of [
+    [usdt, true],
+    [usdt.slice(2).toLowerCase(), true],
+    ['0x55d398326f99059fF775485246999027B3197955', true],
+    [listed, true],
+    [`0x${'0'.repeat(40)}`, true],
+    ['0x000000000000000000000000000000000000dEaD', true],
+    [own, false],
+  ] as const)
+    expect([address, await ETH.isDeadEnd(address, [listed])]).toEqual([address, isLost]);
+  for (const [address, isLost] of [
+    ['TR7NHqjeKQxGTCi8q8ZY4pL8otSzgjLj6t', true],
+    ['T9yD14Nj9j7xAB4dbGeiX9h8unkKHxuWwb', true],
+    [await TRON.addressfromHex(own), false],
+  ] as const)
+    expect([address, await TRON.isDeadEnd(address, [])]).toEqual([address, isLost]);
 });
 
 test('without the server, BNB Smart Chain still has a price', async () => {
@@ -368,10 +454,7 @@ test('the operator accepts the authorisations, and no other app gets them signed
   const { ETH, BSC, TRON } = chains();
   const services = [ETH, BSC, TRON];
   const authInfos = await Promise.all(services.map((chain) => chain.getChainAuthInfo(privateKey, 'device')));
-  const answer = await fetch(`${server}/payment/verify/token`, {
-    method: 'POST',
-    body: JSON.stringify({ deviceId: 'device', authInfos }),
-  });
+  const answer = await ask('payment/verify/token', { deviceId: 'device', authInfos });
   expect(await answer.json()).toMatchObject({ success: true });
 
   const text = `device:TRON-${authInfos[2].address}`;
@@ -446,7 +529,7 @@ test('waiting transfers keep what the operator noted', async () => {
     to: await TRON.addressToHex(to),
   };
   const states = [1, 2, 3, 201, 7].map((state) => ({ ...entry, state }));
-  cheat({ result: { '': states } });
+  cheat({ paths: '/wallet/(tron|eth)/trans/pending', result: { '': states } });
   const { BROADCASTED, CONFIRM, FAILED } = TRANS_STATUS;
   const waiting = await TRON.getAssetTypePendingTrans(from, '', 6);
   expect(waiting.map(({ status }) => status)).toEqual([BROADCASTED, BROADCASTED, CONFIRM, FAILED, FAILED]);
@@ -464,4 +547,11 @@ test('waiting transfers keep what the operator noted', async () => {
   });
   const own = await ETH.getAddressByPrivateKey(privateKey);
   expect((await ETH.getAssetTypePendingTrans(own))[0].senderId).toBe(entry.from);
+
+  // One that is listed as failed has not arrived: it may be paid again.
+  const isThere = async (state: number) => {
+    cheat({ paths: '/wallet/eth/trans/pending', result: { '': [{ ...entry, state }] } });
+    return ETH.hasArrived(own, 'id');
+  };
+  expect([await isThere(2), await isThere(201)]).toEqual([true, false]);
 });

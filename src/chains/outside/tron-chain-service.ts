@@ -19,6 +19,9 @@ export type TronTransfer = Pick<CreateTransactionArgs, 'sendAddress' | 'receiveA
 
 /** Until when a transaction can be made. Nodes give it a minute from the last block on; phones' clocks differ. */
 const LONGEST_MS = 3_600_000;
+/** What nodes give a transaction from their last block on, and what other branches of the chain may lag behind. */
+const VALID_MS = 60_000;
+const BRANCH_MS = 60_000;
 /** In sun for each byte. */
 const BANDWIDTH_PRICE = 1_000n;
 /** In sun: the most that the contract of a token may use up. */
@@ -148,6 +151,25 @@ export class TronChainService extends OutsideChainService {
       fee_limit: FEE_LIMIT,
     });
     return transaction;
+  }
+
+  protected override endOf({ raw_data }: TronTransaction): number {
+    return raw_data.expiration;
+  }
+
+  /** Only the end of a new transaction tells when the last block was made. */
+  protected override async hasPassed(end: number, sendAddress: string, receiver: string): Promise<boolean> {
+    try {
+      const { raw_data } = await this.post<TronTransaction>('trans/create', {
+        owner_address: this.toServerAddress(sendAddress),
+        to_address: this.toServerAddress(receiver),
+        amount: 1,
+      });
+      return raw_data.expiration - VALID_MS > end + BRANCH_MS;
+    } catch (error) {
+      this.console.warn(error); // nodes prepare nothing for an address without TRX
+      return false;
+    }
   }
 
   /** The signature is added to the transaction itself. */

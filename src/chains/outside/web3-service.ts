@@ -41,6 +41,16 @@ export function signTransaction(
   return { rawTransaction: signed.toHex(), transactionHash: signed.hash };
 }
 
+/** Who has signed a transaction, and under which nonce; nothing where that is none. */
+export function readTransaction(raw: string): { sender: string; nonce: bigint; hash: string } | undefined {
+  try {
+    const signed = Transaction.fromHex(raw);
+    return { sender: signed.sender, nonce: signed.raw.nonce, hash: signed.hash };
+  } catch {
+    return undefined;
+  }
+}
+
 /** EIP-191's personal message, and TIP-191's, which differs by the chain's name. */
 export function signMessage(
   message: string,

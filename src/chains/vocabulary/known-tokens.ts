@@ -59,6 +59,12 @@ export function isSameContract(chain: string, one = '', other = ''): boolean {
   return isEvmChain(chain) ? one.toLowerCase() === other.toLowerCase() : one === other;
 }
 
+/** The contracts of a chain's family: nobody has a key of their addresses on any of its chains. */
+export const knownContracts = (chain: string): string[] =>
+  knownTokens
+    .filter((token) => isEvmChain(token.chain) === isEvmChain(chain))
+    .map(({ contract }) => contract);
+
 /** Whether a chain's main asset or a known token is called so. */
 export const isKnownSymbol = (symbol: string | undefined): boolean =>
   [...Object.values(chainTable), ...knownTokens].some((entry) => entry.symbol === symbol);

@@ -1,11 +1,10 @@
 import { Component, inject } from '@angular/core';
 import { FormControl, FormGroup, Validators, type ValidatorFn } from '@angular/forms';
 import { ChainService } from '#chains/chain-service';
-import { PAYSECRET_CHECK_RESULT } from '#chains/chain-contract';
 import type { InternalChain } from '#chains/vocabulary/genesis-identities';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { showFailure } from '#pages/shared/failures';
-import { PAYMENT_DETAILS_PAGE_STATUS } from '#pages/shared/payment/payment-records';
+import { PAYMENT_DETAILS_PAGE_STATUS, paySecretOf } from '#pages/shared/payment/payment-records';
 import { PaymentFlow } from '#pages/shared/payment/payment-flow';
 import { confirmPayment } from '#pages/shared/payment/transfer-payment-details-sheet';
 import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';
@@ -122,13 +121,11 @@ export class SetTransactionPasswordPage extends PageBase {
       larkspirePasswordPublicKey,
     });
     if (!passwords) return false;
-    const [{ status, paysecret: paySecret } = {}] = passwords;
     const created = await service.createPasswordTransaction({
       newPaySecret: this.form.controls.pwd.value,
       mainSecret: mnemonic,
-      paySecret,
       fee,
-      usePaySecretV1: status === PAYSECRET_CHECK_RESULT.OLD_SUCCESS,
+      ...paySecretOf(passwords[0]),
     });
     const isAccepted = await this.payments.deliver({ chain, senderAddress, created });
     if (isAccepted) void ToastPlugin.show($localize`:@@payment.sent:Transaction sent successfully`);

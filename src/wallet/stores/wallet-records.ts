@@ -69,6 +69,7 @@ export interface ChainAddressInfo {
   isCustomAssets?: boolean;
   isFreezed?: boolean;
   refusedPayments?: RefusedPayments;
+  refusedTransfers?: readonly RefusedTransfer[];
 }
 
 /** What most pages need of it: no secret comes into the memory for it. */
@@ -79,6 +80,14 @@ export interface RefusedPayments {
   readonly nonce: string;
   readonly txIds: readonly string[];
   readonly successor?: string;
+}
+
+/** A payment that was refused where payments run out by themselves. */
+export interface RefusedTransfer {
+  readonly txId: string;
+  readonly receiver: string;
+  /** The last moment at which it could be made: a height on internal chains, on Tron milliseconds since 1970. */
+  readonly end: number;
 }
 
 export interface ChainAddressAsset {

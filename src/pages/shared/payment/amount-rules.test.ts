@@ -15,6 +15,7 @@ const [tron, newReceiver] = [feeOf('tron', 10n), feeOf('tron', 10n, true)];
 
 test.each([
   ['nothing', 0n, main, 'Enter a valid number'],
+  ['all of a rest below the fee', 0n, { ...main, balance: 3n }, 'Less than the fee'],
   ['all but the fee', 90n, main, undefined],
   ['a part of the fee, too', 91n, main, 'insufficient funds'],
   ['more than there is', 101n, main, 'Transfer quantity cannot be greater than balance'],
@@ -57,6 +58,9 @@ test.each([
   ['1,234,567.5', '1234567.5'],
   ['0,125', '0.125'],
   ['12,5', '12.5'],
+  ['12。75', '12.75'],
+  ['１，５', '1.5'],
+  ['１２．７５', '12.75'],
 ])('a pasted "%s" is %s', (text, amount) => {
   expect(cleanAmount(text, 8)).toBe(amount);
 });

@@ -24,7 +24,13 @@ export function spendable({ balance, isToken, fee }: Funds): bigint {
 /** Why the amount cannot be paid, in words for the user; nothing when it can. */
 export function fundsError(amount: bigint, funds: Funds): string | undefined {
   const { balance, mainBalance, isToken, fee } = funds;
-  if (amount <= 0n) return $localize`:@@payment.zero:Enter a valid number`;
+  if (amount <= 0n) {
+    // "All" of a rest that the fee uses up.
+    const isRest = !isToken && balance > 0n && balance <= fee.units();
+    return isRest
+      ? $localize`:@@payment.belowFee:Less than the fee`
+      : $localize`:@@payment.zero:Enter a valid number`;
+  }
   if (amount > balance) {
     return $localize`:@@payment.aboveBalance:Transfer quantity cannot be greater than balance`;
   }
@@ -43,13 +49,19 @@ const feeUncovered = ({ symbol, fee }: Funds): string =>
     : $localize`:@@payment.gasUncovered:${symbol}:symbol: is not enough to cover fees`;
 
 /**
- * What is left of a typed amount. In many countries the phone's keys for numbers have a comma and no point: dropped, it
+ * What is left of a typed amount. Chinese keyboards have wide digits and points of their own. In many countries the phone's keys for numbers have a comma and no point: dropped, it
  * would make 15 of "1,5". A pasted "1,000" is a thousand, as the app itself writes it.
  */
-export function cleanAmount(text: string, decimals: number): string {
+export function cleanAmount(typed: string, decimals: number): string {
+  const text = typed
+    .replaceAll('。', '.')
+    .replace(/[，．０-９]/g, (wide) => String.fromCharCode(wide.charCodeAt(0) - WIDE));
   const isGrouped = /^[1-9]\d{0,2}(,\d{3})+(\.|$)/.test(text);
   return getValueByDecimalsRange(text.replaceAll(',', isGrouped ? '' : '.'), decimals);
 }
+
+/** How far wide signs stand from plain ones. */
+const WIDE = '０'.charCodeAt(0) - '0'.charCodeAt(0);
 
 /** A field for an amount in whole coins. Whatever is no digit of the asset leaves it at once. */
 export function amountField(

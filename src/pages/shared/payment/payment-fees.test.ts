@@ -34,11 +34,13 @@ test('an internal chain refuses a fee below its least; a memo that costs more is
 });
 
 test('a chain whose least fee differs from answer to answer is held to the first one', async () => {
-  const answers = ['1000', '9000'];
+  const answers = ['1000', '20000', '30000'];
   const service = { getTransferTransactionMinFee: async () => answers.shift() };
   const fee = new InternalFee(service as unknown as InternalChainService, draw);
   await Promise.all([fee.settle({ isToken: false }), fee.settle({ isToken: false })]);
   expect(fee.larkspireDefaultFee()).toBe(1000n);
+  for (const memo of ['thanks', 'thanks']) await fee.settle({ isToken: false, remark: { memo } });
+  expect(fee.units()).toBe(20_000n);
 });
 
 test('shows fees before the server answers, then those that the signed payment can cost', async () => {
@@ -53,6 +55,9 @@ test('shows fees before the server answers, then those that the signed payment c
   binance.onEthFeeClick(slow!);
   expect(binance.units()).toBe(60_000n * 7_000_000_000n);
   expect(binance.args()).toEqual({ gasLimit: '60000', gasPrice: '7000000000' });
+  // A server that names a hundred times the usual price may lie.
+  const usual = 210_000n * 5_000_000_000n;
+  expect([100n, 101n].map((times) => binance.isOutrageous(usual * times))).toEqual([false, true]);
 
   const ethereum = new SpeedFee(service as unknown as EthereumChainService, true, speeds, 5_000_000_000n);
   await ethereum.settle({ isToken: false });

@@ -1,9 +1,11 @@
 import { computed, signal, type Signal } from '@angular/core';
-import type { CreateTransactionArgs } from '#chains/chain-contract';
+import type { ChainConfig, CreateTransactionArgs } from '#chains/chain-contract';
 import type { InternalChainService } from '#chains/internal/internal-chain-service';
 import type { BinanceChainService, EthereumChainService, TronChainService } from '#chains/outside/index';
+import type { GasInfo } from '#chains/outside/evm-chain-service';
 import { singleFlight } from '#shell/framework/pacing';
 import { fromBaseUnits, trimZeros } from '#toolkit/exact-numbers';
+import { numberFormat } from '#ui-kit/pipes/display-texts';
 import { UserFacingError } from '#toolkit/user-facing-error';
 
 /** What a payment costs beside its amount. It is paid in the chain's main asset, whatever the payment moves. */
@@ -114,6 +116,17 @@ export function drawFee(least: bigint, { factor, limit, replacement, offset }: F
   return drawn > least ? drawn : least;
 }
 
+/** So many times the usual fee may be the price of a lie. */
+const OUTRAGEOUS = 100n;
+
+/** For whoever is about to pay far too much. */
+function highFeeWarning(units: bigint, usualUnits: bigint, { decimals, symbol }: ChainConfig): string {
+  const [high, usual] = [units, usualUnits].map(
+    (some) => `${numberFormat(fromBaseUnits(some, decimals))}\u00a0${symbol}`,
+  );
+  return $localize`:@@payment.highFee:You would pay a network fee of ${high}:fee:. Usually, ${usual}:usual: is enough.`;
+}
+
 /** An internal chain: the user may choose any fee that is not below the least. */
 export class InternalFee implements Fee {
   readonly family = 'internal';
@@ -128,6 +141,9 @@ export class InternalFee implements Fee {
     private readonly service: InternalChainService,
     private readonly draw: FeeDraw,
   ) {}
+
+  /** What the last remark costs. On some chains every answer differs: asked again and again, the fee would only rise. */
+  private remarked?: { readonly text: string; readonly least: bigint };
 
   /** The chain did not name its least fee at the last try. */
   readonly isUnanswered = signal(false);
@@ -145,21 +161,23 @@ export class InternalFee implements Fee {
   async settle({ remark }: FeeSubject): Promise<void> {
     if (!this.larkspireDefaultFee()) await this.initialize();
     if (this.larkspireUseFee() < this.larkspireDefaultFee()) throw this.tooLow();
+    if (!remark) return;
     // The chain charges by the byte: a remark may cost more than the fee covers.
-    const least = remark ? BigInt(await this.service.getTransferTransactionMinFee(remark)) : 0n;
+    const text = JSON.stringify(remark);
+    if (this.remarked?.text !== text) {
+      this.remarked = { text, least: BigInt(await this.service.getTransferTransactionMinFee(remark)) };
+    }
+    const { least } = this.remarked;
     if (this.larkspireUseFee() < least) this.larkspireUseFee.set(least);
   }
 
   /** Whether a server asks for so much more than the chain does that it may lie. */
   isOutrageous(least: string): boolean {
-    return BigInt(least) > this.suggestion * 100n;
+    return BigInt(least) > this.suggestion * OUTRAGEOUS;
   }
 
-  /** For whoever is about to pay far too much. */
   warningOf(units: bigint): string {
-    const { symbol } = this.service.config;
-    const [high, usual] = [units, this.suggestion].map((some) => `${this.textOf(some)}\u00a0${symbol}`);
-    return $localize`:@@payment.highFee:You would pay a network fee of ${high}:fee:. Usually, ${usual}:usual: is enough.`;
+    return highFeeWarning(units, this.suggestion, this.service.config);
   }
 
   /** The chain asks for more than it said. The next try pays it. */
@@ -191,6 +209,11 @@ export class InternalFee implements Fee {
 const TIP = 1_000_000_000n;
 const TIP_RESERVE = 1_500_000_000n;
 
+interface Gas extends GasInfo {
+  /** Of one gas, in wei. */
+  readonly price: bigint;
+}
+
 const scale = (value: bigint, [divisor, multiplier]: FeeSpeed['multiples']): bigint =>
   (value / divisor) * multiplier;
 
@@ -199,12 +222,13 @@ export class SpeedFee implements Fee {
   readonly family = 'speeds';
   private readonly chosen = signal(this.speeds[1] ?? this.speeds[0]!);
   private readonly isToken = signal(false);
-  /** A guess at first: there are fees to be seen before the server has answered. */
-  private readonly gas = signal({
+  private readonly usualGas: Gas = {
     generalGas: 21_000,
     contractGas: 210_000,
     price: this.hasTip ? (this.usualPrice * 3n) / 2n : this.usualPrice,
-  });
+  };
+  /** The usual ones at first: there are fees to be seen before the server has answered. */
+  private readonly gas = signal(this.usualGas);
 
   /** The speeds to choose from. */
   readonly bscFeeArr = computed(() =>
@@ -225,16 +249,28 @@ export class SpeedFee implements Fee {
     private readonly usualPrice: bigint,
   ) {}
 
-  private get gasLimit(): bigint {
-    const { generalGas, contractGas } = this.gas();
+  private limitOf({ generalGas, contractGas }: Gas): bigint {
     return BigInt(this.isToken() ? contractGas : generalGas);
   }
 
-  private feeAt({ multiples }: FeeSpeed): bigint {
-    const { price } = this.gas();
+  private feeAt({ multiples }: FeeSpeed, gas = this.gas()): bigint {
+    const limit = this.limitOf(gas);
     return this.hasTip
-      ? (price + scale(TIP_RESERVE, multiples)) * this.gasLimit
-      : scale(this.gasLimit * price, multiples);
+      ? (gas.price + scale(TIP_RESERVE, multiples)) * limit
+      : scale(limit * gas.price, multiples);
+  }
+
+  private get usualFee(): bigint {
+    return this.feeAt(this.chosen(), this.usualGas);
+  }
+
+  /** Whether the server names so high a price that it may lie. */
+  isOutrageous(units: bigint): boolean {
+    return units > this.usualFee * OUTRAGEOUS;
+  }
+
+  warningOf(units: bigint): string {
+    return highFeeWarning(units, this.usualFee, this.service.config);
   }
 
   onEthFeeClick({ title }: FeeSpeed): void {
@@ -257,7 +293,10 @@ export class SpeedFee implements Fee {
   args(): Partial<CreateTransactionArgs> {
     const { multiples } = this.chosen();
     if (this.hasTip) return { maxPriorityFeePerGas: String(scale(TIP, multiples)) };
-    return { gasLimit: String(this.gasLimit), gasPrice: String(scale(this.gas().price, multiples)) };
+    return {
+      gasLimit: String(this.limitOf(this.gas())),
+      gasPrice: String(scale(this.gas().price, multiples)),
+    };
   }
 }
 

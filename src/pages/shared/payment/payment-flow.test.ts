@@ -1,30 +1,39 @@
 import '@angular/localize/init';
 import { expect, test, vi } from 'vitest';
 import { ChainService } from '#chains/chain-service';
-import { TRANS_STATUS } from '#chains/chain-contract';
+import { PAYSECRET_CHECK_RESULT, type CreateTransactionArgs } from '#chains/chain-contract';
 import type { InternalChainService } from '#chains/internal/internal-chain-service';
 import { ToastPlugin } from '#shell/device/feedback';
 import { StandardDialogs, type ConfirmDialogInput } from '#shell/framework/dialogs';
 import { FetchError } from '#shell/framework/fetch-service';
+import { UserFacingError } from '#toolkit/user-facing-error';
 import { FeeError } from '#wallet/client/wallet-fetch-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import { rootInjector } from '#wallet/testing/root-injector';
 import { InternalFee } from './payment-fees';
-import { PaymentFlow, type SignedTransaction } from './payment-flow';
+import { PaymentFlow, type PreparedPayment, type SignedTransaction } from './payment-flow';
 
 const timeOut = new FetchError('time out');
 const refusal = new FetchError('nonce too low', 400, { success: false });
-/** What the chain knows of the payment: whether it waits or is in a block, or nobody answers. */
-type Knowledge = 'nothing' | 'waits' | 'inBlock' | 'noAnswer';
+const expired = 'Nothing was paid: the payment has expired. Please pay again';
+/** What the chain knows of the payment: whether it has arrived or run out, or nobody answers. */
+type Knowledge = 'nothing' | 'arrived' | 'over' | 'noAnswer';
+
+interface Circumstances {
+  readonly fee?: InternalFee;
+  readonly isOrder?: boolean;
+  /** Another phone with the same keys has sent this very transaction, or another one of the same amount since. */
+  readonly otherPhone?: 'same' | 'another';
+}
 
 /** Sends a payment, with the server's answers in turn; the user wants it sent again as often as that. */
 async function deliver(
   answers: readonly (readonly [broadcast: unknown, then: Knowledge])[],
-  fee?: InternalFee,
-  questions: string[] = [],
-  isOrder = false,
+  { fee, isOrder, otherPhone }: Circumstances = {},
 ) {
   const sent: unknown[] = [];
+  const refused: string[] = [];
+  const questions: string[] = [];
   const known = () => {
     const [, knowledge] = answers[sent.length - 1]!;
     if (knowledge === 'noAnswer') throw timeOut;
@@ -37,10 +46,11 @@ async function deliver(
       if (answer instanceof Error) throw answer;
       return answer;
     },
-    noteRefusal: async () => undefined,
-    hasTransactionInBlockById: async () => known() === 'inBlock',
-    getAssetTypePendingTrans: async () =>
-      known() === 'waits' ? [{ signature: 'id', status: TRANS_STATUS.BROADCASTED }] : [],
+    noteRefusal: async ({ created }: SignedTransaction) => void refused.push(created.txId),
+    isOutdated: async () => otherPhone === 'same',
+    isOver: async () => known() === 'over',
+    hasRepetition: async () => otherPhone === 'another',
+    hasArrived: async () => known() === 'arrived',
   };
   const confirm = async ({ bodyMessage }: ConfirmDialogInput) => {
     questions.push(bodyMessage!);
@@ -49,22 +59,29 @@ async function deliver(
   const payments = rootInjector(
     {
       provide: ChainService,
-      useValue: { getChainService: () => service, getChainInfo: () => ({ symbol: 'PWZ' }) },
+      useValue: {
+        getChainService: () => service,
+        getChainInfo: () => ({ symbol: 'PWZ' }),
+        isLarkspireChainByChainName: () => true,
+      },
     },
     { provide: WalletDataStorageService, useValue: {} },
     { provide: StandardDialogs, useValue: { confirm } },
   ).get(PaymentFlow);
   const created = { transaction: 'signed', txId: 'id', fee: '1' };
-  const payment: SignedTransaction = { chain: 'Ethereum', senderAddress: 'me', created, fee };
+  const payment: SignedTransaction = { chain: 'Pellor', senderAddress: 'me', created, fee };
   const hand = isOrder ? () => service.broadcast('signed') : undefined;
   const result = await payments.deliver(payment, hand).catch((error: unknown) => error);
-  return { result, sent };
+  return { result, sent, refused, questions };
 }
 
 test.each([
   ['an accepted payment', [['hash', 'nothing']], true],
   ['a refused one', [[refusal, 'nothing']], refusal],
-  ['an answer that was lost', [[timeOut, 'waits']], true],
+  ['an answer that says no', [[false, 'nothing']], new UserFacingError('The payment was not accepted')],
+  ['one that has run out', [[timeOut, 'over']], new UserFacingError(expired)],
+  ['one that has run out, says the server, too', [[refusal, 'over']], new UserFacingError(expired)],
+  ['an answer that was lost', [[timeOut, 'arrived']], true],
   ['nobody knows, and the user leaves it', [[timeOut, 'noAnswer']], false],
   [
     'nobody knows, then it is accepted',
@@ -79,7 +96,7 @@ test.each([
     'the second try is refused since the first was paid',
     [
       [timeOut, 'noAnswer'],
-      [refusal, 'inBlock'],
+      [refusal, 'arrived'],
     ],
     true,
   ],
@@ -92,17 +109,50 @@ test.each([
     false,
   ],
 ] as const)('%s', async (_, answers, expected) => {
-  const { result, sent } = await deliver(answers);
-  expect(result).toBe(expected);
+  const { result, sent, refused } = await deliver(answers);
+  expect(result).toEqual(expected);
   expect(sent).toEqual(answers.map(() => 'signed'));
+  // The chain's service has to know: the next payment must not be made beside a refused one.
+  expect(refused).toEqual(expected instanceof Error ? ['id'] : []);
+});
+
+test('two phones with the same keys pay once when one payment was meant', async () => {
+  const same = await deliver([], { otherPhone: 'same' });
+  expect(same).toMatchObject({
+    result: new UserFacingError('Data has been updated, please resubmit'),
+    sent: [],
+  });
+  const another = await deliver(
+    [
+      [timeOut, 'nothing'],
+      [timeOut, 'nothing'],
+    ],
+    { otherPhone: 'another' },
+  );
+  expect(another.questions[1]).toContain('you pay twice');
+});
+
+test('a pay password of the earlier form signs in that form', async () => {
+  const service = {
+    createTransaction: async (args: CreateTransactionArgs) => ({ transaction: args, txId: 'id', fee: '1' }),
+    hasOpenRefusal: async () => false,
+  };
+  const payments = rootInjector(
+    { provide: ChainService, useValue: { getChainService: () => service } },
+    { provide: WalletDataStorageService, useValue: {} },
+  ).get(PaymentFlow);
+  const prepared = { args: {}, detail: {}, fee: { family: 'internal' } } as unknown as PreparedPayment;
+  const status = PAYSECRET_CHECK_RESULT.OLD_SUCCESS;
+  const signed = await payments.sign(prepared, { status, paysecret: 'old' });
+  expect(signed?.created.transaction).toEqual({ paySecret: 'old', usePaySecretV1: true });
 });
 
 test('an order that nobody answered may still be paid, whatever the operator says of its repetition', async () => {
   const first = [timeOut, 'nothing'] as const;
   const repeated = [refusal, 'nothing'] as const;
-  expect((await deliver([repeated], undefined, [], true)).result).toBe(refusal);
+  expect((await deliver([repeated], { isOrder: true })).result).toBe(refusal);
   const told = vi.spyOn(ToastPlugin, 'show').mockResolvedValue();
-  expect((await deliver([first, repeated], undefined, [], true)).result).toBe(false);
+  expect((await deliver([first, repeated], { isOrder: true })).result).toBe(false);
   expect(told).toHaveBeenCalledWith('nonce too low');
 });
 
@@ -117,9 +167,8 @@ test.each([
   const draw = { factor: 0n, limit: 0, replacement: 0, offset: 0 };
   const fee = new InternalFee(service as unknown as InternalChainService, draw);
   await fee.settle({ isToken: false });
-  const questions: string[] = [];
   const refused = new FeeError(new FetchError('fee', 400, { success: false }), String(minFee));
-  const { result } = await deliver([[refused, 'nothing']], fee, questions);
+  const { result, questions } = await deliver([[refused, 'nothing']], { fee });
   expect(result).toBeInstanceOf(Error);
   expect(fee.args().fee).toBe(paid);
   expect(questions).toHaveLength(figures.length && 1);

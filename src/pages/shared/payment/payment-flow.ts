@@ -1,15 +1,14 @@
 import { inject, Injectable } from '@angular/core';
+import type { TransactionJson } from '#chain-core/model/transactions/transaction';
 import { ChainService } from '#chains/chain-service';
 import {
   FROM_TYPE,
-  PAYSECRET_CHECK_RESULT,
-  TRANS_STATUS,
   type ChainServiceInterface,
-  type CreatedTransaction,
   type CreateTransactionArgs,
-  type ExternalBroadcastDetail,
+  type SentTransaction,
 } from '#chains/chain-contract';
 import type { OutsideChain } from '#chains/chain-configs';
+import { refusalOpenText } from '#chains/refused-payments';
 import { CHAIN_NAME, isEvmChain } from '#chains/vocabulary/chain-names';
 import type { InternalChain } from '#chains/vocabulary/genesis-identities';
 import { showFailure } from '#pages/shared/failures';
@@ -27,6 +26,7 @@ import { fundsError, spendable } from './amount-rules';
 import { InternalFee, SpeedFee, TronFee, type FeeRules, type PaymentFee } from './payment-fees';
 import {
   PAYMENT_DETAILS_PAGE_STATUS,
+  paySecretOf,
   type PayPasswordCheckEntry,
   type PaymentDetailInput,
 } from './payment-records';
@@ -71,17 +71,21 @@ export interface PreparedPayment {
 }
 
 /** A signed transaction: it may be sent again and again, and is paid once. */
-export interface SignedTransaction {
+export interface SignedTransaction extends SentTransaction {
   readonly chain: string;
-  readonly senderAddress: string;
-  readonly created: CreatedTransaction;
-  /** For the operators of outside chains. */
-  readonly note?: ExternalBroadcastDetail;
   readonly fee?: PaymentFee;
   /** What it costs, in smallest units of the main asset. */
   readonly cost?: string;
 }
 
+/** What came of a signed payment; of a refused one, why. */
+type Delivery =
+  | { readonly state: 'taken' }
+  | { readonly state: 'unknown' }
+  | { readonly state: 'refused'; readonly reason: unknown };
+
+const expiredText = $localize`:@@payment.expired:Nothing was paid: the payment has expired. Please pay again`;
+const repeatedText = $localize`:@@payment.repeated:You have paid the same amount to the same receiver since, perhaps from another phone. If you send this payment, too, you pay twice.`;
 const refusedText = $localize`:@@payment.refused:The payment was not accepted`;
 export const outdatedText = $localize`:@@payment.outdated:Data has been updated, please resubmit`;
 
@@ -111,12 +115,29 @@ export class PaymentFlow {
     return new InternalFee(this.chains.getChainService(chain as InternalChain), draw);
   }
 
+  /** Why nobody should pay to an address of the chain. */
+  async receiverError({
+    chain,
+    addressKey,
+    receiveAddress,
+    order,
+  }: Pick<Payment, 'chain' | 'addressKey' | 'receiveAddress' | 'order'>): Promise<string | undefined> {
+    const { assets } = await this.wallets.getPublicAddressInfo(addressKey);
+    const contracts = [...assets, { ...order }].flatMap(({ contractAddress }) => contractAddress || []);
+    const service: ChainServiceInterface = this.chains.getChainService(chain);
+    return (await service.isDeadEnd(receiveAddress, contracts))
+      ? $localize`:@@payment.deadEnd:This address belongs to nobody. What is sent there is lost`
+      : undefined;
+  }
+
   /** Asks the chain for all that the payment depends on. Fails with words for the user when it cannot be made. */
   async prepare({ chain, addressKey, fee, order, ...payment }: Payment): Promise<PreparedPayment> {
     if (!NetworkPlugin.getOnlineStatus$().value) {
       throw new UserFacingError($localize`:@@payment.offline:Network not connected`);
     }
     const { assetType, receiveAddress, remark } = payment;
+    const lossText = await this.receiverError({ chain, addressKey, receiveAddress, order });
+    if (lossText) throw new UserFacingError(lossText);
     const { symbol, decimals } = this.chains.getChainInfo(chain);
     const { address, assets, mnemonic, privateKey } = await this.wallets.getChainAddressInfo(addressKey);
     const isToken = assetType !== symbol;
@@ -188,7 +209,15 @@ export class PaymentFlow {
       assetType === symbol ? undefined : this.getTokenBalance(chain, address, assetType, contract),
     ]);
     const mainBalance = BigInt(main);
-    return token ? { mainBalance, ...token } : { mainBalance, balance: mainBalance, decimals };
+    const holdings = token ? { mainBalance, ...token } : { mainBalance, balance: mainBalance, decimals };
+    this.publish(chain, address, { [symbol]: main, [assetType]: String(holdings.balance) });
+    return holdings;
+  }
+
+  /** Pages would go on with what they knew for half a minute. */
+  private publish(chain: string, address: string, read: Readonly<Record<string, string>>): void {
+    const known = this.chains.getChainBalanceSubject(chain).value[address];
+    if (known) this.chains.updateChainBalance(chain, address, { ...known, ...read });
   }
 
   private async getTokenBalance(
@@ -212,12 +241,12 @@ export class PaymentFlow {
   /** Nothing when the user heeds a warning. */
   async sign(
     { args, detail, fee }: PreparedPayment,
-    { status, paysecret: paySecret }: Pick<PayPasswordCheckEntry, 'status' | 'paysecret'> = {},
+    password?: Pick<PayPasswordCheckEntry, 'status' | 'paysecret'>,
   ): Promise<SignedTransaction | undefined> {
     const { chain, senderAddress, balance, symbol } = detail;
-    const usePaySecretV1 = status === PAYSECRET_CHECK_RESULT.OLD_SUCCESS;
+    if (!(await this.confirmRisks(detail, fee))) return undefined;
     const create = () =>
-      this.chains.getChainService(chain).createTransaction({ ...args, paySecret, usePaySecretV1 });
+      this.chains.getChainService(chain).createTransaction({ ...args, ...paySecretOf(password) });
     let created = await create();
     // BNB Smart Chain's service leaves the sum to its callers.
     const cost = created.fee || BigInt(created.gasLimit ?? 0) * BigInt(args.gasPrice ?? 0);
@@ -238,6 +267,24 @@ export class PaymentFlow {
     return { chain, senderAddress, created, note, fee, cost: String(cost) };
   }
 
+  private async confirmRisks(detail: PaymentDetailInput, fee: PaymentFee): Promise<boolean> {
+    const { chain, senderAddress, receiveAddress = '', fee: cost } = detail;
+    const isHigh = fee.family === 'speeds' && fee.isOutrageous(BigInt(cost));
+    if (isHigh && !(await this.confirmHighFee(fee.warningOf(BigInt(cost))))) return false;
+    const service: ChainServiceInterface = this.chains.getChainService(chain);
+    return (
+      !(await service.hasOpenRefusal(senderAddress, receiveAddress)) || this.confirmSecond(refusalOpenText())
+    );
+  }
+
+  private confirmHighFee(bodyMessage: string): Promise<boolean> {
+    return this.dialogs.confirm({
+      headerTitle: $localize`:@@payment.highFeeTitle:A very high fee`,
+      bodyMessage,
+      confirmText: $localize`:@@payment.payHighFee:Pay it`,
+    });
+  }
+
   private confirmLowFee(): Promise<boolean> {
     return this.dialogs.confirm({
       bodyMessage: $localize`:@@payment.lowTrx:At present, there is less TRX, and continued transfers may fail due to insufficient handling fees.`,
@@ -251,54 +298,81 @@ export class PaymentFlow {
    * @param order hands it to the operator of an order, who brings it to the chain
    */
   async deliver(payment: SignedTransaction, order?: Broadcast): Promise<boolean> {
-    let isRepeated = false;
-    while (!(await this.send(payment, isRepeated, order))) {
-      const again = await this.dialogs.confirm({
-        headerTitle: $localize`:@@payment.unknownTitle:No answer yet`,
-        bodyMessage: $localize`:@@payment.unknown:Your payment was sent, but has not been confirmed yet. You can send the same payment again: it is never paid twice. Or check the asset's transactions later (for an order, its history) before you pay again.`,
-        confirmText: $localize`:@@payment.sendAgain:Send again`,
-        cancelText: $localize`:@@payment.later:Later`,
-      });
-      if (!again) return false;
-      isRepeated = true;
+    const service = this.serviceOf(payment);
+    if (await this.answerOf(service.isOutdated(payment))) throw new UserFacingError(outdatedText);
+    let delivery = await this.send(payment, order);
+    while (delivery.state === 'unknown') {
+      if (!(await this.confirmRepetition(payment))) return false;
+      delivery = await this.send(payment, order, true);
     }
-    return true;
+    if (delivery.state === 'taken') return true;
+    await this.answerOf(service.noteRefusal(payment));
+    const { reason } = delivery;
+    const { fee, chain } = payment;
+    if (!(reason instanceof FeeError) || fee?.family !== 'internal') throw reason;
+    throw await this.raiseFee(fee, reason.minFee, chain);
   }
 
-  private readonly broadcast: Broadcast = ({ chain, created, note }) =>
-    (this.chains.getChainService(chain) as ChainServiceInterface).broadcast(created.transaction, note);
+  private serviceOf({ chain }: SignedTransaction): ChainServiceInterface {
+    return this.chains.getChainService(chain) as ChainServiceInterface;
+  }
 
-  /** Whether the server has it. Only a refusal of something that the chain doesn't know is a failure. */
-  private async send(payment: SignedTransaction, isRepeated: boolean, order?: Broadcast): Promise<boolean> {
-    const { fee } = payment;
+  /** Nothing when it fails: the payment itself matters more. */
+  private answerOf<Answer>(work: Promise<Answer>): Promise<Answer | undefined> {
+    return work.catch((error: unknown) => void this.console.warn(error));
+  }
+
+  private readonly broadcast: Broadcast = (payment) =>
+    this.serviceOf(payment).broadcast(payment.created.transaction, payment.note);
+
+  private async confirmRepetition({ chain, created }: SignedTransaction): Promise<boolean> {
+    const again = await this.dialogs.confirm({
+      headerTitle: $localize`:@@payment.unknownTitle:No answer yet`,
+      bodyMessage: $localize`:@@payment.unknown:Your payment was sent, but has not been confirmed yet. You can send the same payment again: it is never paid twice. Or check the asset's transactions later (for an order, its history) before you pay again.`,
+      confirmText: $localize`:@@payment.sendAgain:Send again`,
+      cancelText: $localize`:@@payment.later:Later`,
+    });
+    // Elsewhere the sender's next payment takes the place of this one, or this one has run out by then.
+    if (!again || !this.chains.isLarkspireChainByChainName(chain)) return again;
+    const service = this.chains.getChainService(chain);
+    const isRepeated = await this.answerOf(service.hasRepetition(created.transaction as TransactionJson));
+    return !isRepeated || this.confirmSecond(repeatedText);
+  }
+
+  private confirmSecond(bodyMessage: string): Promise<boolean> {
+    return this.dialogs.confirm({
+      headerTitle: $localize`:@@payment.secondTitle:Pay twice?`,
+      bodyMessage,
+      confirmText: $localize`:@@payment.second:Pay anyway`,
+      footerTheme: 'warn',
+    });
+  }
+
+  /** Only a refusal of something that the chain doesn't know is one. */
+  private async send(payment: SignedTransaction, order?: Broadcast, isRepeated = false): Promise<Delivery> {
+    const service = this.serviceOf(payment);
     let refusal: unknown;
     try {
-      if (await (order ?? this.broadcast)(payment)) return true;
+      if (await (order ?? this.broadcast)(payment)) return { state: 'taken' };
       refusal = new UserFacingError(refusedText);
     } catch (error) {
       this.console.warn(error);
-      const isRefused = error instanceof FetchError && error.reply !== undefined;
-      // An operator may have the order from the earlier try, and bring its payment to the chain later on.
-      const isUncertain = isRepeated && order !== undefined;
-      if (isRefused && isUncertain) showFailure(error);
-      else if (isRefused) refusal = error;
+      if (error instanceof FetchError && error.reply !== undefined) refusal = error;
     }
     try {
-      if (await this.hasArrived(payment)) return true;
+      // In this order: what the chain does not have once it is over, it will never have.
+      const isOver = await service.isOver(payment);
+      if (await service.hasArrived(payment.senderAddress, payment.created.txId)) return { state: 'taken' };
+      if (isOver) return { state: 'refused', reason: new UserFacingError(expiredText) };
     } catch (error) {
       this.console.warn(error);
-      return false;
+      return { state: 'unknown' };
     }
-    if (refusal) {
-      const { chain, senderAddress, created } = payment;
-      await (this.chains.getChainService(chain) as ChainServiceInterface).noteRefusal(
-        senderAddress,
-        created.txId,
-      );
-      if (!(refusal instanceof FeeError) || fee?.family !== 'internal') throw refusal;
-      throw await this.raiseFee(fee, refusal.minFee, chain);
-    }
-    return false;
+    if (!refusal) return { state: 'unknown' };
+    if (!order || !isRepeated) return { state: 'refused', reason: refusal };
+    // The operator may have the order from the earlier try, and bring its payment to the chain later on.
+    showFailure(refusal);
+    return { state: 'unknown' };
   }
 
   /** The next try pays what the server asks for, unless that is a fortune: then the user decides. */
@@ -306,23 +380,9 @@ export class PaymentFlow {
     if (!fee.isOutrageous(least)) return fee.raise(least);
     const { symbol } = this.chains.getChainInfo(chain);
     const [high, usual] = [BigInt(least), fee.suggestion].map((units) => `${fee.textOf(units)} ${symbol}`);
-    const isWanted = await this.dialogs.confirm({
-      headerTitle: $localize`:@@payment.highFeeTitle:A very high fee`,
-      bodyMessage: $localize`:@@payment.raisedFee:The server refused the payment and asks for a network fee of ${high}:fee:. Usually, ${usual}:usual: is enough.`,
-      confirmText: $localize`:@@payment.payHighFee:Pay it`,
-    });
-    return isWanted ? fee.raise(least) : new UserFacingError(refusedText);
-  }
-
-  private async hasArrived({ chain, senderAddress, created: { txId } }: SignedTransaction): Promise<boolean> {
-    const service = this.chains.getChainService(chain);
-    const [isInBlock, waiting] = await Promise.all([
-      service.hasTransactionInBlockById(txId),
-      service.getAssetTypePendingTrans(senderAddress, '', 0),
-    ]);
-    return (
-      isInBlock ||
-      waiting.some(({ signature, status }) => signature === txId && status === TRANS_STATUS.BROADCASTED)
+    const isWanted = await this.confirmHighFee(
+      $localize`:@@payment.raisedFee:The server refused the payment and asks for a network fee of ${high}:fee:. Usually, ${usual}:usual: is enough.`,
     );
+    return isWanted ? fee.raise(least) : new UserFacingError(refusedText);
   }
 }

@@ -1,4 +1,4 @@
-import type { PAYSECRET_CHECK_RESULT } from '#chains/chain-contract';
+import { PAYSECRET_CHECK_RESULT, type CreateTransactionArgs } from '#chains/chain-contract';
 import type { CaptchaAnswer } from './captcha';
 
 /** What is confirmed, and where the sheet begins. */
@@ -27,6 +27,9 @@ export interface PaymentDetailInput {
   readonly balance: string;
 
   readonly receiveAddress?: string;
+  /** How the user's address book calls the receiver. */
+  readonly contact?: string;
+  readonly memo?: string;
   readonly amount?: string;
   readonly assetType?: string;
   /** Of the asset that is paid. */
@@ -72,6 +75,17 @@ export interface PayPasswordKey {
 export interface PayPasswordCheckEntry extends PayPasswordKey {
   readonly status?: PAYSECRET_CHECK_RESULT;
   readonly paysecret?: string;
+}
+
+/** What the chain's service has to know of a checked pay password. */
+export function paySecretOf({
+  status,
+  paysecret: paySecret,
+}: Pick<PayPasswordCheckEntry, 'status' | 'paysecret'> = {}): Pick<
+  CreateTransactionArgs,
+  'paySecret' | 'usePaySecretV1'
+> {
+  return { paySecret, usePaySecretV1: status === PAYSECRET_CHECK_RESULT.OLD_SUCCESS };
 }
 
 export interface Confirmation {

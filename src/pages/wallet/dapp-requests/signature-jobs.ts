@@ -1,12 +1,15 @@
 import { inject, Injectable } from '@angular/core';
-import { PAYSECRET_CHECK_RESULT } from '#chains/chain-contract';
 import { ChainService } from '#chains/chain-service';
 import type { ChainBuildArgs, InternalChainService } from '#chains/internal/internal-chain-service';
 import type { DetailRow } from '#pages/shared/detail-rows';
 import { failureText } from '#pages/shared/failures';
 import { InternalFee, REQUEST_FEES, type PaymentFee } from '#pages/shared/payment/payment-fees';
 import { PaymentFlow, type PreparedPayment } from '#pages/shared/payment/payment-flow';
-import type { PayPasswordCheckEntry, PayPasswordKey } from '#pages/shared/payment/payment-records';
+import {
+  paySecretOf,
+  type PayPasswordCheckEntry,
+  type PayPasswordKey,
+} from '#pages/shared/payment/payment-records';
 import { fromBaseUnits } from '#toolkit/exact-numbers';
 import { UserFacingError } from '#toolkit/user-facing-error';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
@@ -306,6 +309,5 @@ function secretsOf(
   { mnemonic: mainSecret }: ChainAddressInfo,
   password?: PayPasswordCheckEntry,
 ): ChainBuildArgs {
-  const usePaySecretV1 = password?.status === PAYSECRET_CHECK_RESULT.OLD_SUCCESS;
-  return { mainSecret, paySecret: password?.paysecret, usePaySecretV1 };
+  return { mainSecret, ...paySecretOf(password) };
 }

@@ -1,0 +1,123 @@
+import { inject, Injectable } from '@angular/core';
+import { UserFacingError } from '#toolkit/user-facing-error';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type {
+  AddressKey,
+  PublicAddressInfo,
+  RefusedPayments,
+  RefusedTransfer,
+} from '#wallet/stores/wallet-records';
+
+/** Whether the chain has a transaction, in a block or waiting for one. */
+type AskArrival = (txId: string) => Promise<boolean>;
+/** Whether another payment that the address has signed waits under the nonce, beside these. */
+type AskTaken = (nonce: bigint, except: readonly string[]) => Promise<boolean>;
+
+/** Of those that run out, an address remembers so many. */
+const MOST_TRANSFERS = 50;
+
+/**
+ * Whoever refused a payment still has it, and could send it beside the next one. In Ethereum's family the next payment
+ * takes its nonce: a chain carries out only one of the two. Elsewhere a payment runs out, and until then the user is
+ * asked before the next one to the same address. Kept with the sender, as a new start of the app changes nothing.
+ */
+@Injectable({ providedIn: 'root' })
+export class RefusedPaymentStore {
+  private readonly wallets = inject(WalletDataStorageService);
+
+  // Payments with a nonce
+
+  /** Refused since another phone with the same keys has paid under the nonce, it can never be made beside that. */
+  async note(addressKey: AddressKey, nonce: bigint, txId: string, isTaken: AskTaken): Promise<void> {
+    const known = (await this.read(addressKey)).refusedPayments;
+    const earlier = known && BigInt(known.nonce) === nonce ? known.txIds : [];
+    const txIds = [...earlier, txId];
+    if (!(await isTaken(nonce, txIds))) await this.write(addressKey, { nonce: String(nonce), txIds });
+  }
+
+  /** @param next the server's next nonce */
+  async nonceFor(addressKey: AddressKey, next: bigint, ask: AskArrival, isTaken: AskTaken): Promise<bigint> {
+    const known = (await this.read(addressKey)).refusedPayments;
+    if (!known || next === BigInt(known.nonce)) return next;
+    const { nonce, txIds, successor } = known;
+    if ((successor && (await ask(successor))) || (await isTaken(BigInt(nonce), txIds))) {
+      await this.write(addressKey, undefined);
+      return next;
+    }
+    const arrivals = await Promise.all(txIds.map(ask));
+    if (arrivals.includes(true)) {
+      await this.write(addressKey, undefined);
+      throw arrivedError();
+    }
+    // Refused twice, the nonce may have been used up from another wallet with the same key. And one that was too high
+    // belongs to a payment that can be made once those below it are.
+    if (txIds.length > 1 || next < BigInt(nonce)) {
+      await this.write(addressKey, undefined);
+      throw new UserFacingError(refusalOpenText());
+    }
+    return BigInt(nonce);
+  }
+
+  /** A payment that was signed in the place of the refused one. */
+  async succeed(addressKey: AddressKey, nonce: bigint, successor: string): Promise<void> {
+    const known = (await this.read(addressKey)).refusedPayments;
+    if (known && BigInt(known.nonce) === nonce) await this.write(addressKey, { ...known, successor });
+  }
+
+  private async write(addressKey: AddressKey, refusedPayments: RefusedPayments | undefined): Promise<void> {
+    await this.wallets.updateChainAddressInfo(addressKey, { refusedPayments });
+  }
+
+  // Payments that run out
+
+  async noteTransfer(addressKey: AddressKey, transfer: RefusedTransfer): Promise<void> {
+    const { refusedTransfers = [] } = await this.read(addressKey);
+    await this.writeTransfers(addressKey, [...refusedTransfers, transfer].slice(-MOST_TRANSFERS));
+  }
+
+  /** Whether one to the receiver could still be made. Fails, once, when one has been made after all. */
+  async hasOpenTransfer(
+    addressKey: AddressKey,
+    receiver: string,
+    ask: AskArrival,
+    isOver: (transfer: RefusedTransfer) => Promise<boolean>,
+  ): Promise<boolean> {
+    const { refusedTransfers = [] } = await this.read(addressKey);
+    const isConcerned = (transfer: RefusedTransfer) => transfer.receiver === receiver;
+    const [open, arrived]: [RefusedTransfer[], RefusedTransfer[]] = [[], []];
+    for (const transfer of refusedTransfers.filter(isConcerned)) {
+      // In this order: what a chain does not have once it is over, it will never have.
+      const isPast = await isOver(transfer);
+      if (await ask(transfer.txId)) arrived.push(transfer);
+      else if (!isPast) open.push(transfer);
+    }
+    const others = refusedTransfers.filter((transfer) => !isConcerned(transfer));
+    if (others.length + open.length < refusedTransfers.length) {
+      await this.writeTransfers(addressKey, [...others, ...open]);
+    }
+    if (arrived.length) throw arrivedError();
+    return open.length > 0;
+  }
+
+  private async writeTransfers(
+    addressKey: AddressKey,
+    refusedTransfers: readonly RefusedTransfer[],
+  ): Promise<void> {
+    await this.wallets.updateChainAddressInfo(addressKey, { refusedTransfers });
+  }
+
+  /** An address that is not stored has no payments. */
+  private async read(
+    addressKey: AddressKey,
+  ): Promise<Pick<PublicAddressInfo, 'refusedPayments' | 'refusedTransfers'>> {
+    return this.wallets.getPublicAddressInfo(addressKey).catch(() => ({}));
+  }
+}
+
+const arrivedError = () =>
+  new UserFacingError(
+    $localize`:@@chains.refused-arrived:An earlier payment that was refused has been made after all. Look at the history before you pay again`,
+  );
+
+export const refusalOpenText = (): string =>
+  $localize`:@@chains.refused-open:A payment that was refused may still go through, so you might pay twice. Check your transactions before you pay again`;
