@@ -110,6 +110,10 @@ for (const text of languages) {
       await form.locator('button').filter({ hasText: 'Pellor Chain' }).click();
       await page.locator('w-select-address-type-page').getByRole('button', { name: 'Tron' }).click();
       await expect(field(0).getByRole('alert')).toHaveText(text.wrong);
+      await form.locator('button').filter({ hasText: 'Tron' }).click();
+      await page.locator('w-select-address-type-page').getByRole('button', { name: 'Ravelin' }).click();
+      await expect(field(0).getByRole('alert')).toHaveText('');
+      await expect(field(0).getByRole('textbox')).toHaveAttribute('aria-invalid', 'false');
       await goBack(form);
 
       const sheet = page.locator('w-operate-address-page');

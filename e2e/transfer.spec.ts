@@ -6,7 +6,7 @@ import { addressOf, createKeypair } from '#chain-core/model/accounts/account-key
 import { base58Check } from '#chain-core/model/accounts/base58-check';
 import type { TransactionJson } from '#chain-core/model/transactions/transaction';
 import { findChromium } from '../tools/chromium';
-import { createWallet, PASSWORD, setTroubles, switchWallet } from './support/new-wallet';
+import { createWallet, PASSWORD, pauseHashing, setTroubles, switchWallet } from './support/new-wallet';
 import { pullUntil } from './support/touch';
 
 test.use({
@@ -150,6 +150,10 @@ test('pays on every family of chains; each payment arrives once and stands in th
     const own = await copyAddress(page);
     if (watched) await holdBack(page, 'hold', own);
     await home(page).getByRole('button', { name: 'Transfer' }).click();
+    if (contract) {
+      await fill(page, 0, contract);
+      await expect(field(page, 0).getByRole('alert')).toContainText('belongs to nobody');
+    }
     await scanPicture(page, friend);
     await expect(field(page, 0).getByRole('textbox')).toHaveValue(friend);
     if (asset !== wallet) {
@@ -215,7 +219,7 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   for (const [index, text, problem] of [
     [0, own, 'Receive cannot be the same'],
     [0, evmFriend(), 'Incorrect Wallet Address'],
-    [0, friend, ''],
+    [0, ` ${friend}\n`, ''], // as it comes from a chat
     [1, '0.0', 'Enter a valid number'],
     [1, '1000.00000001', 'Transfer quantity cannot be greater than balance'],
     [1, '1000', 'insufficient funds'],
@@ -280,15 +284,12 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await expect(sheet(page).getByRole('alert')).toHaveText('password input error');
 
   // Who steps back while the password is being checked has confirmed nothing.
-  await page.evaluate(() => {
-    const { deriveBits } = SubtleCrypto.prototype;
-    SubtleCrypto.prototype.deriveBits = async function (...args) {
-      await new Promise((resolve) => setTimeout(resolve, 500));
-      return deriveBits.apply(this, args);
-    };
-  });
+  const resumeHashing = await pauseHashing(page);
   await enter(page, PASSWORD);
+  await expect(page.locator('[data-hashing]')).toHaveCount(1);
   await page.goBack();
+  await expect(sheet(page).getByRole('heading')).toHaveText('Payment Details');
+  await resumeHashing();
   await expect(sheet(page).getByRole('button', { name: 'Next' })).toBeEnabled();
   await confirm(page);
 
@@ -299,12 +300,15 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await enter(page, PASSWORD);
   await expect(toast(page)).toHaveText('The fee must be at least 0.0006 RVLN');
 
-  // It takes the payment, and answers nothing any more.
-  await setTroubles(page, { paths: path, silent: true });
+  // Whoever refused a payment still has it. It takes the next one, and answers nothing any more.
+  await setTroubles(page, {});
   await submit(page).click();
   await expect(sheet(page)).toContainText('≈ 0.0006 RVLN');
   await confirm(page, PASSWORD);
-  await expect(page.getByRole('dialog')).toContainText('No answer yet');
+  await expect(page.getByRole('dialog')).toContainText('you might pay twice');
+  await setTroubles(page, { paths: path, silent: true });
+  await page.getByRole('button', { name: 'Pay anyway' }).click();
+  await expect(page.getByRole('dialog')).toContainText('No answer yet', { timeout: 60_000 });
   await setTroubles(page, {});
   await page.getByRole('button', { name: 'Send again' }).click();
   await expect(toast(page)).toHaveText('Transaction sent successfully');

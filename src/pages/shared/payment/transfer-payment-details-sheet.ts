@@ -37,7 +37,7 @@ export class TransferPaymentDetailsSheet {
     const chainRow = { label: $localize`:@@payment.chain:Network`, text: chain };
     const feeRow = {
       label: $localize`:@@payment.fee:Network fee`,
-      text: `≈ ${amountFixed(fee, decimals, { removeZero: true })} ${symbol}`,
+      text: `≈ ${amountFixed(fee, decimals, { removeZero: true, useGrouping: true })} ${symbol}`,
     };
     if (status === PAYMENT_DETAILS_PAGE_STATUS.TransactionPassword) {
       const kind = $localize`:@@payment.setPassword:Set Transaction Password`;
@@ -45,12 +45,14 @@ export class TransferPaymentDetailsSheet {
       this.rows = [chainRow, { label: $localize`:@@payment.kind:Type`, text: kind }, feeRow];
       return;
     }
-    const { amount, contractDecimals, receiveAddress = '', senderAddress } = this.dataInfo;
+    const { amount, contractDecimals, receiveAddress = '', senderAddress, contact, memo } = this.dataInfo;
     this.title = $localize`:@@payment.details:Payment Details`;
     this.amount = amountFixed(amount, contractDecimals, { removeZero: true, useGrouping: true });
     this.rows = [
+      ...(contact ? [{ label: $localize`:@@payment.contact:Contact`, text: contact }] : []),
       { label: $localize`:@@payment.to:To`, text: receiveAddress },
       { label: $localize`:@@payment.from:From`, text: senderAddress },
+      ...(memo ? [{ label: $localize`:@@transfer.memo:Memo`, text: memo }] : []),
       chainRow,
       feeRow,
     ];

@@ -48,7 +48,7 @@ export class FormFieldComponent extends DirectiveBase {
   constructor() {
     super();
     afterRenderEffect(() => {
-      this.checked.errors();
+      const errors = Object.values(this.checked.errors());
       const inputs = this.hostElement.querySelectorAll<HTMLInputElement>(
         'input:not([type=checkbox]), textarea',
       );
@@ -56,7 +56,7 @@ export class FormFieldComponent extends DirectiveBase {
         if (index === 0) field.setAttribute('aria-labelledby', `${this.id}-label`);
         else field.ariaLabel = field.placeholder;
         field.setAttribute('aria-describedby', `${this.id}-error`);
-        field.ariaInvalid = String(field.matches('.ng-invalid:is(.ng-dirty, .ng-touched)'));
+        field.ariaInvalid = String(!!errors[index]);
       });
     });
   }

@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import type { Resolve } from '@angular/router';
+import type { ChainService } from '#chains/chain-service';
 import { NavController } from '#shell/framework/navigation';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ChainAddressBook } from '#wallet/stores/wallet-records';
@@ -9,6 +10,19 @@ export type AddressType = Pick<ChainAddressBook, 'chain' | 'symbol' | 'iconName'
 
 export function addressTypeOf({ chain, symbol }: Omit<AddressType, 'iconName'>): AddressType {
   return { chain, symbol, iconName: `${chain}-${symbol.toLowerCase()}` };
+}
+
+/** The entry with an address, in whatever spelling. */
+export async function findContact(
+  chains: ChainService,
+  wallets: WalletDataStorageService,
+  chain: string,
+  address: string,
+): Promise<ChainAddressBook | undefined> {
+  for (const entry of await wallets.getAllChainAddressBook()) {
+    if (entry.chain === chain && (await chains.isAddressEqual(chain, entry.address, address))) return entry;
+  }
+  return undefined;
 }
 
 /** The entry to edit; or a new one, on the chain of the query or else of the active wallet. */

@@ -9,6 +9,7 @@ import {
 import { ChainService } from '#chains/chain-service';
 import { failureText, showFailure } from '#pages/shared/failures';
 import { readScannedAddress } from '#pages/shared/scanned-text';
+import { AddressInputComponent } from '#pages/shared/wallet-form/address-input';
 import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';
 import { ToastPlugin } from '#shell/device/feedback';
 import { PageBase } from '#shell/framework/bases';
@@ -21,7 +22,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ChainAddressBook } from '#wallet/stores/wallet-records';
 import { ScannerPage } from '../scanner/scanner-page';
-import type { AddressType } from './address-types';
+import { findContact, type AddressType } from './address-types';
 import { SelectAddressTypePage } from './select-address-type-page';
 
 const LONGEST = 25;
@@ -29,7 +30,7 @@ const LONGEST = 25;
 /** Adds an address to the book, or changes one. Answers when it is saved. */
 @Component({
   selector: 'w-modify-address-page',
-  imports: [FormFieldComponent, IconComponent, PAGE_KIT, ReactiveFormsModule],
+  imports: [AddressInputComponent, FormFieldComponent, IconComponent, PAGE_KIT, ReactiveFormsModule],
   templateUrl: './modify-address-page.html',
 })
 export class ModifyAddressPage extends PageBase {
@@ -82,9 +83,8 @@ export class ModifyAddressPage extends PageBase {
       return $localize`:@@transfer.wrongAddress:Incorrect Wallet Address`;
     }
     if (this.entry.addressBookId) return undefined;
-    const entries = await this.wallets.getAllChainAddressBook();
-    const isKnown = entries.some((entry) => entry.chain === chain && entry.address === address);
-    return isKnown ? $localize`:@@addressBook.known:The Address already exists` : undefined;
+    const known = await findContact(this.chains, this.wallets, chain, address);
+    return known ? $localize`:@@addressBook.known:The Address already exists` : undefined;
   }
 
   @PageBase.OnInit()

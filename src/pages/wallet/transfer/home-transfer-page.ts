@@ -21,7 +21,9 @@ import { TRANSFER_FEES, type PaymentFee } from '#pages/shared/payment/payment-fe
 import { ALL, PaymentFlow } from '#pages/shared/payment/payment-flow';
 import { confirmPayment } from '#pages/shared/payment/transfer-payment-details-sheet';
 import { readScannedAddress } from '#pages/shared/scanned-text';
+import { AddressInputComponent } from '#pages/shared/wallet-form/address-input';
 import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';
+import { findContact } from '#pages/wallet/address-book/address-types';
 import { AddressBookPage } from '#pages/wallet/address-book/address-book-page';
 import { ScannerPage } from '#pages/wallet/scanner/scanner-page';
 import { ToastPlugin } from '#shell/device/feedback';
@@ -61,6 +63,7 @@ interface Payer {
   selector: 'w-home-transfer-page',
   imports: [
     ActionButtonComponent,
+    AddressInputComponent,
     AmountFieldComponent,
     AssetAmountComponent,
     AssetPictureComponent,
@@ -177,13 +180,15 @@ export class HomeTransferPage extends PageBase {
 
   // Receiving address
 
-  private async addressError(address: string): Promise<string | undefined> {
+  private async addressError(receiveAddress: string): Promise<string | undefined> {
     if (!this.payer) return undefined;
+    const { addressKey, chain } = this.payer;
     try {
-      if (!(await this.payer.chain.service.isAddress(address))) {
+      if (!(await chain.service.isAddress(receiveAddress))) {
         return $localize`:@@transfer.wrongAddress:Incorrect Wallet Address`;
       }
-      return (await this.isOwn(address)) ? ownAddressText : undefined;
+      if (await this.isOwn(receiveAddress)) return ownAddressText;
+      return await this.payments.receiverError({ chain: chain.chain, addressKey, receiveAddress });
     } catch (error) {
       return failureText(error);
     }
@@ -326,10 +331,13 @@ export class HomeTransferPage extends PageBase {
         remark: memo ? { memo } : undefined,
       });
       if (this.isDestroyed) return;
-      const passwords = await confirmPayment(this.overlays, payment.detail);
+      const contact = await findContact(this.chains, this.wallets, chain.chain, receiveAddress);
+      const detail = { ...payment.detail, contact: contact?.name, memo };
+      const passwords = await confirmPayment(this.overlays, detail);
       const signed = passwords && (await this.payments.sign(payment, passwords[0]));
       if (!signed) return;
       const isAccepted = await this.payments.deliver(signed);
+      void this.assets.getActivateWalletAssets(); // the next payment begins with what is left
       if (!this.isDestroyed) await this.leave({ assetType, decimals, addressKey, chain: chain.chain });
       if (isAccepted) void ToastPlugin.show(sentText);
     } catch (error) {

@@ -1,0 +1,44 @@
+import { Component, input } from '@angular/core';
+import { ReactiveFormsModule, type FormControl } from '@angular/forms';
+import { DirectiveBase } from '#shell/framework/bases';
+
+/**
+ * Where an address is typed, pasted or filled in, with a button beside it. What is pasted from a chat often ends with a
+ * new line, or has marks that nobody sees.
+ */
+@Component({
+  selector: 'w-address-input',
+  imports: [ReactiveFormsModule],
+  template: `
+    <!-- Two lines high where fields do not grow with their text. -->
+    <textarea
+      rows="1"
+      class="field-sizing-content h-auto min-h-12 resize-none py-[0.7rem] pr-12 leading-snug wrap-anywhere not-supports-[field-sizing:content]:min-h-18"
+      autocapitalize="off"
+      autocomplete="off"
+      enterkeyhint="next"
+      spellcheck="false"
+      [placeholder]="placeholder()"
+      [formControl]="control()"
+      (keydown.enter)="$event.preventDefault()"
+    ></textarea>
+    <ng-content />
+  `,
+  host: { class: 'relative block' },
+})
+export class AddressInputComponent extends DirectiveBase {
+  readonly control = input.required<FormControl<string>>();
+  readonly placeholder = input('');
+
+  @DirectiveBase.OnInit()
+  protected cleanText(): void {
+    const control = this.control();
+    this.takeUntilDestroy(control.valueChanges).subscribe((text) => {
+      const clean = text.replace(INVISIBLE, '');
+      if (clean !== text) control.setValue(clean);
+    });
+  }
+}
+
+/** White space, and marks for joining words and for the direction of writing. */
+const INVISIBLE = /[\s\u200B-\u200F\u202A-\u202E\u2060-\u2069]/g;
