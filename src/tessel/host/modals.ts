@@ -100,7 +100,7 @@ async function createModal(type: string, args: object = {}): Promise<WindowModal
   // The host takes it without encryption only; from a page with encryption the browser refuses.
   const registry = new URL(`/internal/registry-callback?id=${id}`, api_url.replace(/^https?/, 'ws'));
   const ipc = await connectIpc(registry, remoteOf('localhost.tessel'));
-  const callbacks = new CachedSignal<[ModalCallback]>(true);
+  const callbacks = new CachedSignal<[ModalCallback]>(100);
   ipc.onFetch(async ({ ipcRequest }) => {
     callbacks.emit(JSON.parse(await ipcRequest.body.text()) as ModalCallback);
     return { body: '' };

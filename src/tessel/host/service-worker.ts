@@ -10,6 +10,8 @@ import { asks, external_url, pluginOf, read, socketUrl } from './module-client';
 
 const CALLER_HEADER = 'X-External-Tessel-Host';
 const EXTERNAL_URL = 'X-Ondrel-External-Url';
+/** Requests, and shortcuts, that wait for the app to listen: a dialog about a new version may keep it from that for long. */
+const MOST_WAITING = 12;
 /** In ms: a user waits for it, to learn who asks. */
 const LONGEST_QUERY = 5_000;
 
@@ -73,8 +75,8 @@ export class ServiceWorkerFetchEvent {
 /** The connection over which apps reach each other, open from the start of the kit. */
 export class ServiceWorkerListener {
   private readonly ipc: Promise<StreamIpc>;
-  private readonly requests = new CachedSignal<[ServiceWorkerFetchEvent]>(true);
-  private readonly shortcuts = new CachedSignal<[data: string]>(true);
+  private readonly requests = new CachedSignal<[ServiceWorkerFetchEvent]>(MOST_WAITING);
+  private readonly shortcuts = new CachedSignal<[data: string]>(MOST_WAITING);
   /** What comes before somebody listens waits for it, each for its own. */
   readonly onFetch = this.requests.listen;
   readonly onShortcut = this.shortcuts.listen;
@@ -83,7 +85,10 @@ export class ServiceWorkerListener {
     this.ipc = connectToHost();
     this.ipc.then(
       (ipc) => {
-        ipc.onRequest((request) => this.requests.emit(new ServiceWorkerFetchEvent(request)));
+        ipc.onRequest((request) => {
+          const event = new ServiceWorkerFetchEvent(request);
+          if (!this.requests.emit(event)) event.respondWith({ data: null });
+        });
         ipc.onEvent(({ name, text }) => name === 'shortcut' && this.shortcuts.emit(text));
       },
       (error: unknown) => console.error(error),

@@ -17,6 +17,9 @@ export type BodyData = string | Bytes | ReadableStream<Bytes>;
 /** So much may wait unread before the sender is asked to pause. */
 const LONGEST_QUEUE = 2 ** 22;
 
+/** A sender that goes on all the same is cut off here. What was under way when it was asked to pause fits in. */
+const MOST_UNREAD = 4 * LONGEST_QUEUE;
+
 /** The body of a request or response. Each of its forms is made once; to make another one reads a stream up. */
 export abstract class IpcBody {
   abstract readonly metaBody: MetaBody;
@@ -214,7 +217,12 @@ function receivedStream(metaBody: MetaBody, claimant: Ipc): ReadableStream<Bytes
       }
       if (!(message instanceof IpcStreamData)) return;
       controller.enqueue(message.binary);
-      if (isPulling && -controller.desiredSize! > LONGEST_QUEUE) {
+      const unread = -controller.desiredSize!;
+      if (unread > MOST_UNREAD) {
+        ipc.postMessage(new IpcStreamAbort(streamId));
+        return fail('The sender does not pause.');
+      }
+      if (isPulling && unread > LONGEST_QUEUE) {
         isPulling = false;
         ipc.postMessage(new IpcStreamPaused(streamId));
       }

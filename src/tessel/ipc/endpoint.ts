@@ -27,6 +27,9 @@ export function remoteOf(mmid: string, name = '', cbor = false): IpcRemote {
 /** Pings go out after these many ms; the other side may not listen yet. */
 const PING_TIMES = [0, 50, 200, 650, 2_000];
 
+/** Requests, and events, that wait for their first listener. */
+const MOST_UNHEARD = 1_000;
+
 let uids = 0;
 
 /** One end of a connection. A transport moves its messages. */
@@ -35,8 +38,8 @@ export abstract class Ipc {
   isClosed = false;
 
   private readonly messages = new CachedSignal<[IpcMessage, Ipc]>();
-  private readonly requests = new CachedSignal<[IpcRequest, Ipc]>(true);
-  private readonly events = new CachedSignal<[IpcEvent, Ipc]>(true);
+  private readonly requests = new CachedSignal<[IpcRequest, Ipc]>(MOST_UNHEARD);
+  private readonly events = new CachedSignal<[IpcEvent, Ipc]>(MOST_UNHEARD);
   private readonly streams = new CachedSignal<[IpcStreamMessage, Ipc]>();
   private readonly closing = new CachedSignal();
 

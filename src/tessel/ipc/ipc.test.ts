@@ -158,16 +158,25 @@ describe('a connection', () => {
     vi.spyOn(console, 'error').mockReturnValue();
     const [app, platform] = connect(false);
     platform.onFetch(({ url }) => ({
-      body: new ReadableStream<Bytes>({
-        async pull(controller) {
-          if (url.pathname === '/fails') controller.error(new Error('the disk is gone'));
-          else await new Promise(() => undefined);
-        },
-      }),
+      body:
+        url.pathname === '/long'
+          ? 'x'.repeat(40 * 2 ** 20)
+          : new ReadableStream<Bytes>({
+              async pull(controller) {
+                if (url.pathname === '/fails') controller.error(new Error('the disk is gone'));
+                else await new Promise(() => undefined);
+              },
+            }),
     }));
     const broken = (await app.request('http://x/fails')).body.u8a();
     await expect(broken).rejects.toThrow('could not go on');
     const cut = (await app.request('http://x/waits')).body.u8a();
+    const { body: flood } = await app.request('http://x/waits');
+    const piece = IpcStreamData.fromBinary(flood.metaBody.streamId!, new Uint8Array(2 ** 20));
+    for (let sent = 0; sent < 20; sent++) platform.postMessage(piece);
+    expect((await app.request('http://x/long')).statusCode).toBe(413);
+    await expect(flood.u8a()).rejects.toThrow('does not pause');
+
     const waiting = app.request('http://x/');
     const ready = app.ready();
     await waiting;

@@ -6,10 +6,10 @@ export class CachedSignal<Args extends unknown[] = []> {
   /** What happened before the first listener came. */
   private kept?: Args[];
 
-  /** @param keepsFirst for the first listener, what happens before it comes */
-  constructor(keepsFirst = false) {
+  /** @param mostKept for the first listener: of what happens before it comes, so much */
+  constructor(private readonly mostKept = 0) {
     this.emitter.onError((error) => console.warn(error));
-    if (keepsFirst) this.kept = [];
+    if (mostKept) this.kept = [];
   }
 
   /** Answers how to stop listening. */
@@ -21,9 +21,12 @@ export class CachedSignal<Args extends unknown[] = []> {
     return () => void this.emitter.off('emit', listener);
   };
 
-  emit(...args: Args): void {
-    if (this.kept) this.kept.push(args);
-    else this.emitter.emit('emit', ...args);
+  /** False for what nobody will hear, since too much waits already. */
+  emit(...args: Args): boolean {
+    if (!this.kept) this.emitter.emit('emit', ...args);
+    else if (this.kept.length < this.mostKept) this.kept.push(args);
+    else return false;
+    return true;
   }
 
   clear(): void {

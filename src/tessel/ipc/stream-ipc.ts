@@ -84,8 +84,11 @@ export class StreamIpc extends Ipc {
     const head = bytesToText(await reader.readBinary(64));
     await reader.skip(length - 64);
     console.warn(`a frame of ${length} bytes was refused`);
-    const request = /^\{"type":0,"req_id":(\d+)/.exec(head);
-    if (request) this.refuse(Number(request[1]), 413);
+    const [, type, id] = /^\{"type":([01]),"req_id":(\d+)/.exec(head) ?? [];
+    if (Number(type) === IPC_MESSAGE_TYPE.REQUEST) this.refuse(Number(id), 413);
+    // Whoever waits for the answer gets another one in its place.
+    if (Number(type) === IPC_MESSAGE_TYPE.RESPONSE)
+      this.emitMessage(IpcResponse.from(Number(id), this, '', { status: 413 }));
   }
 
   private refuse(req_id: number, status: number): void {
