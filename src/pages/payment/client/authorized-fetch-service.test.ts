@@ -15,13 +15,14 @@ vi.mock('@capacitor/device', () => ({ Device: { getId: async () => ({ identifier
 const operator = {
   token: '',
   issued: 0,
+  lifetime: HOUR,
   refuses: undefined as { code: number; message: string } | undefined,
 };
 const answer = (init: RequestInit, path: string): unknown => {
   if (path.endsWith('/payment/verify/token')) {
     if (operator.refuses) return { success: false, error: operator.refuses };
     operator.token = `token ${++operator.issued}`;
-    return { success: true, result: { token: operator.token, expiredTime: Date.now() + HOUR } };
+    return { success: true, result: { token: operator.token, expiredTime: Date.now() + operator.lifetime } };
   }
   const isKnown = new Headers(init.headers).get('authorization') === `Bearer ${operator.token}`;
   return isKnown
@@ -35,7 +36,7 @@ const stored = services.get(KyvoDataStorageService);
 const ask = () => client.get(client.APP_URL('/payment/invite/myCode'));
 
 beforeEach(async () => {
-  Object.assign(operator, { token: '', issued: 0, refuses: undefined });
+  Object.assign(operator, { token: '', issued: 0, lifetime: HOUR, refuses: undefined });
   dialogs.openDialogByName.mockClear();
   vi.stubGlobal('fetch', async (url: string, init: RequestInit) => Response.json(answer(init, url)));
   await stored.saveAuthorized('phone', { deviceId: 'phone', authInfos, dirty: true });
@@ -46,6 +47,12 @@ test('requests at the same time cause one token request, and later ones none', a
   expect(await ask()).toBe('fine');
   expect(operator.issued).toBe(1);
   expect(await client.getVerifyToken()).toMatchObject({ authInfos, token: 'token 1', dirty: false });
+});
+
+test('keeps the token of a phone whose clock is two hours fast', async () => {
+  operator.lifetime = -HOUR;
+  for (let request = 0; request < 3; request++) expect(await ask()).toBe('fine');
+  expect(operator.issued).toBe(1);
 });
 
 test.each([

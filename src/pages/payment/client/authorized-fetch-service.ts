@@ -22,6 +22,9 @@ export class AuthorizedFetchService {
   private readonly authorisations = inject(KyvoDataStorageService);
   private readonly identity = inject(IdentityVerificationService);
 
+  /** The token that was over as it came: this phone's clock is fast, and only the operator can tell when it is over. */
+  private untimedToken?: string;
+
   APP_URL(path: string, server?: 'ketswap'): ApiUrl {
     const { KETSWAP_SERVER_URL, SERVER_URL } = this.environment;
     return new ApiUrl(path, (server === 'ketswap' && KETSWAP_SERVER_URL) || SERVER_URL);
@@ -67,10 +70,11 @@ export class AuthorizedFetchService {
     const deviceId = await DevicePlugin.uuid();
     const stored = await this.authorisations.getAuthorized(deviceId);
     if (!stored) throw new Error('cannot get authorized info, please restart app!');
-    const { authInfos, dirty, expiredTime = NaN } = stored;
-    if (!dirty && !(Date.now() >= Number(new Date(expiredTime)))) return stored;
+    const { authInfos, dirty, token } = stored;
+    if (!dirty && (!isOver(stored) || token === this.untimedToken)) return stored;
     const body = { deviceId, authInfos };
     const answer = await this.http.post<VerifyTokenInfo>(this.APP_URL('/payment/verify/token'), body);
+    this.untimedToken = isOver(answer) ? answer.token : undefined;
     return this.authorisations.renewAuthorized(deviceId, stored, answer);
   });
 
@@ -99,6 +103,9 @@ export class AuthorizedFetchService {
     return { Authorization: `Bearer ${record.token}` };
   }
 }
+
+const isOver = ({ expiredTime = NaN }: VerifyTokenInfo): boolean =>
+  Date.now() >= Number(new Date(expiredTime));
 
 const isRefusal = (error: unknown, { code }: { readonly code: number }): boolean =>
   error instanceof FetchError && error.code === code;
