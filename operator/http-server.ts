@@ -8,6 +8,8 @@ import { clockOf, switchesOf, tamperedResult, type Switches } from './switches';
 const PREFIX = '/operator';
 const OWN_PATHS = /^\/(desk\/.*)?$/;
 const LONGEST_BODY = 2 ** 22;
+/** Where the pages of packed apps come from, on Android and on iPhones. */
+const PACKED_APPS = ['https://localhost', 'capacitor://localhost'];
 
 type Handler = (request: IncomingMessage, response: ServerResponse) => Promise<void>;
 
@@ -50,6 +52,15 @@ export function operatorServer(routes: readonly Route[], everyone: () => Switche
   };
 
   return createServer((request, response) => {
+    const { origin = '' } = request.headers;
+    if (PACKED_APPS.includes(origin)) {
+      response.setHeader('access-control-allow-origin', origin);
+      response.setHeader('access-control-allow-headers', 'content-type, authorization, magic');
+      if (request.method === 'OPTIONS') {
+        response.writeHead(204).end();
+        return;
+      }
+    }
     const handler = request.url?.startsWith(`${PREFIX}/`) ? answer : site;
     handler(request, response).catch((error: unknown) => {
       if (response.headersSent) response.destroy();

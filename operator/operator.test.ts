@@ -115,6 +115,20 @@ test('troubles reach only the client and the paths that they are meant for', asy
   expect(await ask(path, body)).toMatchObject({ success: true });
 });
 
+test('the app on a phone may ask from its own origin, and other pages may not', async () => {
+  const url = `http://localhost:${operator.port}/operator/wallet/eth/trans/prep`;
+  for (const [origin, allowed] of [
+    ['https://localhost', 'https://localhost'],
+    ['capacitor://localhost', 'capacitor://localhost'],
+    ['https://elsewhere.example', null],
+  ] as const) {
+    const preflight = await fetch(url, { method: 'OPTIONS', headers: { origin } });
+    const answer = await fetch(url, { method: 'POST', headers: { origin }, body: '{}' });
+    const origins = [preflight, answer].map(({ headers }) => headers.get('access-control-allow-origin'));
+    expect([preflight.ok, ...origins]).toEqual([allowed !== null, allowed, allowed]);
+  }
+});
+
 test('an accepted transfer whose answer never came is there, even when the operator was killed', async () => {
   const folder = join(data, 'killed');
   const start = async () => {
