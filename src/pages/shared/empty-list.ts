@@ -6,6 +6,6 @@ import { IconComponent } from '#ui-kit/icons/icons';
   selector: 'w-empty-list',
   imports: [IconComponent],
   template: `<ky-icon class="text-8xl" name="no-data" /><ng-content />`,
-  host: { class: 'text-text grid justify-items-center gap-3 pt-24 text-sm' },
+  host: { class: 'text-text grid justify-items-center gap-3 px-8 pt-24 text-center text-sm text-balance' },
 })
 export class EmptyListComponent {}
