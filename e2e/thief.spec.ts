@@ -171,7 +171,7 @@ test('an address that was put in the place of the own one is not offered to who 
   );
   await page.reload();
   const warning = (text: string) =>
-    page.locator(text).getByRole('alert').filter({ hasText: 'does not belong' });
+    page.locator(text).getByRole('alert').filter({ hasText: "not this wallet's own" });
   await expect(warning('w-home-page')).toBeVisible();
   await button(page, 'Receive').click();
   await expect(warning('w-home-receive-page')).toBeVisible();

@@ -113,8 +113,8 @@ export function balancesOf(assets: readonly ChainAddressAsset[]): Record<string,
 }
 
 /**
- * Lays a report over the stored assets. What it does not name is gone, but the main asset and whatever the user chose
- * stay, with nothing in them.
+ * Lays a report over the stored assets. What it does not name is gone, but the main asset, tokens with a contract, which
+ * no chain reports by itself, and whatever the user chose stay, with nothing in them.
  */
 export function mergeAssets(
   { assets, isCustomAssets }: PublicAddressInfo,
@@ -124,7 +124,10 @@ export function mergeAssets(
   const isNew = ({ assetType }: ReportedAsset) => !assets.some((asset) => asset.assetType === assetType);
   const added = isCustomAssets ? [] : reported.filter(isNew).map((asset) => newAsset(asset, main.decimals));
   const stays = (asset: ChainAddressAsset) =>
-    isCustomAssets || asset.assetType === main.symbol || reportOf(asset, reported) !== undefined;
+    isCustomAssets ||
+    asset.assetType === main.symbol ||
+    !!asset.contractAddress ||
+    reportOf(asset, reported) !== undefined;
   return {
     kept: [...assets.filter(stays), ...added].map((asset) => ({
       ...asset,

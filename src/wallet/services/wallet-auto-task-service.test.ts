@@ -5,7 +5,10 @@ import { rootInjector } from '#wallet/testing/root-injector';
 import { WalletAutoTaskService } from './wallet-auto-task-service';
 
 beforeEach(() => void vi.useFakeTimers());
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
 /** A chain with these transactions on their way; `sent` grows with each that is sent again. */
 function chainWith(pending: object[]) {
@@ -51,4 +54,28 @@ test('what waits is sent again with each block, four at a time, until the wallet
   task.stopLarkspireChainAutoBroadcast();
   await vi.advanceTimersByTimeAsync(120_000);
   expect(tron.sent).toHaveLength(1);
+});
+
+test('in the background, it goes on only while a payment waits', async () => {
+  const page = Object.assign(new EventTarget(), { hidden: true });
+  vi.stubGlobal('document', page);
+  const pending = [{ transaction: 'paid just before' }];
+  const { service } = chainWith(pending);
+  const questions = vi.spyOn(service, 'getAssetTypePendingTrans');
+  const chains = {
+    chainConfig_Map: new Map([['Ravelin', { service }]]),
+    isLarkspireChainByChainName: () => true,
+  };
+  const task = rootInjector({ provide: ChainService, useValue: chains }).get(WalletAutoTaskService);
+  task.startLarkspireChainAutoBroadcast('Ravelin', 'bA');
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(questions).toHaveBeenCalledTimes(2);
+  pending.length = 0;
+  await vi.advanceTimersByTimeAsync(150_000);
+  expect(questions).toHaveBeenCalledTimes(3);
+
+  page.hidden = false;
+  page.dispatchEvent(new Event('visibilitychange'));
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(questions).toHaveBeenCalledTimes(5);
 });
