@@ -173,27 +173,46 @@ export function verifyAnyOffer(
 
 // Lists of items, in offers and in acceptances
 
-/** What differs between the checks of an offer of several things for one and those of its acceptance. */
-interface MultiRules {
-  /** Holdings are given as a whole. An acceptance may take none of one. */
-  readonly isWhole: boolean;
-  /** Set: nothing may be exchanged for itself. Not set: an asset may be, a holding may not. */
-  readonly mustDiffer: boolean;
-  /** The tax of what is wanted is checked here, not by the type itself. */
-  readonly isWantedTaxed: boolean;
+/** One of several things that are offered for another, or taken of them. */
+interface Entry {
+  readonly type: TransactionTypeBase;
+  readonly item: Item;
+  readonly wanted: Item;
+  readonly ratio: JsonOf<AssetExchangeWeightRatioModel> | undefined;
+  readonly target: string;
+}
+type EntryCheck = (entry: Entry) => void;
+
+const hasForm: EntryCheck = ({ type, item, target }) => checkEntry(type, item, offeredNames, target);
+const isWhole: EntryCheck = ({ type, item }) => {
+  if (!isAsset(item))
+    type.checkWhole(item.amount, offeredNames.amount, `${type.recordName}.toExchangeAssets`);
+};
+const hasRate: EntryCheck = ({ type, item, wanted, ratio, target }) =>
+  checkRatio(type, ratio, isAsset(item) && isAsset(wanted), target);
+/** An asset may be exchanged for itself. */
+const isNoHoldingForItself: EntryCheck = ({ item, wanted }) => {
+  if (!isAsset(item) && !isAsset(wanted)) checkIsOther(item, wanted, 'toExchangeAnyMulti.beExchangeAsset');
+};
+
+export function verifyMultiOffer(type: TransactionTypeBase, offer: SeveralForOne) {
+  if (type.generation === 'dunmore')
+    return verifyEntries(type, offer, [hasForm, isWhole, hasRate, isNoHoldingForItself]);
+  const sides = verifyEntries(type, offer, [hasForm, isWhole, hasRate]);
+  for (const item of sides.offered) checkIsOther(item, sides.wanted, 'toExchangeAsset');
+  return sides;
 }
 
-/** Amounts of assets for another asset have rates in place of a price. */
-export function verifyMulti(
-  type: TransactionTypeBase,
-  record: SeveralForOne,
-  body: TransactionBody,
-  { isWhole, mustDiffer, isWantedTaxed }: MultiRules,
-) {
+/** It may take none of a holding. */
+export function verifyMultiAcceptance(type: TransactionTypeBase, acceptance: SeveralForOne) {
+  return verifyEntries(type, acceptance, [hasForm, hasRate, isNoHoldingForItself]);
+}
+
+/** Each entry passes all checks before the next one. */
+function verifyEntries(type: TransactionTypeBase, record: SeveralForOne, checks: readonly EntryCheck[]) {
   const { recordName } = type;
-  const wantedTarget = `${recordName}.beExchangeAsset`;
-  const entryTarget = `${recordName}.toExchangeAssets.toExchangeAsset`;
   const { toExchangeAssets: entries, beExchangeAsset } = record;
+  const wantedTarget = `${recordName}.beExchangeAsset`;
   ensure(entries, 'PARAM_LOST', { param: `${recordName}.toExchangeAssets` });
   ensure(beExchangeAsset, 'PARAM_LOST', { param: wantedTarget });
   checkFilled(type, entries, 'toExchangeAssets');
@@ -204,29 +223,29 @@ export function verifyMulti(
   type.checkParentAssetType(wanted.parentAssetType, wantedNames.parentAssetType, wantedTarget);
   type.checkLocalItem(wanted, wantedTarget, wantedNames);
 
-  const checkDifference = ({ assetType }: Item, target: string) =>
-    ensure(assetType !== wanted.assetType, 'SHOULD_NOT_BE', {
-      to_compare_prop: `beExchangeAssetType ${wanted.assetType}`,
-      to_target: target,
-      be_compare_prop: assetType,
-    });
   const seen = new Set<string>();
-  offered.forEach((item, index) => {
+  const target = `${recordName}.toExchangeAssets.toExchangeAsset`;
+  for (const [index, item] of offered.entries()) {
     checkNew(seen, item.assetType, 'toExchangeAssets', entries, recordName);
-    checkEntry(type, item, offeredNames, entryTarget);
-    if (isWhole && !isAsset(item))
-      type.checkWhole(item.amount, offeredNames.amount, `${recordName}.toExchangeAssets`);
-    const isRated = isAsset(item) && isAsset(wanted);
-    checkRatio(type, entries[index].assetExchangeWeightRatio, isRated, entryTarget);
-    if (!mustDiffer && !isAsset(item) && !isAsset(wanted))
-      checkDifference(item, 'toExchangeAnyMulti.beExchangeAsset');
-  });
-  if (mustDiffer) offered.forEach((item) => checkDifference(item, 'toExchangeAsset'));
+    const { assetExchangeWeightRatio: ratio } = entries[index];
+    for (const check of checks) check({ type, item, wanted, ratio, target });
+  }
+  return { offered, wanted };
+}
 
+function checkIsOther({ assetType }: Item, wanted: Item, target: string): void {
+  ensure(assetType !== wanted.assetType, 'SHOULD_NOT_BE', {
+    to_compare_prop: `beExchangeAssetType ${wanted.assetType}`,
+    to_target: target,
+    be_compare_prop: assetType,
+  });
+}
+
+/** Assets for another asset have rates in place of a price. */
+export function checkPrice(type: TransactionTypeBase, offered: readonly Item[], wanted: Item): boolean {
   const isPriced = ![...offered, wanted].every(isAsset);
-  if (isPriced) checkNumber(type, wanted.amount, wantedNames.amount, wantedTarget);
-  if (isWantedTaxed) type.checkTaxOf(wanted, wantedTarget, type.toleratesStrayTax(body));
-  return { offered, wanted, isPriced };
+  if (isPriced) checkNumber(type, wanted.amount, wantedNames.amount, `${type.recordName}.beExchangeAsset`);
+  return isPriced;
 }
 
 /** An acceptance takes all that is offered, too. What it pays is nothing when an own offer is taken back. */

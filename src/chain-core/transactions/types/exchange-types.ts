@@ -7,11 +7,13 @@ import {
   checkAtMost,
   checkNumber,
   checkPayment,
+  checkPrice,
   checkQuantity,
   verifyAnyOffer,
   verifyAssetOffer,
-  verifyMulti,
+  verifyMultiAcceptance,
   verifyMultiAll,
+  verifyMultiOffer,
   verifyOfferSignature,
   verifySpecialOffer,
 } from './exchange-checks';
@@ -143,15 +145,13 @@ export const exchangeTypes = {
         prop: this.generation === 'general' ? 'cipherPublicKeys' : `${target}.cipherPublicKeys`,
         target: isDunmore ? 'body' : target,
       });
-      const { offered, wanted, isPriced } = verifyMulti(this, offer, body, {
-        isWhole: true,
-        mustDiffer: !isDunmore,
-        isWantedTaxed: true,
-      });
+      const priced = { prop: 'beExchangeAssetPrealnum', target: `${target}.beExchangeAsset` };
+      const { offered, wanted } = verifyMultiOffer(this, offer);
+      const isPriced = checkPrice(this, offered, wanted);
+      this.checkTaxOf(wanted, priced.target, this.toleratesStrayTax(body));
       const entryTarget = 'toExchangeAnyMulti.toExchangeAssets.toExchangeAsset';
       for (const { amount } of offered) checkNotNothing(amount, 'toExchangeAssetPrealnum', entryTarget);
       const { amount: price } = wanted;
-      const priced = { prop: 'beExchangeAssetPrealnum', target: `${target}.beExchangeAsset` };
       if (!isPriced) ensure(!price, 'SHOULD_NOT_EXIST', priced);
       else if (isAsset(wanted)) checkNotNothing(price, `${priced.prop} ${price}`, priced.target);
       else this.checkWhole(price, priced.prop, priced.target);
@@ -165,11 +165,9 @@ export const exchangeTypes = {
       const target = 'beExchangeAnyMulti';
       verifyOfferSignature(this, acceptance, body);
       const isDunmore = this.generation === 'dunmore';
-      const { wanted } = verifyMulti(this, acceptance, body, {
-        isWhole: false,
-        mustDiffer: false,
-        isWantedTaxed: isDunmore,
-      });
+      const { offered, wanted } = verifyMultiAcceptance(this, acceptance);
+      checkPrice(this, offered, wanted);
+      if (isDunmore) this.checkTaxOf(wanted, `${target}.beExchangeAsset`, this.toleratesStrayTax(body));
       const { amount: price, parentAssetType, taxInformation: tax } = wanted;
       checkNumber(this, price, 'beExchangeAsset.beExchangeAssetPrealnum', target);
       if (isDunmore && !isAsset(wanted) && body.senderId !== body.recipientId)
