@@ -16,7 +16,7 @@ import { checkFrame } from './frame';
 import type { Host } from './host';
 import { Judgment } from './judgment';
 import { LedgerBook } from './ledger-book';
-import type { VerifierRules } from './rules/verifier-rules';
+import { checkOrder, type Check, type CheckName, type VerifierRules } from './rules/verifier-rules';
 import type { TransactionLogicVerifierCore } from './transaction-logic-verifier-core';
 
 export interface FeeCheckResult {
@@ -50,23 +50,21 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
 
   /** Whatever the transaction changes goes into the book of the judgment. The first check that fails refuses it. */
   async judge(judgment: Judgment<Key>): Promise<void> {
-    const { first, existence, accounts, last } = this.rules;
-    const { transaction } = judgment;
-    const record = transaction.record as ModelOf<Key>;
-    const isHomeChain = judgment.generation === 'homeChain';
-    const shared = judgment as unknown as Judgment;
-    this.checkEntries(transaction);
-    await first?.(record, judgment);
-    if (isHomeChain) await existence?.(record, judgment);
-    await checkFrame(shared);
-    await accounts?.(record, judgment);
-    if (!isHomeChain) await existence?.(record, judgment);
-    await this.judgeEffects(shared);
-    await last?.(record, judgment);
-    if (!this.rules.answersOnce) return;
-    const { senderId, storageValue = '' } = transaction;
-    this.checkAnswersOnce(transaction, !judgment.book.isFirst(senderId, storageValue));
+    const record = judgment.transaction.record as ModelOf<Key>;
+    for (const name of checkOrder[judgment.generation]) await this.checks[name]?.(record, judgment);
   }
+
+  private readonly checks: Readonly<Partial<Record<CheckName, Check<Key>>>> = {
+    ...this.rules,
+    listPrice: (_, { transaction }) => this.checkEntries(transaction),
+    frame: (_, judgment) => checkFrame(judgment as unknown as Judgment),
+    effects: (_, judgment) => this.judgeEffects(judgment as unknown as Judgment),
+    onlyAnswer: (_, { transaction, book }) => {
+      if (!this.rules.answersOnce) return;
+      const { senderId, storageValue = '' } = transaction;
+      this.checkAnswersOnce(transaction, !book.isFirst(senderId, storageValue));
+    },
+  };
 
   /** One after the other, so that each sees what those before it have changed. */
   private async judgeEffects(judgment: Judgment): Promise<void> {

@@ -28,7 +28,7 @@ export const accountVerifiers = {
   USERNAME: { locks: ({ alias }) => [alias] },
 
   VOTE: {
-    async last(_, judgment) {
+    async outcome(_, judgment) {
       const { book, transaction } = judgment;
       const { recipientId } = transaction;
       const delegate = recipientId && (await book.getAccountInfo(recipientId));
@@ -43,16 +43,16 @@ export const accountVerifiers = {
 
   DAPP: { locks: ({ dappid }) => [dappid] },
   DAPP_PURCHASING: {
-    first: ({ dappAsset }, judgment) =>
+    subject: ({ dappAsset }, judgment) =>
       checkDApp(judgment, dappAsset, 'DAppPurchasingTransaction', 'dappPurchasing', 'dappAsset'),
   },
-  MARK: { first: ({ dapp }, judgment) => checkDApp(judgment, dapp, 'MarkTransaction', 'mark', 'dapp') },
+  MARK: { subject: ({ dapp }, judgment) => checkDApp(judgment, dapp, 'MarkTransaction', 'mark', 'dapp') },
 
   REGISTER_CHAIN: { locks: (_, { type }) => [type] },
 
   CUSTOM: {
     ignored: { general: ofHosts, dunmore: ofHosts },
-    async last(_, { host, transaction }) {
+    async outcome(_, { host, transaction }) {
       const { customTransactionCenter: center } = host;
       ensure(center?.logicVerify, 'NOT_EXIST', { prop: 'customTransactionCenter', target: 'moduleStroge' });
       const answer = await center.logicVerify(transaction);

@@ -9,11 +9,11 @@ export const assetVerifiers = {
   INCREASE_ASSET: { locks: ({ assetType }) => [assetType] },
 
   TRANSFER_ASSET: {
-    first: async (record, judgment) => void (await assetOf(judgment, record)),
-    accounts: ({ assetType }, judgment) => checkRecipient(judgment, assetType),
+    subject: async (record, judgment) => void (await assetOf(judgment, record)),
+    recipient: ({ assetType }, judgment) => checkRecipient(judgment, assetType),
   },
   TRANSFER_ANY: {
-    accounts: ({ assetType }, judgment) => checkRecipient(judgment, assetType),
+    recipient: ({ assetType }, judgment) => checkRecipient(judgment, assetType),
     async existence(record, judgment) {
       if (record.parentAssetType === PARENT_ASSET_TYPE.ASSETS) await assetOf(judgment, record);
     },
@@ -22,7 +22,7 @@ export const assetVerifiers = {
 
   /** The recipient is the account that once applied for the asset. */
   DESTROY_ASSET: {
-    async first(record, judgment) {
+    async subject(record, judgment) {
       const { applyAddress } = await assetOf(judgment, record);
       const { recipientId } = judgment.transaction;
       ensure(recipientId === applyAddress, 'SHOULD_BE', {
@@ -34,14 +34,14 @@ export const assetVerifiers = {
   },
 
   STAKE_ASSET: {
-    async first(stake, judgment) {
+    async subject(stake, judgment) {
       checkStakeId(judgment, stake.stakeId, 'stakeAsset');
       await assetOf(judgment, stake);
     },
     locks: ({ stakeId }) => [stakeId],
   },
   UNSTAKE_ASSET: {
-    async first(stake, judgment) {
+    async subject(stake, judgment) {
       const { book, transaction, verifiers } = judgment;
       const { senderId } = transaction;
       const { stakeId, assetType } = stake;

@@ -12,25 +12,20 @@ import type { VerifierTable } from './verifier-rules';
  */
 export const compositeVerifiers = {
   MULTIPLE: {
-    last: ({ transactions }, judgment) => judgment.judgeAllCarried(transactions),
+    outcome: ({ transactions }, judgment) => judgment.judgeAllCarried(transactions),
   },
 
   /** Changes nothing yet, so that nothing of it counts for others. */
   PROMISE: {
-    async first({ transaction: promised }, judgment) {
-      if (judgment.generation === 'homeChain') await checkIsNew(judgment, promised!);
-    },
-    async accounts({ transaction: promised }, judgment) {
-      if (judgment.generation !== 'homeChain') await checkIsNew(judgment, promised!);
-    },
-    async last({ transaction: promised }, judgment) {
+    existence: ({ transaction: promised }, judgment) => checkIsNew(judgment, promised!),
+    async outcome({ transaction: promised }, judgment) {
       if (judgment.generation === 'homeChain') await judgment.judgeCarried(promised!, false);
     },
   },
 
   /** By the account to which the promise was made, and only within the heights of what was promised. */
   PROMISE_RESOLVE: {
-    async last({ promiseId, transaction: copy }, judgment) {
+    async outcome({ promiseId, transaction: copy }, judgment) {
       const { transaction, verifiers, host, height } = judgment;
       const promise = await findAnswered(judgment as unknown as Judgment, 'PROMISE', promiseId);
       checkParties(transaction, promise);
@@ -50,7 +45,7 @@ export const compositeVerifiers = {
 
   MACRO: {},
   MACRO_CALL: {
-    async first({ macroId, inputs, transaction: copy }, judgment) {
+    async subject({ macroId, inputs, transaction: copy }, judgment) {
       const macro = await findAnswered(judgment as unknown as Judgment, 'MACRO', macroId);
       const names = macro.asset.macro.inputs.map(({ name }) => name);
       for (const name of Object.keys(inputs))
@@ -59,7 +54,7 @@ export const compositeVerifiers = {
       if (copy) checkSame(copy, filled, `transaction with macroId ${macroId}`, 'MacroCallTransaction');
       checkConsent(judgment, filled, macro);
     },
-    async last(_, judgment) {
+    async outcome(_, judgment) {
       await judgment.judgeReleased(await filledIn(judgment));
     },
     locks: ({ macroId }) => [macroId],

@@ -38,7 +38,7 @@ const rangeOwners: Readonly<Partial<Record<TransactionTypeKey, string>>> = {
 /** Offers, whose wants must exist, and acceptances, which must keep to the offer. */
 export const exchangeVerifiers = {
   TO_EXCHANGE_ASSET: {
-    async first(offer, judgment) {
+    async subject(offer, judgment) {
       const { offered, wanted } = sidesOfAssetOffer(offer);
       for (const item of [...offered, ...wanted]) await assetOf(judgment, item);
     },
@@ -46,7 +46,7 @@ export const exchangeVerifiers = {
   BE_EXCHANGE_ASSET: accepting('BE_EXCHANGE_ASSET', 'TO_EXCHANGE_ASSET', matchAsset, sidesOfAssetAcceptance),
 
   TO_EXCHANGE_SPECIAL_ASSET: {
-    async first(offer, judgment) {
+    async subject(offer, judgment) {
       const target = 'toExchangeSpecialAssetAsset';
       const isKnown = [0, 1].includes(offer.exchangeDirection);
       ensure(isKnown, 'PROP_IS_INVALID', { prop: 'exchangeDirection', target });
@@ -156,7 +156,7 @@ function accepting<Key extends TransactionTypeKey, Offer extends TransactionType
   const lower = (text: string) => text[0].toLowerCase() + text.slice(1);
   const rangeName = `${rangeOwners[key] ?? lower(name)}.range`;
   return {
-    async first(acceptance, own) {
+    async subject(acceptance, own) {
       const judgment = own as unknown as Judgment;
       const { transactionSignature } = acceptance as unknown as { readonly transactionSignature: string };
       const offer = await findAnswered(judgment, offerKey, transactionSignature);

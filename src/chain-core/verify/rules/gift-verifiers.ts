@@ -13,7 +13,7 @@ const grabsOnce = { action: 'grab asset', answered: 'gift' };
 
 /** What is given away, and the shares that others grab of it. */
 export const giftVerifiers = {
-  GIFT_ASSET: { first: async (gift, judgment) => void (await assetOf(judgment, gift)) },
+  GIFT_ASSET: { subject: async (gift, judgment) => void (await assetOf(judgment, gift)) },
   GIFT_ANY: {
     async existence(gift, judgment) {
       if (gift.parentAssetType === PARENT_ASSET_TYPE.ASSETS) await assetOf(judgment, gift);
@@ -22,12 +22,12 @@ export const giftVerifiers = {
   },
 
   GRAB_ASSET: {
-    first: (grab, judgment) => checkGrab(judgment, 'GIFT_ASSET', grab, grab.giftAsset),
+    subject: (grab, judgment) => checkGrab(judgment, 'GIFT_ASSET', grab, grab.giftAsset),
     locks: ({ transactionSignature }) => [transactionSignature],
     answersOnce: grabsOnce,
   },
   GRAB_ANY: {
-    first: (grab, judgment) => checkGrab(judgment, 'GIFT_ANY', grab, grab.giftAny),
+    subject: (grab, judgment) => checkGrab(judgment, 'GIFT_ANY', grab, grab.giftAny),
     locks: ({ transactionSignature, giftAny }) => [transactionSignature, ...claimed(giftAny)],
     answersOnce: grabsOnce,
   },

@@ -15,7 +15,7 @@ import type { VerifierTable } from './verifier-rules';
 /** An account leaves with all that it has, and it arrives on another chain. The certificate's signatures are good by now. */
 export const migrationVerifiers = {
   EMIGRATE_ASSET: {
-    async first({ migrateCertificate }, judgment) {
+    async subject({ migrateCertificate }, judgment) {
       const { config, transaction, generation } = judgment;
       const { senderId, toMagic } = transaction;
       if (generation === 'homeChain') await checkLeavesNothing(judgment);
@@ -38,7 +38,7 @@ export const migrationVerifiers = {
       await checkAuthority(judgment, authority);
       if (generation === 'homeChain') await checkTakesAll(judgment, certificate, BigInt(transaction.fee));
     },
-    async last({ migrateCertificate }, judgment) {
+    async outcome({ migrateCertificate }, judgment) {
       const { transaction, generation, round, host } = judgment;
       if (generation === 'homeChain') return;
       ensure(!(await host.accounts.isVoteRecently(transaction.senderId, round)), 'VOTE_RECENTLY');
@@ -48,7 +48,7 @@ export const migrationVerifiers = {
   },
 
   IMMIGRATE_ASSET: {
-    async first({ migrateCertificate }, judgment) {
+    async subject({ migrateCertificate }, judgment) {
       const certificate = read(migrateCertificate, 'immigrateAsset');
       const fields = getMigrateCertificateConverter(certificate);
       const chain = fields.fromChainId.decode(certificate.body.fromChainId);

@@ -22,7 +22,7 @@ export const nameVerifiers = {
 
   /** The recipient is who issued the entity, and so had its deposit frozen. */
   DESTROY_ENTITY: {
-    async first({ transactionSignature, sourceChainMagic, entityId }, judgment) {
+    async subject({ transactionSignature, sourceChainMagic, entityId }, judgment) {
       const { host, book, transaction, verifiers, generation, height } = judgment;
       const { recipientId } = transaction;
       // What a macro issued is in the chain under the call, but the entity still knows its issue.
@@ -64,7 +64,7 @@ export const nameVerifiers = {
   ISSUE_CERTIFICATE: { locks: (_, { type }) => [type] },
   /** The recipient is who had it issued. */
   DESTROY_CERTIFICATE: {
-    async first({ sourceChainName, sourceChainMagic, certificateId, type }, judgment) {
+    async subject({ sourceChainName, sourceChainMagic, certificateId, type }, judgment) {
       const { verifiers, book, transaction, height } = judgment;
       const { recipientId } = transaction;
       const find = verifiers.helperLogicVerifier.isCertificateExist;

@@ -8,7 +8,7 @@ import type { VerifierTable } from './verifier-rules';
 
 export const trustVerifiers = {
   TRUST_ASSET: {
-    async first(trust, judgment) {
+    async subject(trust, judgment) {
       const { config, book, mainAsset } = judgment;
       const { sourceChainMagic, assetType, trustees } = trust;
       const isMain = sourceChainMagic === config.magic && assetType === config.assetType;
@@ -27,7 +27,7 @@ export const trustVerifiers = {
   },
 
   SIGN_FOR_ASSET: {
-    async first(record, judgment) {
+    async subject(record, judgment) {
       const { transactionSignature } = record;
       checkCopy(judgment, record, await findAnswered(judgment, 'TRUST_ASSET', transactionSignature));
     },

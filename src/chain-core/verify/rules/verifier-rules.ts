@@ -16,14 +16,14 @@ export type Check<Key extends TransactionTypeKey> = (
  * by the state that it changes, whatever type has it.
  */
 export interface VerifierRules<Key extends TransactionTypeKey> {
-  /** Before the checks that all types share. */
-  readonly first?: Check<Key>;
-  /** That what is named exists: first of all on the home chain, elsewhere between the shared checks and the effects. */
+  /** What the transaction is about or answers is there, and as the transaction says. */
+  readonly subject?: Check<Key>;
+  /** Whatever else it names is there, or must not be. */
   readonly existence?: Check<Key>;
-  /** Between the shared checks and the effects. */
-  readonly accounts?: Check<Key>;
-  /** When all effects have passed. */
-  readonly last?: Check<Key>;
+  /** The recipient may get it. */
+  readonly recipient?: Check<Key>;
+  /** What holds only when all effects have passed, such as what it carries. */
+  readonly outcome?: Check<Key>;
   /** What the transaction claims alone. A host that judges several at a time keeps those apart that share a key. */
   readonly locks?: (record: ModelOf<Key>, transaction: Transaction) => readonly (string | undefined)[];
   /** An account may answer the same transaction once; how refusals tell it. */
@@ -31,6 +31,17 @@ export interface VerifierRules<Key extends TransactionTypeKey> {
   /** Events that count for nothing, as generations have them. */
   readonly ignored?: Partial<PerGeneration<readonly ApplyEventName[]>>;
 }
+
+/**
+ * All that a transaction must pass, in the order of each generation: callers see the first refusal. What the table of a type
+ * does not have is the same for every type.
+ */
+const order = {
+  general: ['listPrice', 'subject', 'frame', 'recipient', 'existence', 'effects', 'outcome', 'onlyAnswer'],
+  homeChain: ['listPrice', 'subject', 'existence', 'frame', 'recipient', 'effects', 'outcome', 'onlyAnswer'],
+} as const;
+export type CheckName = (typeof order)['general'][number];
+export const checkOrder: PerGeneration<readonly CheckName[]> = { ...order, dunmore: order.general };
 
 export type VerifierTable = {
   readonly [Key in TransactionTypeKey]?: VerifierRules<Key>;
