@@ -47,15 +47,15 @@ export abstract class OperatorService {
   }
 }
 
-/** One entry more than the page holds tells that there is another page, where it stands again. */
-export const listPage = <Entry>(
-  dataList: readonly Entry[],
+/** One entry more than the page holds tells that there is another page, where it stands again. An empty list may be null. */
+export function listPage<Entry>(
+  dataList: readonly Entry[] | null | undefined,
   page: number,
   pageSize: number,
-): ListPage<Entry> => ({
-  entries: dataList.slice(0, pageSize),
-  next: dataList.length > pageSize ? page + 1 : undefined,
-});
+): ListPage<Entry> {
+  const entries = dataList ?? [];
+  return { entries: entries.slice(0, pageSize), next: entries.length > pageSize ? page + 1 : undefined };
+}
 
 /** The operator's tag of a chain; it takes no payments on chains without one. */
 export function operatorChain(chain: string) {

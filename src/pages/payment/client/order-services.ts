@@ -9,7 +9,7 @@ import { fractionOf, type OperatorFraction } from './swap-service';
 type ByChain<T> = Readonly<Partial<Record<ExternalChainName, T>>>;
 
 export interface OrderPage {
-  readonly dataList: readonly PaymentOrderRecord[];
+  readonly dataList: readonly PaymentOrderRecord[] | null;
 }
 
 // Minting: a deposit on an outside chain gives ZUSK on an internal one.

@@ -118,7 +118,7 @@ export class PaymentService extends OperatorService {
   ): Promise<InviteLevelRecords> {
     const query = { inviteCode, level, page, pageSize };
     const answer = await this.get<InviteLevelRecords>('/payment/invite/inviteLevelRewardRecord', query);
-    const dataList = answer.dataList.map(async (record) => ({
+    const dataList = (answer.dataList ?? []).map(async (record) => ({
       ...record,
       orderAddress: await this.readableAddress(record.orderAddress),
     }));

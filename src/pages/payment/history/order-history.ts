@@ -38,7 +38,7 @@ export class OrderHistoryComponent extends ComponentBase {
       const { pageSize } = kind();
       if (!kind().isPaidOn(wallet()!.chain)) return { entries: [] };
       const { dataList } = await kind().getRecords(wallet()!, page, pageSize);
-      return listPage(dataList ?? [], page, pageSize);
+      return listPage(dataList, page, pageSize);
     },
     withoutRepeats(({ orderId }) => orderId),
   );

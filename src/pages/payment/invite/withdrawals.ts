@@ -115,7 +115,7 @@ export class Withdrawals {
   }
 
   private async latestOrder(inviteCode: string): Promise<string | undefined> {
-    return (await this.operator.getWithdrawRecords(inviteCode, 1, 1)).dataList[0]?.orderId;
+    return (await this.operator.getWithdrawRecords(inviteCode, 1, 1)).dataList?.[0]?.orderId;
   }
 
   /** The operator counts, too: what fails here must not look like a withdrawal that failed. */

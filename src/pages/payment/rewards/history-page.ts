@@ -1,4 +1,5 @@
 import { Component, viewChild } from '@angular/core';
+import { watchPending } from '#pages/wallet/history/pending-watch';
 import { PageBase } from '#shell/framework/bases';
 import { PaymentFrameComponent } from '../frame/payment-frame';
 import { TabHostComponent, type TabPanel } from '../tab-nav/tab-host';
@@ -20,9 +21,22 @@ export class HistoryPage extends PageBase {
   ];
   private readonly host = viewChild.required(TabHostComponent);
 
+  private get shown(): WithdrawHistoryPage | undefined {
+    return this.host().current as WithdrawHistoryPage | undefined;
+  }
+
+  @PageBase.OnInit()
+  protected watchWithdrawals(): void {
+    watchPending(
+      this,
+      () => !!this.shown?.isMoving,
+      () => this.refresh(),
+    );
+  }
+
   /** Its panels do not hear of it. */
   @PageBase.OnResume()
-  protected refresh(): void {
-    (this.host().current as WithdrawHistoryPage | undefined)?.updatePageInfo();
+  protected async refresh(): Promise<void> {
+    await this.shown?.updatePageInfo();
   }
 }

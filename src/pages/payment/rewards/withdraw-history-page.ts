@@ -54,9 +54,13 @@ export class WithdrawHistoryPage extends PageBase {
   /** Orders move on by themselves. */
   @PageBase.OnInit()
   @PageBase.OnResume()
-  updatePageInfo(): void {
-    void this.getWithdrawInfo();
-    this.list.renew().catch(() => {}); // the list itself tells
+  async updatePageInfo(): Promise<void> {
+    // The list itself tells of its failure.
+    await Promise.all([this.getWithdrawInfo(), this.list.renew().catch(() => {})]);
+  }
+
+  get isMoving(): boolean {
+    return this.list.entries().some(({ state }) => state === WithdrawRecordState.REVIEW);
   }
 
   protected readonly refresh = async (): Promise<void> => {
