@@ -8,7 +8,7 @@ import type {
   KnownChain,
   LocationName,
   Possession,
-} from '#chain-core/host/chain-state';
+} from '#chain-core/host/host-modules';
 import type { Bookings } from './bookings';
 import type { Claim, Holdings, PossessionKind, PossessionRow } from './chain-state';
 import type { Elections } from './elections';

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import type { BlobHash, BlobSha256Reader, BlobSha256Writer } from '#chain-core/host/chain-state';
+import type { BlobHash, BlobSha256Reader, BlobSha256Writer } from '#chain-core/host/host-modules';
 import type { Store } from '../store';
 
 const SCHEMA = [

@@ -1,6 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import type { ForgingGeneratorSelector } from '#chain-core/blocks/forging-generator-selector';
-import type { BlockGetterHelper, BlockTickGetterHelper } from '#chain-core/host/chain-state';
+import type { BlockGetterHelper, BlockTickGetterHelper } from '#chain-core/host/host-modules';
 import { addressOf } from '#chain-core/model/accounts/account-keys';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { Store } from '../store';

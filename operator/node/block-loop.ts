@@ -1,6 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { RoundFigures } from '#chain-core/blocks/block-factories';
-import type { HostModules } from '#chain-core/host/chain-state';
+import type { HostModules } from '#chain-core/host/host-modules';
 import type { Keypair } from '#chain-core/model/accounts/account-keys';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';

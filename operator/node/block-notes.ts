@@ -1,5 +1,5 @@
 import { idOf } from '#chain-core/blocks/applied-transactions';
-import type { AssetsChange } from '#chain-core/host/chain-state';
+import type { AssetsChange } from '#chain-core/host/host-modules';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { subjectOf } from './block-store';
 import type { ChainState } from './chain-state';

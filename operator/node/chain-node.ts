@@ -1,7 +1,7 @@
 import { sha256 } from '@noble/hashes/sha2.js';
 import { BlockUtils } from '#chain-core/blocks/applied-transactions';
 import { TransactionPassage } from '#chain-core/blocks/transaction-passage';
-import type { HostModules } from '#chain-core/host/chain-state';
+import type { HostModules } from '#chain-core/host/host-modules';
 import { blockModels, BlockType, type BlockModel } from '#chain-core/model/blocks/block-models';
 import { ChainConfig } from '#chain-core/model/config/chain-config';
 import type { GenerationName } from '#chain-core/model/generation';

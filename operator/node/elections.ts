@@ -1,5 +1,5 @@
 import type { BlockHelper } from '#chain-core/blocks/block-helper';
-import type { AccountInfo } from '#chain-core/host/chain-state';
+import type { AccountInfo } from '#chain-core/host/host-modules';
 import type { BlockStore } from './block-store';
 import type { Bookings } from './bookings';
 import { assetKey, type Account } from './chain-state';

@@ -1,5 +1,5 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
-import type { TransactionGetterHelper } from '#chain-core/host/chain-state';
+import type { TransactionGetterHelper } from '#chain-core/host/host-modules';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { AssetOf, TransactionClass } from '#chain-core/model/transactions/transaction-models';
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';

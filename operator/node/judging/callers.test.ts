@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { AccountInfo, TransactionGetterHelper } from '#chain-core/host/chain-state';
+import type { AccountInfo, TransactionGetterHelper } from '#chain-core/host/host-modules';
 import { NetType } from '#chain-core/model/config/chain-config';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { HomeChainVerifier } from '#chain-core/verify/calling-forms';

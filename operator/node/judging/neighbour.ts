@@ -1,4 +1,4 @@
-import type { AccountGetterHelper, KnownChain } from '#chain-core/host/chain-state';
+import type { AccountGetterHelper, KnownChain } from '#chain-core/host/host-modules';
 import type { GenerationName } from '#chain-core/model/generation';
 import { DEVELOPMENT_SECRET } from '../../../tools/genesis/settings';
 import { fundedChain, type FundedChain } from '../testing/funded-chain';

@@ -1,5 +1,5 @@
 import { expect } from 'vitest';
-import type { AccountGetterHelper, AccountInfo } from '#chain-core/host/chain-state';
+import type { AccountGetterHelper, AccountInfo } from '#chain-core/host/host-modules';
 import type { GenerationName } from '#chain-core/model/generation';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';

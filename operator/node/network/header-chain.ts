@@ -1,4 +1,4 @@
-import type { BlockGetterHelper } from '#chain-core/host/chain-state';
+import type { BlockGetterHelper } from '#chain-core/host/host-modules';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainNode } from '../chain-node';
 

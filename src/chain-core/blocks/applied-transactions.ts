@@ -1,4 +1,4 @@
-import type { TransactionGetterHelper } from '#chain-core/host/chain-state';
+import type { TransactionGetterHelper } from '#chain-core/host/host-modules';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { ensure } from '#chain-core/model/errors/refusals';
 import type { Transaction } from '#chain-core/model/transactions/transaction';

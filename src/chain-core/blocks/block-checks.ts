@@ -1,4 +1,4 @@
-import type { BlockGetterHelper } from '#chain-core/host/chain-state';
+import type { BlockGetterHelper } from '#chain-core/host/host-modules';
 import { HostHelpers } from '#chain-core/host/host-helpers';
 import { BaseHelper } from '#chain-core/model/accounts/field-validators';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';

@@ -1,4 +1,4 @@
-import type { BlockGetterHelper, TransactionGetterHelper } from '#chain-core/host/chain-state';
+import type { BlockGetterHelper, TransactionGetterHelper } from '#chain-core/host/host-modules';
 import { HostHelpers } from '#chain-core/host/host-helpers';
 import { BlockType, type BlockModel } from '#chain-core/model/blocks/block-models';
 import { ensure } from '#chain-core/model/errors/refusals';

@@ -2,7 +2,7 @@ import type {
   AccountGetterHelper,
   BlockGetterHelper,
   TransactionGetterHelper,
-} from '#chain-core/host/chain-state';
+} from '#chain-core/host/host-modules';
 import type { Keypair } from '#chain-core/model/accounts/account-keys';
 import { BaseHelper } from '#chain-core/model/accounts/field-validators';
 import { blockModels, type BlockModel, type BlockType } from '#chain-core/model/blocks/block-models';

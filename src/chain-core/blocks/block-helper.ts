@@ -1,6 +1,6 @@
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
-import type { AssetsChange, BlockGetterHelper } from '#chain-core/host/chain-state';
+import type { AssetsChange, BlockGetterHelper } from '#chain-core/host/host-modules';
 import { HostHelpers } from '#chain-core/host/host-helpers';
 import { BaseHelper } from '#chain-core/model/accounts/field-validators';
 import { verifySignatures } from '#chain-core/model/accounts/signature-pairs';

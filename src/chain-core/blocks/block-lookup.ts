@@ -1,5 +1,5 @@
 import { addressOf } from '#chain-core/model/accounts/account-keys';
-import type { BlockGetterHelper, Found, ReplayingBlockInfo } from '#chain-core/host/chain-state';
+import type { BlockGetterHelper, Found, ReplayingBlockInfo } from '#chain-core/host/host-modules';
 import { BlockType, type BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { ensure } from '#chain-core/model/errors/refusals';

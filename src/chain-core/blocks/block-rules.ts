@@ -1,4 +1,4 @@
-import type { AccountInfo } from '#chain-core/host/chain-state';
+import type { AccountInfo } from '#chain-core/host/host-modules';
 import type { PerGeneration } from '#chain-core/model/generation';
 
 /** How the generations differ in making blocks. */

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { AccountGetterHelper, BlockTickGetterHelper } from '#chain-core/host/chain-state';
+import type { AccountGetterHelper, BlockTickGetterHelper } from '#chain-core/host/host-modules';
 import { createKeypair } from '#chain-core/model/accounts/account-keys';
 import type { GenerationName } from '#chain-core/model/generation';
 import { Resolve } from '#toolkit/module-store';

@@ -1,4 +1,4 @@
-import type { AccountGetterHelper, BlockGetterHelper } from '#chain-core/host/chain-state';
+import type { AccountGetterHelper, BlockGetterHelper } from '#chain-core/host/host-modules';
 import { HostHelpers } from '#chain-core/host/host-helpers';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';

@@ -1,4 +1,4 @@
-import type { BlockGetterHelper } from '#chain-core/host/chain-state';
+import type { BlockGetterHelper } from '#chain-core/host/host-modules';
 import type { ChainConfig, PartialGenesisBlock } from '#chain-core/model/config/chain-config';
 import { EventEmitter } from '#toolkit/emitters';
 import { Inject, Injectable, type Class } from '#toolkit/module-store';

@@ -1,4 +1,4 @@
-import type { AccountGetterHelper, AccountInfo } from '#chain-core/host/chain-state';
+import type { AccountGetterHelper, AccountInfo } from '#chain-core/host/host-modules';
 import { HostHelpers } from '#chain-core/host/host-helpers';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { TransactionHelper } from '#chain-core/transactions/transaction-helper';

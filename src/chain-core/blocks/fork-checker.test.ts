@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
-import type { BlockGetterHelper } from '#chain-core/host/chain-state';
+import type { BlockGetterHelper } from '#chain-core/host/host-modules';
 import { Resolve } from '#toolkit/module-store';
 import { BlockForkChecker, BlockPlot } from './fork-checker';
 import { BlockPlotChecker, type BlockSummary } from './plot-checker';

@@ -1,4 +1,4 @@
-import type { BlockGetterHelper } from '#chain-core/host/chain-state';
+import type { BlockGetterHelper } from '#chain-core/host/host-modules';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { ensure, refusal } from '#chain-core/model/errors/refusals';

@@ -1,4 +1,4 @@
-import type { TransactionGetterHelper } from '#chain-core/host/chain-state';
+import type { TransactionGetterHelper } from '#chain-core/host/host-modules';
 import { HostHelpers } from '#chain-core/host/host-helpers';
 import { detachedSign, type Keypair } from '#chain-core/model/accounts/account-keys';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';

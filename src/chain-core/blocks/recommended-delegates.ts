@@ -1,4 +1,4 @@
-import type { AccountGetterHelper, AccountInfo, BlockGetterHelper } from '#chain-core/host/chain-state';
+import type { AccountGetterHelper, AccountInfo, BlockGetterHelper } from '#chain-core/host/host-modules';
 import { HostHelpers } from '#chain-core/host/host-helpers';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { jsbiHelper } from '#chain-core/model/config/fraction-rules';

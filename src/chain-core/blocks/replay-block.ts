@@ -4,7 +4,7 @@ import type {
   AccountGetterHelper,
   BlockGetterHelper,
   TransactionGetterHelper,
-} from '#chain-core/host/chain-state';
+} from '#chain-core/host/host-modules';
 import { HostHelpers } from '#chain-core/host/host-helpers';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';

@@ -1,4 +1,4 @@
-import type { TransactionGetterHelper } from '#chain-core/host/chain-state';
+import type { TransactionGetterHelper } from '#chain-core/host/host-modules';
 import { StatisticsHelper } from '#chain-core/host/statistics-helper';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';

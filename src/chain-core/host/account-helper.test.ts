@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { sampleModules } from '#chain-core/blocks/testing/sample-chain';
 import { Resolve } from '#toolkit/module-store';
 import { AccountHelper } from './account-helper';
-import type { AccountGetterHelper } from './chain-state';
+import type { AccountGetterHelper } from './host-modules';
 
 const getterNamed = (name: string) =>
   ({ getAccountInfo: (...args: unknown[]) => [name, ...args] }) as unknown as AccountGetterHelper;

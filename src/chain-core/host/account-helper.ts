@@ -2,7 +2,7 @@ import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import type { GenerationName, PerGeneration } from '#chain-core/model/generation';
 import { Injectable } from '#toolkit/module-store';
 import { HostHelpers } from './host-helpers';
-import type { AccountGetterHelper } from './chain-state';
+import type { AccountGetterHelper } from './host-modules';
 
 /** How many arguments an operation has. */
 type Row = number | Partial<PerGeneration<number>>;

@@ -2,7 +2,7 @@ import { TimeHelper } from '#chain-core/model/config/time-helper';
 import { ensure } from '#chain-core/model/errors/refusals';
 import { Injectable } from '#toolkit/module-store';
 import { HostHelpers } from './host-helpers';
-import type { BlobReference, BlobSha256Reader, BlobSha256Writer } from './chain-state';
+import type { BlobReference, BlobSha256Reader, BlobSha256Writer } from './host-modules';
 
 export interface BlobRange {
   readonly descriptor: number;

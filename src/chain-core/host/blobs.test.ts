@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import { sampleModules } from '#chain-core/blocks/testing/sample-chain';
 import { Resolve } from '#toolkit/module-store';
 import { BlobHelper } from './blob-helper';
-import type { BlobSha256Reader } from './chain-state';
+import type { BlobSha256Reader } from './host-modules';
 import { DunmoreBlobHelper } from './dunmore-blob-helper';
 
 const blob = { algorithm: 'SHA256', hash: 'ab'.repeat(32) };

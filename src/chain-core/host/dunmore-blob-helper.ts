@@ -4,7 +4,7 @@ import { encodeBinaryToHex } from '#toolkit/bytes';
 import { Injectable } from '#toolkit/module-store';
 import { HostHelpers } from './host-helpers';
 import { BlobStorage, type BlobRange } from './blob-helper';
-import type { BlobDownload, BlobReference, BlobSha256Reader } from './chain-state';
+import type { BlobDownload, BlobReference, BlobSha256Reader } from './host-modules';
 
 /** How much of a blob one answer brings. */
 const CHUNK_SIZE = 1024 * 1024;

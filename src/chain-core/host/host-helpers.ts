@@ -1,4 +1,4 @@
-import type { BlockGetterHelper, HostModules } from '#chain-core/host/chain-state';
+import type { BlockGetterHelper, HostModules } from '#chain-core/host/host-modules';
 import { ensure } from '#chain-core/model/errors/refusals';
 import { Injectable, ModuleStroge } from '#toolkit/module-store';
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { sampleModules } from '#chain-core/blocks/testing/sample-chain';
-import type { BlobSha256Reader, BlobSha256Writer } from '#chain-core/host/chain-state';
+import type { BlobSha256Reader, BlobSha256Writer } from '#chain-core/host/host-modules';
 import { PromiseOut } from '#toolkit/deferred';
 import { ChainChannel } from './chain-channel';
 import { linkedEndpoints } from './testing/linked-endpoints';

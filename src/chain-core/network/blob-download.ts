@@ -1,5 +1,5 @@
 import type { BlobHelper } from '#chain-core/host/blob-helper';
-import type { BlobDownload, BlobReference } from '#chain-core/host/chain-state';
+import type { BlobDownload, BlobReference } from '#chain-core/host/host-modules';
 import type { DunmoreBlobHelper } from '#chain-core/host/dunmore-blob-helper';
 import { ensure, refusal } from '#chain-core/model/errors/refusals';
 import { sleep } from '#toolkit/deferred';

@@ -1,4 +1,4 @@
-import type { BlockGetterHelper } from '#chain-core/host/chain-state';
+import type { BlockGetterHelper } from '#chain-core/host/host-modules';
 import { BaseHelper } from '#chain-core/model/accounts/field-validators';
 import { blockModels, BlockType, type BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';

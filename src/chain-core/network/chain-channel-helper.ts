@@ -1,5 +1,5 @@
 import { BlockHelper } from '#chain-core/blocks/block-helper';
-import type { BlobDownload } from '#chain-core/host/chain-state';
+import type { BlobDownload } from '#chain-core/host/host-modules';
 import { AccountBaseHelper } from '#chain-core/model/accounts/account-helpers';
 import { BaseHelper } from '#chain-core/model/accounts/field-validators';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';

@@ -1,4 +1,4 @@
-import type { BlobDownload, BlobReference } from '#chain-core/host/chain-state';
+import type { BlobDownload, BlobReference } from '#chain-core/host/host-modules';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import { ensure, moduleExceptions, refusal } from '#chain-core/model/errors/refusals';
 import { ChannelCommand } from '#chain-core/model/peers/channel-command';

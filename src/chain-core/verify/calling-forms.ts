@@ -3,7 +3,7 @@ import type {
   AccountInfo,
   AccountInfoAndAssets,
   TransactionGetterHelper,
-} from '#chain-core/host/chain-state';
+} from '#chain-core/host/host-modules';
 import { ensure } from '#chain-core/model/errors/refusals';
 import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';

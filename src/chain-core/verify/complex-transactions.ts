@@ -1,4 +1,4 @@
-import type { Found, TransactionGetterHelper } from '#chain-core/host/chain-state';
+import type { Found, TransactionGetterHelper } from '#chain-core/host/host-modules';
 import { HostHelpers } from '#chain-core/host/host-helpers';
 import { ensure } from '#chain-core/model/errors/refusals';
 import type { Transaction, TransactionJson } from '#chain-core/model/transactions/transaction';

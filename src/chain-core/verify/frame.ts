@@ -1,4 +1,4 @@
-import type { AccountInfo } from '#chain-core/host/chain-state';
+import type { AccountInfo } from '#chain-core/host/host-modules';
 import { ensure, refusal } from '#chain-core/model/errors/refusals';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { encodeOnce } from '#chain-core/model/wire/embedded';

@@ -4,7 +4,7 @@ import type {
   AccountInfo,
   Found,
   FrozenAsset,
-} from '#chain-core/host/chain-state';
+} from '#chain-core/host/host-modules';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import type { ErrorKey } from '#chain-core/model/errors/error-codes';
 import { ensure } from '#chain-core/model/errors/refusals';

@@ -4,7 +4,7 @@ import type {
   AccountInfoAndAssets,
   Found,
   TransactionGetterHelper,
-} from '#chain-core/host/chain-state';
+} from '#chain-core/host/host-modules';
 import type { ApplyEmitter } from '#chain-core/transactions/types/apply-events';
 import type { CustomTransactionCenter } from '#chain-core/transactions/types/custom-type';
 

@@ -5,7 +5,7 @@ import type {
   AccountInfoAndAssets,
   Found,
   FrozenAsset,
-} from '#chain-core/host/chain-state';
+} from '#chain-core/host/host-modules';
 import { ensure } from '#chain-core/model/errors/refusals';
 import { MAX_DEPTH } from '#chain-core/transactions/types/composite-types';
 

@@ -1,5 +1,5 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
-import type { AccountGetterHelper, TransactionGetterHelper } from '#chain-core/host/chain-state';
+import type { AccountGetterHelper, TransactionGetterHelper } from '#chain-core/host/host-modules';
 import { encodeOnce } from '#chain-core/model/wire/embedded';
 import { TransactionErrorId } from '#chain-core/model/errors/transaction-error-ids';
 import { ensure, refusal } from '#chain-core/model/errors/refusals';

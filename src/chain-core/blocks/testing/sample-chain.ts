@@ -1,4 +1,4 @@
-import type { BlockGetterHelper, HostModules } from '#chain-core/host/chain-state';
+import type { BlockGetterHelper, HostModules } from '#chain-core/host/host-modules';
 import { blockModels, BlockType, type BlockModel } from '#chain-core/model/blocks/block-models';
 import { ChainConfig, type GenesisBlock } from '#chain-core/model/config/chain-config';
 import type { GenerationName, PerGeneration } from '#chain-core/model/generation';

@@ -1,4 +1,4 @@
-import type { KnownChain } from '#chain-core/host/chain-state';
+import type { KnownChain } from '#chain-core/host/host-modules';
 import { ensure } from '#chain-core/model/errors/refusals';
 import { encodeBinaryToHex } from '#toolkit/bytes';
 import type { Judgment } from '../judgment';

@@ -1,4 +1,4 @@
-import type { FrozenAsset, IssuedAsset } from '#chain-core/host/chain-state';
+import type { FrozenAsset, IssuedAsset } from '#chain-core/host/host-modules';
 import { jsbiHelper } from '#chain-core/model/config/fraction-rules';
 import { ensure } from '#chain-core/model/errors/refusals';
 import type { ApplyEvents } from '#chain-core/transactions/types/apply-events';

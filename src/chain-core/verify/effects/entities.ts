@@ -1,4 +1,4 @@
-import type { EntityFactory } from '#chain-core/host/chain-state';
+import type { EntityFactory } from '#chain-core/host/host-modules';
 import { NetType, type ChainConfig } from '#chain-core/model/config/chain-config';
 import { jsbiHelper } from '#chain-core/model/config/fraction-rules';
 import type { ErrorKey } from '#chain-core/model/errors/error-codes';

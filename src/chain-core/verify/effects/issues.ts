@@ -1,4 +1,4 @@
-import type { LocationName } from '#chain-core/host/chain-state';
+import type { LocationName } from '#chain-core/host/host-modules';
 import { ensure } from '#chain-core/model/errors/refusals';
 import type { ApplyEvents } from '#chain-core/transactions/types/apply-events';
 import type { Judgment } from '../judgment';

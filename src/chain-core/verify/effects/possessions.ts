@@ -1,4 +1,4 @@
-import type { LocationName, Possession } from '#chain-core/host/chain-state';
+import type { LocationName, Possession } from '#chain-core/host/host-modules';
 import { ensure } from '#chain-core/model/errors/refusals';
 import type { ErrorKey } from '#chain-core/model/errors/error-codes';
 import { spelledKey } from '#chain-core/model/transactions/transaction-types';
