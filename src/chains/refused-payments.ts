@@ -8,18 +8,22 @@ import type {
   RefusedTransfer,
 } from '#wallet/stores/wallet-records';
 
-/** Whether the chain has a transaction, in a block or waiting for one. */
-type AskArrival = (txId: string) => Promise<boolean>;
-/** Whether another payment that the address has signed waits under the nonce, beside these. */
-type AskTaken = (nonce: bigint, except: readonly string[]) => Promise<boolean>;
+/** What a chain knows of an address's payments. */
+interface Witness {
+  /** In a block, or waiting for one. */
+  hasArrived(txId: string): Promise<boolean>;
+  isInBlock(txId: string): Promise<boolean>;
+  /** Whether another payment that the address has signed waits under the nonce, beside these. */
+  isTaken(nonce: bigint, except: readonly string[]): Promise<boolean>;
+}
 
 /** Of those that run out, an address remembers so many. */
 const MOST_TRANSFERS = 50;
 
 /**
  * Whoever refused a payment still has it, and could send it beside the next one. In Ethereum's family the next payment
- * takes its nonce: a chain carries out only one of the two. Elsewhere a payment runs out, and until then the user is
- * asked before the next one to the same address. Kept with the sender, as a new start of the app changes nothing.
+ * takes its nonce: a chain carries out only one of the two. Where that cannot be, and elsewhere until a payment has run
+ * out, the user is asked before the next one. Kept with the sender, as a new start of the app changes nothing.
  */
 @Injectable({ providedIn: 'root' })
 export class RefusedPaymentStore {
@@ -28,40 +32,48 @@ export class RefusedPaymentStore {
   // Payments with a nonce
 
   /** Refused since another phone with the same keys has paid under the nonce, it can never be made beside that. */
-  async note(addressKey: AddressKey, nonce: bigint, txId: string, isTaken: AskTaken): Promise<void> {
+  async note(addressKey: AddressKey, nonce: bigint, txId: string, witness: Witness): Promise<void> {
     const known = (await this.read(addressKey)).refusedPayments;
     const earlier = known && BigInt(known.nonce) === nonce ? known.txIds : [];
     const txIds = [...earlier, txId];
-    if (!(await isTaken(nonce, txIds))) await this.write(addressKey, { nonce: String(nonce), txIds });
+    if (await witness.isTaken(nonce, txIds).catch(() => false)) return;
+    await this.write(addressKey, { nonce: String(nonce), txIds });
   }
 
-  /** @param next the server's next nonce */
-  async nonceFor(addressKey: AddressKey, next: bigint, ask: AskArrival, isTaken: AskTaken): Promise<bigint> {
+  /**
+   * The nonce for the next payment, and whether a refused one could still be made beside it.
+   * @param next the server's next nonce
+   */
+  async placeOf(
+    addressKey: AddressKey,
+    next: bigint,
+    witness: Witness,
+  ): Promise<{ nonce: bigint; isOpen: boolean }> {
     const known = (await this.read(addressKey)).refusedPayments;
-    if (!known || next === BigInt(known.nonce)) return next;
-    const { nonce, txIds, successor } = known;
-    if ((successor && (await ask(successor))) || (await isTaken(BigInt(nonce), txIds))) {
-      await this.write(addressKey, undefined);
-      return next;
-    }
-    const arrivals = await Promise.all(txIds.map(ask));
-    if (arrivals.includes(true)) {
-      await this.write(addressKey, undefined);
-      throw arrivedError();
-    }
+    if (!known || next === BigInt(known.nonce)) return { nonce: next, isOpen: false };
+    const { txIds, successor, later } = known;
+    const nonce = BigInt(known.nonce);
+    const isSettled =
+      (successor && (await witness.hasArrived(successor))) ||
+      (later && (await witness.isInBlock(later))) ||
+      (await witness.isTaken(nonce, txIds));
+    const arrivals = isSettled ? [] : await Promise.all(txIds.map((txId) => witness.hasArrived(txId)));
+    const hasArrived = arrivals.includes(true);
+    if (isSettled || hasArrived) await this.write(addressKey, undefined);
+    if (hasArrived) throw arrivedError();
+    if (isSettled) return { nonce: next, isOpen: false };
     // Refused twice, the nonce may have been used up from another wallet with the same key. And one that was too high
     // belongs to a payment that can be made once those below it are.
-    if (txIds.length > 1 || next < BigInt(nonce)) {
-      await this.write(addressKey, undefined);
-      throw new UserFacingError(refusalOpenText());
-    }
-    return BigInt(nonce);
+    const isOpen = txIds.length > 1 || next < nonce;
+    return { nonce: isOpen ? next : nonce, isOpen };
   }
 
-  /** A payment that was signed in the place of the refused one. */
-  async succeed(addressKey: AddressKey, nonce: bigint, successor: string): Promise<void> {
+  /** A payment that was signed in the place of the refused one, or after it. */
+  async succeed(addressKey: AddressKey, nonce: bigint, txId: string): Promise<void> {
     const known = (await this.read(addressKey)).refusedPayments;
-    if (known && BigInt(known.nonce) === nonce) await this.write(addressKey, { ...known, successor });
+    if (!known || nonce < BigInt(known.nonce)) return;
+    const isSuccessor = nonce === BigInt(known.nonce);
+    await this.write(addressKey, { ...known, [isSuccessor ? 'successor' : 'later']: txId });
   }
 
   private async write(addressKey: AddressKey, refusedPayments: RefusedPayments | undefined): Promise<void> {
@@ -79,7 +91,7 @@ export class RefusedPaymentStore {
   async hasOpenTransfer(
     addressKey: AddressKey,
     receiver: string,
-    ask: AskArrival,
+    hasArrived: Witness['hasArrived'],
     isOver: (transfer: RefusedTransfer) => Promise<boolean>,
   ): Promise<boolean> {
     const { refusedTransfers = [] } = await this.read(addressKey);
@@ -88,7 +100,7 @@ export class RefusedPaymentStore {
     for (const transfer of refusedTransfers.filter(isConcerned)) {
       // In this order: what a chain does not have once it is over, it will never have.
       const isPast = await isOver(transfer);
-      if (await ask(transfer.txId)) arrived.push(transfer);
+      if (await hasArrived(transfer.txId)) arrived.push(transfer);
       else if (!isPast) open.push(transfer);
     }
     const others = refusedTransfers.filter((transfer) => !isConcerned(transfer));

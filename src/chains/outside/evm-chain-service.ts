@@ -109,12 +109,20 @@ abstract class EvmChainService extends OutsideChainService {
 
   private async nonceOf(address: string, told: string | number): Promise<bigint> {
     const next = BigInt(told || (await this.getTransactionNounce(address)));
-    return this.refusals.nonceFor(
-      this.keyOf(address),
-      next,
-      (txId) => this.hasArrived(address, txId),
-      (nonce, except) => this.isTaken(address, nonce, except),
-    );
+    return (await this.refusals.placeOf(this.keyOf(address), next, this.witnessOf(address))).nonce;
+  }
+
+  override async hasOpenRefusal(address: string): Promise<boolean> {
+    const next = BigInt(await this.getTransactionNounce(address));
+    return (await this.refusals.placeOf(this.keyOf(address), next, this.witnessOf(address))).isOpen;
+  }
+
+  private witnessOf(address: string) {
+    return {
+      hasArrived: (txId: string) => this.hasArrived(address, txId),
+      isInBlock: (txId: string) => this.hasTransactionInBlockById(txId),
+      isTaken: (nonce: bigint, except: readonly string[]) => this.isTaken(address, nonce, except),
+    };
   }
 
   /** A signature proves what waits: the server could name anything to have a refused payment forgotten. */
@@ -139,9 +147,7 @@ abstract class EvmChainService extends OutsideChainService {
   override async noteRefusal({ senderAddress, created: { txId } }: SentTransaction): Promise<void> {
     const nonce = this.nonces.get(txId);
     if (nonce === undefined) return;
-    await this.refusals.note(this.keyOf(senderAddress), nonce, txId, (...question) =>
-      this.isTaken(senderAddress, ...question).catch(() => false),
-    );
+    await this.refusals.note(this.keyOf(senderAddress), nonce, txId, this.witnessOf(senderAddress));
   }
 
   /** With more gas, a payment would take the place of another phone's, which would never arrive. */

@@ -306,11 +306,16 @@ describe('a payment that was refused', () => {
     await expect(send(refused)).rejects.toThrow('nonce too low');
   });
 
-  test('is warned of when its nonce was too high: it could be made after the next one', async () => {
-    const { sign } = await refusedPayment(oneTooHigh);
+  test('is warned of while its nonce is too high: it could be made after the next one', async () => {
+    const { ETH, address, sign, send, arrival } = await refusedPayment(oneTooHigh);
     vi.unstubAllGlobals();
-    await expect(sign()).rejects.toThrow('may still go through');
-    expect(nonceOf(await sign())).toBe(0);
+    expect(await ETH.hasOpenRefusal(address)).toBe(true);
+    const next = await sign();
+    expect(nonceOf(next)).toBe(0);
+    await send(next);
+    await arrival(next);
+    expect(await ETH.hasOpenRefusal(address)).toBe(false);
+    expect(nonceOf(await sign())).toBe(1);
   });
 
   test('is told of when it has been made after all', async () => {
@@ -365,12 +370,19 @@ describe('a payment that was refused', () => {
     expect(await isOpen()).toBe(false);
   });
 
-  test('does not hold up an account that also pays from elsewhere', async () => {
-    const { sign, refuse } = await refusedPayment();
-    oneTooHigh();
-    await refuse(await sign());
-    await expect(sign()).rejects.toThrow('may still go through');
-    expect(nonceOf(await sign())).toBe(1);
+  test('is warned of until its nonce is used up, where the account also pays from elsewhere', async () => {
+    const { ETH, address, sign, send, arrival, refuse } = await refusedPayment();
+    const [theirs, own] = [await sign(), await sign()];
+    await send(theirs);
+    await arrival(theirs);
+    await refuse(own);
+    expect(await ETH.hasOpenRefusal(address)).toBe(true);
+    const next = await sign();
+    expect(nonceOf(next)).toBe(1);
+    expect(await ETH.hasOpenRefusal(address)).toBe(true);
+    await send(next);
+    await arrival(next);
+    expect(await ETH.hasOpenRefusal(address)).toBe(false);
   });
 });
 

@@ -80,6 +80,8 @@ export interface RefusedPayments {
   readonly nonce: string;
   readonly txIds: readonly string[];
   readonly successor?: string;
+  /** Signed with a higher nonce: once it is in a block, theirs is used up. */
+  readonly later?: string;
 }
 
 /** A payment that was refused where payments run out by themselves. */
