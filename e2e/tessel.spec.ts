@@ -159,10 +159,10 @@ test('another app asks for addresses and signatures, and the ledgers take what w
         type: 1,
         chainName: 'Tron',
         senderAddress: tron.address,
-        receiveAddress: 'TXozF9PxX77LTSYCu4GmPzDB2QJ9RuUs92',
+        receiveAddress: 'TJRabPrwbZy45sbavfcjinPJC18kjpRTv8',
         balance: '3000000',
       },
-      shows: ['3 TRX', 'TXozF9PxX77LTSYCu4GmPzDB2QJ9RuUs92'],
+      shows: ['3 TRX', 'TJRabPrwbZy45sbavfcjinPJC18kjpRTv8'],
       accept: (transaction: object) => tellLedger('tron/trans/broadcast', { ...transaction, detail: {} }),
     },
     {

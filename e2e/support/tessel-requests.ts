@@ -114,6 +114,14 @@ export function trapRequests(own: string, tron: string, { offer, gift }: Friends
   return [
     { type: 1, balance: '1', fee: '900000000', shows: 'You would pay a network fee of 9 OVT' },
     {
+      type: 1,
+      balance: '1',
+      chainName: 'Tron',
+      senderAddress: tron,
+      receiveAddress: 'TXozF9PxX77LTSYCu4GmPzDB2QJ9RuUs92', // USDT itself
+      shows: 'This address belongs to nobody',
+    },
+    {
       type: 0,
       chainName: 'Tron',
       senderAddress: tron,
