@@ -92,7 +92,7 @@ export class WalletRemoval {
       bodyMessage: losses.filter(Boolean).join('\n\n'),
       footerTheme: 'warn',
     };
-    return this.dialogs.confirm(question, { overLock: true });
+    return this.dialogs.confirm(question, { overLock: !isDeletion });
   }
 }
 
