@@ -43,7 +43,7 @@ import { Component, computed, input, ViewEncapsulation } from '@angular/core';
           display: flex;
           align-items: center;
           justify-content: center;
-          gap: 0.25em;
+          gap: 0.5ch;
           min-width: 0;
           min-height: var(--height);
           border-radius: 10px;

@@ -71,9 +71,9 @@ async function findSlip(words: readonly string[]): Promise<Slip | undefined> {
   return least.places.length <= words.length / 4 ? least : undefined;
 }
 
-/** With the nearest words of the list in place of the wrong ones. Of three wrong words on, there are too many ways. */
+/** With the nearest words of the list in place of up to two wrong ones: for more of them, there are too many ways. */
 function withoutSlip(words: readonly string[], { list, places }: Slip): string[] {
-  if (places.length > 2) return [];
+  if (places.length > 2 || words.length % 3) return [];
   let versions = [words];
   for (const place of places) {
     const distances = list.map((word) => editDistance(words[place], word));
