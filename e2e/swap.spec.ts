@@ -61,6 +61,9 @@ test('swaps RVLN for ZUSK and back', async ({ page }) => {
   await openSwapTab(page);
   await market(page).getByRole('button', { name: 'Internal Swap' }).click();
   const form = internal(page);
+  // An asset of which the app has no icon has a logo from its chain.
+  await pick(page, walletChoice(form, 1), 'Dunmore');
+  await expect(form.locator('img[src^="data:image"]')).toBeVisible();
   await pick(page, walletChoice(form, 0), 'Ravelin');
   await pick(page, walletChoice(form, 1), 'Ravelin');
   await expect(balance(form)).toHaveText('1,000 RVLN');
