@@ -6,6 +6,7 @@ import { SplashScreenPlugin } from '#shell/device/bars';
 import { ToastPlugin } from '#shell/device/feedback';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
+import { UserFacingError } from '#toolkit/user-facing-error';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WalletService } from '#wallet/services/wallet-service';
 import { SecretsLostError } from '#wallet/stores/protected-records';
@@ -36,10 +37,14 @@ const FAILURES_TO_RESTORE = 3;
         <h1 class="mt-24 text-center text-2xl font-semibold text-balance" i18n="@@unreadable.title">
           The wallet cannot be read right now
         </h1>
-        <p class="text-text mt-3 text-center text-sm" i18n="@@unreadable.text">
-          Nothing has been changed. Close other windows of the app, make sure that the device has free
-          storage, and try again.
-        </p>
+        @if (reason) {
+          <p class="text-text mt-3 text-center text-sm">{{ reason }}</p>
+        } @else {
+          <p class="text-text mt-3 text-center text-sm" i18n="@@unreadable.text">
+            Nothing has been changed. Close other windows of the app, make sure that the device has free
+            storage, and try again.
+          </p>
+        }
       }
       <div footer class="grid gap-3">
         <button
@@ -68,6 +73,8 @@ const FAILURES_TO_RESTORE = 3;
 export class UnreadableWalletPage extends PageBase {
   @PageBase.State() protected isLost = false;
   @PageBase.State() protected failures = 0;
+  /** What the user can do about it, if that is known. */
+  @PageBase.State() protected reason = '';
   protected readonly FAILURES_TO_RESTORE = FAILURES_TO_RESTORE;
   protected readonly hints = [
     $localize`:@@unreadable.hintMnemonic:Without the mnemonic, nobody can restore the wallet.`,
@@ -82,6 +89,8 @@ export class UnreadableWalletPage extends PageBase {
       await this.wallets.initMainWallet();
       await this.nav.setPageRoot('wallet/wallet-sign-in');
     } catch (error) {
+      this.reason = error instanceof UserFacingError ? error.message : '';
+      if (this.reason) return;
       this.failures++;
       this.isLost = error instanceof SecretsLostError;
       // The page itself tells of the first failure.

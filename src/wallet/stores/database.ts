@@ -1,5 +1,7 @@
 import { openDB, type IDBPDatabase, type IDBPTransaction } from 'idb';
 import { onPhone } from '#shell/device/phone';
+import { PromiseOut } from '#toolkit/deferred';
+import { UserFacingError } from '#toolkit/user-facing-error';
 
 /**
  * Whether what is stored stays when space runs out: a browser promises it to some sites, an app's own storage always does.
@@ -8,6 +10,18 @@ import { onPhone } from '#shell/device/phone';
 export async function isStorageKept(): Promise<boolean> {
   return onPhone || (await navigator.storage?.persist?.().catch(() => false)) === true;
 }
+
+/** A newer release has written the data. Nothing is lost: that release reads it. */
+export class NewerDataError extends UserFacingError {
+  constructor() {
+    super(
+      $localize`:@@stores.newer:The data on this device is from a newer version of Ravelin. Please update the app`,
+    );
+  }
+}
+
+/** Other windows let go of an older form of the data as soon as they are asked, unless the browser has put them to sleep. */
+const LET_GO_MS = 5000;
 
 type Transaction<Mode extends IDBTransactionMode> = IDBPTransaction<unknown, string[], Mode>;
 
@@ -28,24 +42,50 @@ export class Database {
   }
 
   open(): Promise<IDBPDatabase> {
+    return (this.connection ??= this.connect());
+  }
+
+  private connect(): Promise<IDBPDatabase> {
+    const held = new PromiseOut<never>();
+    const heldText = () =>
+      $localize`:@@stores.held:Ravelin is open in another window. Please close it, then try again`;
+    const opening = this.openOrReload(() => held.reject(new UserFacingError(heldText())));
+    // While another window holds the database, every call fails at once. After that, they find it open.
+    opening.then(
+      () => (this.connection = opening),
+      () => (this.connection = undefined),
+    );
+    return Promise.race([opening, held.promise]);
+  }
+
+  private async openOrReload(onHeld: () => void): Promise<IDBPDatabase> {
     const forget = () => (this.connection = undefined);
-    this.connection ??= openDB(this.name, this.version, {
-      upgrade: (database, oldVersion, _newVersion, transaction) => {
-        const missing = this.tables.filter((table) => !database.objectStoreNames.contains(table));
-        for (const table of missing) database.createObjectStore(table);
-        if (oldVersion > 0) this.onUpgrade?.(oldVersion, transaction);
-      },
-      // Another tab wants to upgrade or delete the database, or the system took the connection away.
-      blocking: (_oldVersion, _newVersion, event) => {
-        (event.target as IDBDatabase).close();
-        forget();
-      },
-      terminated: forget,
-    }).catch((error: unknown) => {
-      forget();
-      throw error;
-    });
-    return this.connection;
+    const reloads = `reloadsFor:${this.name}`;
+    try {
+      const database = await openDB(this.name, this.version, {
+        upgrade: (database, oldVersion, _newVersion, transaction) => {
+          const missing = this.tables.filter((table) => !database.objectStoreNames.contains(table));
+          for (const table of missing) database.createObjectStore(table);
+          if (oldVersion > 0) this.onUpgrade?.(oldVersion, transaction);
+        },
+        blocked: () => void setTimeout(onHeld, LET_GO_MS),
+        // Another tab wants to upgrade or delete the database, or the system took the connection away.
+        blocking: (_oldVersion, _newVersion, event) => {
+          (event.target as IDBDatabase).close();
+          forget();
+        },
+        terminated: forget,
+      });
+      globalThis.sessionStorage?.removeItem(reloads);
+      return database;
+    } catch (error) {
+      if ((error as Error).name !== 'VersionError') throw error;
+      // A window that was open while the app was updated reloads, once: a release that was taken back stays older.
+      if (globalThis.sessionStorage?.getItem(reloads) !== null) throw new NewerDataError();
+      sessionStorage.setItem(reloads, '1');
+      location.reload();
+      return new Promise(() => undefined);
+    }
   }
 
   /**
