@@ -1,4 +1,4 @@
-import { expect, test } from '@playwright/test';
+import { expect, test, type Page } from '@playwright/test';
 import { addressOf, createKeypair } from '#chain-core/model/accounts/account-keys';
 import { findFaults } from './support/accessibility';
 import { readWallet } from './support/all-pages';
@@ -99,6 +99,22 @@ test('a page that has something to ask waits until the lock is open', async ({ p
   await expect(page.getByRole('dialog')).toContainText('Payment Details');
 });
 
+/** As a browser does that makes room, while the app is closed. */
+async function deleteDatabases(page: Page, ...names: string[]): Promise<void> {
+  await page.goto('about:blank');
+  await page.goto('/assets/images/logo.svg'); // the app's origin without the app
+  await page.evaluate(async (names) => {
+    for (const name of names) {
+      await new Promise((resolve, reject) => {
+        const request = indexedDB.deleteDatabase(name);
+        request.onsuccess = resolve;
+        request.onerror = reject;
+      });
+    }
+  }, names);
+  await page.goto('/');
+}
+
 test('a wallet whose key cannot be read goes for its phrase alone, unless the key was deleted', async ({
   page,
 }) => {
@@ -126,17 +142,7 @@ test('a wallet whose key cannot be read goes for its phrase alone, unless the ke
   await page.goto('/');
   await expect(page.getByTestId('wallet')).toBeVisible();
 
-  await page.goto('about:blank');
-  await page.goto('/assets/images/logo.svg'); // the app's origin without the app
-  await page.evaluate(
-    () =>
-      new Promise((resolve, reject) => {
-        const request = indexedDB.deleteDatabase('secure-keys');
-        request.onsuccess = resolve;
-        request.onerror = reject;
-      }),
-  );
-  await page.goto('/');
+  await deleteDatabases(page, 'secure-keys');
   await expect(page.getByText('The wallets on this device can no longer be read')).toBeVisible();
   expect(await findFaults(page)).toEqual([]);
   await page.getByRole('button', { name: 'Try again' }).click();
@@ -148,6 +154,11 @@ test('a wallet whose key cannot be read goes for its phrase alone, unless the ke
 
   const phrase =
     'abandon abandon abandon abandon abandon abandon abandon abandon abandon abandon abandon about';
+  await enterPhrase(page, phrase);
+
+  await deleteDatabases(page, 'secure-keys', 'wallet-idb', 'kyvo-idb');
+  await expect(page.getByText('This browser has deleted your wallet')).toBeVisible();
+  await page.getByRole('button', { name: 'go to restore' }).click();
   await enterPhrase(page, phrase);
 });
 

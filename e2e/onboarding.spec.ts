@@ -3,7 +3,9 @@ import { expect, test, type ConsoleMessage, type Locator, type Page } from '@pla
 import { wordlist as simplified } from '@scure/bip39/wordlists/simplified-chinese.js';
 import { wordlist as traditional } from '@scure/bip39/wordlists/traditional-chinese.js';
 import { HDNodeWallet } from 'ethers';
+import { phone } from '#wallet/testing/phone';
 import { createWallet, fillWalletForm, pauseHashing, PASSWORD } from './support/new-wallet';
+import { actAsPhone } from './support/phone-bridge';
 
 const ENGLISH = {
   create: 'Create Wallet',
@@ -289,24 +291,11 @@ async function lockApp(page: Page, byFingerprint = false): Promise<void> {
 }
 
 test.describe('the lock', () => {
-  /** What the phone's fingerprint check says next: nothing for a match, else the plugin's error code. */
-  let fingerprint: string | undefined;
+  let own: ReturnType<typeof phone>;
 
   test.beforeEach(async ({ page }) => {
-    await page.exposeFunction('touchSensor', () => fingerprint);
-    await page.addInitScript(() => {
-      const methods = ['isAvailable', 'verifyIdentity'].map((name) => ({ name, rtype: 'promise' }));
-      const nativePromise = async (_plugin: string, method: string) => {
-        if (method === 'isAvailable') return { isAvailable: true };
-        const code = await (globalThis as unknown as { touchSensor(): Promise<string> }).touchSensor();
-        if (code) throw Object.assign(new Error('Biometrics Error'), { code });
-        return undefined;
-      };
-      Object.assign(globalThis, {
-        Capacitor: { PluginHeaders: [{ name: 'NativeBiometric', methods }], nativePromise },
-      });
-    });
-    fingerprint = undefined;
+    own = phone();
+    await actAsPhone(page, own);
     await createWallet(page);
   });
 
@@ -330,14 +319,15 @@ test.describe('the lock', () => {
 
   test('opens for the fingerprint, unless the phone locked it', async ({ page }) => {
     await lockApp(page, true);
-    fingerprint = '10'; // no match
+    own.finger = 'of somebody else';
     await page.goto('/');
     await expect(page.getByText('Fingerprint verification failed')).toBeVisible();
-    fingerprint = '4'; // too many attempts
+    own.lockOut = 'for a while';
     await button(page, 'Try again').click();
     await expect(page.getByText('Please try again in 30 seconds')).toBeVisible();
 
-    fingerprint = undefined;
+    own.lockOut = undefined;
+    own.finger = 'own';
     await button(page, 'Use fingerprint').click();
     await expect(page.getByText(/try again in (2\d|30) seconds/)).toBeVisible();
     await expect(passwordField(page)).toBeVisible();
@@ -346,7 +336,7 @@ test.describe('the lock', () => {
     await page.waitForURL(/\/wallet\/tabs/);
     expect(await page.evaluate(() => sessionStorage.getItem('👆INGERPRINT_INTERVAL'))).toBeNull();
 
-    fingerprint = '2'; // disabled by the phone
+    own.lockOut = 'for good';
     await page.goto('/');
     await button(page, 'Ok').click();
     await page.reload();

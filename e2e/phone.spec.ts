@@ -1,5 +1,7 @@
 import { expect, test } from '@playwright/test';
-import { createWallet } from './support/new-wallet';
+import { phone } from '#wallet/testing/phone';
+import { createLockedWallet, enterPassword } from './support/locked-wallet';
+import { createWallet, PASSWORD } from './support/new-wallet';
 import { actAsPhone } from './support/phone-bridge';
 
 test('starts on a phone, ends the splash screen, and finds its wallet again', async ({ page }) => {
@@ -22,4 +24,33 @@ test('starts on a phone, ends the splash screen, and finds its wallet again', as
   await expect(page.locator('w-home-page')).toBeVisible();
   await expect.poll(() => calls).toContain('SplashScreen.hide');
   expect(faults).toEqual([]);
+});
+
+test('a badly read finger may try again, and one that is added later does not open the wallet', async ({
+  page,
+}) => {
+  const own = phone();
+  await actAsPhone(page, own);
+  await createLockedWallet(page);
+  const byFinger = page.getByRole('switch', { name: 'Fingerprint' });
+  await byFinger.click();
+  await expect(byFinger).toBeChecked();
+
+  own.finger = 'wet';
+  await page.goto('/');
+  await expect(page.getByText('Fingerprint verification failed')).toBeVisible();
+  own.finger = 'own';
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await expect(page.getByTestId('assets')).toBeVisible();
+
+  own.fingers.push('of a thief');
+  own.finger = 'of a thief';
+  await page.goto('/');
+  await expect(page.getByText('The fingerprints on this phone have changed')).toBeVisible();
+  await page.getByRole('dialog').getByRole('button').click();
+  await enterPassword(page, PASSWORD);
+  await page.getByRole('tab', { name: 'Me' }).click();
+  await page.getByText('Application lock').click();
+  await expect(page.getByRole('switch', { name: 'Wallet password' })).toBeChecked();
+  await expect(byFinger).not.toBeChecked();
 });

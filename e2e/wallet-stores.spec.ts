@@ -51,7 +51,8 @@ function plainWallets(activeChain: string) {
 
 for (const [version, activeChain, assetCounts] of [
   [5, 'Tron', [1, 3]],
-  [14, 'Orvane', [3, 3]],
+  // The imported wallet goes on on the home chain.
+  [14, 'Orvane', [1, 3, 3]],
 ] as const) {
   test(`a database of version ${version} keeps its wallets and no plain secret`, async ({ page }) => {
     await open(page);
@@ -82,7 +83,7 @@ for (const [version, activeChain, assetCounts] of [
       mnemonic: phrase,
       activeChain: 'Tron',
       checks: [true, false],
-      privateKeys: ['private key', 'private key'],
+      privateKeys: assetCounts.map(() => 'private key'),
       assetCounts,
       chains: ['Tron-0'],
       token: 'bearer token',

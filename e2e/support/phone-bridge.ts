@@ -9,7 +9,6 @@ const ANSWERS: Record<string, object> = {
   'Camera.checkPermissions': { camera: 'granted', photos: 'granted' },
   'Device.getId': { identifier: '0123456789abcdef' },
   'Filesystem.checkPermissions': { publicStorage: 'granted' },
-  'NativeBiometric.isAvailable': { isAvailable: false },
   'Network.getStatus': { connected: true, connectionType: 'wifi' },
   'StatusBar.getInfo': { visible: true, style: 'LIGHT', overlays: true },
 };
@@ -18,11 +17,12 @@ const ANSWERS: Record<string, object> = {
  * Starts the site as a packed app on Android does: Capacitor's own script runs before each page, and a phone answers.
  * Its plugins have the methods that their native sources have, so that a call of any other fails as it would there.
  *
+ * @param own keeps the keys and reads the fingers
  * @returns the calls that reached the phone, such as "SplashScreen.hide"
  */
-export async function actAsPhone(page: Page): Promise<string[]> {
+export async function actAsPhone(page: Page, own = phone()): Promise<string[]> {
   const calls: string[] = [];
-  const keyStore = phone() as unknown as Record<string, (options: object) => Promise<object>>;
+  const keyStore = own as unknown as Record<string, (options: object) => Promise<object>>;
   await page.exposeFunction('askPhone', async (plugin: string, method: string, options: object) => {
     const call = `${plugin}.${method}`;
     calls.push(call);

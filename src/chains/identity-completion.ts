@@ -1,5 +1,6 @@
 import { inject } from '@angular/core';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type { AddressKey } from '#wallet/stores/wallet-records';
 import type { ChainEntry } from './chain-registry';
 import { newAddressInfo, newChainWallet } from './new-wallet-records';
 import { WalletCompletion } from './wallet-completion';
@@ -7,6 +8,14 @@ import { WalletCompletion } from './wallet-completion';
 /** The identity wallet has one wallet on every chain. */
 export class IdentityCompletion extends WalletCompletion {
   protected readonly wallets = inject(WalletDataStorageService);
+
+  protected async getListedAddressKeys(): Promise<readonly AddressKey[]> {
+    const [own, imported] = await Promise.all([
+      this.wallets.getAllChainMainWallet(),
+      this.wallets.getPublicNotMainWalletList(),
+    ]);
+    return [...own, ...imported.flat()].map(({ addressKey }) => addressKey);
+  }
 
   protected async addMissingChains(): Promise<boolean> {
     const chains = (await this.wallets.getAllChainMainWallet()).map(({ chain }) => chain);

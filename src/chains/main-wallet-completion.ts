@@ -2,6 +2,7 @@ import { inject } from '@angular/core';
 import { MnemonicService } from '#wallet/keys/mnemonic-service';
 import type { AddressKeyEntry, MainWalletInfo } from '#wallet/stores/main-wallet-storage';
 import { WalletDataStorageV2Service } from '#wallet/stores/store-services';
+import type { AddressKey } from '#wallet/stores/wallet-records';
 import type { ChainEntry } from './chain-registry';
 import { newAddressInfo } from './new-wallet-records';
 import { chainTable } from './vocabulary/chain-table';
@@ -14,6 +15,11 @@ const BITCOIN_PURPOSES = [44, 49, 84, 86];
 export class MainWalletCompletion extends WalletCompletion {
   protected readonly wallets = inject(WalletDataStorageV2Service);
   private readonly mnemonics = inject(MnemonicService);
+
+  protected async getListedAddressKeys(): Promise<readonly AddressKey[]> {
+    const wallets = await this.wallets.getAllMainWalletInfo();
+    return wallets.flatMap(({ addressKeyList }) => addressKeyList).map(({ addressKey }) => addressKey);
+  }
 
   protected async addMissingChains(): Promise<boolean> {
     await this.wallets.afterInit();

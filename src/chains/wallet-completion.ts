@@ -3,7 +3,7 @@ import { DevicePlugin } from '#shell/device/app';
 import { LoggerService } from '#shell/framework/logger';
 import { singleFlight } from '#shell/framework/pacing';
 import { KyvoDataStorageService } from '#wallet/stores/store-services';
-import type { ChainAuthInfo } from '#wallet/stores/wallet-records';
+import type { AddressKey, ChainAuthInfo } from '#wallet/stores/wallet-records';
 import type { ChainRegistry, RegistryStores, StoredAddress } from './chain-registry';
 import { ChainServiceLoader } from './chain-service-loader';
 import { CodeUnavailableError } from './code-unavailable';
@@ -31,6 +31,9 @@ export abstract class WalletCompletion {
     this.stopped = true;
     await this.running;
   }
+
+  /** Of the addresses that a wallet lists: a key may be left of one whose making was cut off. */
+  protected abstract getListedAddressKeys(): Promise<readonly AddressKey[]>;
 
   /** Gives every wallet an address on each chain that it lacks. Answers whether there is a wallet at all. */
   protected abstract addMissingChains(): Promise<boolean>;
@@ -74,7 +77,9 @@ export abstract class WalletCompletion {
     if (await this.authorisations.getAuthorized(deviceId)) return;
     await this.authorisations.deleteAllAuthorized();
     const authInfos: ChainAuthInfo[] = [];
+    const listed = await this.getListedAddressKeys();
     for (const info of await this.wallets.getAllChainAddressInfoList()) {
+      if (!listed.includes(info.addressKey)) continue;
       const authorised = await this.authorise(info, deviceId);
       if (authorised) authInfos.push(authorised);
     }

@@ -1,25 +1,29 @@
 import { Injectable } from '@angular/core';
-import { Capacitor } from '@capacitor/core';
-import { NativeBiometric } from '#shell/device/biometric';
+import { hasFinger, NativeBiometric } from '#shell/device/biometric';
 import { ToastPlugin } from '#shell/device/feedback';
 import type { AvailableResult, BiometricOptions } from '@capgo/capacitor-native-biometric';
 
-/** Why a check failed, as Android numbers it; other numbers are the plugin's own. */
+/** What a failed check means for the next one, as Android numbers it; other numbers are the plugin's own. */
 export const BiometricCode = {
-  noMatch: 0,
+  /** The finger did not match, or was badly read. */
+  again: 0,
   /** Too many attempts: locked for half a minute. */
-  lockedOut: 7,
+  wait: 7,
   /** Disabled until the user resets it. */
-  disabled: 9,
-  /** The phone keeps no key for a finger any more: the next password brings it back. */
-  keyLost: 21,
+  off: 9,
+  /** The phone keeps no key for these fingers: others have been added or removed. */
+  lost: 21,
 } as const;
 
-const CODE_OF_PLUGIN: Record<string, number> = {
-  10: BiometricCode.noMatch,
-  4: BiometricCode.lockedOut,
-  2: BiometricCode.disabled,
-};
+/** The plugin's refusals by code and text; the first that fits counts. Its own texts are English on every phone. */
+const REFUSALS: readonly [code: string, text: RegExp, meaning: number][] = [
+  ['4', /^Too many failed attempts$/, BiometricCode.again], // the plugin gives up after one, the phone does not
+  ['4', /./, BiometricCode.wait],
+  ['2', /./, BiometricCode.off],
+  ['10', /./, BiometricCode.again],
+  ['0', /enrollment changed|crypto object unavailable/i, BiometricCode.lost],
+  ['21', /./, BiometricCode.lost],
+];
 
 export interface BiometricResult {
   readonly success: boolean;
@@ -31,9 +35,7 @@ export interface BiometricResult {
 @Injectable({ providedIn: 'root' })
 export class NativeBiometricAdaptor {
   async isAvailable(): Promise<Pick<AvailableResult, 'isAvailable'>> {
-    return Capacitor.isPluginAvailable('NativeBiometric')
-      ? NativeBiometric.isAvailable()
-      : { isAvailable: false };
+    return { isAvailable: await hasFinger() };
   }
 
   /** @param check asks for the finger, and may need it for more than an answer */
@@ -46,10 +48,11 @@ export class NativeBiometricAdaptor {
       return { success: true };
     } catch (error) {
       const { message, code } = error as { message: string; code?: string };
-      if (/authentication failed/i.test(message)) return { success: false, code: BiometricCode.noMatch };
+      if (/authentication failed/i.test(message)) return { success: false, code: BiometricCode.again };
       // Without a number the phone has not even asked.
       if (!code || Number.isNaN(Number(code))) throw error;
-      return { success: false, code: CODE_OF_PLUGIN[code] ?? Number(code), errorDetail: message };
+      const refusal = REFUSALS.find(([known, text]) => known === code && text.test(message));
+      return { success: false, code: refusal?.[2] ?? Number(code), errorDetail: message };
     }
   }
 }
@@ -84,10 +87,10 @@ export async function askForFingerprint(
     negativeButtonText: $localize`:@@fingerprint.cancel:Cancel`,
   };
   const result = await adaptor.verifyIdentity(options, check);
-  if (result.code === BiometricCode.lockedOut) {
+  if (result.code === BiometricCode.wait) {
     sessionStorage.setItem(FINGERPRINT_INTERVAL_SESSION_KEY, String(Date.now()));
     tellToWait(LOCKED_SECONDS);
   }
-  if (result.code === BiometricCode.disabled) localStorage.setItem(FINGERPRINT_PROHIBITION_OF_USE, '1');
+  if (result.code === BiometricCode.off) localStorage.setItem(FINGERPRINT_PROHIBITION_OF_USE, '1');
   return result;
 }

@@ -1,8 +1,9 @@
-import { Component } from '@angular/core';
+import { Component, inject } from '@angular/core';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { SplashScreenPlugin } from '#shell/device/bars';
 import { PageBase } from '#shell/framework/bases';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
+import { WalletService } from '#wallet/services/wallet-service';
 
 /** The first page on a device without a wallet. */
 @Component({
@@ -19,6 +20,12 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
         <img class="w-full max-w-[388px]" alt="Ravelin" src="/assets/images/wallet-sign-in-logo.svg" />
       </h1>
       <div footer fadeInUp class="grid gap-3">
+        @if (wasCleared) {
+          <p class="text-center text-sm" i18n="@@onboarding.cleared">
+            This browser has deleted your wallet. Your assets are still on their chains: restore the wallet
+            from its mnemonic.
+          </p>
+        }
         <button wAction wNavLink="/wallet/mnemonic/mnemonic-create-wallet" i18n="@@onboarding.create">
           Create Wallet
         </button>
@@ -34,6 +41,8 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
   `,
 })
 export class MnemonicPage extends PageBase {
+  protected readonly wasCleared = inject(WalletService).wasCleared;
+
   @PageBase.OnInit()
   protected hideSplashScreen(): void {
     void SplashScreenPlugin.hide();

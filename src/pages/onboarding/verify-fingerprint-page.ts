@@ -52,7 +52,7 @@ export class VerifyFingerprintPage extends PageBase {
         this.returnValue$.next(true);
         sessionStorage.removeItem(FINGERPRINT_INTERVAL_SESSION_KEY);
         await sleep(500);
-      } else if (code === BiometricCode.noMatch) {
+      } else if (code === BiometricCode.again) {
         const wantsAnotherTry = await this.confirm({
           bodyMessage: $localize`:@@fingerprint.failed:Fingerprint verification failed`,
           confirmText: $localize`:@@fingerprint.again:Try again`,
@@ -61,14 +61,14 @@ export class VerifyFingerprintPage extends PageBase {
         });
         await sleep(500);
         if (wantsAnotherTry) return await this.checkFingerprint();
-      } else if (code === BiometricCode.disabled) {
+      } else if (code === BiometricCode.off) {
         await this.alert({
           bodyMessage: $localize`:@@fingerprint.banned:The system fingerprint has been banned, please reset the system fingerprint first.`,
           buttonText: $localize`:@@fingerprint.confirm:Confirm`,
           footerTheme: 'blank',
         });
         await sleep(500);
-      } else if (code !== BiometricCode.lockedOut) {
+      } else if (code !== BiometricCode.wait) {
         return;
       }
       if (!this.isDestroyed) this.nav.back();

@@ -52,6 +52,12 @@ export class WalletSignInPage extends PageBase {
     inject(BackButtonService).registryInCompPrevent(this);
   }
 
+  /** Whoever finds the app locked finds nothing in its memory that opens the wallet. */
+  @PageBase.OnInit()
+  protected forgetKey(): void {
+    if (!this.isOnlyPwd) this.lock.forget();
+  }
+
   protected get isOnlyPwd(): boolean {
     return this.onlyPwd === 'true';
   }
@@ -122,11 +128,15 @@ export class WalletSignInPage extends PageBase {
         : undefined;
       const { success, code } = await askForFingerprint(this.biometrics, openKey);
       if (success) return await this.submit(true);
-      if (code === BiometricCode.noMatch && (await this.wantsAnotherTry()))
+      if (code === BiometricCode.again && (await this.wantsAnotherTry()))
         return await this.checkFingerprint();
-      if (code === BiometricCode.disabled || code === BiometricCode.keyLost)
-        await this.alert({ bodyMessage: usePasswordText }, { overLock: true });
+      if (code === BiometricCode.lost) await this.lock.dropFingerprint();
+      const reason = { [BiometricCode.off]: usePasswordText, [BiometricCode.lost]: fingersChangedText }[
+        code!
+      ];
+      if (reason) await this.alert({ bodyMessage: reason }, { overLock: true });
       if (Object.values<number | undefined>(BiometricCode).includes(code)) this.switchType();
+      if (code === BiometricCode.lost) this.showFingerprint = false;
     } catch (error) {
       showFailure(error);
     }
@@ -158,3 +168,4 @@ export class WalletSignInPage extends PageBase {
 }
 
 const usePasswordText = $localize`:@@signIn.usePassword:Fingerprint verification cannot be started, please use password verification`;
+const fingersChangedText = $localize`:@@signIn.fingersChanged:The fingerprints on this phone have changed. Please use your password, then switch the fingerprint on again in the application lock.`;

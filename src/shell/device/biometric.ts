@@ -1,4 +1,4 @@
-import { registerPlugin } from '@capacitor/core';
+import { Capacitor, registerPlugin } from '@capacitor/core';
 import type {
   AccessControl,
   AvailableResult,
@@ -9,8 +9,8 @@ import type {
 /** What the phone says when it asks for the finger. */
 export type FingerprintPrompt = Pick<BiometricOptions, 'reason' | 'title' | 'negativeButtonText'>;
 
-/** Any finger that the phone knows; its value in the plugin, whose code stays out of the first page. */
-export const BIOMETRY_ANY = 2 satisfies AccessControl.BIOMETRY_ANY;
+/** The fingers that the phone knows now; its value in the plugin, whose code stays out of the first page. */
+export const BIOMETRY_CURRENT_SET = 1 satisfies AccessControl.BIOMETRY_CURRENT_SET;
 
 /** Texts under the Keystore of Android or in the Keychain of iOS. Without anything to read, reading fails. */
 export interface PhoneSecrets {
@@ -21,12 +21,17 @@ export interface PhoneSecrets {
   deleteData(options: { key: string }): Promise<void>;
   /** True for a stored text that cannot be read at the moment, too. */
   isDataSaved(options: { key: string }): Promise<{ isSaved: boolean }>;
+  isAvailable(): Promise<Pick<AvailableResult, 'isAvailable'>>;
 }
 
 /** The plugin's native side alone: its substitute for browsers accepts everybody. */
 export const NativeBiometric = registerPlugin<
   PhoneSecrets & {
-    isAvailable(): Promise<AvailableResult>;
     verifyIdentity(options: BiometricOptions): Promise<void>;
   }
 >('NativeBiometric');
+
+/** Whether the device knows a finger or a face at the moment. */
+export async function hasFinger(): Promise<boolean> {
+  return Capacitor.isPluginAvailable('NativeBiometric') && (await NativeBiometric.isAvailable()).isAvailable;
+}

@@ -17,8 +17,8 @@ const BLOCK = 16;
 /** Digests, AES-256-CTR and passwords. Its cipher does not notice a wrong key: who stores secrets adds a tag. */
 @Injectable({ providedIn: 'root' })
 export class CryptoService {
-  /** Importing a key costs more than encrypting a secret; the wallet store uses one key for all of them. */
-  private lastKey?: { readonly material: string; readonly key: Promise<CryptoKey> };
+  /** Importing a key costs more than encrypting a secret. It is forgotten together with the bytes of which it was made. */
+  private readonly keys = new WeakMap<Uint8Array, Promise<CryptoKey>>();
 
   sha256Binary(bytes: Uint8Array): Promise<Uint8Array> {
     return sha('SHA-256', bytes);
@@ -83,12 +83,10 @@ export class CryptoService {
     return typed.reduce((difference, byte, i) => difference | (byte ^ hash[i]), 0) === 0;
   }
 
-  private keyOf(keyMaterial: Uint8Array): Promise<CryptoKey> {
-    const material = bytesToHex(keyMaterial);
-    if (this.lastKey?.material !== material) {
-      this.lastKey = { material, key: sha('SHA-256', keyMaterial).then(aesKey) };
-    }
-    return this.lastKey.key;
+  private keyOf(material: Uint8Array): Promise<CryptoKey> {
+    const key = this.keys.get(material) ?? sha('SHA-256', material).then(aesKey);
+    this.keys.set(material, key);
+    return key;
   }
 }
 

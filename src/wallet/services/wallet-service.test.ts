@@ -165,6 +165,10 @@ describe('the identity wallet', () => {
     await before.wallets.saveChainAddressInfo('Caltris-x', broken);
     const lost = { ...info, addressKey: 'Caltris-y', privateKey: '' };
     await before.wallets.saveChainAddressInfo('Caltris-y', lost);
+    const listed = [broken, lost].map(({ addressKey }) => ({ ...imported, address: addressKey, addressKey }));
+    await before.wallets.saveNotMainWallet('Caltris-CLQTEST', listed);
+    // Left of an import that was cut off.
+    await before.wallets.saveChainAddressInfo('Caltris-z', { ...info, addressKey: 'Caltris-z' });
 
     vi.mocked(DevicePlugin.uuid).mockResolvedValue('another');
     const { authorisations, wallets } = start([...OUTSIDE_AND_MORE, CHAIN_NAME.Dunmore]);

@@ -19,6 +19,7 @@ import type {
   AddressKey,
   ChainAddressAsset,
   ChainAddressInfo,
+  ChainAuthInfo,
   ChainWallet,
   NotMainWallet,
   PublicWalleter,
@@ -65,8 +66,10 @@ export const WALLET_SERVICE_EXPANSION_TOOLS = new InjectionToken<WalletServiceEx
   { providedIn: 'root', factory: () => ({}) },
 );
 
-/** Invite codes of the identity that signs out: the next one has its own. */
-const OWNERS_SETTINGS = ['inviteCode', 'superiorCode'];
+/** Stands beside a stored wallet where browsers delete nothing to make room. */
+const HAS_WALLET = 'hasWallet';
+/** They go when the identity signs out: the next one has invite codes of its own. */
+const OWNERS_SETTINGS = ['inviteCode', 'superiorCode', HAS_WALLET];
 /** When a wallet was deleted last: other windows hear of the change. */
 const DELETED_AT = 'walletDeletedAt';
 
@@ -126,6 +129,7 @@ export class WalletService {
       this.wallets.getAllChainMainWallet(),
     ]);
     if (!stored || session !== this.session) return undefined;
+    globalThis.localStorage?.setItem(HAS_WALLET, '1');
     const walleter = { ...stored, chainList };
     const lastWalletActivate = this.unstored ?? stored.lastWalletActivate;
     this.withdraw();
@@ -147,7 +151,11 @@ export class WalletService {
   /** Makes the identity wallet's wallet on every chain. Until the last step the app has no identity wallet. */
   async createMainWallet({ mnemonic, ...walleter }: NewWalleter, skipBackup = false): Promise<void> {
     if (await this.wallets.getPublicWalleter()) throw new Error('Please exit the existing identity wallet.');
+    const deviceId = await DevicePlugin.uuid();
     const created: ChainWallet[] = [];
+    const addresses: ChainAddressInfo[] = [];
+    /** By their texts: internal chains share one. */
+    const authInfos = new Map<string, ChainAuthInfo>();
     for (const entry of this.chains.chainConfig_Map.values()) {
       const { chain, coinId, symbol } = entry;
       const account = await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, mnemonic);
@@ -157,18 +165,22 @@ export class WalletService {
         phrase: mnemonic,
         phraseType: 'mnemonic',
       });
-      const wallet = {
-        ...newChainWallet(entry, account.address),
-        name: usual,
-        prohibitChangeName: false,
-        ...named,
-      };
-      await this.saveAddress(newAddressInfo(entry, account, mnemonic));
-      created.push(wallet);
+      const wallet = newChainWallet(entry, account.address);
+      created.push({ ...wallet, name: usual, prohibitChangeName: false, ...named });
+      addresses.push(newAddressInfo(entry, account, mnemonic));
+      const authInfo = await this.chains.getChainService(chain).getChainAuthInfo(account.privkey, deviceId);
+      authInfos.set(JSON.stringify(authInfo), authInfo);
     }
     const { mainDefaultChain = CHAIN_NAME.Pellor } = this.tools;
     const lastWalletActivate = created.find(({ chain }) => chain === mainDefaultChain) ?? created[0];
-    await this.wallets.createWalleter({ ...walleter, mnemonic, lastWalletActivate, skipBackup }, created);
+    // Those of a wallet whose making was cut off are replaced.
+    const authorisation = { deviceId, authInfos: [...authInfos.values()], dirty: true };
+    await this.authorisations.saveAuthorized(deviceId, authorisation);
+    await this.wallets.createWalleter(
+      { ...walleter, mnemonic, lastWalletActivate, skipBackup },
+      created,
+      addresses,
+    );
     await this.upDateMainWalleter();
   }
 
@@ -203,7 +215,14 @@ export class WalletService {
     if (known.some((other) => other.address === address)) throw new Error('The Address already exists');
 
     const info = newAddressInfo(this.chains.getChainInfo(chain), account, isKey ? '' : importPhrase);
-    await this.saveAddress(info);
+    const service = this.chains.getChainService(chain);
+    await saveAuthorizedAddress(
+      this.wallets,
+      this.authorisations,
+      info,
+      await DevicePlugin.uuid(),
+      (privateKey, deviceId) => service.getChainAuthInfo(privateKey, deviceId),
+    );
     await this.wallets.updateNotMainWallet(listKey, { ...wallet, address, addressKey: info.addressKey });
     if (followMapped) await this.importMapped(wallet);
     return address;
@@ -218,19 +237,6 @@ export class WalletService {
     } catch (error) {
       this.console.error('createNotMainWallet: mapped address ->', error);
     }
-  }
-
-  private async saveAddress(info: ChainAddressInfo): Promise<void> {
-    const service = this.chains.getChainService(info.chain);
-    const authorise = (privateKey: string, deviceId: string) =>
-      service.getChainAuthInfo(privateKey, deviceId);
-    await saveAuthorizedAddress(
-      this.wallets,
-      this.authorisations,
-      info,
-      await DevicePlugin.uuid(),
-      authorise,
-    );
   }
 
   async deleteNotMainWallet(listKey: string, address: string): Promise<void> {
@@ -261,6 +267,11 @@ export class WalletService {
     this.autoTask.stopLarkspireChainAutoBroadcast();
     this.withdraw();
     this.balances.clear();
+  }
+
+  /** Where there is no wallet: whether there was one that nobody has signed out. */
+  get wasCleared(): boolean {
+    return localStorage.getItem(HAS_WALLET) !== null;
   }
 
   private withdraw(): void {

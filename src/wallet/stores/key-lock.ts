@@ -3,27 +3,34 @@ import { Subject } from 'rxjs';
 import { PromiseOut } from '#toolkit/deferred';
 import { toText, type CryptoService } from '#wallet/crypto/crypto-service';
 import { randomBytes, sha, toBytes } from '#wallet/crypto/digests';
+import { NewerDataError } from './database';
 import type { DataKey } from './protected-records';
 import type { FingerprintPrompt, SecureKeyStore } from './secure-key-store';
 
-/** How the data key lies in the key store while the lock is on. Without the lock, its 32 bytes lie there. */
-interface LockedKey {
+/** How the data key lies in the key store while the lock is on. */
+export interface LockedKey {
   /** The key's SHA-256, which tells it from another one. */
   readonly digest: string;
   /** The key as hex text, encrypted with each password that opens it: two while the password is being changed. */
   readonly locks: readonly string[];
   /** The key itself, across a restart after which nobody is asked for the password. */
   readonly handover?: string;
+  /** Of this form; the first one has none. A release that changes the form gives it the next number. */
+  readonly version?: number;
 }
 
+/** Without the lock, the key's 32 bytes lie in the key store. */
+export type StoredKey = Uint8Array | LockedKey;
+
 /**
- * A data key that the wallet's password can lock. Once this window has read it, it stays in memory. Whoever wants a locked
- * one waits until the owner has opened it.
+ * A data key that the wallet's password can lock. Once this window has read it, it stays in memory until the app is
+ * locked. Whoever wants a locked one waits until the owner has opened it.
  */
 export class KeyLock implements DataKey {
   /** Somebody waits. */
   readonly awaited$ = new Subject<void>();
-  private known?: Uint8Array;
+  /** The one place where the opened key is kept: what is made of it goes with these bytes. */
+  private held?: Uint8Array;
   private opening = new PromiseOut();
 
   constructor(
@@ -32,12 +39,17 @@ export class KeyLock implements DataKey {
     private readonly crypto: CryptoService,
   ) {}
 
+  /** The app is locked: only its owner brings the key back. */
+  forget(): void {
+    this.held = undefined;
+  }
+
   async read(): Promise<Uint8Array | undefined> {
     for (;;) {
       const stored = await this.stored();
-      if (!isLocked(stored)) return (this.known = stored);
-      const { known, opening } = this;
-      if (known && (await isKeyOf(stored, known))) return known;
+      if (!isLocked(stored)) return this.hold(stored);
+      const { held, opening } = this;
+      if (held && (await isKeyOf(stored, held))) return held;
       this.awaited$.next();
       await opening.promise;
     }
@@ -45,18 +57,20 @@ export class KeyLock implements DataKey {
 
   async create(): Promise<Uint8Array> {
     // The lock of a wallet that is gone: nobody may know its password any more.
-    if (await this.isLocked()) await this.store.write(this.alias, randomBytes(32));
+    const left = await this.store.read(this.alias).catch(() => undefined);
+    if (left && !isBare(left)) await this.store.write(this.alias, randomBytes(32));
     return this.store.create(this.alias);
   }
 
-  /** A key that cannot be read at all is none of these. */
+  /** A key that cannot be read at all is not locked. */
   async isLocked(): Promise<boolean> {
     return isLocked(await this.stored().catch(() => undefined));
   }
 
   async isClosed(): Promise<boolean> {
+    const { held } = this;
     const stored = await this.stored().catch(() => undefined);
-    return isLocked(stored) && !(this.known && (await isKeyOf(stored, this.known)));
+    return isLocked(stored) && !(held && (await isKeyOf(stored, held)));
   }
 
   /**
@@ -86,38 +100,36 @@ export class KeyLock implements DataKey {
     if (!/^[\da-f]{64}$/.test(text)) return false; // what a wrong password makes of it
     const key = hexToBytes(text);
     if (!(await isKeyOf(stored, key))) return false;
-    this.known = key;
+    this.hold(key);
     this.wake();
     return true;
   }
 
-  /** What `close` needs to lock the key with that password. */
-  async lockFor(password: string): Promise<LockedKey | undefined> {
-    const key = await this.read();
-    if (!key) return undefined;
+  /** The same bytes as long as the key is the same. */
+  private hold(key: Uint8Array | undefined): Uint8Array | undefined {
+    if (String(key) !== String(this.held)) this.held = key;
+    return this.held;
+  }
+
+  /** As the key lies in the key store. Nothing when another one lies there: another window has begun another wallet. */
+  async storedFormOf(key: Uint8Array): Promise<StoredKey | undefined> {
+    const stored = await this.stored();
+    if (!isLocked(stored)) return String(stored) === String(key) ? key : undefined;
+    return (await isKeyOf(stored, key)) ? stored : undefined;
+  }
+
+  async lockWith(password: string, key: Uint8Array): Promise<LockedKey> {
     return { digest: await digestOf(key), locks: [await this.crypto.encrypt(password, bytesToHex(key))] };
   }
 
-  /** Locks the key. The passwords that opened it before still do so only if they are kept. */
-  async close(lock: LockedKey | undefined, keepsOthers = false): Promise<void> {
-    const stored = await this.stored();
-    // Another window may have begun another wallet.
-    if (!stored || !lock || (await digestIn(stored)) !== lock.digest) return;
-    const others = keepsOthers && isLocked(stored) ? stored.locks : [];
-    await this.put({ digest: lock.digest, locks: [...others, ...lock.locks] });
-  }
-
-  /** Whether exactly one password opens the key. */
-  async isSettled(): Promise<boolean> {
-    const stored = await this.stored();
-    return isLocked(stored) && stored.locks.length === 1;
+  async replace(form: StoredKey): Promise<void> {
+    await this.store.write(this.alias, isLocked(form) ? toBytes(JSON.stringify(form)) : form);
+    if (!isLocked(form)) this.wake();
   }
 
   /** Takes the lock away. */
   async release(): Promise<void> {
-    if (!(await this.isLocked())) return;
-    await this.store.write(this.alias, (await this.read())!);
-    this.wake();
+    if (await this.isLocked()) await this.replace((await this.read())!);
   }
 
   /** Who waits for the key will not get it: the wallet is about to be deleted. */
@@ -131,36 +143,41 @@ export class KeyLock implements DataKey {
   /** Before a restart that asks for no password. */
   async handOver(): Promise<void> {
     const stored = await this.stored();
-    if (isLocked(stored)) await this.put({ ...stored, handover: bytesToHex((await this.read())!) });
+    if (isLocked(stored)) await this.replace({ ...stored, handover: bytesToHex((await this.read())!) });
   }
 
   /** At every start: what was handed over is of use to the next one alone. */
   async takeOver(isExpected: boolean): Promise<void> {
     const stored = await this.stored().catch(() => undefined);
     if (!isLocked(stored) || !stored.handover) return;
-    await this.put({ digest: stored.digest, locks: stored.locks });
-    if (isExpected) await this.accept(stored, stored.handover);
+    const { handover, ...locked } = stored;
+    await this.replace(locked);
+    if (isExpected) await this.accept(stored, handover);
   }
 
   /** Whether the phone can keep a copy that it gives out for a finger alone. */
-  async keepForFingerprint(): Promise<boolean> {
-    const key = await this.read();
-    return key !== undefined && this.store.writeForFingerprint(this.alias, bytesToHex(key));
+  keepForFingerprint(key: Uint8Array): Promise<boolean> {
+    return this.store.writeForFingerprint(this.alias, bytesToHex(key));
+  }
+
+  isKeptForFingerprint(): Promise<boolean> {
+    return this.store.isKeptForFingerprint(this.alias);
   }
 
   dropForFingerprint(): Promise<void> {
     return this.store.dropForFingerprint(this.alias);
   }
 
-  private async stored(): Promise<Uint8Array | LockedKey | undefined> {
-    const bytes = await this.store.read(this.alias);
-    if (bytes && bytes.length !== 32) return JSON.parse(toText(bytes)) as LockedKey;
-    this.wake(); // another window may have taken the lock away
-    return bytes;
+  /** Whether the phone knows a finger or face now, be it for a weak check. */
+  hasFinger(): Promise<boolean> {
+    return this.store.hasFinger();
   }
 
-  private put(locked: LockedKey): Promise<void> {
-    return this.store.write(this.alias, toBytes(JSON.stringify(locked)));
+  private async stored(): Promise<StoredKey | undefined> {
+    const bytes = await this.store.read(this.alias);
+    if (bytes && !isBare(bytes)) return parse(bytes);
+    this.wake(); // another window may have taken the lock away
+    return bytes;
   }
 
   private wake(): void {
@@ -170,9 +187,16 @@ export class KeyLock implements DataKey {
   }
 }
 
-const isLocked = (stored: Uint8Array | LockedKey | undefined): stored is LockedKey =>
+export const isLocked = (stored: StoredKey | undefined): stored is LockedKey =>
   stored !== undefined && 'locks' in stored;
 
+const isBare = (bytes: Uint8Array): boolean => bytes.length === 32;
+
+function parse(bytes: Uint8Array): LockedKey {
+  const form = JSON.parse(toText(bytes)) as LockedKey;
+  if ((form.version ?? 1) > 1) throw new NewerDataError();
+  return form;
+}
+
 const digestOf = async (key: Uint8Array): Promise<string> => bytesToHex(await sha('SHA-256', key));
-const digestIn = (stored: Uint8Array | LockedKey) => (isLocked(stored) ? stored.digest : digestOf(stored));
 const isKeyOf = async (stored: LockedKey, key: Uint8Array) => (await digestOf(key)) === stored.digest;

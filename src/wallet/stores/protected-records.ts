@@ -1,4 +1,5 @@
 import { concatBytes } from '@noble/hashes/utils.js';
+import { tellsSecret } from '#shell/framework/form-validators';
 import { toText, type CryptoService } from '#wallet/crypto/crypto-service';
 import { toBytes } from '#wallet/crypto/digests';
 import type { Table } from './database';
@@ -42,7 +43,8 @@ export class SecretsLostError extends Error {
  * copies of other records.
  */
 export class RecordProtection {
-  private lastKeys?: { readonly data: Uint8Array; readonly keys: Promise<Keys> };
+  /** Made once, and forgotten together with the data key. */
+  private readonly keys = new WeakMap<Uint8Array, Promise<Keys>>();
 
   /**
    * @param secrets names of the fields that hold secret texts; a `password` is always stored as its hash
@@ -61,6 +63,10 @@ export class RecordProtection {
     const passwords = fieldsOf(copy, ['password']).filter(isText);
     const secrets = fieldsOf(copy, this.secrets).filter(isSecretText);
     const keys = secrets.length ? await this.keysOf(await this.keyForWriting()) : undefined;
+    for (const { owner, value } of passwords) {
+      // Earlier releases took such hints, and the lock page shows them to everybody.
+      if (owner.passwordTips && tellsSecret(owner.passwordTips, value)) owner.passwordTips = '';
+    }
     await Promise.all([
       ...passwords.map(async (field) => field.replace(await this.crypto.hashPassword(field.value))),
       ...secrets.map(async (field) => field.replace(await this.encrypt(field.value, keys!))),
@@ -99,10 +105,10 @@ export class RecordProtection {
     return this.keysOf(key);
   }
 
-  /** Made once: whoever stores the data key gives out the same bytes until there is another one. */
   private keysOf(data: Uint8Array): Promise<Keys> {
-    if (this.lastKeys?.data !== data) this.lastKeys = { data, keys: makeKeys(data) };
-    return this.lastKeys.keys;
+    const keys = this.keys.get(data) ?? makeKeys(data);
+    this.keys.set(data, keys);
+    return keys;
   }
 
   /** Converts what an earlier release wrote: its secrets and passwords are plain texts. */
@@ -170,6 +176,8 @@ async function makeKeys(data: Uint8Array): Promise<Keys> {
 const tagged = (counter: Uint8Array, data: Uint8Array) => toBytes(concatBytes(counter, data));
 
 interface Field<Value = unknown> {
+  /** The record with the field. */
+  readonly owner: { passwordTips?: string };
   readonly value: Value;
   replace(value: unknown): void;
 }
@@ -178,7 +186,7 @@ function fieldsOf(record: unknown, names: readonly string[]): Field[] {
   if (typeof record !== 'object' || record === null || ArrayBuffer.isView(record)) return [];
   return Object.entries(record).flatMap(([name, value]) =>
     names.includes(name)
-      ? [{ value, replace: (next) => void Object.assign(record, { [name]: next }) }]
+      ? [{ owner: record, value, replace: (next) => void Object.assign(record, { [name]: next }) }]
       : fieldsOf(value, names),
   );
 }

@@ -1,7 +1,8 @@
 import { InjectionToken } from '@angular/core';
 import { base64 } from '@scure/base';
 import {
-  BIOMETRY_ANY,
+  BIOMETRY_CURRENT_SET,
+  hasFinger,
   NativeBiometric,
   type FingerprintPrompt,
   type PhoneSecrets,
@@ -19,10 +20,16 @@ export interface SecureKeyStore {
   create(alias: string): Promise<Uint8Array>;
   /** Replaces what is there in one step. */
   write(alias: string, value: Uint8Array): Promise<void>;
-  /** Keeps a text beside the key that the phone gives out for a matching finger alone. False where it cannot. */
+  /**
+   * Keeps a text beside the key that the phone gives out for a matching finger alone: one of those that it knows now. False
+   * where it cannot.
+   */
   writeForFingerprint(alias: string, text: string): Promise<boolean>;
+  isKeptForFingerprint(alias: string): Promise<boolean>;
   readByFingerprint(alias: string, prompt: FingerprintPrompt): Promise<string>;
   dropForFingerprint(alias: string): Promise<void>;
+  /** Whether the device knows a finger or a face at the moment. */
+  hasFinger(): Promise<boolean>;
 }
 
 export type { FingerprintPrompt };
@@ -39,7 +46,7 @@ export const SECURE_KEY_STORE = new InjectionToken<SecureKeyStore>('secure-key-s
 const DISK_MS = 500;
 
 export class PhoneKeyStore implements SecureKeyStore {
-  /** The phone takes its time to decrypt: each key is read once. */
+  /** What is stored: an open key, or the form of a locked one. The phone takes its time to decrypt it. */
   private readonly known = new Map<string, Uint8Array>();
   private writes = 0;
   private lastCreation: Promise<unknown> = Promise.resolve();
@@ -54,9 +61,9 @@ export class PhoneKeyStore implements SecureKeyStore {
     if (known) return known;
     const { writes } = this;
     const stored = await this.phone.getData({ key: alias }).catch(async (cause: unknown) => {
-      const { isSaved } = await this.phone.isDataSaved({ key: alias });
       // A locked phone gives nothing out. What came in a backup from another phone can never be read.
-      if (isSaved) throw new Error('The phone does not give the key of the wallets now', { cause });
+      if (await this.isSaved(alias))
+        throw new Error('The phone does not give the key of the wallets now', { cause });
     });
     const value = stored ? base64.decode(stored.value) : undefined;
     // What has been replaced meanwhile would pass for the stored one until the next start.
@@ -82,20 +89,47 @@ export class PhoneKeyStore implements SecureKeyStore {
   }
 
   async writeForFingerprint(alias: string, value: string): Promise<boolean> {
-    // Some phones only have what counts as a weak check, such as a look at the face.
-    return this.phone.setData({ key: forFingerprint(alias), value, accessControl: BIOMETRY_ANY }).then(
-      () => true,
-      () => false,
-    );
+    try {
+      // Some phones only have what counts as a weak check, such as a look at the face.
+      await this.phone.setData({
+        key: forFingerprint(alias),
+        value,
+        accessControl: BIOMETRY_CURRENT_SET,
+      });
+    } catch {
+      return false;
+    }
+    await this.delete(forAnyFingerprint(alias));
+    return true;
+  }
+
+  async isKeptForFingerprint(alias: string): Promise<boolean> {
+    return (await this.isSaved(forFingerprint(alias))) || this.isSaved(forAnyFingerprint(alias));
   }
 
   async readByFingerprint(alias: string, prompt: FingerprintPrompt): Promise<string> {
-    return (await this.phone.getSecureData({ key: forFingerprint(alias), ...prompt })).value;
+    const isOfAny = await this.isSaved(forAnyFingerprint(alias));
+    const key = isOfAny ? forAnyFingerprint(alias) : forFingerprint(alias);
+    const { value } = await this.phone.getSecureData({ key, ...prompt });
+    if (isOfAny) await this.writeForFingerprint(alias, value);
+    return value;
   }
 
   async dropForFingerprint(alias: string): Promise<void> {
-    // What stays after a failure opens for the owner's finger alone.
-    await this.phone.deleteData({ key: forFingerprint(alias) }).catch(() => undefined);
+    await Promise.all([forFingerprint(alias), forAnyFingerprint(alias)].map((key) => this.delete(key)));
+  }
+
+  async hasFinger(): Promise<boolean> {
+    return (await this.phone.isAvailable()).isAvailable;
+  }
+
+  private async isSaved(key: string): Promise<boolean> {
+    return (await this.phone.isDataSaved({ key })).isSaved;
+  }
+
+  /** What stays after a failure opens for the owner's finger alone. */
+  private async delete(key: string): Promise<void> {
+    await this.phone.deleteData({ key }).catch(() => undefined);
   }
 
   private async makeMissing(alias: string): Promise<Uint8Array> {
@@ -109,7 +143,9 @@ export class PhoneKeyStore implements SecureKeyStore {
   }
 }
 
-const forFingerprint = (alias: string): string => `${alias}-fingerprint`;
+const forFingerprint = (alias: string): string => `${alias}-current-fingers`;
+/** Where earlier releases kept a copy that also opens for fingers that were added since. */
+const forAnyFingerprint = (alias: string): string => `${alias}-fingerprint`;
 
 interface WrappedKey {
   readonly wrappingKey: CryptoKey;
@@ -120,18 +156,10 @@ interface WrappedKey {
 /** Wraps each key with one that the browser keeps and that no script can read out. */
 export class BrowserKeyStore implements SecureKeyStore {
   private readonly keys = new Database('secure-keys', 1, ['keys']).table<WrappedKey>('keys');
-  /** Each key is unwrapped once, until this window or another one writes it anew: no two have one `iv`. */
-  private readonly unwrapped = new Map<string, { readonly iv: string; readonly key: Uint8Array }>();
 
   async read(alias: string): Promise<Uint8Array | undefined> {
     const stored = await this.keys.get(alias);
-    if (!stored) return undefined;
-    const iv = String(stored.iv);
-    const known = this.unwrapped.get(alias);
-    if (known?.iv === iv) return known.key;
-    const key = await unwrap(stored);
-    this.unwrapped.set(alias, { iv, key });
-    return key;
+    return stored && unwrap(stored);
   }
 
   async create(alias: string): Promise<Uint8Array> {
@@ -147,11 +175,19 @@ export class BrowserKeyStore implements SecureKeyStore {
     return false;
   }
 
+  async isKeptForFingerprint(): Promise<boolean> {
+    return false;
+  }
+
   readByFingerprint(): Promise<string> {
     return Promise.reject(new Error('A browser keeps nothing for a finger'));
   }
 
   async dropForFingerprint(): Promise<void> {}
+
+  hasFinger(): Promise<boolean> {
+    return hasFinger();
+  }
 }
 
 async function wrap(key: Uint8Array): Promise<WrappedKey> {

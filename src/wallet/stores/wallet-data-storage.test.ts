@@ -143,6 +143,25 @@ describe('changes', () => {
     expect((await store.getAllChainMainWallet()).map(({ name }) => name)).toEqual([mnemonic, mnemonic]);
   });
 
+  it.each([false, true])(
+    'that make an identity wallet leave that one alone, or nothing',
+    async (isDeleted) => {
+      const [store, otherTab] = [open(), open()];
+      await store.saveChainAddressInfo('Tron-T0', addressInfo({ addressKey: 'Tron-T0' })); // left of a making that was cut off
+      const walleter = {
+        name: 'me',
+        mnemonic: 'a b c',
+        password: 'old',
+        passwordTips: '',
+        lastWalletActivate: wallets[0],
+      };
+      const made = store.createWalleter(walleter, wallets, [addressInfo()]);
+      await Promise.all([made, isDeleted && otherTab.clearAll()]);
+      const keys = (await otherTab.getAllChainAddressInfoList()).map(({ addressKey }) => addressKey);
+      expect(keys).toEqual((await otherTab.getPublicWalleter()) ? ['Tron-T1'] : []);
+    },
+  );
+
   it('of the identity wallet keep what others changed while a new password was on its way', async () => {
     const [store, otherTab] = [open(), open()];
     await create(store, 'a b c');
@@ -157,6 +176,19 @@ describe('changes', () => {
     await store.clearAll();
     await expect(otherTab.updateWalleterInfo({ name: 'again' })).rejects.toThrow('not find walleter info');
     expect(await store.getWalleterInfo()).toBeUndefined();
+  });
+
+  it('of the password reach the wallets that share it, and no others', async () => {
+    const store = open();
+    await create(store, 'a b c');
+    const { password } = (await store.getWalleterInfo())!;
+    const sharing = { ...importedWallet(CHAIN_NAME.Tron, 'x'), password, passwordTips: 'a comic' };
+    const own = { ...importedWallet(CHAIN_NAME.Tron, 'y'), password: 'old' };
+    await store.saveNotMainWallet('Tron-TRX', [sharing, own]);
+    await store.updateWalleterInfo({ password: 'new', passwordTips: 'a film' });
+    const [x, y] = await store.getNotMainWalletListById('Tron-TRX');
+    expect([x.password, x.passwordTips]).toEqual([(await store.getWalleterInfo())!.password, 'a film']);
+    expect(await store.verifyWalletPassword(y, 'old')).toBe(true);
   });
 
   it('of one imported wallet leave the others alone', async () => {
@@ -228,12 +260,16 @@ it('tells a secret that was changed on the disk from a genuine one', async () =>
 it('runs an upgrade again that failed at an earlier start', async () => {
   const old = await openDB('wallet-idb', 5, {
     upgrade: (database) =>
-      ['chainWallet', 'chainAddress'].forEach((table) => database.createObjectStore(table)),
+      ['chainWallet', 'chainAddress', 'notMainWallet'].forEach((table) => database.createObjectStore(table)),
   });
   const orvane = { ...chainWallet(CHAIN_NAME.Tron), chain: 'Orvane' };
   await old.put('chainWallet', orvane, 'Orvane-0');
   await old.put('chainWallet', chainWallet(CHAIN_NAME.Tron), 'Tron-0');
   await old.put('chainAddress', { ...addressInfo(), assets: undefined }, 'Tron-T1');
+  // Its phrase may lie nowhere else; another release serves its address on the home chain.
+  const imported = { ...importedWallet(CHAIN_NAME.Tron, 'x'), chain: 'Orvane', addressKey: 'Orvane-x' };
+  await old.put('notMainWallet', [imported], 'Orvane-ORV');
+  await old.put('chainAddress', { ...addressInfo(), address: 'x', chain: 'Orvane' }, 'Orvane-x');
   old.close();
 
   expect(await open().getAllChainMainWalletKey()).toContain('Orvane-0');
@@ -241,7 +277,17 @@ it('runs an upgrade again that failed at an earlier start', async () => {
   const repaired = await openDB('wallet-idb');
   await repaired.put('chainAddress', addressInfo(), 'Tron-T1');
   repaired.close();
-  expect(await open().getAllChainMainWalletKey()).toEqual(['Tron-0']);
+  const store = open();
+  expect(await store.getAllChainMainWalletKey()).toEqual(['Tron-0']);
+  const moved = { chain: 'Ravelin', address: 'x', addressKey: 'Ravelin-x', importPhrase: 'key of x' };
+  expect(await store.getAllNotMainWalletList()).toMatchObject([[moved]]);
+  expect(await store.getNotMainWalletListById('Ravelin-RVLN')).toHaveLength(1);
+  expect(
+    (await store.getAllChainAddressInfoList()).map(({ chain, privateKey }) => [chain, privateKey]),
+  ).toEqual([
+    ['Ravelin', 'first'],
+    ['Tron', 'first'],
+  ]);
 });
 
 it('keeps token details when the user signs out', async () => {

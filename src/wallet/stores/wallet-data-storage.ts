@@ -1,4 +1,4 @@
-import { RETIRED_CHAIN, rowOf } from '#chains/vocabulary/chain-names';
+import { HOME_CHAIN, RETIRED_CHAIN, rowOf } from '#chains/vocabulary/chain-names';
 import type { CryptoService, PasswordHash } from '#wallet/crypto/crypto-service';
 import { AddressBookStore } from './address-book';
 import { AddressRecords } from './address-records';
@@ -19,7 +19,7 @@ import type {
   Walleter,
   WithTypedPassword,
 } from './wallet-records';
-import { WalletLock } from './wallet-lock';
+import { inTurn, isSameHash, WalletLock } from './wallet-lock';
 
 /** Reorders lists after the store ordered them. */
 export interface WalletDataStorageExpansionTools {
@@ -64,7 +64,12 @@ export class WalletDataStorage {
     private readonly logger: { error(...args: unknown[]): void },
   ) {
     this.key = new KeyLock(keyStore, 'wallet-data', crypto);
-    this.lock = new WalletLock(this.key, crypto, { table: this.walleters, key: MAIN_WALLETER }, logger);
+    const record = {
+      read: () => this.walleters.get(MAIN_WALLETER),
+      update: async (fields: Partial<WithTypedPassword<Walleter>>) =>
+        this.updateWalleter(await this.protect(fields as Partial<Walleter>)),
+    };
+    this.lock = new WalletLock(this.key, crypto, record, logger);
     this.protection = new RecordProtection(
       crypto,
       this.key,
@@ -79,25 +84,41 @@ export class WalletDataStorage {
   }
 
   /**
-   * The first record of an identity wallet, with its wallet on every chain, in one step: neither a stop nor another tab
-   * leaves the phrase of one beside the addresses of another.
+   * The first record of an identity wallet, with its wallet and its keys on every chain, in one step: neither a stop nor
+   * another tab leaves the phrase of one beside the addresses of another.
    */
   async createWalleter(
     walleter: WithTypedPassword<Walleter>,
     chainWallets: readonly ChainWallet[],
+    addresses: readonly ChainAddressInfo[] = [],
   ): Promise<void> {
-    const record = await this.protectWalleter(walleter as Walleter);
-    // The lock of an earlier wallet has no part in this one.
-    if (!(await this.walleters.get(MAIN_WALLETER))) await this.key.release();
-    await this.database.write([this.walleters.name, this.chainWallets.name], async (transaction) => {
-      const walleters = transaction.objectStore(this.walleters.name);
-      if (await walleters.get(MAIN_WALLETER)) throw new Error('Please exit the existing identity wallet.');
-      const wallets = transaction.objectStore(this.chainWallets.name);
-      await Promise.all([
-        walleters.put(record, MAIN_WALLETER),
-        ...chainWallets.map((wallet) => wallets.put(wallet, `${wallet.chain}-0`)),
-      ]);
+    await this.upgraded;
+    await inTurn(async () => {
+      if (await this.walleters.get(MAIN_WALLETER))
+        throw new Error('Please exit the existing identity wallet.');
+      await this.dropLeftKeys();
+      const [record, infos] = await this.protectWalleter([walleter as Walleter, addresses] as const);
+      const tables = [this.walleters, this.chainWallets, this.addresses].map(({ name }) => name);
+      await this.database.write(tables, async (transaction) => {
+        const [walleters, wallets, keys] = tables.map((table) => transaction.objectStore(table));
+        await Promise.all([
+          walleters.put(record, MAIN_WALLETER),
+          ...chainWallets.map((wallet) => wallets.put(wallet, `${wallet.chain}-0`)),
+          ...infos.map((info) => keys.put(info, info.addressKey)),
+        ]);
+      });
     });
+  }
+
+  /**
+   * Keys that no wallet lists are left of one whose making was cut off. They go here alone: at any other time, the wallet of
+   * a key may be about to be stored. What lies under a lock without a wallet nobody opens any more.
+   */
+  private async dropLeftKeys(): Promise<void> {
+    if (await this.key.isClosed()) return this.database.clear(this.notMainWallets.name, this.addresses.name);
+    await this.key.release();
+    const listed = new Set((await this.notMainWallets.values()).flat().map(({ addressKey }) => addressKey));
+    for (const key of await this.addresses.keys()) if (!listed.has(key)) await this.addresses.delete(key);
   }
 
   async saveWalleterInfo(walleter: WithTypedPassword<Walleter>): Promise<true> {
@@ -109,13 +130,28 @@ export class WalletDataStorage {
   /** Changes these fields alone, whatever else happens to the record meanwhile. */
   async updateWalleterInfo(fields: Partial<WithTypedPassword<Walleter>>): Promise<true> {
     const changed = await this.protectWalleter(fields as Partial<Walleter>);
-    await this.lock.change(fields, () =>
-      this.walleters.update(MAIN_WALLETER, (stored) => {
-        if (!stored) throw new Error('not find walleter info');
-        return { ...stored, ...changed };
-      }),
-    );
+    await this.lock.change(fields, () => this.updateWalleter(changed));
     return true;
+  }
+
+  /** Wallets that took over the identity wallet's password when they were made go on sharing it, with its hint. */
+  private async updateWalleter(changed: Partial<Walleter>): Promise<void> {
+    const { password, passwordTips } = changed;
+    await this.database.write([this.walleters.name, this.notMainWallets.name], async (transaction) => {
+      const walleters = transaction.objectStore(this.walleters.name);
+      const stored = (await walleters.get(MAIN_WALLETER)) as Walleter | undefined;
+      if (!stored) throw new Error('not find walleter info');
+      await walleters.put({ ...stored, ...changed }, MAIN_WALLETER);
+      if (!password) return;
+      const lists = transaction.objectStore(this.notMainWallets.name);
+      const share = (wallet: NotMainWallet) =>
+        isSameHash(wallet.password, stored.password)
+          ? { ...wallet, password, passwordTips: passwordTips ?? wallet.passwordTips }
+          : wallet;
+      for (let cursor = await lists.openCursor(); cursor; cursor = await cursor.continue()) {
+        await cursor.update((cursor.value as NotMainWallet[]).map(share));
+      }
+    });
   }
 
   async getWalleterInfo(): Promise<Walleter | undefined> {
@@ -319,12 +355,10 @@ export class WalletDataStorage {
   async clearAll(): Promise<void> {
     const { walleters, chainWallets, notMainWallets, addresses, addressBook } = this;
     const tables = [walleters, chainWallets, notMainWallets, addresses, addressBook];
-    // First, since the next wallet may come under the same key. One that nobody can open is replaced by then.
-    if (!(await this.key.isClosed())) await this.key.release();
-    await this.database.clear(...tables.map((table) => table.name));
+    await inTurn(() => this.database.clear(...tables.map((table) => table.name)));
   }
 
-  private protectWalleter<T extends Partial<Walleter>>(record: T): Promise<T> {
+  private protectWalleter<T>(record: T): Promise<T> {
     // The mnemonic has no other home: the browser must not clear it away when space runs out.
     void isStorageKept();
     return this.protect(record);
@@ -376,6 +410,7 @@ export class WalletDataStorage {
   }
 
   private async removeRetiredChains(): Promise<void> {
+    await this.moveImportedToHomeChain();
     const tables: readonly Table<{ chain: string } | { chain: string }[]>[] = [
       this.chainWallets,
       this.notMainWallets,
@@ -394,6 +429,29 @@ export class WalletDataStorage {
         ? { ...stored, lastWalletActivate: first }
         : stored,
     );
+  }
+
+  /** Nobody else may have the phrase of an imported wallet. It has the same address on every internal chain. */
+  private async moveImportedToHomeChain(): Promise<void> {
+    const { symbol, coinId, decimals } = rowOf(HOME_CHAIN)!;
+    const notMainWalletKey = `${HOME_CHAIN}-${symbol}`;
+    const tables = [this.notMainWallets, this.addresses, this.chainWallets].map(({ name }) => name);
+    await this.database.write(tables, async (transaction) => {
+      const [lists, addresses, mainWallets] = tables.map((table) => transaction.objectStore(table));
+      const all = ((await lists.getAll()) as NotMainWallet[][]).flat();
+      const main = (await mainWallets.get(`${HOME_CHAIN}-0`)) as ChainWallet | undefined;
+      const kept = all.filter(({ chain }) => chain === HOME_CHAIN);
+      for (const wallet of all.filter(isRetired)) {
+        const { address } = wallet;
+        if ([main, ...kept].some((known) => known?.address === address)) continue;
+        const home = { chain: HOME_CHAIN, addressKey: `${HOME_CHAIN}-${address}` };
+        kept.push({ ...wallet, ...home, symbol, coinId, notMainWalletKey });
+        const info = (await addresses.get(wallet.addressKey)) as ChainAddressInfo | undefined;
+        const assets = [{ assetType: symbol, decimals }];
+        if (info) await addresses.put({ ...info, ...home, assets }, home.addressKey);
+      }
+      if (kept.length > 0) await lists.put(kept, notMainWalletKey);
+    });
   }
 
   private get secretTables(): readonly Table<unknown>[] {

@@ -1,3 +1,4 @@
+import '@angular/localize/init';
 import 'fake-indexeddb/auto';
 import { IDBFactory } from 'fake-indexeddb';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -5,6 +6,7 @@ import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { sleep } from '#toolkit/deferred';
 import { CryptoService, toText } from '#wallet/crypto/crypto-service';
 import type * as Digests from '#wallet/crypto/digests';
+import { toBytes } from '#wallet/crypto/digests';
 import { phone } from '#wallet/testing/phone';
 import { Database } from './database';
 import { openKey, RecordProtection } from './protected-records';
@@ -181,19 +183,94 @@ it('a copied profile holds the phrase until the lock is on, also of a lock that 
 });
 
 it('records of an earlier release open for their password, also on a phone that keeps no keys', async () => {
-  const plain = { ...identity, password: 'old', passwordLock: true } as unknown as Walleter;
+  const passwordTips = 'The old one';
+  const plain = { ...identity, password: 'old', passwordTips, passwordLock: true } as unknown as Walleter;
   for (const isBroken of [false, true]) {
     globalThis.indexedDB = new IDBFactory();
     await start().getPublicWalleter(); // makes the tables
     await new Database('wallet-idb', 15, []).table<Walleter>('walleter').put('main-Walleter', plain);
     const own = phone({ isBroken });
-    for (const _start of ['first', 'next']) {
+    for (const time of ['first', 'next']) {
       const store = start(new PhoneKeyStore(own));
-      expect(await store.getPublicWalleter()).toMatchObject({ passwordLock: true });
+      // The hint tells the password: it goes with the first conversion, or the first sign-in.
+      const hint = isBroken && time === 'first' ? passwordTips : '';
+      expect(await store.getPublicWalleter()).toMatchObject({ passwordLock: true, passwordTips: hint });
       expect(await passwordsThat((typed) => store.lock.signIn(typed))).toEqual(['old']);
       expect((await store.getWalleterInfo())?.mnemonic).toBe(PHRASE);
     }
   }
+});
+
+it('once the record says that the lock is on, a copied profile holds no phrase', async () => {
+  for (let writes = 0, isWhole = false; !isWhole; writes++) {
+    globalThis.indexedDB = new IDBFactory();
+    const keys = new BrowserKeyStore();
+    const store = start(keys);
+    await create(store);
+    await store.lock.signIn('old');
+    const { stopped, undo } = stopAfter(writes, keys);
+    const change = store.updateWalleterInfo({ passwordLock: true });
+    isWhole = await Promise.race([change.then(() => true), stopped.then(() => false)]);
+    undo();
+    const stored = await new Database('wallet-idb', 15, []).table<Walleter>('walleter').get('main-Walleter');
+    if (stored!.passwordLock) expect(await isOpenToThief()).toBe(false);
+  }
+});
+
+it('a locked app that goes on running has forgotten the key, until its owner is back', async () => {
+  await create(start(), ON);
+  const store = start();
+  await store.lock.signIn('old');
+  expect((await store.getWalleterInfo())?.mnemonic).toBe(PHRASE);
+  store.lock.forget();
+  const phrase = store.getWalleterInfo().then((walleter) => walleter?.mnemonic);
+  expect(await soon(phrase)).toBe('waits');
+  await store.lock.signIn('old');
+  expect(await phrase).toBe(PHRASE);
+});
+
+it('of two windows that sign in with the old and the new password of a change that was cut off, one has the last word', async () => {
+  for (const typed of [
+    ['old', 'new'],
+    ['new', 'old'],
+  ]) {
+    globalThis.indexedDB = new IDBFactory();
+    await create(start(), ON);
+    const keys = new BrowserKeyStore();
+    const store = start(keys);
+    await store.lock.signIn('old');
+    const { stopped, undo } = stopAfter(1, keys); // the key opens for both, the record knows the old one
+    void store.updateWalleterInfo({ password: 'new' });
+    await stopped;
+    undo();
+    await Promise.all(typed.map((password) => start().lock.signIn(password)));
+    const { password } = (await start().getPublicWalleter())!;
+    const known = await passwordsThat((text) => start().verifyWalletPassword({ password }, text));
+    expect(await passwordsThat((text) => start().lock.signIn(text))).toEqual(known);
+  }
+});
+
+it('a window that signs in with the old password while another one changes it does not bring it back', async () => {
+  await create(start(), ON);
+  const keys = new BrowserKeyStore();
+  const read = keys.read.bind(keys);
+  const delays = [0, 0, 100]; // at its start, when the key opens, and when the change has been made
+  keys.read = (alias) => sleep(delays.shift() ?? 0).then(() => read(alias));
+  const other = start();
+  await other.lock.signIn('old');
+  await Promise.all([start(keys).lock.signIn('old'), other.updateWalleterInfo({ password: 'new' })]);
+  expect(await passwordsThat((text) => start().lock.signIn(text))).toEqual(['new']);
+});
+
+it('a key in a form that a later release gave it is not called lost, and a new wallet can be made', async () => {
+  await create(start(), ON);
+  const keys = new BrowserKeyStore();
+  const form = { ...JSON.parse(toText((await keys.read('wallet-data'))!)), version: 2 };
+  await keys.write('wallet-data', toBytes(JSON.stringify(form)));
+  await expect(start().getPublicWalleter()).rejects.toThrow('newer version of Ravelin');
+  await start().clearAll();
+  await create(start());
+  expect((await start().getWalleterInfo())?.mnemonic).toBe(PHRASE);
 });
 
 it('a hint that tells the password is gone once the owner has signed in', async () => {
@@ -323,23 +400,65 @@ it('the restart in another language finds the key, once', async () => {
   expect(await later.lock.isClosed()).toBe(true);
 });
 
-it("a phone gives the key out for the owner's finger, and keeps it as before where it cannot", async () => {
-  const own = phone();
-  await create(start(new PhoneKeyStore(own)), BY_FINGER);
-  const store = start(new PhoneKeyStore(own));
-  expect(await isOpenToThief(new PhoneKeyStore(own))).toBe(false);
-  expect(await store.lock.isClosed()).toBe(true);
-  own.finger = 'of somebody else';
-  await expect(store.lock.signInByFingerprint({})).rejects.toThrow('Authentication failed');
-  expect(await store.lock.isClosed()).toBe(true);
-  own.finger = 'own';
-  await store.lock.signInByFingerprint({});
-  expect((await store.getWalleterInfo())?.mnemonic).toBe(PHRASE);
+describe('a finger', () => {
+  it("opens the key if it is the owner's, or finds an open one where the phone cannot keep it back", async () => {
+    const own = phone();
+    await create(start(new PhoneKeyStore(own)), BY_FINGER);
+    const store = start(new PhoneKeyStore(own));
+    expect(await isOpenToThief(new PhoneKeyStore(own))).toBe(false);
+    expect(await store.lock.isClosed()).toBe(true);
+    own.finger = 'of somebody else';
+    await expect(store.lock.signInByFingerprint({})).rejects.toThrow('Too many failed attempts');
+    expect(await store.lock.isClosed()).toBe(true);
+    own.finger = 'own';
+    await store.lock.signInByFingerprint({});
+    expect((await store.getWalleterInfo())?.mnemonic).toBe(PHRASE);
 
-  globalThis.indexedDB = new IDBFactory();
-  const simple = phone({ hasStrongCheck: false });
-  await create(start(new PhoneKeyStore(simple)), BY_FINGER);
-  expect(await start(new PhoneKeyStore(simple)).lock.isClosed()).toBe(false);
+    globalThis.indexedDB = new IDBFactory();
+    const simple = phone({ hasStrongCheck: false });
+    await create(start(new PhoneKeyStore(simple)), BY_FINGER);
+    expect(await start(new PhoneKeyStore(simple)).lock.isClosed()).toBe(false);
+  });
+
+  it.each([true, false])(
+    'needs no open key once the phone has no lock on its screen',
+    async (hasStrongCheck) => {
+      const own = phone({ hasStrongCheck });
+      await create(start(new PhoneKeyStore(own)), BY_FINGER);
+      own.fingers = [];
+      expect(await start(new PhoneKeyStore(own)).lock.signIn('old')).toBe(true);
+      expect(await isOpenToThief(new PhoneKeyStore(own))).toBe(false);
+    },
+  );
+
+  it('that is added later opens nothing, and stays out until the owner switches fingers on again', async () => {
+    const own = phone();
+    await create(start(new PhoneKeyStore(own)), BY_FINGER);
+    own.fingers.push('of a thief');
+    own.finger = 'of a thief';
+    const byFinger = () => start(new PhoneKeyStore(own)).lock.signInByFingerprint({});
+    await expect(byFinger()).rejects.toThrow('Biometric enrollment changed');
+    const store = start(new PhoneKeyStore(own));
+    expect(await store.lock.signIn('old')).toBe(true);
+    expect(await store.getPublicWalleter()).toMatchObject({ passwordLock: true, fingerprint: false });
+    await expect(byFinger()).rejects.toThrow('No protected data found');
+    await store.updateWalleterInfo(BY_FINGER);
+    await byFinger();
+  });
+
+  it('that an earlier release let in with any other one is let in alone from then on', async () => {
+    const own = phone();
+    const { setData, deleteData } = own;
+    own.setData = (data) =>
+      setData(data.accessControl ? { ...data, key: 'wallet-data-fingerprint', accessControl: 2 } : data);
+    own.deleteData = async () => undefined;
+    await create(start(new PhoneKeyStore(own)), BY_FINGER);
+    Object.assign(own, { setData, deleteData });
+    await start(new PhoneKeyStore(own)).lock.signInByFingerprint({});
+    own.fingers.push('of a thief');
+    const later = start(new PhoneKeyStore(own));
+    await expect(later.lock.signInByFingerprint({})).rejects.toThrow('Biometric enrollment changed');
+  });
 });
 
 const address = {

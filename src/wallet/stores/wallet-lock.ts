@@ -1,9 +1,15 @@
 import { tellsSecret } from '#shell/framework/form-validators';
 import type { CryptoService, PasswordHash } from '#wallet/crypto/crypto-service';
-import type { Table } from './database';
-import type { KeyLock } from './key-lock';
+import { isLocked, type KeyLock, type LockedKey, type StoredKey } from './key-lock';
 import type { FingerprintPrompt } from './secure-key-store';
 import type { Walleter, WithTypedPassword } from './wallet-records';
+
+/** The identity wallet's record. */
+interface WalleterRecord {
+  read(): Promise<Walleter | undefined>;
+  /** Changes these fields alone. A typed password is stored as its hash. */
+  update(fields: Partial<WithTypedPassword<Walleter>>): Promise<unknown>;
+}
 
 /**
  * Keeps the data key in step with the identity wallet's record. They lie in two places, so every change goes in steps, after
@@ -13,13 +19,13 @@ import type { Walleter, WithTypedPassword } from './wallet-records';
 export class WalletLock {
   /** Somebody wants a secret, and waits for the owner to sign in. */
   readonly awaited$ = this.key.awaited$;
-  /** Of the password that was confirmed last: with it the lock can be switched on. */
-  private confirmed?: { readonly password: PasswordHash; readonly lock: ReturnType<KeyLock['lockFor']> };
+  /** Of the password that was confirmed last: with it the key can be locked. */
+  private confirmed?: { readonly password: PasswordHash; readonly lock: Promise<LockedKey> };
 
   constructor(
     private readonly key: KeyLock,
     private readonly crypto: CryptoService,
-    private readonly walleter: { readonly table: Table<Walleter>; readonly key: string },
+    private readonly record: WalleterRecord,
     private readonly logger: { error(...args: unknown[]): void },
   ) {}
 
@@ -31,83 +37,101 @@ export class WalletLock {
       return;
     }
     // Here it waits for the owner of a locked wallet, not while other windows wait for their turn.
-    await this.key.read().catch(() => undefined);
-    await inTurn(() => this.changeInTurn(fields, write));
+    const key = await this.key.read().catch(() => undefined);
+    await inTurn(() => this.changeInTurn(key, fields, write));
   }
 
   private async changeInTurn(
-    { password, passwordLock, fingerprint }: Partial<WithTypedPassword<Walleter>>,
+    key: Uint8Array | undefined,
+    fields: Partial<WithTypedPassword<Walleter>>,
     write: () => Promise<unknown>,
   ): Promise<void> {
-    if (passwordLock === false) await this.key.release();
-    // Nobody knows the password of a hash that was taken over: the next sign-in locks the key again.
-    if (password !== undefined && typeof password !== 'string') await this.key.release();
-    const isRenewed = typeof password === 'string' && (await this.key.isLocked());
-    const lock = isRenewed ? await this.key.lockFor(password) : undefined;
-    await this.key.close(lock, true);
-    if (fingerprint) await this.admitFingerprint();
+    const stored = key && (await this.key.storedFormOf(key));
+    const wanted = stored && (await this.formFor(key, stored, fields));
+    // Until the record knows the new password, the old one opens the key, too.
+    const between = wanted && fields.password !== undefined ? openForBoth(stored, wanted) : wanted;
+    if (between && between !== stored) await this.key.replace(between);
     await write();
-    await this.key.close(lock);
-    if (passwordLock && this.confirmed) await this.closeFor(this.confirmed.password, this.confirmed.lock);
-    if (fingerprint === false) await this.key.dropForFingerprint();
-    if (password !== undefined || passwordLock) this.confirmed = undefined;
+    if (wanted && wanted !== between) await this.key.replace(wanted);
+    if (fields.fingerprint === false) await this.key.dropForFingerprint();
+    if (fields.password !== undefined || fields.passwordLock) this.confirmed = undefined;
   }
 
-  /** Locks the key for a password that was checked, unless another window has changed it since. */
-  private async closeFor(password: PasswordHash, lock: ReturnType<KeyLock['lockFor']>): Promise<void> {
-    const stored = await this.walleter.table.get(this.walleter.key);
-    if (String(stored?.password.hash) === String(password.hash)) await this.key.close(await lock);
-  }
-
-  /** Where a phone cannot keep a key for a finger alone, the fingerprint opens an unlocked one. */
-  private async admitFingerprint(): Promise<void> {
-    if (!(await this.key.keepForFingerprint())) await this.key.release();
+  /** How the key is to lie once the record has these fields. */
+  private async formFor(
+    key: Uint8Array,
+    stored: StoredKey,
+    fields: Partial<WithTypedPassword<Walleter>>,
+  ): Promise<StoredKey> {
+    const current = await this.record.read();
+    const { passwordLock, fingerprint } = { ...current, ...fields };
+    const { password } = fields;
+    if (!passwordLock) return key;
+    if (fingerprint && (await this.admitFinger(key, stored, fields.fingerprint)) === 'to open key')
+      return key;
+    if (typeof password === 'string') return this.key.lockWith(password, key);
+    // Nobody knows the password of a hash that was taken over: the next sign-in locks the key again.
+    if (password !== undefined) return key;
+    // Another window may have changed the password since it was confirmed.
+    const { confirmed } = this;
+    const canLock = !isSettled(stored) && confirmed && isSameHash(confirmed.password, current?.password);
+    return canLock ? confirmed.lock : stored;
   }
 
   /**
-   * Whether the typed text is the password. It is also when there is no wallet any more. A hint that tells it, as earlier
-   * releases took one, is deleted: the lock page shows it to everybody.
+   * How a finger gets at the key. The phone keeps a copy for the fingers that it knows at the moment when the owner
+   * switches them on. Where it can keep none, the finger opens a key that lies open. Nothing when no finger opens it.
    */
+  private async admitFinger(
+    key: Uint8Array,
+    stored: StoredKey,
+    isSwitchedOn?: boolean,
+  ): Promise<'to copy' | 'to open key' | undefined> {
+    if (!isSwitchedOn && (await this.key.isKeptForFingerprint())) return 'to copy';
+    // The phone has thrown the copy away, since its fingers have changed.
+    if (!isSwitchedOn && isLocked(stored)) return undefined;
+    if (await this.key.keepForFingerprint(key)) return 'to copy';
+    return (await this.key.hasFinger()) ? 'to open key' : undefined;
+  }
+
+  /** Whether the typed text is the password. It is also when there is no wallet any more. */
   async signIn(typed: string): Promise<boolean> {
-    const walleter = await this.walleter.table.get(this.walleter.key);
+    const walleter = await this.record.read();
     if (!walleter) return true;
-    const verified = this.crypto.verifyPassword(typed, walleter.password);
-    const [opened, isPassword] = await Promise.all([this.key.open(typed, verified), verified]);
-    if (!(opened ?? isPassword)) return false;
+    const isPassword = this.crypto.verifyPassword(typed, walleter.password);
+    if (!((await this.key.open(typed, isPassword)) ?? (await isPassword))) return false;
     try {
-      await inTurn(async () => {
-        // Another window may have changed the lock meanwhile.
-        const current = await this.walleter.table.get(this.walleter.key);
-        if (!current) return;
-        // The key opened for a new password whose change was cut off: it goes through now.
-        const password = isPassword ? walleter.password : await this.renewPassword(typed);
-        if (current.passwordLock) await this.settle(typed, { ...current, password });
-        else {
-          await this.key.release();
-          this.confirmed = { password, lock: this.key.lockFor(typed).catch(() => undefined) };
-        }
-        if (tellsSecret(current.passwordTips ?? '', typed)) await this.update({ passwordTips: '' });
-      });
+      const [key, known] = [await this.key.read(), (await isPassword) ? walleter.password : undefined];
+      await inTurn(() => this.settle(key, typed, known));
     } catch (error) {
       this.logger.error(error); // the owner is in, and the next time does it
     }
     return true;
   }
 
-  private async renewPassword(typed: string): Promise<PasswordHash> {
-    const password = await this.crypto.hashPassword(typed);
-    await this.update({ password });
-    return password;
-  }
-
-  private async update(fields: Partial<Walleter>): Promise<void> {
-    await this.walleter.table.update(this.walleter.key, (stored) => stored && { ...stored, ...fields });
-  }
-
-  /** Also locks the key of a wallet whose lock is older than the lock of keys. */
-  private async settle(typed: string, { fingerprint, password }: Walleter): Promise<void> {
-    if (fingerprint && !(await this.key.keepForFingerprint())) await this.key.release();
-    else if (!(await this.key.isSettled())) await this.closeFor(password, this.key.lockFor(typed));
+  /**
+   * Brings to an end what was cut off, and locks the key of a wallet whose lock is older than the lock of keys. A hint that
+   * tells the password, as earlier releases took one, is deleted: the lock page shows it to everybody.
+   * @param known the hash of the typed password, if it was in the record before this window's turn
+   */
+  private async settle(key: Uint8Array | undefined, typed: string, known?: PasswordHash): Promise<void> {
+    const current = await this.record.read();
+    if (!current) return;
+    const stored = key && (await this.key.storedFormOf(key));
+    const fields: Partial<WithTypedPassword<Walleter>> = {};
+    if (!isSameHash(known, current.password)) {
+      // Another window has set another password since, unless the key still opens for this one: its change was cut off.
+      if (!(await this.key.open(typed, Promise.resolve(false)))) return;
+      fields.password = typed;
+    } else if (key && !isSettled(stored)) {
+      this.confirmed = { password: current.password, lock: this.key.lockWith(typed, key) };
+    }
+    if (tellsSecret(current.passwordTips ?? '', typed)) fields.passwordTips = '';
+    const { passwordLock, fingerprint } = current;
+    if (stored && passwordLock && fingerprint && !(await this.admitFinger(key, stored)))
+      fields.fingerprint = false;
+    const hasChange = Object.keys(fields).length > 0;
+    await this.changeInTurn(key, fields, async () => hasChange && this.record.update(fields));
   }
 
   /** For who signs in with a finger: the phone's own check is enough unless it keeps the key. */
@@ -115,9 +139,19 @@ export class WalletLock {
     return this.key.openByFingerprint(prompt);
   }
 
+  /** Once the phone has other fingers. The next password also takes the finger out of the settings. */
+  dropFingerprint(): Promise<void> {
+    return this.key.dropForFingerprint();
+  }
+
   /** Whether nobody has signed in yet, so that no secret can be read. */
   isClosed(): Promise<boolean> {
     return this.key.isClosed();
+  }
+
+  /** Once the app is locked, nothing in its memory opens what is stored. */
+  forget(): void {
+    this.key.forget();
   }
 
   /** Before the wallet is deleted: nobody waits for its secrets any more. */
@@ -136,6 +170,22 @@ export class WalletLock {
   }
 }
 
-/** What changes the lock waits for other windows that do. Phones have one window, and some no such locks. */
-const inTurn = <T>(change: () => Promise<T>): Promise<T> =>
+/** Whether exactly one password opens the key. */
+const isSettled = (stored: StoredKey | undefined) => isLocked(stored) && stored.locks.length === 1;
+
+/** Two hashes of one password differ in their salt: the same hash is a copy. */
+export const isSameHash = (a: PasswordHash | undefined, b: PasswordHash | undefined): boolean =>
+  String(a?.hash ?? a) === String(b?.hash ?? b);
+
+/** An open key stays open; else two locks hang on it. */
+function openForBoth(old: StoredKey, next: StoredKey): StoredKey {
+  if (!isLocked(old)) return old;
+  return isLocked(next) ? { ...next, locks: [...old.locks, ...next.locks] } : next;
+}
+
+/**
+ * Who makes, changes or deletes the identity wallet waits for other windows that do. Phones have one window, and some no
+ * such locks. Nobody may wait for the wallet's owner meanwhile.
+ */
+export const inTurn = <T>(change: () => Promise<T>): Promise<T> =>
   navigator.locks?.request('wallet-lock', change) ?? change();
