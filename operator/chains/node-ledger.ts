@@ -1,5 +1,4 @@
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
-import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { Forgers } from '../node/block-loop';
 import type { ChainNode } from '../node/chain-node';
 import type { Store } from '../store';
@@ -13,7 +12,6 @@ export class NodeLedger implements ChainLedger {
   /** The senders whose transactions no block takes. */
   readonly heldBack = new Set<string>();
   private refreshing?: Promise<void>;
-  private lastTurn: Promise<unknown> = Promise.resolve();
 
   constructor(
     /** Under this name facts are kept. */
@@ -73,8 +71,13 @@ export class NodeLedger implements ChainLedger {
     return this.waiting().next().done === true;
   }
 
-  forge(): Promise<void> {
-    return this.make(this.waiting());
+  async forge(): Promise<void> {
+    await this.prepareBlock();
+    // The slot follows from the block before.
+    const block = await this.node.inTurn(async (steps) =>
+      steps.forge(this.forgers, { transactions: this.waiting(), timestamp: await this.nextSlot() }),
+    );
+    this.onBlock(block);
   }
 
   /**
@@ -85,17 +88,6 @@ export class NodeLedger implements ChainLedger {
     const age = Date.now() - this.lastBlock.time;
     if (age >= 0 && age < longest) return;
     await (this.refreshing ??= this.forge().finally(() => (this.refreshing = undefined)));
-  }
-
-  /** One after the other: each slot follows from the block before. */
-  private make(transactions: Iterable<Transaction>): Promise<void> {
-    const block = this.lastTurn.then(async () => {
-      await this.prepareBlock();
-      const timestamp = await this.nextSlot();
-      this.onBlock(await this.node.forge(this.forgers, { transactions, timestamp }));
-    });
-    this.lastTurn = block.catch(() => undefined);
-    return block;
   }
 
   /**

@@ -70,7 +70,7 @@ it.each(['general', 'homeChain', 'dunmore'] as const)(
   },
 );
 
-it('takes payments while it makes a block', async () => {
+it('takes payments while it makes a block, and makes none while it changes over to others', async () => {
   const chain = await fundedChain('homeChain');
   const { node, forgers, accounts } = chain;
   const pay = (coins: bigint) =>
@@ -78,6 +78,11 @@ it('takes payments while it makes a block', async () => {
   const payments = await Promise.all([1n, 2n, 3n, 4n].map(pay));
   await node.accept(payments[0]);
   await Promise.all([
+    node.inTurn(async (steps) => {
+      const { last } = node.blocks;
+      await steps.rollBack();
+      await steps.replay(last);
+    }),
     node.forge(forgers),
     node.accept(payments[1]),
     node.forge(forgers),

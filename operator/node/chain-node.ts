@@ -51,8 +51,18 @@ export interface ForgeOptions {
   readonly onRefused?: OnRefused;
 }
 
+/** What changes a chain, one block at a time. */
+export interface ChainSteps {
+  /** Makes the next block, if it is the turn of one of the forgers. */
+  forge(forgers: Forgers, options?: ForgeOptions): Promise<BlockModel>;
+  /** Takes in a block from elsewhere, and trusts in nothing that it says. */
+  replay(block: BlockModel): Promise<void>;
+  /** Takes the last block back. Its transactions wait for another one, also if the process ends at this moment. */
+  rollBack(): Promise<void>;
+}
+
 /** Keeps one chain: its blocks, and the state to which their transactions have led. */
-export class ChainNode {
+export class ChainNode implements ChainSteps {
   /** The chain core of this node alone: two nodes of one chain can run side by side. */
   readonly bundle: LarkspireChainBundleCore;
   readonly core: BundleCoreModule;
@@ -120,28 +130,63 @@ export class ChainNode {
     return this.blocks.height;
   }
 
-  /** Makes the next block, if it is the turn of one of the forgers. */
-  forge(
-    forgers: Forgers,
-    { timestamp, transactions = this.pool.values(), onRefused }: ForgeOptions = {},
-  ): Promise<BlockModel> {
-    const setAside = this.pool.sieve();
-    const refuse: OnRefused = (transaction, reason) => {
-      setAside(transaction, reason);
-      onRefused?.(transaction, reason);
-    };
-    return this.build(() => this.loop.forge(transactions, forgers, refuse, timestamp));
+  // Each step waits for its turn. Whoever takes several gets one turn for all of them.
+
+  forge(forgers: Forgers, options?: ForgeOptions): Promise<BlockModel> {
+    return this.inTurn((steps) => steps.forge(forgers, options));
   }
 
-  /** Takes in a block from elsewhere, and trusts in nothing that it says. */
-  async replay(block: BlockModel): Promise<void> {
-    await this.build(async () => {
-      this.checkFollows(block);
-      await this.checkAhead(block.transactions.map(({ transaction }) => transaction));
-      await this.loop.replay(block);
-      return block;
-    });
+  replay(block: BlockModel): Promise<void> {
+    return this.inTurn((steps) => steps.replay(block));
   }
+
+  rollBack(): Promise<void> {
+    return this.inTurn((steps) => steps.rollBack());
+  }
+
+  /** Whatever changes the chain waits for what changes it now. In a turn, only its own steps can be waited for. */
+  inTurn<T>(change: (steps: ChainSteps) => Promise<T>): Promise<T> {
+    const turn = this.lastTurn.then(() => change(this.steps));
+    this.lastTurn = turn.catch(() => undefined);
+    return turn;
+  }
+
+  readonly steps: ChainSteps = {
+    forge: (forgers, { timestamp, transactions = this.pool.values(), onRefused } = {}) => {
+      const setAside = this.pool.sieve();
+      const refuse: OnRefused = (transaction, reason) => {
+        setAside(transaction, reason);
+        onRefused?.(transaction, reason);
+      };
+      return this.build(() => this.loop.forge(transactions, forgers, refuse, timestamp));
+    },
+    replay: async (block) => {
+      await this.build(async () => {
+        this.checkFollows(block);
+        await this.checkAhead(block.transactions.map(({ transaction }) => transaction));
+        await this.loop.replay(block);
+        return block;
+      });
+    },
+    rollBack: async () => {
+      const { height, state } = this;
+      if (height <= 1) throw new RangeError('The first block stays');
+      const transactions = this.blocks.last.transactions.map(({ transaction }) => transaction);
+      state.discard();
+      try {
+        this.store.atomically(() => {
+          state.restore(height);
+          this.blocks.remove(height);
+          this.pool.savePutBack(transactions);
+        });
+      } finally {
+        state.forgetStored();
+        this.startAfresh();
+      }
+      this.pool.putBack(transactions);
+      await this.followRules();
+    },
+  };
 
   /**
    * Has a transaction wait for a block, if one could take it after all that wait already. It waits until one does, or until
@@ -203,13 +248,14 @@ export class ChainNode {
 
   /** Brings the next block into the chain without a question: the first one, or one of a test. */
   async applyBlock(block: BlockModel): Promise<void> {
-    await this.build(async () => {
+    const apply = async () => {
       this.checkFollows(block);
       if (block.height === 1) this.bookings.beginChain();
       for (const { transaction } of block.transactions) await this.apply(transaction);
       await this.core.blockTicker.getBlockTickerFromHeight(block.height).tick(block);
       return block;
-    });
+    };
+    await this.inTurn(() => this.build(apply));
   }
 
   private checkFollows({ height }: BlockModel): void {
@@ -217,22 +263,20 @@ export class ChainNode {
   }
 
   /** All of what the work changes is stored with its block, or nothing. */
-  private build(work: () => Promise<BlockModel>): Promise<BlockModel> {
-    return this.inTurn(async () => {
-      if (this.failure) throw this.failure;
-      if (this.lookahead.isReached) this.returnToLastBlock();
-      try {
-        const block = await work();
-        this.commit(block);
-        await this.followRules();
-        return block;
-      } catch (error) {
-        this.state.discard();
-        throw error;
-      } finally {
-        this.startAfresh();
-      }
-    });
+  private async build(work: () => Promise<BlockModel>): Promise<BlockModel> {
+    if (this.failure) throw this.failure;
+    if (this.lookahead.isReached) this.returnToLastBlock();
+    try {
+      const block = await work();
+      this.commit(block);
+      await this.followRules();
+      return block;
+    } catch (error) {
+      this.state.discard();
+      throw error;
+    } finally {
+      this.startAfresh();
+    }
   }
 
   /** Whether the node itself is at fault, such as its disk or its rules, and not what it was given. */
@@ -251,28 +295,6 @@ export class ChainNode {
       this.failure = failure;
       throw failure;
     }
-  }
-
-  /** Takes the last block back. Its transactions wait for another one, also if the process ends at this moment. */
-  rollBack(): Promise<void> {
-    return this.inTurn(async () => {
-      const { height, state } = this;
-      if (height <= 1) throw new RangeError('The first block stays');
-      const transactions = this.blocks.last.transactions.map(({ transaction }) => transaction);
-      state.discard();
-      try {
-        this.store.atomically(() => {
-          state.restore(height);
-          this.blocks.remove(height);
-          this.pool.savePutBack(transactions);
-        });
-      } finally {
-        state.forgetStored();
-        this.startAfresh();
-      }
-      this.pool.putBack(transactions);
-      await this.followRules();
-    });
   }
 
   /** As the last block left it, whatever the next one may bring. */
@@ -313,12 +335,5 @@ export class ChainNode {
     });
     this.state.settle();
     for (const signature of gone) this.pool.drop(signature);
-  }
-
-  /** Whatever changes the chain waits for what changes it now. */
-  private inTurn<T>(change: () => Promise<T>): Promise<T> {
-    const turn = this.lastTurn.then(change);
-    this.lastTurn = turn.catch(() => undefined);
-    return turn;
   }
 }

@@ -3,8 +3,7 @@ import { createKeypair, detachedSign } from '#chain-core/model/accounts/account-
 import { channelMessages, ChannelResponseStatus } from '#chain-core/network/messages';
 import { linkedEndpoints } from '#chain-core/network/testing/linked-endpoints';
 import { sleep } from '#toolkit/deferred';
-import { Store } from '../../store';
-import { startNode, type ChainNode } from '../chain-node';
+import { startNode } from '../chain-node';
 import { firstBlockOf, FundedChain } from '../testing/funded-chain';
 import type { ChainArchive } from './chain-archive';
 import { NodeNetwork } from './node-network';
@@ -96,31 +95,26 @@ it('asks for no more of large blocks at a time than a slow line can bring', asyn
   expect(most).toBeLessThan(10_000_000);
 }, 120_000);
 
-it('tells its owner of a full disk, and of a chain that has gone apart for good, once', async () => {
+it('tells its owner, once, that it and a peer have gone apart for good', async () => {
   const tell = vi.spyOn(console, 'error').mockReturnValue();
   const genesis = structuredClone(await firstBlockOf('homeChain'));
   Object.assign(genesis.asset.genesisAsset, { maxApplyAndConfirmedBlockHeightDiff: 3 });
-  const chain = new FundedChain(await startNode(genesis, 'homeChain'), ['alice']);
-  const network = new NodeNetwork(chain.node);
-  const join = (node: ChainNode) => {
-    const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
-    network.add(far);
-    new NodeNetwork(node).add(near);
-  };
-  const stores = [new Store(), new Store()];
-  const [apart, full] = await Promise.all(stores.map((store) => startNode(genesis, 'homeChain', store)));
-  const other = new FundedChain(apart, ['alice']);
-  const early = { recipientId: chain.accounts.alice.address, effectiveBlockHeight: 4 };
-  await other.forge(await other.create('genesis', 'TRANSFER_ASSET', other.coins(1n), early));
-  while (apart.height < 7) await other.forge();
-  while (chain.node.height < 9) await chain.forge();
-  stores[1].run('PRAGMA max_page_count = 1');
-  join(apart);
-  join(full);
-  await vi.waitFor(() => expect(tell).toHaveBeenCalledTimes(2), 30_000);
-  network.tellOf(await chain.forge());
-  await sleep(500);
-  const lines = tell.mock.calls.map(([line]) => String(line)).sort();
-  expect(lines).toEqual([expect.stringContaining('apart for good'), expect.stringContaining('full')]);
+  const behind = await startNode(genesis, 'homeChain');
+  const ahead = new FundedChain(await startNode(genesis, 'homeChain'), ['alice']);
+  const transfer = await ahead.create('genesis', 'TRANSFER_ASSET', ahead.coins(1n), {
+    recipientId: ahead.accounts.alice.address,
+    effectiveBlockHeight: 4,
+  });
+  await ahead.forge(transfer);
+  while (behind.height < 7) await behind.forge(ahead.forgers);
+  while (ahead.node.height < 9) await ahead.forge();
+  const network = new NodeNetwork(ahead.node);
+  const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
+  network.add(far);
+  new NodeNetwork(behind).add(near);
+  await vi.waitFor(() => expect(tell).toHaveBeenCalled(), 30_000);
+  network.tellOf(await ahead.forge());
+  await sleep(300);
+  expect(tell.mock.calls).toEqual([[expect.stringContaining('apart for good')]]);
   tell.mockRestore();
 });

@@ -3,7 +3,7 @@ import { moduleExceptions } from '#chain-core/model/errors/refusals';
 import { BlockPlot } from '#chain-core/node';
 import type { ChainChannel } from '#chain-core/network/chain-channel';
 import type { ArgumentOf } from '#chain-core/network/commands';
-import type { ChainNode } from '../chain-node';
+import type { ChainNode, ChainSteps } from '../chain-node';
 import { BlockDownload, withTransactions, type FetchedBlock, type HeaderCheck } from './block-download';
 import { HeaderChain, Unfitting } from './header-chain';
 
@@ -33,7 +33,6 @@ export class ChainFollower {
   private readonly busy = new WeakSet<ChainChannel>();
   private readonly told = new Map<string, number>();
   private download?: BlockDownload;
-  private lastTurn: Promise<unknown> = Promise.resolve();
 
   constructor(
     private readonly node: ChainNode,
@@ -44,13 +43,6 @@ export class ChainFollower {
   /** A peer that promises blocks and gives none must not keep the node from its own. */
   get isCatchingUp(): boolean {
     return !!this.download && Date.now() - this.download.lastProgress < STALLED;
-  }
-
-  /** Whatever changes the chain by more than one step does so alone. */
-  alone<T>(change: () => Promise<T>): Promise<T> {
-    const turn = this.lastTurn.then(change);
-    this.lastTurn = turn.catch(() => undefined);
-    return turn;
   }
 
   hear(channel: ChainChannel, announced: Announcement): void {
@@ -87,7 +79,7 @@ export class ChainFollower {
     if (header.previousBlockSignature === last.signature) {
       await this.checkerAfter(last)(header, channel);
       const block = await withTransactions(header, channel);
-      await this.alone(() => this.add({ block, channel }));
+      await node.inTurn((steps) => this.add({ block, channel }, steps));
       this.events.changed(block, channel);
       return;
     }
@@ -127,15 +119,13 @@ export class ChainFollower {
     if (!(error instanceof Unfitting) && !this.node.isOwnFailure(error)) this.events.lied(channel, error);
   }
 
-  private async add({ block, channel }: FetchedBlock): Promise<void> {
-    const { node } = this;
-    const isNext = () => block.previousBlockSignature === node.blocks.last.signature;
-    if (!isNext()) throw new Unfitting('Another chain');
+  private async add({ block, channel }: FetchedBlock, steps: ChainSteps): Promise<void> {
+    if (block.previousBlockSignature !== this.node.blocks.last.signature)
+      throw new Unfitting('Another chain');
     try {
-      await node.replay(block);
+      await steps.replay(block);
     } catch (error) {
-      // Meanwhile the node may have made one itself.
-      if (isNext()) this.blame(channel, error);
+      this.blame(channel, error);
       throw error;
     }
   }
@@ -153,23 +143,23 @@ export class ChainFollower {
     const theirs: FetchedBlock[] = [];
     for (let part = await download.take(); part; part = await download.take()) theirs.push(...part);
 
-    await this.alone(async () => {
+    await node.inTurn(async (steps) => {
       if (node.blocks.last.signature !== ours.signature) throw new Unfitting('The node has gone on');
       const own: BlockModel[] = [];
       let taken = 0;
       try {
         while (node.height > common) {
           const block = node.blocks.last;
-          await node.rollBack();
+          await steps.rollBack();
           own.unshift(block);
         }
         for (const fetched of theirs) {
-          await this.add(fetched);
+          await this.add(fetched, steps);
           taken++;
         }
       } catch (error) {
-        for (; taken > 0; taken--) await node.rollBack();
-        for (const block of own) await node.replay(block);
+        for (; taken > 0; taken--) await steps.rollBack();
+        for (const block of own) await steps.replay(block);
         throw error;
       }
     });
@@ -188,7 +178,7 @@ export class ChainFollower {
     const download = (this.download = new BlockDownload(this.peers, check, last.height + 1, to));
     try {
       for (let part = await download.take(); part; part = await download.take()) {
-        const refused = await this.alone(() => this.addAll(part!, download));
+        const refused = await this.node.inTurn((steps) => this.addAll(part!, download, steps));
         if (refused) download.refuse(refused.block.height, refused.channel);
       }
     } finally {
@@ -200,12 +190,13 @@ export class ChainFollower {
   private async addAll(
     part: readonly FetchedBlock[],
     download: BlockDownload,
+    steps: ChainSteps,
   ): Promise<FetchedBlock | undefined> {
     for (const fetched of part) {
       const { height, signature } = fetched.block;
       if (height <= this.node.height && this.node.blocks.heightOf(signature) === height) continue;
       try {
-        await this.add(fetched);
+        await this.add(fetched, steps);
         download.lastProgress = Date.now();
       } catch (error) {
         if (this.node.isOwnFailure(error)) throw error;

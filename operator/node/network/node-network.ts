@@ -194,9 +194,9 @@ export class NodeNetwork {
   }
 
   private async forgeAt(timestamp: number, forgers: Forgers): Promise<void> {
-    const { node, follower } = this;
+    const { node } = this;
     try {
-      const block = await follower.alone(async () => {
+      const block = await node.inTurn(async (steps) => {
         const { last } = node.blocks;
         if (last.timestamp >= timestamp) return undefined;
         const { blockGeneratorCalculator } = node.core;
@@ -205,7 +205,7 @@ export class NodeNetwork {
         });
         // Peers take no block without the second signature, if its forger has a pay secret.
         const canSign = forgers.has(slot.address) && !node.account(slot.address).secondPublicKey;
-        return canSign ? node.forge(forgers, { timestamp }) : undefined;
+        return canSign ? steps.forge(forgers, { timestamp }) : undefined;
       });
       if (block) this.tellOf(block);
     } catch (error) {

@@ -47,7 +47,7 @@ function meetStranger(blocks: readonly BlockModel[], network = new NodeNetwork(n
   return { stranger, network, dropped, askedFor, announce: () => stranger.broadcastBlock(blocks.at(-1)!) };
 }
 
-const rollBack = vi.spyOn(node, 'rollBack');
+const rollBack = vi.spyOn(node.steps, 'rollBack');
 beforeEach(() => void rollBack.mockClear());
 
 it('a stranger who promises blocks and gives none does not keep the node from its own', async () => {
@@ -106,7 +106,8 @@ it('fetches no blob of a transaction that is not in the block', async () => {
   behind.stop();
 });
 
-it('a node whose own disk fails drops nobody', async () => {
+it('a node whose own disk fails drops nobody, and tells its owner', async () => {
+  const tell = vi.spyOn(console, 'error').mockReturnValue();
   const other = new FundedChain(await startNode(await firstBlockOf('homeChain'), 'homeChain'), []);
   const [behind, ahead] = [new NodeNetwork(other.node), new NodeNetwork(node)];
   const failure = Object.assign(new Error('database or disk is full'), { code: 'ERR_SQLITE_ERROR' });
@@ -124,5 +125,7 @@ it('a node whose own disk fails drops nobody', async () => {
     expect(other.node.height).toBe(own.height);
   }, 10_000);
   expect(behind.group.size).toBe(1);
+  expect(tell.mock.calls).toEqual([[expect.stringContaining('disk is full')]]);
+  tell.mockRestore();
   for (const network of [behind, ahead]) network.stop();
 });

@@ -148,8 +148,8 @@ export class SimulatedNetwork {
 
   private async start(place: Place): Promise<void> {
     const node = await startNode(this.genesis, this.options.generation, place.store);
-    const rollBack = node.rollBack.bind(node);
-    node.rollBack = () => {
+    const { rollBack } = node.steps;
+    node.steps.rollBack = () => {
       this.forks++;
       return rollBack();
     };
