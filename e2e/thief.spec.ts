@@ -175,6 +175,9 @@ test('an address that was put in the place of the own one is not offered to who 
   await expect(warning('w-home-page')).toBeVisible();
   await button(page, 'Receive').click();
   await expect(warning('w-home-receive-page')).toBeVisible();
+  await page.goBack();
+  await button(page, 'Manage').click();
+  await expect(warning('w-manage-page')).toBeVisible();
   await expect(page.getByText(thief)).toHaveCount(0);
 });
 

@@ -4,6 +4,7 @@ import { HOME_CHAIN, type CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { openBackup } from '#pages/shared/backup-request';
 import { showFailure } from '#pages/shared/failures';
+import { ForeignAddressComponent } from '#pages/shared/foreign-address';
 import { isImported, SelectWalletService } from '#pages/shared/wallet-directory';
 import { DevicePlugin } from '#shell/device/app';
 import { ToastPlugin } from '#shell/device/feedback';
@@ -11,6 +12,7 @@ import { singleFlight } from '#shell/framework/pacing';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { MnemonicService } from '#wallet/keys/mnemonic-service';
+import { AddressCheck } from '#wallet/services/address-check';
 import { WalletService, type ActiveWallet } from '#wallet/services/wallet-service';
 import { KyvoDataStorageService } from '#wallet/stores/store-services';
 import type { NotMainWallet } from '#wallet/stores/wallet-records';
@@ -26,30 +28,34 @@ interface ManagedWallet extends Pick<NotMainWallet, 'name' | 'prohibitChangeName
 /** Looks after one wallet of a chain, of the identity or imported. */
 @Component({
   selector: 'w-manage-page',
-  imports: [ActionButtonComponent, IconComponent, ManagementRowsComponent, PAGE_KIT],
+  imports: [ActionButtonComponent, ForeignAddressComponent, IconComponent, ManagementRowsComponent, PAGE_KIT],
   template: `
     <common-page contentBackground="env-2" contentSafeArea>
       @if (wallet) {
         @if (!wallet.importType) {
           <w-management-rows class="mt-3" [rows]="identityRows()" />
         }
-        <section class="mt-3 flex items-center gap-3 rounded-2xl bg-white p-4">
-          <ky-icon class="text-[2.75rem]" [name]="'wallet-' + chain + '-s'" />
-          <p class="min-w-0 flex-1 text-sm">
-            <span class="text-text block" i18n="@@manage.address">Wallet Address</span>
-            <span class="text-title mt-0.5 block" [voBreakEvenly]="walletAddress"></span>
-          </p>
-          <button
-            voRippleButton
-            mode="icon"
-            class="text-text -mr-2 size-11 text-xl"
-            aria-label="Copy address"
-            i18n-aria-label="@@home.copy"
-            [wClickToCopy]="walletAddress"
-          >
-            <ky-icon name="copy" />
-          </button>
-        </section>
+        @if (check.isForeign(walletAddress)) {
+          <w-foreign-address class="mt-3" />
+        } @else {
+          <section class="mt-3 flex items-center gap-3 rounded-2xl bg-white p-4">
+            <ky-icon class="text-[2.75rem]" [name]="'wallet-' + chain + '-s'" />
+            <p class="min-w-0 flex-1 text-sm">
+              <span class="text-text block" i18n="@@manage.address">Wallet Address</span>
+              <span class="text-title mt-0.5 block" [voBreakEvenly]="walletAddress"></span>
+            </p>
+            <button
+              voRippleButton
+              mode="icon"
+              class="text-text -mr-2 size-11 text-xl"
+              aria-label="Copy address"
+              i18n-aria-label="@@home.copy"
+              [wClickToCopy]="walletAddress"
+            >
+              <ky-icon name="copy" />
+            </button>
+          </section>
+        }
         <w-management-rows class="mt-3" [rows]="rows()" />
       }
       @if (wallet?.importType) {
@@ -80,6 +86,7 @@ export class ManagePage extends ManagementPage {
   private isFreezed = false;
 
   private readonly chains = inject(ChainService);
+  protected readonly check = inject(AddressCheck);
   private readonly directory = inject(SelectWalletService);
   private readonly wallets = inject(WalletService);
   private readonly authorisations = inject(KyvoDataStorageService);
