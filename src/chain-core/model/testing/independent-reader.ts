@@ -9,7 +9,12 @@ export const schema = protobuf.parse(source, { keepCase: true }).root;
 /** The message of a typed transaction, whose asset has the one given field. */
 export function transactionMessage(name: string, assetField?: [key: string, model: string]): protobuf.Type {
   const asset = new protobuf.Type('Asset');
-  if (assetField) asset.add(new protobuf.Field(assetField[0], 1, assetField[1]));
+  if (assetField) {
+    const [key, model] = assetField;
+    if (!schema.get(model))
+      throw new Error(`src/chain-core/model/testing/messages.proto lacks "message ${model}"`);
+    asset.add(new protobuf.Field(key, 1, model));
+  }
   const transaction = protobuf.Type.fromJSON(name, schema.lookupType(name).toJSON());
   scopes += 1;
   schema.define(`scope${scopes}`).add(asset).add(transaction);
