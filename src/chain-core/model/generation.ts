@@ -10,10 +10,20 @@ export interface Generation {
   readonly name: GenerationName;
   /** Delegates forge and transactions carry a proof of work; on the home chain, generators forge and none is asked. */
   readonly delegates: boolean;
+  readonly certificates: boolean;
+  /** What records and peers call a transaction's place in its block. */
+  readonly place: 'tIndex' | 'index';
+  /** How peers name a blob: by its digest as hex text, or by the bytes of it. */
+  readonly blobHash: 'text' | 'bytes';
 }
 
 export const GENERATIONS = {
-  general: { name: 'general', delegates: true },
-  homeChain: { name: 'homeChain', delegates: false },
-  dunmore: { name: 'dunmore', delegates: true },
+  general: { name: 'general', delegates: true, certificates: true, place: 'tIndex', blobHash: 'text' },
+  homeChain: { name: 'homeChain', delegates: false, certificates: true, place: 'tIndex', blobHash: 'text' },
+  dunmore: { name: 'dunmore', delegates: true, certificates: false, place: 'index', blobHash: 'bytes' },
 } as const satisfies PerGeneration<Generation>;
+
+/** What others call "destroy" is "destory" on Dunmore: in its keys, its events and its refusals. */
+export function spelled(text: string, generation: GenerationName): string {
+  return generation === 'dunmore' ? text.replace('DESTROY', 'DESTORY').replace('estroy', 'estory') : text;
+}

@@ -1,17 +1,12 @@
 import type protobuf from 'protobufjs';
 import { describe, expect, it } from 'vitest';
 import { blockModels } from './blocks/block-models';
-import { GENERATIONS } from './generation';
+import { GENERATIONS, spelled } from './generation';
 import { schema, transactionMessage } from './testing/independent-reader';
 import * as holdingModels from './transactions/holding-models';
 import * as sharedModels from './transactions/shared-models';
 import { transactionModels } from './transactions/transaction-models';
-import {
-  spelledKey,
-  transactionTypes,
-  type RecordModel,
-  type TransactionType,
-} from './transactions/transaction-types';
+import { transactionTypes, type RecordModel, type TransactionType } from './transactions/transaction-types';
 import type { MessageModel, ModelClass } from './wire/message-model';
 
 type Plain = Record<string, unknown>;
@@ -138,7 +133,7 @@ describe.each(Object.values(GENERATIONS))('the $name generation', ({ name, deleg
   };
 
   it.each(typed)('writes and reads $key as another library does', ({ code, asset }) => {
-    const type = transactionMessage(common, asset && [spelledKey(asset[0], name), messageOf(asset[1])]);
+    const type = transactionMessage(common, asset && [spelled(asset[0], name), messageOf(asset[1])]);
     check(models.getModel(code), type, new Sampler(true, held));
     check(models.getModel(code), type, new Sampler(false, held));
   });

@@ -265,9 +265,9 @@ export class ChainChannel extends ChannelServer implements Capabilities, BlobSou
   async downloadBlobFromTrs(transaction: Transaction): Promise<void> {
     if (transaction.blobMap.size) {
       this.transactionCore.transactionHelper.verifyTransactionBlobSize(transaction);
-      const isDunmore = this.config.generation.name === 'dunmore';
+      const { blobHash } = this.config.generation;
       for (const [algorithm, text, digest, downloadSize] of transaction.blobMap.values()) {
-        await this.downloadBlob({ algorithm, hash: isDunmore ? digest : text, downloadSize });
+        await this.downloadBlob({ algorithm, hash: blobHash === 'bytes' ? digest : text, downloadSize });
       }
     }
     if (this.config.generation.name !== 'homeChain') return;

@@ -17,7 +17,7 @@ export abstract class ChannelServer extends ChannelEngine {
   private readonly messages = channelMessages(this.config.generation.name);
   /** What the host keeps of blobs, for both directions. */
   protected readonly blobHelper = Resolve<BlobHelper | DunmoreBlobHelper>(
-    this.config.generation.name === 'dunmore' ? DunmoreBlobHelper : BlobHelper,
+    this.config.generation.blobHash === 'bytes' ? DunmoreBlobHelper : BlobHelper,
     this.modules.parent ?? this.modules,
   );
   private readonly servedBlobs = new ServedBlobs(this.blobServer());

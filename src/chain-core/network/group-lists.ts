@@ -183,11 +183,11 @@ export abstract class GroupLists extends GroupBroadcasts {
     });
   }
 
-  /** Dunmore has another name for a place. */
-  private readonly onWire = ({ height, tIndex, length }: Required<PlaceRange>) =>
-    this.config.generation.name === 'dunmore'
-      ? { height, index: tIndex, length }
-      : { height, tIndex, length };
+  private readonly onWire = ({ height, tIndex, length }: Required<PlaceRange>) => ({
+    height,
+    [this.config.generation.place]: tIndex,
+    length,
+  });
 
   /** Places one behind the other become a range. */
   _formatHiList(places: readonly Place[]): Required<PlaceRange>[] {

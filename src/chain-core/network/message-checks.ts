@@ -42,7 +42,7 @@ export const messageChecks: { readonly [Name in MessageName]?: Check<Name> } = {
   GetTransactionInBlockReturn: carriedTransactions('GetTransactionInBlockReturn', 'transactionInBlocks'),
 
   DownloadTransactionArg({ tIndexes }, { baseHelper, config }) {
-    const place = config.generation.name === 'dunmore' ? 'index' : 'tIndex';
+    const { place } = config.generation;
     if (!tIndexes.length) fail('Invalid Download transaction query params, no query conditions');
     for (const run of tIndexes) {
       ensureField(baseHelper.isPositiveInteger(run.height), 'height', run.height);
@@ -88,7 +88,7 @@ export const messageChecks: { readonly [Name in MessageName]?: Check<Name> } = {
   },
 
   OpenBlobArg({ hash }, { config }) {
-    const length = config.generation.name === 'dunmore' ? 32 : 64;
+    const length = config.generation.blobHash === 'bytes' ? 32 : 64;
     if (hash.length !== length) fail('Invalid Open Blob query params, wrong sha256 value');
   },
   ReadBlobArg({ start, end }) {

@@ -56,7 +56,7 @@ function makeMessages(generation: Generation) {
   const { QueryTransactionArgModel, NewBlockModel, PeerInfoModel } = peerModels(generation.name);
   const { TransactionInBlock, TypedTransactionHolder } = transactionModels(generation.name);
   const { TypedBlockHolder } = blockModels(generation.name);
-  const isDunmore = generation.name === 'dunmore';
+  const { place, blobHash } = generation;
 
   const QueryTransactionArg = defineModel('QueryTransactionArg', {
     query: message(1, QueryTransactionArgModel),
@@ -65,8 +65,8 @@ function makeMessages(generation: Generation) {
   /** Transactions that follow each other in one block. The place is the one that their records name. */
   const TindexModel = defineModel('TindexModel', {
     height: uint32(1),
-    ...when(!isDunmore, { tIndex: uint32(2) }),
-    ...when(isDunmore, { index: uint32(2) }),
+    ...when(place === 'tIndex', { tIndex: uint32(2) }),
+    ...when(place === 'index', { index: uint32(2) }),
     length: uint32(3),
   });
   const transactionsReturn = (modelName: string) =>
@@ -110,10 +110,9 @@ function makeMessages(generation: Generation) {
     }),
     OpenBlobArg: defineModel('OpenBlobArg', {
       algorithm: text(1),
-      // The digest as it is on Dunmore, elsewhere as hex text.
-      hash: (isDunmore ? bytes(2) : text(2)) as ReturnType<typeof text>,
+      hash: (blobHash === 'bytes' ? bytes(2) : text(2)) as ReturnType<typeof text>,
     }),
-    OpenBlobReturn: (isDunmore
+    OpenBlobReturn: (blobHash === 'bytes'
       ? OpenBlobReturnModel
       : defineModel('OpenBlobReturn', {
           ...outcome,

@@ -2,6 +2,7 @@ import { detachedSign, type Keypair } from '#chain-core/model/accounts/account-k
 import { BaseHelper } from '#chain-core/model/accounts/field-validators';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { ensure, refusal } from '#chain-core/model/errors/refusals';
+import { spelled } from '#chain-core/model/generation';
 import {
   baseTypeOf,
   type Transaction,
@@ -14,7 +15,6 @@ import {
   type TransactionOf,
 } from '#chain-core/model/transactions/transaction-models';
 import {
-  spelledKey,
   type TransactionKey,
   type TransactionTypeKey,
 } from '#chain-core/model/transactions/transaction-types';
@@ -208,7 +208,7 @@ export class TransactionCore {
     const type = this.getTransactionFactory(key);
     const { transactionHelper } = this;
     if (!this.canCreateTransaction(transactionHelper[key])) {
-      const trsName = spelledKey(key, this.config.generation.name);
+      const trsName = spelled(key, this.config.generation.name);
       const forbidden = refusal('DISABLED_CREATE_TRANSACTION', { trsName });
       if (this.abortForbiddenTransaction) throw forbidden;
       console.warn(forbidden.message);

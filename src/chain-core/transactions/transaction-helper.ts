@@ -4,13 +4,13 @@ import { verifySignatures } from '#chain-core/model/accounts/signature-pairs';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { jsbiHelper } from '#chain-core/model/config/fraction-rules';
 import { ensure } from '#chain-core/model/errors/refusals';
+import { spelled } from '#chain-core/model/generation';
 import type { TpowDiffHelper } from '#chain-core/model/proof-of-work/difficulty';
 import type { GrabAssetModel } from '#chain-core/model/transactions/gift-models';
 import { baseTypeOf, type Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionAssetChangeModel } from '#chain-core/model/transactions/transaction-in-block';
 import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import {
-  spelledKey,
   transactionTypes,
   type TransactionKey,
   type TransactionTypeKey,
@@ -52,7 +52,7 @@ export class TransactionHelper extends TypeStrings {
     for (const [key, { codes }] of Object.entries(transactionTypes)) {
       const code = codes[generation.name];
       const type = code ? `${assetType}-${chainName.toUpperCase()}-${code}` : '';
-      Object.assign(this, { [key]: type, [spelledKey(key, generation.name)]: type });
+      Object.assign(this, { [key]: type, [spelled(key, generation.name)]: type });
       if (code) this.keys.set(code, key as TransactionTypeKey);
     }
     const listed = [...this.keys.values()].filter((key) => !unlisted.includes(key));

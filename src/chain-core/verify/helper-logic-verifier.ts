@@ -197,7 +197,7 @@ export class HelperLogicVerifier {
     reader?: ChainReader,
     ignored?: Possession,
   ): Promise<void> {
-    const hasCertificates = this.configHelper.generation.name !== 'dunmore';
+    const { certificates: hasCertificates } = this.configHelper.generation;
     for (const test of possessions) {
       const isKnown = test !== 'isCertApplicantOrPossessor' || hasCertificates;
       if (isKnown && test !== ignored) await this[test](address, config, reader);

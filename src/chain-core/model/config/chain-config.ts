@@ -94,6 +94,14 @@ export class ChainConfig extends GenesisReader {
     return this.initials === 'b' ? NetType.MAINNET : NetType.TESTNET;
   }
 
+  /**
+   * Up to this height, blocks of Dunmore's main net hold answers that do not match what they answer, and taxes for anything.
+   * No other chain has such blocks.
+   */
+  get lastLaxHeight(): number {
+    return this.generation.name === 'dunmore' && this.netType === NetType.MAINNET ? 509_000 : -1;
+  }
+
   get milestones() {
     return this.rewardPerBlock;
   }

@@ -59,8 +59,8 @@ export function holderModels(models: TransactionModelRegistry, generation: Gener
     'TransactionInBlock',
     {
       ...fields,
-      ...when(!isDunmore, { tIndex: uint32(NUMBER.tIndex) }),
-      ...when(isDunmore, { index: uint32(NUMBER.tIndex) }),
+      ...when(generation.place === 'tIndex', { tIndex: uint32(NUMBER.tIndex) }),
+      ...when(generation.place === 'index', { index: uint32(NUMBER.tIndex) }),
       height: uint32(NUMBER.height),
       ...when(isDunmore, { numberOfSenderTransactions: uint32(NUMBER.numberOfSenderTransactions) }),
       ...when(generation.delegates, {

@@ -1,11 +1,10 @@
 import { ensure } from '../errors/refusals';
-import { GENERATIONS, type Generation, type GenerationName } from '../generation';
+import { GENERATIONS, spelled, type Generation, type GenerationName } from '../generation';
 import { computed, message, seenAs, type Field } from '../wire/fields';
 import { defineModel, type MessageModel, type ModelClass } from '../wire/message-model';
 import { holderModels } from './transaction-in-block';
 import { baseTypeOf, Transaction, transactionFields } from './transaction';
 import {
-  spelledKey,
   TransactionTypeCode,
   transactionTypes,
   type RecordModel,
@@ -96,7 +95,7 @@ function assetModel(
   const fields = Object.entries(asset).map(([key, model]): [string, Field] => {
     const record = 'fields' in model ? model : model(models, generation);
     const field = message(1, record);
-    const name = spelledKey(key, generation.name);
+    const name = spelled(key, generation.name);
     if (name === key) return [key, field];
     // The property has the same name in all generations; only the JSON key is spelt differently.
     const same = (value: MessageModel) => value;

@@ -1,4 +1,4 @@
-import type { Generation, GenerationName, PerGeneration } from '../generation';
+import { spelled, type Generation, type GenerationName, type PerGeneration } from '../generation';
 import type { MessageModel, ModelClass } from '../wire/message-model';
 import {
   DAppModel,
@@ -212,10 +212,6 @@ function row<Asset extends AssetModels>(
 /** The keys of all generations: in Dunmore's, whatever is destroyed is "destoryed". */
 export type TransactionKey = TransactionTypeKey | 'DESTORY_ASSET' | 'DESTORY_ENTITY';
 
-export function spelledKey(key: string, generation: GenerationName): string {
-  return generation === 'dunmore' ? key.replace('DESTROY', 'DESTORY').replace('destroy', 'destory') : key;
-}
-
 /** From key to code. */
 export const TransactionTypeCode: PerGeneration<Readonly<Record<string, string>>> = {
   general: codesOf('general'),
@@ -226,7 +222,7 @@ export const TransactionTypeCode: PerGeneration<Readonly<Record<string, string>>
 function codesOf(generation: GenerationName): Record<string, string> {
   const entries = Object.entries(transactionTypes).flatMap(([key, { codes }]) => {
     const code = codes[generation];
-    return code ? [[spelledKey(key, generation), code]] : [];
+    return code ? [[spelled(key, generation), code]] : [];
   });
   return Object.fromEntries(entries) as Record<string, string>;
 }

@@ -1,5 +1,5 @@
 import type { ChainAssetInfo } from '#chain-core/model/config/chain-asset-info';
-import type { GenerationName } from '#chain-core/model/generation';
+import { spelled, type GenerationName } from '#chain-core/model/generation';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { Tax } from './holdings';
 
@@ -35,14 +35,10 @@ const spellings: Readonly<Partial<Record<ApplyEventName, Spellings>>> = {
   changeDAppPossessor: { homeChain: 'changeDAppidPossessor', dunmore: 'changeDAppidPossessor' },
   issueEntityV1: { homeChain: 'issueEntity' },
   issueEntityMultiV1: { homeChain: 'issueEntityMulti' },
-  issueEntityFactoryByDestroy: { dunmore: 'issueEntityFactoryByDestory' },
-  destroyAsset: { dunmore: 'destoryAsset' },
-  destroyMainAsset: { dunmore: 'destoryMainAsset' },
-  destroyEntity: { dunmore: 'destoryEntity' },
 };
 
 export function spelledEvent(name: ApplyEventName, generation: GenerationName): string {
-  return spellings[name]?.[generation] ?? name;
+  return spellings[name]?.[generation] ?? spelled(name, generation);
 }
 
 export type ApplyEvents = AssetEvents & AccountEvents & HoldingEvents & ChainEvents;

@@ -1,6 +1,6 @@
 import { addressOf, isAddress } from '#chain-core/model/accounts/account-keys';
 import type { BaseHelper } from '#chain-core/model/accounts/field-validators';
-import { NetType, type ChainConfig } from '#chain-core/model/config/chain-config';
+import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { ensure } from '#chain-core/model/errors/refusals';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import type { Source } from './apply-events';
@@ -124,7 +124,7 @@ export class BodyChecks {
   }
 
   holdingKind(parent: PARENT_ASSET_TYPE, name: string, target: string): HoldingKind {
-    const isMissing = parent === PARENT_ASSET_TYPE.CERTIFICATE && this.generation === 'dunmore';
+    const isMissing = parent === PARENT_ASSET_TYPE.CERTIFICATE && !this.configHelper.generation.certificates;
     const kind = !isMissing && Object.hasOwn(holdingKinds, parent) ? holdingKinds[parent] : undefined;
     ensure(kind, 'PROP_IS_INVALID', { prop: `${name} ${parent}`, target });
     return kind;
@@ -170,8 +170,7 @@ export class BodyChecks {
 
   /** On Dunmore's main net, early transactions carry a tax for anything, without effect. */
   toleratesStrayTax({ applyBlockHeight }: TransactionBody): boolean {
-    const { netType } = this.configHelper;
-    return this.generation === 'dunmore' && netType === NetType.MAINNET && applyBlockHeight <= 509_000;
+    return applyBlockHeight <= this.configHelper.lastLaxHeight;
   }
 
   checkTaxInformation(tax: Tax | undefined, target: string): void {

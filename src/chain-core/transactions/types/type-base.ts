@@ -2,11 +2,11 @@ import { hexToBytes } from '@noble/hashes/utils.js';
 import type { Keypair } from '#chain-core/model/accounts/account-keys';
 import { asRefusal, ensure } from '#chain-core/model/errors/refusals';
 import type { ErrorKey } from '#chain-core/model/errors/error-codes';
+import { spelled } from '#chain-core/model/generation';
 import { Transaction, type TransactionJson } from '#chain-core/model/transactions/transaction';
 import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
 import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import {
-  spelledKey,
   transactionTypes,
   type TransactionType,
   type TransactionTypeKey,
@@ -25,7 +25,7 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
   readonly transactionHelper = this.transactionCore.transactionHelper;
   private readonly Model = this.transactionCore.models.getModel(this.typeRow.codes[this.generation]!);
   /** The name of the type's record in the asset; empty for types without one. */
-  readonly recordName = spelledKey(Object.keys(this.typeRow.asset ?? {})[0] ?? '', this.generation);
+  readonly recordName = spelled(Object.keys(this.typeRow.asset ?? {})[0] ?? '', this.generation);
 
   constructor(
     readonly transactionCore: TransactionCore,

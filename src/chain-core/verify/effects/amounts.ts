@@ -1,6 +1,7 @@
 import type { FrozenAsset, IssuedAsset } from '#chain-core/host/host-modules';
 import { jsbiHelper } from '#chain-core/model/config/fraction-rules';
 import { ensure } from '#chain-core/model/errors/refusals';
+import { spelled } from '#chain-core/model/generation';
 import type { ApplyEvents } from '#chain-core/transactions/types/apply-events';
 import type { Judgment } from '../judgment';
 import type { AssetId } from '../ledger-book';
@@ -219,7 +220,7 @@ async function existingAsset(judgment: Judgment, { magic, assetType }: AssetId):
 async function destroy(judgment: Judgment, asset: AssetId, amount: string, shown: string): Promise<void> {
   const issue = await existingAsset(judgment, asset);
   const { remainAssetPrealnum: left } = issue;
-  const word = judgment.generation === 'dunmore' ? 'destoryAsset' : 'destroyAsset';
+  const word = spelled('destroyAsset', judgment.generation);
   ensure(left >= BigInt(amount), 'ASSET_NOT_ENOUGH', {
     reason: `Asset ${asset.magic} ${asset.assetType} remain: ${left} ${word}: ${shown}`,
     errorId: judgment.errorId('ASSET_NOT_ENOUGH'),

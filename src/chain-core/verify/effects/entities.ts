@@ -1,11 +1,10 @@
 import type { EntityFactory } from '#chain-core/host/host-modules';
-import { NetType, type ChainConfig } from '#chain-core/model/config/chain-config';
 import { jsbiHelper } from '#chain-core/model/config/fraction-rules';
 import type { ErrorKey } from '#chain-core/model/errors/error-codes';
 import { ensure } from '#chain-core/model/errors/refusals';
+import { spelled } from '#chain-core/model/generation';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import type { IssueEntityFactoryModel } from '#chain-core/model/transactions/holding-models';
-import { spelledKey } from '#chain-core/model/transactions/transaction-types';
 import type { ApplyEvents } from '#chain-core/transactions/types/apply-events';
 import type { Judgment } from '../judgment';
 import type { EffectsOf } from './effect';
@@ -52,18 +51,17 @@ export const entityEffects = {
   async destroyEntity(info, judgment) {
     const { verifiers, book, transaction, generation, height } = judgment;
     const { sourceChainName, sourceChainMagic, entityId } = info;
-    const spelled = (text: string) => (generation === 'dunmore' ? text.replace('estroy', 'estory') : text);
     const factory = await factoryOf(judgment, info, (info.entityFactory as NewFactory).factoryId);
-    checkFactory(judgment, factory, spelled('DestroyEntityTransaction'));
-    const target = spelled('destroyEntity');
+    checkFactory(judgment, factory, spelled('DestroyEntityTransaction', generation));
+    const target = spelled('destroyEntity', generation);
     checkFactoryParty(factory, 'applyAddress', 'entityFactoryApplicant', info, target);
     checkFactoryParty(factory, 'possessorAddress', 'entityFactoryPossessor', info, target);
 
     const find = verifiers.helperLogicVerifier.isEntityExist;
     const entity = await find(sourceChainName, sourceChainMagic, entityId, height, book);
-    const refusal = spelledKey('CAN_NOT_DESTROY_ENTITY', generation) as ErrorKey;
+    const refusal = spelled('CAN_NOT_DESTROY_ENTITY', generation) as ErrorKey;
     const check = (isAllowed: boolean, reason: string, key = refusal) =>
-      ensure(isAllowed, key, { entityId, reason: spelled(reason) });
+      ensure(isAllowed, key, { entityId, reason: spelled(reason, generation) });
     check(entity.status !== 17, 'Frozen entity can not be destroy');
     const isGone = entity.status === GONE;
     check(
@@ -78,8 +76,8 @@ export const entityEffects = {
 
   /** Who gets an entity pays its tax, as it was issued. */
   async payTax({ sourceChainName, sourceChainMagic, parentAssetType, assetType, taxInformation }, judgment) {
-    const { verifiers, book, config, generation, height } = judgment;
-    const isJudged = generation !== 'dunmore' || height > lastUnmatched(config);
+    const { verifiers, book, config, height } = judgment;
+    const isJudged = height > config.lastLaxHeight;
     if (parentAssetType !== PARENT_ASSET_TYPE.ENTITY || !isJudged) return;
     const find = verifiers.helperLogicVerifier.isEntityExist;
     const entity = await find(sourceChainName, sourceChainMagic, assetType, height, book);
@@ -102,11 +100,6 @@ export const entityEffects = {
   | 'destroyEntity'
   | 'payTax'
 >;
-
-/** Up to this height, Dunmore has answers on its main net that do not match what they answer. */
-export function lastUnmatched({ netType }: ChainConfig): number {
-  return netType === NetType.MAINNET ? 509_000 : 0;
-}
 
 // Factories
 

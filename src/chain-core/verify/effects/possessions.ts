@@ -1,8 +1,8 @@
 import type { LocationName, Possession } from '#chain-core/host/host-modules';
 import { ensure } from '#chain-core/model/errors/refusals';
 import type { ErrorKey } from '#chain-core/model/errors/error-codes';
-import { spelledKey } from '#chain-core/model/transactions/transaction-types';
 import type { TransactionErrorIdName } from '#chain-core/model/errors/transaction-error-ids';
+import { spelled } from '#chain-core/model/generation';
 import type { HoldingWord } from '#chain-core/transactions/types/apply-events';
 import type { Judgment } from '../judgment';
 import type { Effect } from './effect';
@@ -126,7 +126,7 @@ const tests: Readonly<Record<TestName, Test>> = {
   isFrozen: ({ kind, possession, named }) => ensure(possession.status === FROZEN, kind.notFrozen, named),
   isNotInUse: ({ kind, possession, named }) => ensure(possession.status !== 0, kind.notFrozen, named),
   isThere: ({ kind, possession, judgment, named }) =>
-    ensure(possession.status !== GONE, spelledKey(kind.gone, judgment.generation) as ErrorKey, named),
+    ensure(possession.status !== GONE, spelled(kind.gone, judgment.generation) as ErrorKey, named),
   isTopLevel: ({ possession }) =>
     ensure(possession.type === 'TOP_LEVEL', 'ONLY_TOP_LEVEL_LOCATION_NAME_CAN_EXCHANGE'),
   isFrozenByThis: ({ kind, possession: { frozenId }, info }) =>

@@ -2,7 +2,6 @@ import { ensure, refusal } from '#chain-core/model/errors/refusals';
 import type { Transaction, TransactionJson } from '#chain-core/model/transactions/transaction';
 import type { TransactionClass, TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import { transactionTypes, type TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
-import { lastUnmatched } from '../effects/entities';
 import type { Judgment } from '../judgment';
 
 /**
@@ -64,8 +63,8 @@ export function checkAddressee(
 }
 
 /** Early blocks of Dunmore have answers that match nothing. */
-export function mustMatch({ generation, config, height }: Judgment): boolean {
-  return generation !== 'dunmore' || height > lastUnmatched(config);
+export function mustMatch({ config, height }: Judgment): boolean {
+  return height > config.lastLaxHeight;
 }
 
 // Copies

@@ -1,11 +1,8 @@
 import { ensure } from '#chain-core/model/errors/refusals';
 import type { ErrorKey } from '#chain-core/model/errors/error-codes';
+import { spelled } from '#chain-core/model/generation';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
-import {
-  spelledKey,
-  transactionTypes,
-  type TransactionTypeKey,
-} from '#chain-core/model/transactions/transaction-types';
+import { transactionTypes, type TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
 import {
   isAsset,
   sidesOfAcceptance,
@@ -132,14 +129,14 @@ async function checkWanted(judgment: Judgment, item: Item, target: string): Prom
   const chainName = known?.sourceChainName ?? item.sourceChainName;
   const { status } = await verifiers.helperLogicVerifier[exists](chainName, magic, id, height, book);
   if (parentAssetType !== PARENT_ASSET_TYPE.ENTITY) return;
-  const reason = generation === 'dunmore' ? 'Entity already be destory' : 'Entity already be destroy';
-  const refusal = spelledKey('ENTITY_ALREADY_DESTROY', generation) as ErrorKey;
+  const reason = spelled('Entity already be destroy', generation);
+  const refusal = spelled('ENTITY_ALREADY_DESTROY', generation) as ErrorKey;
   ensure(status !== GONE, refusal, { entityId: id, reason });
 }
 
-function kindOf({ generation }: Judgment, { parentAssetType }: Item, prop: string, target: string) {
+function kindOf({ config }: Judgment, { parentAssetType }: Item, prop: string, target: string) {
   const kind = holdingKinds[parentAssetType];
-  const isKnown = generation !== 'dunmore' || parentAssetType !== PARENT_ASSET_TYPE.CERTIFICATE;
+  const isKnown = config.generation.certificates || parentAssetType !== PARENT_ASSET_TYPE.CERTIFICATE;
   ensure(kind && isKnown, 'PROP_IS_INVALID', { prop, target });
   return possessionKinds[kind.word];
 }

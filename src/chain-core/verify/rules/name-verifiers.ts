@@ -1,4 +1,5 @@
 import { ensure } from '#chain-core/model/errors/refusals';
+import { spelled } from '#chain-core/model/generation';
 import type { ModelOf } from '#chain-core/transactions/types/type-rules';
 import { expectType } from './answers';
 import type { VerifierTable } from './verifier-rules';
@@ -34,7 +35,7 @@ export const nameVerifiers = {
         transactionSignature,
         range,
       );
-      const target = generation === 'dunmore' ? 'destoryEntity' : 'destroyEntity';
+      const target = spelled('destroyEntity', generation);
       const keys = ['ISSUE_ENTITY', 'ISSUE_ENTITY_MULTI'] as const;
       const issue = await expectType(judgment, keys, transactionSignature, found?.transaction, target);
 
