@@ -3,6 +3,7 @@ import { createWallet, PASSWORD, setTroubles } from './support/new-wallet';
 import {
   amount,
   balance,
+  confirm,
   detail,
   order,
   orders,
@@ -91,6 +92,7 @@ test('swaps RVLN for ZUSK and back', async ({ page }) => {
 
 test('a closed stage, a used-up quota, a fallen price and a pool without the asset: clear words, and no payment', async ({
   page,
+  context,
 }) => {
   await openSwapTab(page);
   const open = { time: today('13:30:00') };
@@ -128,6 +130,20 @@ test('a closed stage, a used-up quota, a fallen price and a pool without the ass
   await submit(swap).click();
   await expect(toast(page)).toHaveText('Data has been updated, please resubmit');
   await expect(sheet(page)).toHaveCount(0);
+
+  // Another window hears a lower price while this one asks for the password: the operator goes by what it told last.
+  await submit(swap).click();
+  await expect(sheet(page)).toBeVisible();
+  const lower = { 'price.ZUSK': { numerator: '8', denominator: '10' } };
+  await setTroubles(page, { paths: '/payment/swap/normalSwapPrice', result: lower });
+  const other = await context.newPage();
+  await other.goto('/');
+  await tab(other, 'Swap').click();
+  await market(other).getByRole('button', { name: 'Internal Swap' }).click();
+  await expect(balance(internal(other))).toContainText(/\d/);
+  await other.close();
+  await confirm(page);
+  await expect(toast(page)).toHaveText('Data has been updated, please resubmit');
   await page.goBack();
 
   // Nor is RVLN to be had for itself, though the operator does not say so.

@@ -94,8 +94,8 @@ export class InviterFieldComponent {
 
   /** Who types a code and goes on means it. False when it cannot be taken, which the field then says. */
   readonly saveTyped = async (): Promise<boolean> => {
-    const isTyped = this.bindInviteCode.value.trim() !== '' && !this.superiorInviteCode();
-    return !isTyped || (await this.bind());
+    const isShown = this.ownCode() !== '' && !this.superiorInviteCode();
+    return !isShown || this.bindInviteCode.value.trim() === '' || (await this.bind());
   };
 
   protected readonly bind = singleFlight(async (): Promise<boolean> => {
