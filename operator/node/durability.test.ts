@@ -84,6 +84,18 @@ it('keeps what it has accepted until it can be made, or its last height has pass
   expect([last.transactions[0].transaction.signature, node.pool.size]).toEqual([large.signature, 0]);
 });
 
+it('lets no more than a thousand wait that can not be made', async () => {
+  const chain = await fundedChain('homeChain');
+  const { node, forgers, accounts } = chain;
+  const pay = (to: 'bob' | 'carol', amount: bigint) =>
+    chain.create('alice', 'TRANSFER_ASSET', chain.coins(amount), { recipientId: accounts[to].address });
+  const most = await pay('carol', 10n ** 14n - 200_000n);
+  for (let count = 1; count <= 1010; count++) await node.accept(await pay('bob', 10n ** 8n + BigInt(count)));
+  await node.forge(forgers, { transactions: [most] });
+  await node.ahead(() => undefined);
+  expect(node.pool.size).toBe(1000);
+});
+
 it('makes no payment that it could not write down, and takes it once there is room again', async () => {
   const store = new Store();
   const chain = await fundedChain('homeChain', { store });
