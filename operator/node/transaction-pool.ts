@@ -92,8 +92,8 @@ export class TransactionPool extends Map<string, Transaction> {
   }
 
   private save(): void {
-    const insert = this.store.prepare('INSERT INTO node_waiting VALUES (NULL, ?, ?, ?, ?, ?)');
-    // Some are in a block already.
+    const insert = this.store.prepare('INSERT OR IGNORE INTO node_waiting VALUES (NULL, ?, ?, ?, ?, ?)');
+    // Some are in a block already, or came back from one and are written down.
     const signatures = this.unsaved.filter((signature) => this.has(signature));
     this.unsaved = [];
     try {
