@@ -150,6 +150,10 @@ export class PaymentFlow {
     ]);
 
     const { balance, mainBalance, decimals: contractDecimals } = holdings;
+    // Not of an order's token, which may have the name of another one that the user lists.
+    if (stored) {
+      this.publish(chain, address, { [symbol]: String(mainBalance), [assetType]: String(balance) });
+    }
     const funds = { balance, mainBalance, isToken, symbol, fee };
     // The user has typed the amount beside a balance in the decimals that were known then.
     if (order && order.decimals !== contractDecimals) throw new UserFacingError(outdatedText);
@@ -209,9 +213,7 @@ export class PaymentFlow {
       assetType === symbol ? undefined : this.getTokenBalance(chain, address, assetType, contract),
     ]);
     const mainBalance = BigInt(main);
-    const holdings = token ? { mainBalance, ...token } : { mainBalance, balance: mainBalance, decimals };
-    this.publish(chain, address, { [symbol]: main, [assetType]: String(holdings.balance) });
-    return holdings;
+    return token ? { mainBalance, ...token } : { mainBalance, balance: mainBalance, decimals };
   }
 
   /** Pages would go on with what they knew for half a minute. */
