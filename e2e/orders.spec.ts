@@ -164,10 +164,10 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
   await setTroubles(page, {});
   await submit(form).dblclick();
   await confirm(page);
-  await expect(page.getByRole('dialog')).toContainText('you might pay twice');
+  await expect(page.getByRole('dialog', { name: 'you might pay twice' })).toBeVisible();
   await setTroubles(page, { paths: '/payment/recharge$|/wallet/tron/trans/(receipt|pending)', silent: true });
   await page.getByRole('button', { name: 'Pay anyway' }).click();
-  await expect(page.getByRole('dialog')).toContainText('No answer yet', { timeout: 60_000 });
+  await expect(page.getByRole('dialog', { name: 'No answer yet' })).toBeVisible({ timeout: 60_000 });
   await setTroubles(page, {});
   await page.getByRole('button', { name: 'Send again' }).click();
   await expect(detail(page)).toContainText('100');

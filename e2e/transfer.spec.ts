@@ -305,10 +305,10 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await submit(page).click();
   await expect(sheet(page)).toContainText('≈ 0.0006 RVLN');
   await confirm(page, PASSWORD);
-  await expect(page.getByRole('dialog')).toContainText('you might pay twice');
+  await expect(page.getByRole('dialog', { name: 'you might pay twice' })).toBeVisible();
   await setTroubles(page, { paths: path, silent: true });
   await page.getByRole('button', { name: 'Pay anyway' }).click();
-  await expect(page.getByRole('dialog')).toContainText('No answer yet', { timeout: 60_000 });
+  await expect(page.getByRole('dialog', { name: 'No answer yet' })).toBeVisible({ timeout: 60_000 });
   await setTroubles(page, {});
   await page.getByRole('button', { name: 'Send again' }).click();
   await expect(toast(page)).toHaveText('Transaction sent successfully');
