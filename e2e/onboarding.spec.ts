@@ -291,15 +291,8 @@ async function lockApp(page: Page, byFingerprint = false): Promise<void> {
 }
 
 test.describe('the lock', () => {
-  let own: ReturnType<typeof phone>;
-
-  test.beforeEach(async ({ page }) => {
-    own = phone();
-    await actAsPhone(page, own);
-    await createWallet(page);
-  });
-
   test('opens for the right password alone', async ({ page }) => {
+    await createWallet(page);
     await lockApp(page);
     await page.goto('/wallet/tabs');
     await page.waitForURL(/wallet-sign-in/);
@@ -318,18 +311,25 @@ test.describe('the lock', () => {
   });
 
   test('opens for the fingerprint, unless the phone locked it', async ({ page }) => {
+    const own = phone();
+    const calls = await actAsPhone(page, own);
+    /** In a message of the phone's own, or in the page. */
+    const expectMessage = (text: RegExp) =>
+      expect.poll(async () => calls.join('\n') + (await page.locator('body').innerText())).toMatch(text);
+    await createWallet(page);
     await lockApp(page, true);
     own.finger = 'of somebody else';
     await page.goto('/');
     await expect(page.getByText('Fingerprint verification failed')).toBeVisible();
     own.lockOut = 'for a while';
     await button(page, 'Try again').click();
-    await expect(page.getByText('Please try again in 30 seconds')).toBeVisible();
+    await expectMessage(/try again in 30 seconds/);
 
     own.lockOut = undefined;
     own.finger = 'own';
+    calls.length = 0;
     await button(page, 'Use fingerprint').click();
-    await expect(page.getByText(/try again in (2\d|30) seconds/)).toBeVisible();
+    await expectMessage(/try again in (2\d|30) seconds/);
     await expect(passwordField(page)).toBeVisible();
     await page.evaluate(() => sessionStorage.setItem('👆INGERPRINT_INTERVAL', String(Date.now() - 30_000)));
     await button(page, 'Use fingerprint').click();
@@ -341,10 +341,11 @@ test.describe('the lock', () => {
     await button(page, 'Ok').click();
     await page.reload();
     await button(page, 'Use fingerprint').click();
-    await expect(page.getByText('System fingerprinting has been disabled')).toBeVisible();
+    await expectMessage(/System fingerprinting has been disabled/);
   });
 
   test('is passed over once after a change of language', async ({ page }) => {
+    await createWallet(page);
     await lockApp(page);
     await page.goBack();
     await button(page, 'Language').click();

@@ -18,14 +18,14 @@ const ANSWERS: Record<string, object> = {
  * Its plugins have the methods that their native sources have, so that a call of any other fails as it would there.
  *
  * @param own keeps the keys and reads the fingers
- * @returns the calls that reached the phone, such as "SplashScreen.hide"
+ * @returns the calls that reached the phone, such as "SplashScreen.hide", and the texts of its messages
  */
 export async function actAsPhone(page: Page, own = phone()): Promise<string[]> {
   const calls: string[] = [];
   const keyStore = own as unknown as Record<string, (options: object) => Promise<object>>;
   await page.exposeFunction('askPhone', async (plugin: string, method: string, options: object) => {
     const call = `${plugin}.${method}`;
-    calls.push(call);
+    calls.push(call, ...(call === 'Toast.show' ? [(options as { text: string }).text] : []));
     if (plugin !== 'NativeBiometric' || !keyStore[method]) return { data: ANSWERS[call] ?? {} };
     return keyStore[method](options).then(
       (data) => ({ data }),
