@@ -17,7 +17,7 @@ export interface RepeatInfo {
 /** Finds the transactions that promises and macros stand for. The host remembers them in its cache, if it has one. */
 @Injectable('complexTransactionLogicHelper', { dependencies: [TransactionCore, HostHelpers] })
 export class ComplexTransactionLogicHelper {
-  /** From which values results came. A call inside a template has one signature, whatever is filled in. */
+  /** The input values of each cached result. A call inside a template has one signature, whatever is filled in. */
   private readonly valuesOf = new WeakMap<object, string>();
 
   constructor(

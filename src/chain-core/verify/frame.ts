@@ -77,7 +77,7 @@ function checkHeights({ transaction, generation, height }: Judgment): void {
   });
 }
 
-/** Between two chains, one of them is this one, and the other is known here. */
+/** One of the two chains must be this one, and the other must be registered here. */
 async function checkMagics({ transaction, config, book }: Judgment): Promise<void> {
   const { fromMagic, toMagic } = transaction;
   if (fromMagic === config.magic) {

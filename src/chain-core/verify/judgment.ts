@@ -23,7 +23,7 @@ export class Judgment<Key extends TransactionTypeKey = TransactionTypeKey> {
     readonly host: Host,
     readonly transaction: TransactionOf<Key>,
     readonly book: LedgerBook,
-    /** What waits until all have been judged that stand beside this one. */
+    /** Collects what promises and macros release: it is judged after all transactions beside this one. */
     private readonly released?: Transaction[],
   ) {}
 
@@ -65,7 +65,7 @@ export class Judgment<Key extends TransactionTypeKey = TransactionTypeKey> {
     for (const transaction of released) await this.judgeCarried(transaction as never);
   }
 
-  /** Bodies see no repetitions behind the names of promises. */
+  /** Refuses what takes effect twice. Checks of the body do not see what a promise stands for. */
   checkOnce({ signature }: Transaction): void {
     const detail = { prop: `transactions ${signature}`, target: 'multiple' };
     ensure(this.book.isFirst(signature), 'SHOULD_NOT_DUPLICATE', detail);

@@ -85,7 +85,7 @@ export class LedgerBook implements Answers {
     return new LedgerBook(this.source, this.height, this);
   }
 
-  /** Hands the changes down. */
+  /** Writes the changes into the book below. */
   close(): void {
     for (const [key, change] of this.changes) this.below!.changes.set(key, change);
   }
@@ -185,7 +185,7 @@ export class LedgerBook implements Answers {
     this.change('account', [address], { ...(await this.getAccountInfo(address)), address, ...changes });
   }
 
-  /** Nothing of what the account does not have. */
+  /** 0 for an asset that the account does not have. */
   async balance(address: string, asset: AssetId): Promise<bigint> {
     const changed = this.findChange(keyOf('balance', [address, asset.magic, asset.assetType]));
     if (changed) return changed.entry as bigint;
@@ -237,7 +237,7 @@ export class LedgerBook implements Answers {
     return this.read('readAccount', [address], () => this.source.readAccount(address, this.height));
   }
 
-  /** Whether this is the first time for what may happen only once. */
+  /** False when it was asked for the same ids before: some things may happen only once. */
   isFirst(...ids: readonly string[]): boolean {
     const isKnown = this.findChange(keyOf('once', ids));
     this.change('once', ids, true);
@@ -267,7 +267,7 @@ export class LedgerBook implements Answers {
   }
 }
 
-/** Strangers choose some of the ids, and none must look like two others. */
+/** Strangers choose some of the ids: one that holds a separator must not look like two. */
 function keyOf(kind: string, ids: readonly string[]): string {
   let key = kind;
   for (const id of ids) key += ` ${id.length} ${id}`;

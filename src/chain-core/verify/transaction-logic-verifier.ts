@@ -123,7 +123,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     return result;
   }
 
-  /** Before anything is looked up for a long list, it is paid for. */
+  /** A long list must pay for its entries before anything is looked up for them. */
   private checkEntries(transaction: Transaction): void {
     const entries = transaction.record && entriesIn(this.key, transaction.record);
     if (entries === undefined) return;
@@ -252,7 +252,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
       transactionCore.transactionHelper.keyOf(type) === 'DELEGATE';
     const added = all.filter(isDelegate).length;
     if (!added) return;
-    // Nodes refuse the first round's last block unless it names just those with whom the chain began.
+    // Nobody becomes a delegate in the first round: nodes want its last block to list those of the first block alone.
     const round = blockHelper.calcRoundByHeight(height);
     ensure(round > 1, 'REGISTER_DELEGTE_QUOTA_FULL', { round });
     await this.checkRegisterDelegateQuota(height, undefined, added);
@@ -268,7 +268,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     ensure(!(issuedAt < height), 'PROP_SHOULD_GTE_FIELD', { prop, target, field: height });
   }
 
-  /** With that very height. */
+  /** The height in the id must be this one. */
   isCertificateOnChainHeight(transaction: Transaction, height: number): void {
     for (const id of certificatesIn(transaction)) this.isOnChainHeight(id, height);
   }

@@ -7,7 +7,7 @@ import { checkMainBalance, checkOtherAssets, checkPossessions } from './freezing
 
 /** What transactions change about accounts, and the chains that they make known. */
 export const accountEffects = {
-  /** Once only, whatever for. */
+  /** An account can be frozen only once, whatever for. */
   async frozenAccount({ address, accountStatus }, { book }) {
     const { accountStatus: status = 0 } = (await book.getAccountInfo(address)) ?? {};
     ensure(![1, 16, 17].includes(status), 'ACCOUNT_FROZEN', { address, status });

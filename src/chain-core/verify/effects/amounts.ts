@@ -82,7 +82,7 @@ export const amountEffects = {
     book.write('getCurrency', [assetType], { assetType });
   },
 
-  /** By the account that has the first issue, for the account that once applied for the asset. */
+  /** The account that got the first issue issues more, and names the one that applied for the asset. */
   async increaseAsset({ address, applyAddress, assetInfo, sourceAmount }, judgment) {
     const asset = await existingAsset(judgment, assetInfo);
     const checkMatch = (name: 'applyAddress' | 'genesisAddress', value: string) =>
@@ -129,7 +129,7 @@ function checkMainAsset({ assetInfo }: AmountChange, { config }: Judgment): void
   }
 }
 
-/** Nobody gives what is not there, and only those of the transaction give anything. */
+/** Fails when the balance would fall below zero. Only the sender and the recipient can lose an amount. */
 async function book(
   judgment: Judgment,
   { address, assetInfo, amount }: AmountChange,
@@ -154,7 +154,7 @@ async function book(
 
 // Frozen amounts
 
-/** One that is there, can be claimed at this height, and not for the last time already. */
+/** Fails unless the amount is frozen, and can be claimed at this height. */
 async function claimable(
   { book, transaction, generation, height }: Judgment,
   frozenAddress: string,

@@ -204,7 +204,7 @@ async function issue(
   for (const { entityId } of entities)
     await checkNewId(judgment, possessionKinds.Entity, sourceChainMagic, entityId);
 
-  // Only the fee is paid by now.
+  // The balance is that after the fee alone: price and deposit are still to be paid.
   const balance = (await book.balance(address, mainAsset)) - BigInt(price);
   const checkBalance = (isEnough: boolean, least: string) =>
     ensure(isEnough, 'ASSET_NOT_ENOUGH', {

@@ -26,7 +26,7 @@ export const issueEffects = {
     judgment.book.write('getCertificate', [sourceChainMagic, certificateId], { ...issued(info), type });
   },
 
-  /** By type: never, by an applicant who still has it, or by whoever has it. */
+  /** Nobody destroys a certificate of type 0. One of type 1 goes only while its applicant has it. */
   async destroyCertificate({ sourceChainName, sourceChainMagic, certificateId }, judgment) {
     const { verifiers, book, height, transaction } = judgment;
     const find = verifiers.helperLogicVerifier.isCertificateExist;

@@ -178,14 +178,14 @@ function changing(
     const tested = { kind, possession, info, judgment, named: { [kind.shownId]: id } };
     for (const test of kind[order]) tests[test](tested);
     const changed = { ...possession, ...change(info) };
-    // Whom the last possessor of a name had manage it, the next one does not know.
+    // A name that changes hands loses its manager.
     const isPassedOn = changed.possessorAddress !== possession.possessorAddress;
     const manager = isPassedOn ? undefined : possession.manager;
     book.write(kind.lookup, [sourceChainMagic, id], { ...changed, manager } as never);
   };
 }
 
-/** Whoever gets something must be free to use it. */
+/** Fails when the account that gets something is frozen. */
 export async function checkNewPossessor(
   { verifiers, book, height }: Judgment,
   { address, possessorAddress }: Pick<PossessionInfo, 'address' | 'possessorAddress'>,

@@ -4,7 +4,7 @@ import type { ApplyEventName } from '#chain-core/transactions/types/apply-events
 import type { Judgment } from '../judgment';
 import type { VerifierTable } from './verifier-rules';
 
-/** Of its own transactions, the host answers for these events itself. */
+/** These events are not judged in custom transactions: the host answers for them. */
 const ofHosts: readonly ApplyEventName[] = [
   'issueEntityV1',
   'issueEntityMultiV1',

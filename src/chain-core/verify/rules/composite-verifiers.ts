@@ -15,7 +15,7 @@ export const compositeVerifiers = {
     outcome: ({ transactions }, judgment) => judgment.judgeAllCarried(transactions),
   },
 
-  /** Changes nothing yet, so that nothing of it counts for others. */
+  /** A promise changes nothing before it is resolved. */
   PROMISE: {
     existence: ({ transaction: promised }, judgment) => checkIsNew(judgment, promised!),
     async outcome({ transaction: promised }, judgment) {

@@ -12,7 +12,7 @@ import { checkPaid, isOwn, leastByRatio } from './exchange-matches';
  * the same thing.
  */
 
-/** Takes some of the things, each of them or a part. Each is paid by the price as a whole. */
+/** Some of the things are taken, whole or in part. The price is paid once for each of them. */
 export function matchMulti(
   judgment: Judgment,
   acceptance: ModelOf<'BE_EXCHANGE_ANY_MULTI'>,
@@ -207,7 +207,7 @@ function shortOf({ sourceChainMagic, sourceChainName, assetType }: Item) {
   };
 }
 
-/** Strangers choose both. */
+/** Strangers choose both texts, so they are not simply joined. */
 function idOf({ sourceChainMagic, assetType }: Item): string {
   return JSON.stringify([sourceChainMagic, assetType]);
 }
