@@ -4,7 +4,6 @@ import { CodeUnavailableError } from '#chains/code-unavailable';
 import { LoggerService } from '#shell/framework/logger';
 import { whenIdle } from '#shell/framework/pacing';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
-import type { ChainAddressInfo } from '#wallet/stores/wallet-records';
 import type { ActiveWallet } from './active-balances';
 import { WalletService } from './wallet-service';
 
@@ -25,24 +24,35 @@ export class AddressCheck {
     return this.foreign().includes(address);
   }
 
-  /** For an idle moment after signing in: it reads all keys. */
+  /** For an idle moment after signing in. */
   async run(): Promise<void> {
-    const [main, imported, infos] = await Promise.all([
+    const [main, imported] = await Promise.all([
       this.wallets.getAllChainMainWallet(),
       this.wallets.getPublicNotMainWalletList(),
-      this.wallets.getAllChainAddressInfoList(),
     ]);
     const active = this.active$.value;
-    for (const wallet of [...(active ? [active] : []), ...main, ...imported.flat()]) {
+    const wallets = [...(active ? [active] : []), ...main, ...imported.flat()];
+    const hasKey = await Promise.all(
+      wallets.map(({ addressKey }) =>
+        this.wallets.getPublicAddressInfo(addressKey).then(
+          () => true,
+          () => false,
+        ),
+      ),
+    );
+    for (const [index, wallet] of wallets.entries()) {
       await whenIdle();
-      const info = infos.find(({ addressKey }) => addressKey === wallet.addressKey);
-      if (!(await this.isOwn(wallet, info))) this.foreign.update((known) => [...known, wallet.address]);
+      const isOwn = hasKey[index] && (await this.isOwn(wallet));
+      if (!isOwn) this.foreign.update((known) => [...known, wallet.address]);
     }
   }
 
-  private async isOwn({ chain, address }: ActiveWallet, info?: ChainAddressInfo): Promise<boolean> {
+  /** Keys are read one by one: none stays in memory when the app locks meanwhile. */
+  private async isOwn({ addressKey, chain, address }: ActiveWallet): Promise<boolean> {
+    const info = await this.wallets.getChainAddressInfo(addressKey).catch(() => undefined);
+    if (!info) return true; // deleted meanwhile
     // A lost private key is made again from the phrase, with the next start.
-    if (!info?.privateKey) return !!info?.mnemonic;
+    if (!info.privateKey) return !!info.mnemonic;
     try {
       const own = await this.chains.getChainAddressByPrivateKey(info.privateKey, chain);
       return await this.chains.isAddressEqual(chain, own, address);
