@@ -280,6 +280,7 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await context.setOffline(false);
 
   await submit(page).click();
+  await expect(sheet(page)).toContainText('a memo of 24 characters.');
   await confirm(page, 'a wrong password');
   await expect(sheet(page).getByRole('alert')).toHaveText('password input error');
 

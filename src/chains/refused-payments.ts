@@ -34,10 +34,9 @@ export class RefusedPaymentStore {
   /** Refused since another phone with the same keys has paid under the nonce, it can never be made beside that. */
   async note(addressKey: AddressKey, nonce: bigint, txId: string, witness: Witness): Promise<void> {
     const known = (await this.read(addressKey)).refusedPayments;
-    const earlier = known && BigInt(known.nonce) === nonce ? known.txIds : [];
-    const txIds = [...earlier, txId];
+    const txIds = [...(known?.txIds ?? []), txId];
     if (await witness.isTaken(nonce, txIds).catch(() => false)) return;
-    await this.write(addressKey, { nonce: String(nonce), txIds });
+    await this.write(addressKey, { nonce: known?.nonce ?? String(nonce), txIds });
   }
 
   /**

@@ -376,6 +376,7 @@ describe('a payment that was refused', () => {
     await send(theirs);
     await arrival(theirs);
     await refuse(own);
+    await refuse(await sign());
     expect(await ETH.hasOpenRefusal(address)).toBe(true);
     const next = await sign();
     expect(nonceOf(next)).toBe(1);

@@ -75,12 +75,14 @@ export interface ChainAddressInfo {
 /** What most pages need of it: no secret comes into the memory for it. */
 export type PublicAddressInfo = Omit<ChainAddressInfo, 'mnemonic' | 'privateKey'>;
 
-/** The payments of an address that were refused last. They share a nonce, and so does what was signed in their place. */
+/** The payments of an address that were refused, and could still be made. */
 export interface RefusedPayments {
+  /** Of the first one. */
   readonly nonce: string;
   readonly txIds: readonly string[];
+  /** Signed in its place. */
   readonly successor?: string;
-  /** Signed with a higher nonce: once it is in a block, theirs is used up. */
+  /** Signed with a higher nonce: once it is in a block, that one is used up. */
   readonly later?: string;
 }
 
