@@ -63,6 +63,33 @@ test('a chosen language lasts, also over a restart of the browser', async ({ bas
   }
 });
 
+test('files that are missing for a moment, or were replaced by a new release, leave nobody stuck', async ({
+  page,
+  context,
+}) => {
+  const missing = async (files: string) => {
+    await context.route(files, (route) => route.fulfill({ status: 404 }));
+    return () => context.unroute(files);
+  };
+  // The site will have another version than the page that runs.
+  await page.addInitScript(() => Object.defineProperty(globalThis, 'APP_VERSION', { value: '9.0.0' }));
+  const restoreMain = await missing('**/main-*.js');
+  await page.goto('/');
+  await expect(page.getByText('Trying again')).toBeVisible();
+  await restoreMain();
+  await expectLocale(page, 'en-US');
+
+  const restore = await missing('**/*.js');
+  const create = page.locator('w-mnemonic-page footer button').first();
+  await create.click();
+  await expect(page.getByRole('dialog')).toContainText('Ravelin has been updated');
+  await restore();
+  await page.getByRole('dialog').getByRole('button', { name: 'Restart' }).click();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await create.click();
+  await expect(page.locator('w-mnemonic-create-wallet-page')).toBeVisible();
+});
+
 test('the first page weighs at most 250 kB over the wire', async ({ page, request }) => {
   await page.goto('/');
   await expectLocale(page, 'en-US');

@@ -129,6 +129,27 @@ test('the stack of pages follows every way to go', async ({ page }) => {
   await expectPage(page, 'Word');
   expect(await page.evaluate(() => [sample.nav.back(), sample.nav.back()])).toEqual([2, 3]);
   await expectPage(page, 'Start');
+
+  // Nor when it taps as one step ends: the browser still has to take the next.
+  await press(page, 'Ask');
+  await expectPage(page, 'Word');
+  await press(page, 'Again');
+  await expect(page.getByText('Phrase')).toHaveText(`Phrase: ${SECRET} again`);
+  const steps = page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        const { nav } = sample;
+        const results = [nav.back()];
+        nav.pageActiveState$.subscribe(({ type }) => {
+          if (type === 'attachEvents' && results.length === 1) results.push(nav.back());
+        });
+        nav.isNavigating$.subscribe((isNavigating) => {
+          if (!isNavigating && results.length === 2) resolve([...results, nav.back()]);
+        });
+      }),
+  );
+  expect(await steps).toEqual([2, 2, 3]);
+  await expectPage(page, 'Start');
 });
 
 test('going back closes what lies on top first; a navigation closes everything', async ({ page }) => {

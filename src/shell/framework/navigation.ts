@@ -27,14 +27,20 @@ import {
 } from '@angular/router';
 import { BehaviorSubject, filter, firstValueFrom, Subject } from 'rxjs';
 import { ToastPlugin } from '#shell/device/feedback';
-import { PromiseOut } from '#toolkit/deferred';
+import { PromiseOut, sleep } from '#toolkit/deferred';
 import { registerDevHandle } from './dev-registry';
+import { StandardDialogs } from './dialogs';
 import { LoggerService } from './logger';
+import { NavHistory, type NavHistoryEntry } from './nav-history';
 import { NavIdRouter, navIdOf, NavRouteReuseStrategy, type Addressed, type QueryTexts } from './nav-router';
+import { isReplaced } from './new-release';
 import { OpenOverlays, RootOverlayContainer } from './overlays';
+import { isAtWork } from './pacing';
 
 /** A press that follows within milliseconds can keep the browser from getting back to the page: nobody waits for ever. */
 const LONGEST_RETURN_MS = 1_000;
+/** When not even the first page could be loaded. */
+const RETRY_MS = 5_000;
 
 export type NavDirection = 'bootstrap' | 'forward' | 'replace' | 'back';
 /** How the pages outlet changes the pages. */
@@ -74,6 +80,7 @@ export class NavController {
   private readonly reuse = inject(NavRouteReuseStrategy);
   private readonly overlays = inject(OpenOverlays);
   private readonly location = inject(Location);
+  private readonly dialogs = inject(StandardDialogs);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'nav', {
     matchMode: 'strict',
     default: 'warn',
@@ -294,7 +301,8 @@ export class NavController {
         try {
           this.end(this.navigation!, event.urlAfterRedirects);
         } finally {
-          this.settle();
+          // Of several steps, the browser may have taken only the first.
+          this.settle(this.asked && Math.min(this.asked - this.moved, 0));
         }
         return;
       case EventType.NavigationCancel:
@@ -306,14 +314,29 @@ export class NavController {
         this.returning = setTimeout(() => this.answerPress(), LONGEST_RETURN_MS);
         return this.isNavigating$.next(true);
       case EventType.NavigationError:
-        // In a browser, a page comes over the network when it is first opened.
-        void ToastPlugin.show(
-          $localize`:@@list.failed:This could not be loaded. Please check your connection.`,
-        );
+        void this.explainMissingPage();
         return this.settle();
       case EventType.NavigationSkipped:
         return this.returning ? this.answerPress() : this.settle();
     }
+  }
+
+  /** In a browser, a page comes over the network when it is first opened. */
+  private async explainMissingPage(): Promise<void> {
+    if (!this.history.at(0)) setTimeout(() => location.reload(), RETRY_MS);
+    else if (await isReplaced()) return this.offerRestart();
+    void ToastPlugin.show($localize`:@@list.failed:This could not be loaded. Please check your connection.`);
+  }
+
+  /** What sends a payment may be at work: it comes to its end first. */
+  private async offerRestart(): Promise<void> {
+    while (isAtWork(document)) await sleep(300);
+    const isAccepted = await this.dialogs.confirm({
+      headerTitle: $localize`:@@shell.newVersion:New version`,
+      bodyMessage: $localize`:@@shell.restartText:Ravelin has been updated. Restart it to open this page.`,
+      confirmText: $localize`:@@shell.restart:Restart`,
+    });
+    if (isAccepted) location.reload();
   }
 
   /** The browser's button does what the phone's does, once it has led nowhere. */
@@ -372,14 +395,18 @@ export class NavController {
     else this.history.put(this.moved + (this.direction === 'forward' ? 1 : 0), entry);
   }
 
-  private settle(): void {
+  /** @param due how far the browser has still to go */
+  private settle(due = 0): void {
     const { entries, pos } = this.history;
-    this.moved = this.asked = 0;
+    this.moved = 0;
+    this.asked = due;
     clearTimeout(this.returning);
     this.returning = undefined;
+    // A step that the browser has lost must not keep everybody waiting.
+    if (due) setTimeout(() => this.asked === due && !this.navigation && this.settle(), LONGEST_RETURN_MS);
     this.resolving.set(false);
     this.fetching.set(false);
-    this.isNavigating$.next(false);
+    this.isNavigating$.next(due !== 0);
     this.router.keepOnly(new Set(entries.map(({ id }) => id)));
     this.reuse.keepOnly(new Set(entries.slice(0, pos).map(({ id }) => id)));
   }
@@ -428,44 +455,3 @@ const NEW_ROOT: NavigationInfo = { newRoot: true, animationType: 'none' };
 const isFromBrowser = ({ trigger }: Navigation): boolean => trigger !== 'imperative';
 const infoOf = ({ info }: NavigationBehaviorOptions): NavigationInfo => (info ?? {}) as NavigationInfo;
 const pathOf = (url: string): string => url.split(/[?#]/, 1)[0]!;
-
-export interface NavHistoryEntry {
-  readonly id: number;
-  /** The address as it stands in the browser. */
-  readonly url: string;
-  /** What the outlet and pages keep with the entry, in memory alone. */
-  readonly state: Record<string, unknown> & { animationType?: NavAnimationType };
-  /** The page object, while it exists. */
-  readonly instance?: object;
-}
-
-/** The stack of pages, in step with the browser's history; one can go forward to the entries after the current one. */
-class NavHistory {
-  entries: readonly NavHistoryEntry[] = [];
-  pos = -1;
-
-  at(distance: number): NavHistoryEntry | undefined {
-    return this.entries[this.pos + distance];
-  }
-
-  /** The distance to the nearest entry that passes, looking back first. */
-  find(test: (entry: NavHistoryEntry) => boolean): number | undefined {
-    const back = this.entries.slice(0, this.pos + 1).findLastIndex(test);
-    const index = back < 0 ? this.entries.findIndex(test) : back;
-    return index < 0 ? undefined : index - this.pos;
-  }
-
-  /** Puts the entry `distance` after the current one, in place of all that stood there and later. */
-  put(distance: number, entry: NavHistoryEntry): void {
-    this.pos = Math.max(this.pos + distance, 0);
-    this.entries = [...this.entries.slice(0, this.pos), entry];
-  }
-
-  /** Makes another entry the current one. The pages after it are gone. */
-  go(distance: number, instance: object): void {
-    this.pos += distance;
-    this.entries = this.entries.map((entry, index) =>
-      index < this.pos ? entry : { ...entry, instance: index === this.pos ? instance : undefined },
-    );
-  }
-}

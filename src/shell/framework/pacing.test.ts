@@ -24,7 +24,7 @@ test('calls join the run in progress, and a template sees it run', async () => {
 });
 
 test('without idle callbacks, three quick frames in a row count as idle', async () => {
-  const lengths = [16, 50, 16, 16, 16, 16, 16];
+  const lengths = [16, 50, 16, 16, 34, 16, 16]; // 34: a phone that saves its battery
   let frames = 0;
   let now = 0;
   vi.stubGlobal('performance', { now: () => now });

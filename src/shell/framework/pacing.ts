@@ -10,12 +10,15 @@ export async function whenIdle(options: IdleRequestOptions = {}): Promise<void> 
   await new Promise((resolve) => requestIdleCallback(resolve, options));
 }
 
+/** A phone that saves its battery draws 30 pictures a second. */
+const QUICK_FRAME_MS = 40;
+
 async function threeQuickFrames(timeout = Infinity): Promise<void> {
   const start = performance.now();
   for (let quick = 0; quick < 3;) {
     const before = performance.now();
     const time = await nextFrame();
-    quick = time - before < 20 ? quick + 1 : 0;
+    quick = time - before < QUICK_FRAME_MS ? quick + 1 : 0;
     if (time - start >= timeout) return;
   }
 }
@@ -62,3 +65,7 @@ export function singleFlight<This, Args extends unknown[], Result>(
   }
   return Object.defineProperty(call, 'running', { get: running }) as SingleFlight<This, Args, Result>;
 }
+
+/** A page whose button is busy may be sending a payment, and leaves itself afterwards. */
+export const isAtWork = (document: Document): boolean =>
+  document.querySelector('button[wAction] [aria-busy=true]') !== null;

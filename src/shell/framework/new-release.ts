@@ -1,0 +1,11 @@
+import { ServiceWorkerChannel } from '#shell/request-router/service-worker-channel';
+import { environment } from './environment';
+
+/** Whether the site has another version by now: its files have taken the place of those that this page would load. */
+export async function isReplaced(): Promise<boolean> {
+  const router = new ServiceWorkerChannel();
+  const current = environment.APP_VERSION;
+  const version = await router.tryRequest(['get-version'], () => current, 5_000);
+  router.destroy();
+  return version !== current;
+}
