@@ -24,6 +24,8 @@ import { entityRequests, trapRequests } from './support/tessel-requests';
 
 const PAY_PASSWORD = 'pay-with-this';
 const shop = { short_name: 'Fruit Shop', home: 'https://fruit.example', icons: [] };
+/** Whoever is refused three times is not heard for a minute. */
+const branches = Object.fromEntries(Array.from({ length: 12 }, (_, n) => [`shop${n}.example.tessel`, shop]));
 
 const addressPage = (page: Page) => page.locator('w-authorize-address-page');
 const signaturePage = (page: Page) => page.locator('w-authorize-signature-page');
@@ -83,7 +85,7 @@ interface Address {
 test('another app asks for addresses and signatures, and the ledgers take what was signed', async ({
   page,
 }) => {
-  const host = await TesselHost.start({ answers: { 'shop.example.tessel': shop } });
+  const host = await TesselHost.start({ answers: { 'shop.example.tessel': shop, ...branches } });
   const phrase = generateMnemonic(wordlist);
   await page.goto(host.page);
   await page.locator('w-mnemonic-page footer button').nth(1).click();
@@ -228,14 +230,25 @@ test('another app asks for addresses and signatures, and the ledgers take what w
   await signaturePage(page).locator('footer button').first().click();
   expect(await refused).toBeNull();
 
+  // Whoever closes the password's sheet signs nothing.
+  const greeting = { ...fromEthereum, type: 0, message };
+  const unsigned = host.ask('/wallet/authorize/signature', { signaturedata: JSON.stringify([greeting]) });
+  await signaturePage(page).locator('footer button').last().click();
+  await expect(sheet(page).getByRole('heading')).toHaveText('Password');
+  await page.keyboard.press('Escape');
+  await expect(signaturePage(page).locator('[aria-busy=true]')).toHaveCount(0);
+  await signaturePage(page).locator('footer button').first().click();
+  expect(await unsigned).toBeNull();
+
   // Who wants something else to be signed than the user reads
   const traps = trapRequests(own.address, tron.address, things).map(({ shows, hides, ...asked }) => ({
     request: { ...onChain, ...asked },
     shows,
     hides,
   }));
-  for (const { request, shows, hides } of traps) {
-    const signed = host.ask('/wallet/authorize/signature', { signaturedata: JSON.stringify([request]) });
+  for (const [index, { request, shows, hides }] of traps.entries()) {
+    const query = { signaturedata: JSON.stringify([request]) };
+    const signed = host.ask('/wallet/authorize/signature', query, Object.keys(branches)[index]);
     await expect(signaturePage(page)).toContainText(shows);
     if (hides) await expect(signaturePage(page)).not.toContainText(hides);
     else await expect(signaturePage(page).locator('footer button').last()).toBeDisabled();
@@ -245,7 +258,7 @@ test('another app asks for addresses and signatures, and the ledgers take what w
   }
 
   const answers = [...(await host.connected()).answerCounts.values()];
-  expect(answers).toEqual(Array(3 + kinds.length + traps.length).fill(1));
+  expect(answers).toEqual(Array(4 + kinds.length + traps.length).fill(1));
   host.stop();
 });
 

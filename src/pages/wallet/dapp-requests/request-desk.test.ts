@@ -27,10 +27,10 @@ it('an app that takes another name for its own has none, and a name without end 
     expect(describeCaller({ manifest: { name: said } } as CallerApp).name).toBe(shown);
 });
 
-it('a request whose page never appears keeps no other one waiting', async () => {
+it('keeps nobody waiting for a page that never appears, and no user with an app that asks again and again', async () => {
   vi.useFakeTimers();
   let ask!: (eventId: string, url: URL, caller?: string) => void;
-  const removeEventId = vi.fn();
+  const removeEventId = vi.fn(() => true);
   const routeTo = vi.fn(async () => true); // a guard leads elsewhere
   const provide = (token: unknown, value: object) => ({ provide: token, useValue: value });
   const injector = Injector.create({
@@ -68,4 +68,19 @@ it('a request whose page never appears keeps no other one waiting', async () => 
   desk.leave();
   await vi.advanceTimersByTimeAsync(1);
   expect(removeEventId).toHaveBeenCalledWith('second');
+
+  const refuse = async (app: string) => {
+    const shown = routeTo.mock.calls.length;
+    ask('another', url, app);
+    await vi.advanceTimersByTimeAsync(1_000);
+    desk.leave();
+    await vi.advanceTimersByTimeAsync(1);
+    return routeTo.mock.calls.length > shown;
+  };
+  const areShown: boolean[] = [];
+  for (let time = 0; time < 5; time++) areShown.push(await refuse('pushy'));
+  expect(areShown).toEqual([true, true, true, false, false]);
+  expect(await refuse('polite')).toBe(true);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(await refuse('pushy')).toBe(true);
 });

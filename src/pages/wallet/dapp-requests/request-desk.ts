@@ -3,7 +3,7 @@ import { ToastPlugin } from '#shell/device/feedback';
 import { LoggerService } from '#shell/framework/logger';
 import { NavController } from '#shell/framework/navigation';
 import { OpenOverlays } from '#shell/framework/overlays';
-import { singleFlight } from '#shell/framework/pacing';
+import { isAtWork, singleFlight } from '#shell/framework/pacing';
 import { TesselAppBridge } from '#shell/services/tessel-app-bridge';
 import { VersionUpgradeService } from '#shell/services/version-upgrade';
 import { WALLET_AUTHORIZE_PATH } from '#tessel/request-paths';
@@ -16,6 +16,9 @@ import { readSignatureRequests, type SignatureRequest } from './signature-reques
 /** Whoever asks faster than the user can answer is refused. */
 const MOST_WAITING = 12;
 const MOST_OF_ONE_APP = 3;
+/** After so many refusals within a minute, an app is not heard for a minute: it would keep the screen for good. */
+const MOST_REFUSALS = 3;
+const MINUTE = 60_000;
 
 interface WaitingRequest {
   readonly eventId: string;
@@ -47,6 +50,8 @@ export class RequestDesk {
   private readonly console = inject(LoggerService).createLoggerForService(this, 'request-desk');
 
   private readonly waiting: WaitingRequest[] = [];
+  /** When the user refused each app, the last few times. */
+  private readonly refusals = new Map<string | undefined, readonly number[]>();
   private opened = new PromiseOut();
   private shown?: ShownRequest;
   /** There is one while the request's page is there. */
@@ -89,17 +94,28 @@ export class RequestDesk {
   private readonly serve = singleFlight(async () => {
     for (let request = this.waiting[0]; request; request = this.waiting[0]) {
       try {
-        await this.show(request);
+        if (!this.isSilenced(request.caller)) await this.show(request);
       } catch (error) {
         this.console.warn(error);
         void ToastPlugin.show($localize`:@@dapp.refused:A request from another app was refused`);
       }
+      const isRefused = this.bridge.removeEventId(request.eventId);
+      if (isRefused && this.shown) this.noteRefusal(request.caller);
       this.shown = undefined;
       this.left = undefined;
-      this.bridge.removeEventId(request.eventId);
       this.waiting.shift();
     }
   });
+
+  private noteRefusal(app?: string): void {
+    this.refusals.set(app, [...(this.refusals.get(app) ?? []), Date.now()].slice(-MOST_REFUSALS));
+  }
+
+  private isSilenced(app?: string): boolean {
+    const times = this.refusals.get(app) ?? [];
+    const last = times.at(-1)!;
+    return times.length === MOST_REFUSALS && last - times[0]! < MINUTE && Date.now() - last < MINUTE;
+  }
 
   private async show({ eventId, path, query }: WaitingRequest): Promise<void> {
     if (!(await this.wallets.initMainWallet())) return;
@@ -109,15 +125,10 @@ export class RequestDesk {
     for (const request of signatures) await this.signatures.check(request);
     const app = describeCaller(await this.bridge.getCallerAppInfo(eventId));
     // A new page closes every sheet and dialog: the user ends what is under way first.
-    while (this.overlays.top || this.isAtWork) await sleep(300);
+    while (this.overlays.top || isAtWork(this.document)) await sleep(300);
     this.shown = { eventId, app, query, signatures };
     await this.nav.routeTo(`${path}/${Date.now()}`);
     // A guard may have led elsewhere: who waited for a page that never came would keep all later requests waiting.
     await this.left?.promise;
-  }
-
-  /** A page that sends a payment, say, leaves itself afterwards. It would leave the new page instead, and stay filled in. */
-  private get isAtWork(): boolean {
-    return this.document.querySelector('button[wAction] [aria-busy=true]') !== null;
   }
 }
