@@ -15,7 +15,18 @@ test.use({
   },
 });
 
-test('the camera reads a code, and is given back', async ({ page }) => {
+test('the camera reads a code, also after another app has taken it, and is given back', async ({ page }) => {
+  await page.addInitScript(() => {
+    const { mediaDevices } = navigator;
+    const open = mediaDevices.getUserMedia.bind(mediaDevices);
+    let isTaken = false;
+    mediaDevices.getUserMedia = async (wanted) => {
+      const stream = await open(wanted);
+      if (!isTaken) for (const track of stream.getTracks()) track.stop();
+      isTaken = true;
+      return stream;
+    };
+  });
   await page.goto('/?sample=frame');
   await page.getByRole('button', { name: 'Settings' }).click();
   await page.getByRole('button', { name: 'Scan' }).click();

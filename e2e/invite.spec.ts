@@ -83,6 +83,8 @@ async function openInvitation(page: Page): Promise<void> {
   await tab(page, 'Me').click();
   await page.getByRole('button', { name: 'Invite friends' }).click();
   await expect(codeOf(page)).toHaveText(/^\w{8}$/);
+  // On a phone, the clock has to be light on this page.
+  await expect(page.locator('meta[name=theme-color]')).toHaveAttribute('content', '#222222');
 }
 
 /** Scans a picture of the album in the Wallet tab. */

@@ -1,4 +1,5 @@
 import { Injectable } from '@angular/core';
+import { AppPlugin } from '#shell/device/app';
 import { hasFinger, NativeBiometric } from '#shell/device/biometric';
 import { ToastPlugin } from '#shell/device/feedback';
 import type { AvailableResult, BiometricOptions } from '@capgo/capacitor-native-biometric';
@@ -86,6 +87,7 @@ export async function askForFingerprint(
     title: $localize`:@@fingerprint.title:Verify Fingerprint`,
     negativeButtonText: $localize`:@@fingerprint.cancel:Cancel`,
   };
+  await AppPlugin.whenActive();
   const result = await adaptor.verifyIdentity(options, check);
   if (result.code === BiometricCode.wait) {
     sessionStorage.setItem(FINGERPRINT_INTERVAL_SESSION_KEY, String(Date.now()));

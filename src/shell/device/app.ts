@@ -2,6 +2,7 @@ import { App } from '@capacitor/app';
 import { Capacitor } from '@capacitor/core';
 import { BehaviorSubject, Subject, type Observable } from 'rxjs';
 import { once } from '#toolkit/call-once';
+import { PromiseOut } from '#toolkit/deferred';
 import { onPhone } from './phone';
 
 export const AppPlugin = {
@@ -15,6 +16,16 @@ export const AppPlugin = {
     void App.addListener('backButton', ({ canGoBack }) => presses$.next(canGoBack));
     return presses$;
   }),
+
+  /** An iPhone that comes back to the app shows it for a moment before it lets it ask for a face. */
+  async whenActive(): Promise<void> {
+    if (!onPhone) return;
+    const active = new PromiseOut();
+    const listener = await App.addListener('appStateChange', ({ isActive }) => isActive && active.resolve());
+    if ((await App.getState()).isActive !== false) active.resolve();
+    await active.promise;
+    await listener.remove();
+  },
 
   /** Whether the app is in the background. */
   getIsPaused$: once(async (): Promise<BehaviorSubject<boolean>> => {

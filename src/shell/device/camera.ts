@@ -1,5 +1,6 @@
 import type { CameraDirection, MediaResult } from '@capacitor/camera';
 import type { QRCamera } from 'qr/dom.js';
+import { sleep } from '#toolkit/deferred';
 import { onPhone, openAppSettings, type RefusalQuestion } from './phone';
 
 export interface TakePhotoOptions {
@@ -29,7 +30,8 @@ export type ScanCamera = 'BACK' | 'FRONT';
 
 interface CameraView {
   readonly video: HTMLVideoElement;
-  readonly camera: QRCamera;
+  readonly facing: ScanCamera;
+  camera: QRCamera;
 }
 
 let view: Promise<CameraView> | undefined;
@@ -53,7 +55,13 @@ export const BarcodeScannerPlugin = {
     const { QRCanvas } = await import('qr/dom.js');
     const canvas = new QRCanvas({}, { async: true });
     while (scanned && scanned === view) {
-      const text = paused ? undefined : await (await scanned).camera.readFrame(canvas, true);
+      const opened = await scanned;
+      if (!paused && trackOf(opened)?.readyState !== 'live') {
+        await reopen(opened);
+        if (scanned !== view) opened.camera.stop(); // the scan was stopped meanwhile
+        continue;
+      }
+      const text = paused ? undefined : await opened.camera.readFrame(canvas, true);
       if (typeof text === 'string') return text;
       await new Promise(requestAnimationFrame);
     }
@@ -103,12 +111,25 @@ export const BarcodeScannerPlugin = {
 };
 
 async function openView(facing: ScanCamera): Promise<CameraView> {
-  const { rearCamera, selfieCamera } = await import('qr/dom.js');
   const video = document.createElement('video');
   video.className = 'camera-view';
-  const camera = await (facing === 'FRONT' ? selfieCamera : rearCamera)(video);
+  const camera = await openCamera(video, facing);
   document.body.prepend(video);
-  return { video, camera };
+  return { video, facing, camera };
+}
+
+async function openCamera(video: HTMLVideoElement, facing: ScanCamera): Promise<QRCamera> {
+  const { rearCamera, selfieCamera } = await import('qr/dom.js');
+  return (facing === 'FRONT' ? selfieCamera : rearCamera)(video);
+}
+
+/** Another app has taken the camera, and may have it still. */
+async function reopen(opened: CameraView): Promise<void> {
+  opened.camera.stop();
+  opened.camera = await openCamera(opened.video, opened.facing).catch(async () => {
+    await sleep(500);
+    return opened.camera;
+  });
 }
 
 async function showView(visible: boolean): Promise<void> {
@@ -117,8 +138,12 @@ async function showView(visible: boolean): Promise<void> {
 }
 
 async function cameraTrack(): Promise<MediaStreamTrack | undefined> {
-  return ((await view)?.video.srcObject as MediaStream | undefined)?.getVideoTracks()[0];
+  const opened = await view;
+  return opened && trackOf(opened);
 }
+
+const trackOf = ({ video }: CameraView): MediaStreamTrack | undefined =>
+  (video.srcObject as MediaStream | null)?.getVideoTracks()[0];
 
 async function cameraPermission(): Promise<string> {
   if (onPhone) return (await (await import('@capacitor/camera')).Camera.checkPermissions()).camera;

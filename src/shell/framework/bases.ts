@@ -5,7 +5,6 @@ import {
   inject,
   Injector,
   Renderer2,
-  ViewChild,
   ViewContainerRef,
   type ProviderToken,
   type SimpleChanges,
@@ -284,8 +283,6 @@ export abstract class PageBase extends ComponentBase {
 
   /** Why the page is paused: the app is in the background, another page covers this one, or both. */
   readonly pauseReasons$ = new BehaviorSubject(new Set<PauseReason>());
-  private readonly ownTheme = inject(ThemeStorageDirective, { self: true, optional: true });
-  @ViewChild(ThemeStorageDirective) private readonly frameTheme?: ThemeStorageDirective;
   /** Inputs set by a parent take precedence over query parameters. */
   private readonly givenInputs = new Set<string>();
 
@@ -299,7 +296,7 @@ export abstract class PageBase extends ComponentBase {
 
   /** Known once the page's view exists. */
   get pageTheme$(): BehaviorSubject<PageTheme> | undefined {
-    const theme = this.frameTheme ?? this.ownTheme;
+    const theme = ThemeStorageDirective.of(this.hostElement);
     if (!theme)
       this.console.warn('miss ThemeStorageDirective, are you missing <common-page> or [wThemeStorage]?');
     return theme?.theme$;

@@ -1,4 +1,4 @@
-import { Directive, inject, InjectionToken, Input, type OnDestroy, Output } from '@angular/core';
+import { Directive, ElementRef, inject, InjectionToken, Input, type OnDestroy, Output } from '@angular/core';
 import { BehaviorSubject } from 'rxjs';
 import type { StatusBarStyle } from '#shell/device/bars';
 
@@ -12,14 +12,26 @@ export const DEFAULT_STATUSBAR_STYLE = new InjectionToken<StatusBarStyle | undef
   'default-statusbar-style',
 );
 
+const themes = new WeakMap<Element, ThemeStorageDirective>();
+
 /** Holds a page's theme. The page frame carries one; a page without a frame puts one on its own element. */
-@Directive({ selector: '[wThemeStorage]' })
+@Directive({ selector: '[wThemeStorage]', host: { class: 'page-theme' } })
 export class ThemeStorageDirective implements OnDestroy {
+  /** The frame may lie in another component of the page. */
+  static of(page: Element): ThemeStorageDirective | undefined {
+    const element = page.matches('.page-theme') ? page : page.querySelector('.page-theme');
+    return element ? themes.get(element) : undefined;
+  }
+
   @Output() readonly theme$ = new BehaviorSubject<PageTheme>({
     background: 'white',
     statusbar: inject(DEFAULT_STATUSBAR_STYLE, { optional: true }) ?? 'Default',
   });
   private next?: PageTheme;
+
+  constructor() {
+    themes.set(inject<ElementRef<Element>>(ElementRef).nativeElement, this);
+  }
 
   get theme(): PageTheme {
     return this.next ?? this.theme$.value;
