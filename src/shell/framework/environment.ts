@@ -36,8 +36,13 @@ export class AppEnvironment {
   }
 
   get TESSEL_APP(): boolean {
-    const channel = typeof APP_CHANNEL === 'string' ? APP_CHANNEL : '';
+    const channel = releaseChannel();
     return channel.startsWith('tessel') && !channel.includes('channel');
+  }
+
+  /** App stores refuse apps that install others, and so their own new versions. */
+  get STORE_APP(): boolean {
+    return releaseChannel() === 'store';
   }
 
   /** In the chain's smallest unit. */
@@ -60,6 +65,8 @@ export class AppEnvironment {
     return `${this.SERVER_URL}/version/{language}.json`.replaceAll('{language}', () => language);
   }
 }
+
+const releaseChannel = (): string => (typeof APP_CHANNEL === 'string' ? APP_CHANNEL : '');
 
 function readSetting(key: string): string | null {
   return globalThis.localStorage?.getItem(key) ?? null;

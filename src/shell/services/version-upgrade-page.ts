@@ -11,7 +11,7 @@ import { OpenedOverlay } from '#ui-kit/overlays/overlays';
 import { FileDownloadService, type FileDownload } from './file-download';
 import { PermissionService } from './permission-service';
 import { TesselAppBridge } from './tessel-app-bridge';
-import type { LatestVersionInfo } from './version-upgrade';
+import type { UpgradeOffer } from './version-upgrade';
 
 /** Offers a newer version of the app, and brings it by one of three ways. */
 @Component({
@@ -51,7 +51,7 @@ import type { LatestVersionInfo } from './version-upgrade';
   `,
 })
 export class VersionUpgradePage extends ComponentBase {
-  protected readonly info = inject<LatestVersionInfo>(DIALOG_DATA);
+  protected readonly info = inject<UpgradeOffer>(DIALOG_DATA);
   protected readonly overlay = inject(OpenedOverlay);
   protected readonly title = this.info.title || $localize`:@@upgrade.title:Update`;
   protected readonly description =
@@ -61,15 +61,14 @@ export class VersionUpgradePage extends ComponentBase {
   private packagePath?: string;
 
   protected readonly versionUpgrade = singleFlight(async () => {
-    const { tesselUrl, officialUrl, fileUrl, force, sha256 } = this.info;
+    const { way, force } = this.info;
     try {
-      if (tesselUrl && this.environment.TESSEL_APP) {
-        if (!(await this.injectorForceGet(TesselAppBridge).appVersionUpdate(tesselUrl))) return;
-      } else if (officialUrl || !fileUrl) {
-        return await BrowserPlugin.open({ url: officialUrl || this.environment.WEB_SITE_URL });
+      if (way.kind === 'page') return await BrowserPlugin.open(way);
+      if (way.kind === 'tessel') {
+        if (!(await this.injectorForceGet(TesselAppBridge).appVersionUpdate(way.url))) return;
       } else {
         if (!(await this.injectorForceGet(PermissionService).requestFilesystem())) return;
-        this.packagePath ??= await this.fetchPackage(fileUrl, sha256);
+        this.packagePath ??= await this.fetchPackage(way.url, way.sha256);
         await FileOpenerPlugin.open(this.packagePath);
       }
       // The user may still decline in the system's own dialog.
@@ -82,8 +81,8 @@ export class VersionUpgradePage extends ComponentBase {
     }
   });
 
-  private fetchPackage(fileUrl: string, sha256?: string): Promise<string> {
-    this.download = this.injectorForceGet(FileDownloadService).download(fileUrl, sha256);
+  private fetchPackage(url: string, sha256: string): Promise<string> {
+    this.download = this.injectorForceGet(FileDownloadService).download(url, sha256);
     return this.download.filePath;
   }
 

@@ -2,7 +2,7 @@ import '@angular/compiler';
 import { expect, test } from 'vitest';
 import { testVersionKey } from '#shell/services/testing/version-key';
 import { signVersion } from './version-signature';
-import { isNewer, trustedPart, type LatestVersionInfo } from './version-upgrade';
+import { isNewer, wayTo, type LatestVersionInfo } from './version-upgrade';
 
 test.each([
   ['1.5.3', '1.5.2', true],
@@ -14,39 +14,45 @@ test.each([
   ['soon', '0.0.1', false],
 ])('%s after %s: %s', (version, than, newer) => expect(isNewer(version, than)).toBe(newer));
 
-const links = {
+const file = {
+  version: '2',
   fileUrl: 'https://cdn.example/2.apk',
   officialUrl: 'https://shop.example',
   tesselUrl: 'tessel:2',
+  sha256: 'ab'.repeat(32),
 };
-const file = { version: '2', force: true, ...links, sha256: 'ab'.repeat(32) };
-const signed = signVersion(file, testVersionKey);
+const packageAlone = { ...file, officialUrl: undefined };
+const sign = (info: LatestVersionInfo) => signVersion(info, testVersionKey);
+const signed = sign(file);
+const webSite = { kind: 'page', url: 'http://localhost:4600' };
+const official = { kind: 'page', url: file.officialUrl };
 
-test.each<[name: string, info: LatestVersionInfo, trusted: Partial<LatestVersionInfo>, key?: string]>([
-  ['signed, with its fields in another order', { signature: signed.signature, ...file }, links],
+test.each<[name: string, info: LatestVersionInfo, way: object, on?: string, key?: string]>([
+  ['signed, with its fields in another order', { signature: signed.signature, ...file }, official],
+  ['signed, on the platform', signed, { kind: 'tessel', url: file.tesselUrl }, 'tessel'],
   [
-    'signed without a digest',
-    signVersion({ ...file, sha256: undefined }, testVersionKey),
-    { ...links, fileUrl: undefined },
+    'signed, with a package alone',
+    sign(packageAlone),
+    { kind: 'package', url: file.fileUrl, sha256: file.sha256 },
   ],
-  ['not signed', file, {}],
-  ['changed since', { ...signed, fileUrl: 'https://elsewhere.example/2.apk' }, {}],
-  ['signed by somebody else', signVersion(file, new Uint8Array(32).fill(7)), {}],
-  ['with nonsense for a signature', { ...file, signature: 'x' }, {}],
-  ['of a build without a key', signed, {}, ''],
+  ['for an iPhone, with a package alone', sign(packageAlone), webSite, 'iPhone'],
+  ['signed without a digest', sign({ ...packageAlone, sha256: undefined }), webSite],
+  ['not signed', file, webSite],
+  ['changed since', { ...signed, officialUrl: 'https://elsewhere.example' }, webSite],
+  ['signed by somebody else', signVersion(file, new Uint8Array(32).fill(7)), webSite],
+  ['with nonsense for a signature', { ...file, signature: 'x' }, webSite],
+  ['of a build without a key', signed, webSite, 'Android', ''],
   [
     'not signed, of an own host',
     { ...file, officialUrl: 'http://localhost:4600/new' },
-    { officialUrl: 'http://localhost:4600/new' },
+    { kind: 'page', url: 'http://localhost:4600/new' },
   ],
-  ['not signed, of nearly an own host', { ...file, officialUrl: 'http://localhost:4600@shop.example' }, {}],
-])('a version file that is %s', async (_name, info, trusted, key) => {
-  const { fileUrl, officialUrl, tesselUrl, version, force } = await trustedPart(info, key);
-  expect({ fileUrl, officialUrl, tesselUrl }).toEqual({
-    fileUrl: undefined,
-    officialUrl: undefined,
-    tesselUrl: undefined,
-    ...trusted,
-  });
-  expect([version, force]).toEqual(['2', true]);
+  [
+    'not signed, of nearly an own host',
+    { ...file, officialUrl: 'http://localhost:4600@shop.example' },
+    webSite,
+  ],
+])('a version file that is %s', async (_name, info, way, on = 'Android', key) => {
+  const abilities = { isTessel: on === 'tessel', installsPackages: on === 'Android' };
+  expect(await wayTo(info, abilities, key)).toEqual(way);
 });

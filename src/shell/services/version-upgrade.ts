@@ -1,4 +1,5 @@
 import { inject, Injectable, LOCALE_ID, signal } from '@angular/core';
+import { DevicePlugin } from '#shell/device/app';
 import { servers, versionKey } from '#shell/framework/build-settings';
 import { Environment } from '#shell/framework/environment';
 import { FetchError } from '#shell/framework/fetch-service';
@@ -13,7 +14,7 @@ export interface LatestVersionInfo {
   readonly version: string;
   /** The user cannot decline. */
   readonly force?: boolean;
-  /** Three ways to the new version: the Tessel platform's own, a web site, a package to install. */
+  /** Ways to the new version: the Tessel platform's own, a web site, a package to install. */
   readonly tesselUrl?: string;
   readonly officialUrl?: string;
   readonly fileUrl?: string;
@@ -24,6 +25,15 @@ export interface LatestVersionInfo {
   /** `tools/sign-version.ts` makes it. Without it the file announces a version, and leads to the operator's own hosts alone. */
   readonly signature?: string;
 }
+
+/** Where the new version comes from. Whatever cannot install one opens a page. */
+export type UpgradeWay =
+  | { readonly kind: 'tessel'; readonly url: string }
+  | { readonly kind: 'page'; readonly url: string }
+  | { readonly kind: 'package'; readonly url: string; readonly sha256: string };
+
+/** What the dialog shows, and where it leads. */
+export type UpgradeOffer = Pick<LatestVersionInfo, 'force' | 'title' | 'description'> & { way: UpgradeWay };
 
 /** Asks the operator for a newer version, and offers it. */
 @Injectable({ providedIn: 'root' })
@@ -55,27 +65,34 @@ export class VersionUpgradeService {
     }
   });
 
-  private async show(input: LatestVersionInfo): Promise<OpenedOverlay> {
+  private async show(input: UpgradeOffer): Promise<OpenedOverlay> {
     const { VersionUpgradePage } = await import('./version-upgrade-page');
     // A navigation closes every dialog: the one at start must be over, and after each later one the user is asked again.
     await this.nav.arrival();
     const { force: disableClose } = input;
-    const dialog = this.overlays.open('dialog', VersionUpgradePage, { input, disableClose });
+    const dialog = this.overlays.open('dialog', VersionUpgradePage, {
+      input,
+      disableClose,
+      autoFocus: 'dialog', // a button would scroll the notes to their end
+    });
     if (disableClose) void dialog.closed.then(() => this.show(input));
     return dialog;
   }
 
   /** The newer version, if there is one. */
-  private async checkUpdate(language: string): Promise<LatestVersionInfo | undefined> {
-    let newer: LatestVersionInfo | undefined;
+  private async checkUpdate(language: string): Promise<UpgradeOffer | undefined> {
+    let newer: UpgradeOffer | undefined;
     try {
       const latest = await this.getLatestVersionInfo(language);
+      const { development, TESSEL_APP, STORE_APP, APP_VERSION } = this.environment;
       const isOffered =
-        !this.environment.development && // it has no version to compare
+        !development && // it has no version to compare
         localStorage.getItem('UPDATE_APP') !== 'disabled' &&
-        (!this.environment.TESSEL_APP || Boolean(latest.tesselUrl));
-      if (isOffered && isNewer(latest.version, this.environment.APP_VERSION))
-        newer = await trustedPart(latest);
+        (!TESSEL_APP || Boolean(latest.tesselUrl));
+      if (isOffered && isNewer(latest.version, APP_VERSION)) {
+        const installsPackages = DevicePlugin.platform() === 'android' && !STORE_APP;
+        newer = { ...latest, way: await wayTo(latest, { isTessel: TESSEL_APP, installsPackages }) };
+      }
     } finally {
       this.hasNeed.set(newer !== undefined);
     }
@@ -93,20 +110,27 @@ export class VersionUpgradeService {
   }
 }
 
-/** What the app may act on: nothing else of a forged file must reach an installer or a browser. */
-export async function trustedPart(
-  info: LatestVersionInfo,
-  publicKey = versionKey,
-): Promise<LatestVersionInfo> {
-  const { isSigned } = await import('./version-signature');
-  const { fileUrl: _fileUrl, tesselUrl, officialUrl, ...announcement } = info;
-  if (!isSigned(info, publicKey)) {
-    return { ...announcement, officialUrl: isOwnAddress(officialUrl) ? officialUrl : undefined };
-  }
-  return info.sha256 ? info : { ...announcement, tesselUrl, officialUrl };
+interface UpgradeAbilities {
+  readonly isTessel?: boolean;
+  readonly installsPackages?: boolean;
 }
 
-const isOwnAddress = (url = ''): boolean =>
+/** Nothing but what the signature covers, and our own hosts: a forged file must reach no installer and no browser. */
+export async function wayTo(
+  info: LatestVersionInfo,
+  { isTessel, installsPackages }: UpgradeAbilities,
+  publicKey = versionKey,
+): Promise<UpgradeWay> {
+  const { isSigned } = await import('./version-signature');
+  const { tesselUrl, officialUrl, fileUrl, sha256 } = info;
+  const isTrusted = isSigned(info, publicKey);
+  if (isTrusted && isTessel && tesselUrl) return { kind: 'tessel', url: tesselUrl };
+  if (officialUrl && (isTrusted || isOwnAddress(officialUrl))) return { kind: 'page', url: officialUrl };
+  if (isTrusted && installsPackages && fileUrl && sha256) return { kind: 'package', url: fileUrl, sha256 };
+  return { kind: 'page', url: servers.webSite };
+}
+
+const isOwnAddress = (url: string): boolean =>
   URL.canParse(url) &&
   [servers.webSite, servers.api].some((own) => new URL(own).origin === new URL(url).origin);
 
