@@ -13,11 +13,25 @@ test('starts on a phone, ends the splash screen, and finds its wallet again', as
     if (message.type() === 'error' && !isOffline) faults.push(message.text());
   });
   const calls = await actAsPhone(page);
+  // Its web view is the oldest that is supported.
+  await page.addInitScript(() => {
+    for (const [owner, ...names] of [
+      [HTMLElement.prototype, 'popover', 'showPopover'],
+      [Element.prototype, 'checkVisibility'],
+      [URL, 'canParse'],
+      [AbortSignal, 'timeout'],
+      [Array.prototype, 'toReversed', 'toSorted', 'toSpliced', 'with'],
+    ] as const)
+      for (const name of names) Reflect.deleteProperty(owner, name);
+  });
 
   await page.goto('/');
   await expect(page.locator('w-mnemonic-page')).toBeVisible();
   await expect.poll(() => calls).toContain('SplashScreen.hide');
   await createWallet(page);
+  await page.getByTestId('wallet').getByRole('button', { name: 'Receive' }).click();
+  await page.locator('w-home-receive-page').getByRole('button', { name: 'Copy' }).click();
+  await expect.poll(() => calls).toContain('Toast.show');
 
   calls.length = 0;
   await page.goto('/');

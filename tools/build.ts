@@ -53,6 +53,7 @@ export async function buildSite(
   for (const locale of Object.keys(locales)) await checkFirstPage(join(site, 'locales', locale));
   await mkdir(join(site, 'assets'), { recursive: true });
   await cp('src/assets', join(site, 'assets'), { recursive: true });
+  await cp(`${ROUTER}/too-old.html`, join(site, 'too-old.html'));
 
   // The test build's operator answers on the page's own origin; a phone's bridge serves local files there.
   const untouched = ['/assets', '/_capacitor_file_', ...(kind === 'production' ? [] : ['/operator/'])];
@@ -62,7 +63,7 @@ export async function buildSite(
     bundle: true,
     minify: true,
     format: 'esm',
-    target: 'es2022',
+    target: 'es2021',
     define: { UNTOUCHED_PREFIXES: JSON.stringify(untouched) },
   });
   // Last: only a whole build has it.

@@ -4,6 +4,7 @@ import { resolveImport } from './lint/imports.js';
 /** Where something of ours begins to run. */
 const STARTS = [
   'src/shell/main.ts',
+  'src/shell/older-engines.ts',
   'src/shell/request-router/loader.ts',
   'src/shell/request-router/service-worker.ts',
   'operator/main.ts',

@@ -1,16 +1,20 @@
 import { buildSite } from './build';
 import { makeProject, type Platform } from './phone/project';
 
-/** `npm run phone -- android`: a project for the phone's own tools, with the release inside. */
+/**
+ * `npm run phone -- android`: a project for the phone's own tools, with the release inside. "store" after it makes one for
+ * an app store, which brings new versions itself.
+ */
 const openedWith: Record<Platform, string> = { android: 'Android Studio', ios: 'Xcode, on a Mac' };
 
-const platform = process.argv[2] as Platform;
-if (!Object.hasOwn(openedWith, platform ?? '')) {
-  console.error(`Say for which phones: npm run phone -- ${Object.keys(openedWith).join(' | ')}`);
+const [platform, target] = process.argv.slice(2) as [Platform, string?];
+if (!Object.hasOwn(openedWith, platform ?? '') || ![undefined, 'store'].includes(target)) {
+  console.error(`Say for which phones: npm run phone -- ${Object.keys(openedWith).join(' | ')} [store]`);
   process.exit(1);
 }
+if (target) process.env['APP_CHANNEL'] = target;
 await buildSite('production');
-await makeProject(platform);
+await makeProject(platform, '.', target === 'store');
 console.log(
   `\nThe project is in ${platform}/. To open it in ${openedWith[platform]}: npx cap open ${platform}`,
 );

@@ -12,6 +12,9 @@ export interface AppFacts {
   readonly build: number;
   /** Behind the logo while the app starts. */
   readonly splashColor: string;
+  /** The oldest that the app runs on. */
+  readonly oldest: { readonly webView: number; readonly ios: string };
+  readonly isForStore: boolean;
 }
 
 /** Makes Capacitor's project that of this app. */
@@ -22,7 +25,8 @@ export async function completeAndroid(
 ): Promise<void> {
   const main = join(folder, 'app/src/main');
   const resources = join(main, 'res');
-  await edit(join(main, 'AndroidManifest.xml'), (text) => manifest(text, needs));
+  await edit(join(main, 'AndroidManifest.xml'), (text) => manifest(text, needs, app));
+  await edit(join(main, 'assets', 'capacitor.config.json'), (text) => config(text, app));
   await edit(join(folder, 'app/build.gradle'), (text) =>
     replace(
       text,
@@ -52,12 +56,12 @@ const APPLICATION = {
 };
 const ACTIVITY = { screenOrientation: 'portrait' };
 
-function manifest(text: string, needs: readonly PluginNeeds[]): string {
+function manifest(text: string, needs: readonly PluginNeeds[], { isForStore }: AppFacts): string {
   const application = Object.assign({}, APPLICATION, ...needs.map((need) => need.application)) as Attributes;
-  const permissions = Object.assign({ INTERNET: true }, ...needs.map((need) => need.permissions)) as Record<
-    string,
-    true | number
-  >;
+  const permissions = Object.assign(
+    { INTERNET: true },
+    ...needs.flatMap((need) => [need.permissions, isForStore ? {} : need.permissionsOutsideStores]),
+  ) as Record<string, true | number>;
   const lines = Object.entries(permissions).map(([name, upTo]) => {
     // A library's own manifest may name another limit.
     const limit =
@@ -79,6 +83,16 @@ function manifest(text: string, needs: readonly PluginNeeds[]): string {
     [/<activity\b[^>]*>/, (tag) => withAttributes(tag, named(ACTIVITY))],
     [/<\/manifest>/, (tag) => lines.join('') + tag],
   );
+}
+
+/** On an older web view, that page stands in place of the app. */
+function config(text: string, { oldest }: AppFacts): string {
+  const settings = {
+    ...(JSON.parse(text) as object),
+    android: { minWebViewVersion: oldest.webView },
+    server: { errorPath: 'too-old.html' },
+  };
+  return `${JSON.stringify(settings, null, 2)}\n`;
 }
 
 type Attributes = Readonly<Record<string, string>>;
@@ -127,13 +141,16 @@ ${folders.map((kind) => `    <${kind} name="${kind}" path="." />`).join('\n')}
     // The label is what a screen reader says when the fingerprint is asked for.
     'values/app.xml': resource(`<resources>
     <color name="splash">${splashColor}</color>
+    <color name="behind_bars">#757575</color>
     <string name="title_activity_auth_activity">@string/app_name</string>
 </resources>`),
+    // On old web views the window shows behind the system's bars, whose signs are white on some pages and black on others.
     // Before Android 12 the splash fades out in the style of the running app, so that one knows its looks, too.
     'values/styles.xml': resource(`<resources>
     <style name="AppTheme" parent="Theme.AppCompat.Light.DarkActionBar" />
     <style name="AppTheme.NoActionBar" parent="Theme.AppCompat.Light.NoActionBar">
         <item name="android:background">@null</item>${splash}
+        <item name="android:windowBackground">@color/behind_bars</item>
     </style>
     <style name="AppTheme.NoActionBarLaunch" parent="Theme.SplashScreen">${splash}
         <item name="postSplashScreenTheme">@style/AppTheme.NoActionBar</item>

@@ -27,7 +27,13 @@ export async function completeIos(
     texts: { name: 'InfoPlist.strings', languages: LANGUAGES },
     files: { 'PrivacyInfo.xcprivacy': 'text.xml' },
     settings: { MARKETING_VERSION: app.version, CURRENT_PROJECT_VERSION: app.build },
+    oldestSystem: app.oldest.ios,
   });
+
+  // Capacitor takes the version over from the project, but only with its next run.
+  await edit(join(folder, 'App/CapApp-SPM/Package.swift'), (text) =>
+    replace(text, [/\.iOS\(\.v\d+\)/, `.iOS(.v${parseInt(app.oldest.ios)})`]),
+  );
 
   const pictures = join(target, 'Assets.xcassets');
   await put(
@@ -55,6 +61,8 @@ function info(text: string, given: readonly Reason[]): string {
     // An iPad turns every app that shares the screen with others.
     'UISupportedInterfaceOrientations~ipad': upright,
     UIRequiresFullScreen: true,
+    // It signs, and protects its own data, by well-known means: Apple need not ask at each upload.
+    ITSAppUsesNonExemptEncryption: false,
     ...Object.fromEntries(given.map((name) => [name, reasons[name].en])),
   });
 }
@@ -63,6 +71,15 @@ function privacy(needs: readonly PluginNeeds[]): string {
   const purposes = needs.flatMap((need) => Object.entries(need.privacy ?? {}));
   return plist({
     NSPrivacyTracking: false,
+    // By it, the operator's payment services know the phone.
+    NSPrivacyCollectedDataTypes: [
+      {
+        NSPrivacyCollectedDataType: 'NSPrivacyCollectedDataTypeDeviceID',
+        NSPrivacyCollectedDataTypeLinked: true,
+        NSPrivacyCollectedDataTypeTracking: false,
+        NSPrivacyCollectedDataTypePurposes: ['NSPrivacyCollectedDataTypePurposeAppFunctionality'],
+      },
+    ],
     NSPrivacyAccessedAPITypes: purposes.map(([type, purpose]) => ({
       NSPrivacyAccessedAPIType: type,
       NSPrivacyAccessedAPITypeReasons: [purpose],

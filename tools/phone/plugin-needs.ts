@@ -6,6 +6,8 @@ import type { Reason } from './reasons';
 export interface PluginNeeds {
   /** Android's permissions; with a number, for versions up to that API level only. */
   readonly permissions?: Readonly<Record<string, true | number>>;
+  /** Android's permissions that app stores refuse: builds for them go without. */
+  readonly permissionsOutsideStores?: Readonly<Record<string, true>>;
   /** Attributes of the application in Android's manifest. */
   readonly application?: Readonly<Record<string, string>>;
   /** Folders whose files the app may hand to another app on Android, as `file_paths.xml` names them. */
@@ -35,7 +37,7 @@ export const pluginNeeds: Readonly<Record<string, PluginNeeds>> = {
   '@capacitor/device': {},
   // Opens the package of a new version, which lies among the app's own files.
   '@capacitor/file-viewer': {
-    permissions: { REQUEST_INSTALL_PACKAGES: true },
+    permissionsOutsideStores: { REQUEST_INSTALL_PACKAGES: true },
     sharedFolders: ['files-path'],
   },
   '@capacitor/filesystem': {

@@ -84,6 +84,14 @@ test('whatever right a plugin names in its sources or its documentation is asked
   expect(missing).toEqual([]);
 });
 
+test('a build for an app store installs no packages', async () => {
+  const installs = async () => (await readProject(MANIFEST)).includes('REQUEST_INSTALL_PACKAGES');
+  expect(await installs()).toBe(true);
+  await makeProject('android', ROOT, true);
+  expect(await installs()).toBe(false);
+  await makeProject('android', ROOT);
+});
+
 test("the app's data stays on the phone, its traffic is encrypted, its pages stand upright", async () => {
   const manifest = new DOMParser().parseFromString(await readProject(MANIFEST), 'text/xml');
   const attribute = (tag: string, name: string) =>

@@ -14,11 +14,11 @@ const complete = { android: completeAndroid, ios: completeIos };
  * Makes the platform's project in a folder of its name, or brings it up to date: Capacitor's command line makes it and
  * copies the site into it, we add what this app and its plugins need.
  */
-export async function makeProject(platform: Platform, root = '.'): Promise<void> {
+export async function makeProject(platform: Platform, root = '.', isForStore = false): Promise<void> {
   const needs = await needsOfPlugins();
   const task = existsSync(join(root, platform)) ? 'sync' : 'add';
   await command(`cap ${task} ${platform}`, { CI: 'true' }, root); // it puts no questions then
-  await complete[platform](join(root, platform), needs, await appFacts());
+  await complete[platform](join(root, platform), needs, { ...(await appFacts()), isForStore });
 }
 
 async function needsOfPlugins(): Promise<PluginNeeds[]> {
@@ -30,8 +30,12 @@ async function needsOfPlugins(): Promise<PluginNeeds[]> {
   return plugins.map((name) => pluginNeeds[name]);
 }
 
-async function appFacts(): Promise<AppFacts> {
-  const { version } = JSON.parse(await readFile('package.json', 'utf8')) as { version: string };
+async function appFacts(): Promise<Omit<AppFacts, 'isForStore'>> {
+  const { version, browserslist } = JSON.parse(await readFile('package.json', 'utf8')) as {
+    version: string;
+    browserslist: string;
+  };
+  const oldest = (browser: string) => new RegExp(`\\b${browser} >= ([\\d.]+)`).exec(browserslist)![1];
   const [major, minor, patch] = version.split('.').map(Number);
   const { plugins } = JSON.parse(await readFile('capacitor.config.json', 'utf8')) as {
     plugins: { SplashScreen: { backgroundColor: string } };
@@ -39,6 +43,7 @@ async function appFacts(): Promise<AppFacts> {
   return {
     version,
     build: (major * 100 + minor) * 100 + patch,
+    oldest: { webView: Number(oldest('chrome')), ios: oldest('ios_saf') },
     splashColor: plugins.SplashScreen.backgroundColor,
   };
 }

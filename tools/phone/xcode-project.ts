@@ -8,6 +8,8 @@ export interface XcodeAdditions {
   /** Texts with a file for each language, in a folder of its name. */
   readonly texts: { readonly name: string; readonly languages: readonly string[] };
   readonly settings: Readonly<Record<string, string | number>>;
+  /** The oldest iOS that the app runs on. */
+  readonly oldestSystem: string;
 }
 
 interface Reference {
@@ -22,7 +24,7 @@ interface Group {
 /** Xcode packs only what stands in its project file. What is there already is written anew, under the same keys. */
 export async function editXcodeProject(
   file: string,
-  { files, texts, settings }: XcodeAdditions,
+  { files, texts, settings, oldestSystem }: XcodeAdditions,
 ): Promise<void> {
   const xcode = project(file);
   xcode.parseSync();
@@ -58,6 +60,8 @@ export async function editXcodeProject(
     'XCBuildConfiguration',
   )) {
     if ('PRODUCT_BUNDLE_IDENTIFIER' in buildSettings) Object.assign(buildSettings, settings);
+    if ('IPHONEOS_DEPLOYMENT_TARGET' in buildSettings)
+      buildSettings['IPHONEOS_DEPLOYMENT_TARGET'] = oldestSystem;
   }
   await put(file, xcode.writeSync());
 }

@@ -31,9 +31,13 @@ function vibrate(pattern: number[]): void {
 
 const TOAST_MS = { short: 2000, long: 3500 };
 
+/** Before iOS 17 and Chromium 114, nothing in a page lies above its dialogs. */
+const hasPopovers = (): boolean => typeof HTMLElement === 'function' && 'popover' in HTMLElement.prototype;
+
 export const ToastPlugin = {
   async show(text: string, duration: keyof typeof TOAST_MS = 'long'): Promise<void> {
-    if (!onPhone) return showInPage(text, TOAST_MS[duration]);
+    // Android's own toasts end after two lines.
+    if (hasPopovers() || !onPhone) return showInPage(text, TOAST_MS[duration]);
     const { Toast } = await import('@capacitor/toast');
     await Toast.show({ text, duration, position: 'bottom' });
   },
@@ -47,8 +51,10 @@ export function showInPage(text: string, ms: number): void {
   const toast = (pageToast = document.createElement('output'));
   toast.className = 'toast';
   toast.textContent = text;
-  toast.popover = 'manual'; // above dialogs, which lie in the browser's top layer, too
   document.body.append(toast);
-  toast.showPopover();
+  if (hasPopovers()) {
+    toast.popover = 'manual'; // above dialogs, which lie in the browser's top layer, too
+    toast.showPopover();
+  }
   setTimeout(() => toast.remove(), ms);
 }

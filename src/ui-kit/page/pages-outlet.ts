@@ -129,7 +129,9 @@ export class CommonPagesOutlet extends ComponentBase {
   /** Screen readers go on from the page's heading, or from what had led away from it. */
   private announce(page: HTMLElement): void {
     const headings = Array.from(page.querySelectorAll<HTMLElement>('h1, h2'));
-    const heading = headings.find((each) => each.textContent.trim() && each.checkVisibility(SEEN));
+    const heading = headings.find(
+      (each) => each.textContent.trim() && (each.checkVisibility?.(SEEN) ?? true),
+    );
     if (!this.title.getTitle()) this.title.setTitle(heading?.textContent.trim() ?? 'Ravelin');
     // The page may have brought something into focus itself, or opened a dialog.
     if (document.activeElement !== document.body) return;
