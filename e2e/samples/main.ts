@@ -11,6 +11,12 @@ const samples: Record<string, () => Promise<{ start(): Promise<unknown> }>> = {
 
 const sample = new URLSearchParams(location.search).get('sample') ?? sessionStorage.getItem('sample') ?? '';
 sessionStorage.setItem('sample', sample);
-samples[sample]?.()
-  .then((app) => app.start())
-  .catch((error: unknown) => console.error(error));
+if (samples[sample])
+  samples[sample]()
+    .then((app) => app.start())
+    .catch((error: unknown) => console.error(error));
+else
+  for (const name of Object.keys(samples)) {
+    const link = Object.assign(document.createElement('a'), { href: `/?sample=${name}`, textContent: name });
+    document.body.append(link, document.createElement('br'));
+  }
