@@ -105,7 +105,7 @@ test('the first page weighs at most 250 kB over the wire', async ({ page, reques
   expect(paths.length).toBeGreaterThan(2);
   // The request router unpacks what it hands on, so the server is asked what it sent.
   const sizes = ['/index.html', ...paths].map(async (path) => {
-    const reply = await request.get(path.startsWith('/assets') ? path : `/locales/en-US${path}`, {
+    const reply = await request.get(/^\/(assets|locales)\//.test(path) ? path : `/locales/en-US${path}`, {
       headers: { 'accept-encoding': 'br' },
     });
     expect(reply.ok(), path).toBe(true);

@@ -31,7 +31,7 @@ test('starts on a phone, ends the splash screen, and finds its wallet again', as
   await createWallet(page);
   await page.getByTestId('wallet').getByRole('button', { name: 'Receive' }).click();
   await page.locator('w-home-receive-page').getByRole('button', { name: 'Copy' }).click();
-  await expect.poll(() => calls).toContain('Toast.show');
+  await expect(page.locator('output.toast')).toBeVisible();
 
   calls.length = 0;
   await page.goto('/');

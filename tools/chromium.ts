@@ -1,21 +1,15 @@
-import { execFileSync } from 'node:child_process';
-import { accessSync, constants } from 'node:fs';
-import { delimiter, join } from 'node:path';
-
-const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
+import { findProgram, installPackages } from './programs';
 
 /** The browser for the tests: the setting CHROMIUM_PATH, or what stands on the path. */
 export function findChromium(): string | undefined {
-  const folders = (process.env['PATH'] ?? '').split(delimiter);
-  const candidates = folders.flatMap((folder) => NAMES.map((name) => join(folder, name)));
-  return [process.env['CHROMIUM_PATH'] ?? '', ...candidates].find((file) => {
-    try {
-      if (file) accessSync(file, constants.X_OK);
-      return Boolean(file);
-    } catch {
-      return false;
-    }
-  });
+  const named = process.env['CHROMIUM_PATH'];
+  return findProgram(
+    ...(named ? [named] : []),
+    'chromium',
+    'chromium-browser',
+    'google-chrome',
+    'google-chrome-stable',
+  );
 }
 
 /** Installs Debian's Chromium where that is possible, else says what to install. */
@@ -23,12 +17,7 @@ export function ensureChromium(): string {
   const present = findChromium();
   if (present) return present;
   try {
-    if (process.getuid?.() !== 0) throw new Error('not root');
-    console.log('Installing Chromium …');
-    const apt = (...args: string[]) =>
-      execFileSync('apt-get', ['-qq', ...args], { stdio: ['ignore', 'ignore', 'inherit'] });
-    apt('update');
-    apt('install', '-y', 'chromium', 'fonts-noto-cjk');
+    installPackages('chromium', 'fonts-noto-cjk');
   } catch {
     throw new Error('The browser tests need Chromium: install it, or name it in the setting CHROMIUM_PATH.');
   }

@@ -4,6 +4,7 @@ import { checkUnreached } from './check-unreached';
 import { ensureChromium } from './chromium';
 import { command } from './command';
 import { buildSamples, buildTestSite } from './test-builds';
+import { tryToHaveWebKit } from './webkit';
 
 /** Who checks again waits only for what has changed since. */
 const CACHE = 'node_modules/.cache';
@@ -18,7 +19,7 @@ const steps: Record<string, (only: readonly string[]) => unknown> = {
   unit: (only) => command(['vitest run', ...only].join(' ')),
   texts: checkTexts,
   browser: async (only) => {
-    await buildFor(only);
+    await prepareFor(only);
     await command(['playwright test', ...only].join(' '), { CHROMIUM_PATH: ensureChromium() });
   },
 };
@@ -46,10 +47,11 @@ for (const name of names.length ? names : Object.keys(steps)) {
 }
 console.log('\nAll checks passed.');
 
-/** The site for the wallet's tests, and the sample apps for those that name their port. */
-async function buildFor(only: readonly string[]): Promise<void> {
+/** The site for the wallet's tests, the sample apps for those that name their port, and the second browser. */
+async function prepareFor(only: readonly string[]): Promise<void> {
   const files = (await readdir('e2e')).filter((name) => name.endsWith('.spec.ts'));
   const specs = files.filter((name) => !only.length || only.some((part) => name.includes(part)));
+  if (specs.includes('webkit.spec.ts')) tryToHaveWebKit();
   const texts = await Promise.all(specs.map((name) => readFile(`e2e/${name}`, 'utf8')));
   const ofSamples = texts.filter((text) => text.includes('SAMPLES_PORT')).length;
   if (ofSamples < specs.length) await buildTestSite();

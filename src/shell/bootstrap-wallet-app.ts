@@ -1,3 +1,4 @@
+import { APP_BASE_HREF } from '@angular/common';
 import {
   LOCALE_ID,
   provideBrowserGlobalErrorListeners,
@@ -48,6 +49,8 @@ export async function bootstrapWalletApp(
       provideZonelessChangeDetection(),
       provideBrowserGlobalErrorListeners(),
       provideNavigation(config.appRoutes),
+      // Pages have one address in all languages. The document's base is the folder of the language's files.
+      { provide: APP_BASE_HREF, useValue: '/' },
       PAGES_PROVIDERS,
       { provide: NamedDialogs, useExisting: RootDialogs },
       { provide: DEFAULT_STATUSBAR_STYLE, useValue: config.defaultStatusBarStyle },

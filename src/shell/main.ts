@@ -19,7 +19,10 @@ function fetchFirstPage(): void {
 
 fetchFirstPage();
 setupDevRegistry();
-Object.assign(globalThis, { swc: new ServiceWorkerChannel() });
+const swc = new ServiceWorkerChannel();
+Object.assign(globalThis, { swc });
+// Earlier releases for Android had a router, which the next start does without. There is none to find else.
+if ('androidBridge' in globalThis) swc.unregister().catch(() => undefined);
 
 async function start(): Promise<void> {
   const providers: Provider[] = [];

@@ -86,7 +86,7 @@ export class TesselAppBridge {
 
   /** Brings another app to the front. It is told from where. */
   openApp(mmid: string): void {
-    this.platform.externalFetch(mmid, new URL(document.baseURI)).catch((error) => console.warn(error));
+    this.platform.externalFetch(mmid, new URL('/', document.baseURI)).catch((error) => console.warn(error));
   }
 
   canOpenUrl = canOpenUrl;

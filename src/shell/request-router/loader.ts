@@ -1,11 +1,9 @@
-import { isDeployed, readMetadata, resolveLocale, savedLanguage } from './locale-choice';
+import { folderOf, isDeployed, readMetadata, resolveLocale, savedLanguage, withBase } from './locale-choice';
 
 /** Runs on the splash page: puts the site under the request router, then loads it again. */
 async function load(): Promise<void> {
-  if (!('serviceWorker' in navigator)) {
-    if (location.protocol === 'capacitor:') await startInPlace();
-    return;
-  }
+  if (location.protocol === 'capacitor:' || 'androidBridge' in globalThis) return startInPlace();
+  if (!('serviceWorker' in navigator)) return;
   const registration = await navigator.serviceWorker.register('/service-worker.js', { scope: '/' });
   registration.addEventListener('updatefound', () => void registration.update());
   await activated(registration);
@@ -23,14 +21,13 @@ function activated({ installing, waiting, active }: ServiceWorkerRegistration): 
   });
 }
 
-/** The iOS web view has no service workers for packaged apps: its page becomes the locale's entry page. */
+/** A packed app has its files at hand, and on iOS no service workers: this page becomes the locale's entry page. */
 async function startInPlace(): Promise<void> {
   const chosen = resolveLocale((await savedLanguage.read()) || navigator.language);
   const locale = isDeployed(await readMetadata(), chosen) ? chosen : 'en-US';
-  const folder = `/locales/${locale}/`;
-  const entry = await (await fetch(`${folder}index.html`)).text();
+  const entry = await (await fetch(`${folderOf(locale)}index.html`)).text();
   document.open();
-  document.write(entry.replace('<base href="/"', `<base href="${folder}"`));
+  document.write(withBase(entry, locale));
   document.close();
 }
 

@@ -26,6 +26,14 @@ export async function readMetadata(): Promise<AppMetadata> {
   return (await reply.json()) as AppMetadata;
 }
 
+/** Where the files of a locale lie. */
+export const folderOf = (locale: LocaleId): string => `/locales/${locale}/`;
+
+/** With its own folder as the base, a page never gets another language's file of the same name out of a cache. */
+export function withBase(entryPage: string, locale: LocaleId): string {
+  return entryPage.replace('<base href="/"', `<base href="${folderOf(locale)}"`);
+}
+
 const STORE = 'preference';
 
 /** The user's own choice of language: the tag as it was given, not the locale that came of it. */

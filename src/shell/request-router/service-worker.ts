@@ -1,4 +1,12 @@
-import { isDeployed, readMetadata, resolveLocale, savedLanguage, type LocaleId } from './locale-choice';
+import {
+  folderOf,
+  isDeployed,
+  readMetadata,
+  resolveLocale,
+  savedLanguage,
+  withBase,
+  type LocaleId,
+} from './locale-choice';
 import { isRequest, SW_RESULT_CODE, type RouterReply } from './messages';
 
 declare const self: ServiceWorkerGlobalScope;
@@ -30,21 +38,25 @@ class LocaleServiceWorker {
       return;
     }
     // A reload at an inner page starts at the entry page, so that guards run and no lock is skipped.
-    const path = pathname === '/' || event.request.mode === 'navigate' ? '/index.html' : pathname;
-    event.respondWith(this.ready().then(() => this.serve(path, event.request.integrity)));
+    const isPage = pathname === '/' || event.request.mode === 'navigate';
+    event.respondWith(
+      isPage ? this.serveEntryPage() : this.serveFile(pathname, event.request.integrity || undefined),
+    );
   }
 
-  /** One address has a file in each language, so the page must not keep it; the file itself may be cached. */
-  private async serve(path: string, integrity: string): Promise<Response> {
-    const address = `/locales/${this.current}${path}`;
-    // The page refuses a file that was spoilt on its way. One that the browser has kept so would end the app for good.
-    const { body, status, headers } = await fetch(address, { integrity }).catch((error: unknown) => {
-      if (!integrity) throw error;
-      return fetch(address, { integrity, cache: 'reload' });
-    });
-    const reply = new Response(body, { status, headers });
-    reply.headers.set('cache-control', 'no-cache');
-    return reply;
+  private async serveEntryPage(): Promise<Response> {
+    await this.ready();
+    const locale = this.current;
+    const reply = await fetch(`${folderOf(locale)}index.html`);
+    return uncached(withBase(await reply.text(), locale), reply);
+  }
+
+  private async serveFile(path: string, integrity?: string): Promise<Response> {
+    if (path.startsWith('/locales/')) return fetchWhole(path, integrity);
+    // A page that an older router has opened asks for "/main.js": one address for a file in each language.
+    await this.ready();
+    const reply = await fetchWhole(folderOf(this.current) + path.slice(1), integrity);
+    return uncached(reply.body, reply);
   }
 
   private async onMessage({ data, source }: ExtendableMessageEvent): Promise<void> {
@@ -98,6 +110,20 @@ class LocaleServiceWorker {
   private async choose(locale: LocaleId): Promise<void> {
     if (isDeployed(await readMetadata(), locale)) this.current = locale;
   }
+}
+
+/** The page refuses a file that was spoilt on its way. One that the browser has kept so would end the app for good. */
+async function fetchWhole(address: string, integrity?: string): Promise<Response> {
+  return fetch(address, { integrity }).catch((error: unknown) => {
+    if (!integrity) throw error;
+    return fetch(address, { integrity, cache: 'reload' });
+  });
+}
+
+function uncached(body: BodyInit | null, { status, headers }: Response): Response {
+  const reply = new Response(body, { status, headers });
+  reply.headers.set('cache-control', 'no-cache');
+  return reply;
 }
 
 new LocaleServiceWorker();

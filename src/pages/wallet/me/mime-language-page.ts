@@ -79,7 +79,7 @@ export class MimeLanguagePage extends PageBase {
   private async isAccepted(tessel?: TesselAppBridge): Promise<boolean> {
     try {
       if (tessel) return await tessel.setLang(this.language);
-      if (!('serviceWorker' in navigator)) return await saveForLoader(this.language);
+      if (!navigator.serviceWorker?.controller) return await saveForLoader(this.language);
       return (await swc.request('set-lang', this.language)) === this.language;
     } catch (error) {
       this.console.error(error);
@@ -88,7 +88,7 @@ export class MimeLanguagePage extends PageBase {
   }
 }
 
-/** On an iPhone nothing stands between the app and its files: the loader reads the choice at each start. */
+/** In a packed app, nothing stands between the app and its files: the loader reads the choice at each start. */
 async function saveForLoader(language: string): Promise<boolean> {
   const isOffered = isDeployed(await readMetadata(), language);
   if (isOffered) await savedLanguage.write(language);
