@@ -13,8 +13,7 @@ import { Component, computed, input, ViewEncapsulation } from '@angular/core';
         --font-size: min(0.9375rem, 4.2vw);
 
         /* As wide as a word needs: Android enlarges the text of a page, and with it this unit alone. */
-        --width: max(100% / var(--columns) - var(--gap), (var(--longest) + var(--spare)) * 1ch);
-        --spare: 3;
+        --width: max(100% / var(--columns) - var(--gap), (var(--longest) + 3) * 1ch);
 
         display: grid;
         grid-template-columns: repeat(auto-fill, minmax(min(var(--width), 100%), 1fr));
@@ -24,10 +23,6 @@ import { Component, computed, input, ViewEncapsulation } from '@angular/core';
         &.long {
           --gap: 5px;
           --height: 2.125rem;
-        }
-        /* Where all words must stay in view, the widest may touch the edge. */
-        &:is(.many, .most) {
-          --spare: 1;
         }
         &.many {
           --font-size: min(0.8125rem, 3.8vw);
