@@ -2,6 +2,7 @@ import { expect, test, type Locator, type Page } from '@playwright/test';
 import encodeQR from 'qr';
 import { findChromium } from '../tools/chromium';
 import { createWallet, PASSWORD, setTroubles, switchWallet } from './support/new-wallet';
+import { openMintTab } from './support/order-form';
 import { pullDown, pullUntil } from './support/touch';
 
 test.use({
@@ -123,7 +124,6 @@ test('a sheet that opens while the next page is fetched leaves with its own page
 
 test('a start asks for nothing that only unopened tabs show', async ({ page }) => {
   await createWallet(page);
-  await page.evaluate(() => localStorage.setItem('isFirstToMint', 'false'));
   const asked: string[] = [];
   page.on('request', (request) => void asked.push(new URL(request.url()).pathname));
   const terms = () =>
@@ -133,7 +133,7 @@ test('a start asks for nothing that only unopened tabs show', async ({ page }) =
   await page.waitForLoadState('networkidle');
   expect(terms()).toEqual([]);
 
-  await tab(page, 'Mint').click();
+  await openMintTab(page);
   await expect(page.locator('ky-mint-page form')).toBeVisible();
   await page.getByRole('tab', { name: 'Redemption' }).click();
   await expect(page.locator('ky-redemption-page form')).toBeVisible();
