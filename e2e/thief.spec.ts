@@ -84,6 +84,19 @@ async function readMemory(page: Page): Promise<string> {
   return parts.join('');
 }
 
+/** How many keys the page's memory holds that decrypt what is stored. */
+async function countKeysInMemory(page: Page): Promise<number> {
+  const debugging = await page.context().newCDPSession(page);
+  const { result } = await debugging.send('Runtime.evaluate', { expression: 'CryptoKey.prototype' });
+  const found = await debugging.send('Runtime.queryObjects', { prototypeObjectId: result.objectId! });
+  const counted = await debugging.send('Runtime.callFunctionOn', {
+    objectId: found.objects.objectId,
+    functionDeclaration: `function () { return this.filter((key) => key.algorithm?.name === 'AES-CTR').length; }`,
+  });
+  await debugging.detach();
+  return counted.result.value as number;
+}
+
 test('the lock keeps the phrase from who has the phone, its files or a script in the page', async ({
   page,
   context,
@@ -119,6 +132,7 @@ test('the lock keeps the phrase from who has the phone, its files or a script in
 
   // The device's clock is set back while the app is away. The lock empties the clipboard, too.
   expect(await readClipboard(page)).toBe(phrase);
+  expect(await countKeysInMemory(page)).toBeGreaterThan(0);
   await setHidden(page, true);
   await page.evaluate(() => {
     const now = performance.now.bind(performance);
@@ -127,6 +141,7 @@ test('the lock keeps the phrase from who has the phone, its files or a script in
   await setHidden(page, false);
   await expect(signIn(page)).toBeVisible();
   await expect.poll(() => readClipboard(page)).toBe('');
+  await expect.poll(() => countKeysInMemory(page)).toBe(0);
   await enterPassword(page);
   await expect(signIn(page)).toHaveCount(0);
   await page.close();

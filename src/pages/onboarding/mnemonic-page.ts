@@ -21,7 +21,7 @@ import { WalletService } from '#wallet/services/wallet-service';
       </h1>
       <div footer fadeInUp class="grid gap-3">
         @if (wasCleared) {
-          <p class="text-center text-sm" i18n="@@onboarding.cleared">
+          <p class="text-center text-sm text-balance" i18n="@@onboarding.cleared">
             This browser has deleted your wallet. Your assets are still on their chains: restore the wallet
             from its mnemonic.
           </p>
