@@ -33,6 +33,7 @@ export async function createLockedWallet(page: Page, address?: string): Promise<
   await page.getByText('Application lock').click();
   await page.getByText('Wallet password').click();
   await enterPassword(page, PASSWORD);
-  await expect(page.locator('w-application-lock')).toBeVisible();
+  // It is stored before the switch shows it.
+  await expect(page.getByRole('switch', { name: 'Wallet password' })).toBeChecked();
   await expect(page.locator('w-wallet-sign-in-page')).toHaveCount(0);
 }
