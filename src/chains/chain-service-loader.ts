@@ -4,6 +4,7 @@ import { EasyMap } from '#toolkit/collections';
 import { createLazyProxy } from '#toolkit/lazy-proxy';
 import type { ChainServiceInterface } from './chain-contract';
 import { ChainConfigs } from './chain-configs';
+import { loadCode } from './code-unavailable';
 import type { InternalChainService } from './internal/internal-chain-service';
 import type { BitcoinChainService } from './outside/bitcoin-chain-service';
 import type { BinanceChainService, EthereumChainService, TronChainService } from './outside/index';
@@ -44,14 +45,16 @@ export class ChainServiceLoader {
 
   private async create(chain: CHAIN_NAME): Promise<ChainServiceInterface> {
     if (isInternalChain(chain)) {
-      const { InternalChainService } = await import('./internal/internal-chain-service');
+      const { InternalChainService } = await loadCode(import('./internal/internal-chain-service'));
       return runInInjectionContext(this.injector, () => new InternalChainService(chain));
     }
     if (chain === CHAIN_NAME.Bitcoin) {
-      const { BitcoinChainService } = await import('./outside/bitcoin-chain-service');
+      const { BitcoinChainService } = await loadCode(import('./outside/bitcoin-chain-service'));
       return this.injector.get<ChainServiceInterface>(BitcoinChainService);
     }
-    const { BinanceChainService, EthereumChainService, TronChainService } = await import('./outside/index');
+    const { BinanceChainService, EthereumChainService, TronChainService } = await loadCode(
+      import('./outside/index'),
+    );
     const types = {
       [CHAIN_NAME.Tron]: TronChainService,
       [CHAIN_NAME.Ethereum]: EthereumChainService,

@@ -6,3 +6,9 @@ export class CodeUnavailableError extends Error {
     super('A part of the app could not be loaded', { cause });
   }
 }
+
+/** Keeps a part of the app that did not come apart from the failures of what is in it. */
+export const loadCode = <Module>(loading: Promise<Module>): Promise<Module> =>
+  loading.catch((error: unknown) => {
+    throw new CodeUnavailableError(error);
+  });

@@ -18,7 +18,7 @@ import {
 } from '../chain-contract';
 import type { OutsideChain } from '../chain-configs';
 import { ChainServiceBase } from '../chain-service-base';
-import { CodeUnavailableError } from '../code-unavailable';
+import { loadCode } from '../code-unavailable';
 import { chainTable } from '../vocabulary/chain-table';
 import {
   clampDecimals,
@@ -63,9 +63,7 @@ export abstract class OutsideChainService
 
   /** Brings the signing library, which is therefore loaded with the first call that needs it. */
   protected loadWeb3Service() {
-    return import('./web3-service').catch((error: unknown) => {
-      throw new CodeUnavailableError(error);
-    });
+    return loadCode(import('./web3-service'));
   }
 
   async fromUnit(units: string): Promise<string> {

@@ -12,6 +12,12 @@ test('a failure has words that its reader understands', async () => {
     [() => Promise.reject(new FetchError('network not connected')), 'Network not connected'],
     [() => Promise.reject(new FetchError('Closed for today', 400, { success: false })), 'Closed for today'],
     [() => Promise.reject(new UserFacingError('你好')), '你好'],
+    // Servers say anything.
+    [
+      () => Promise.reject(new FetchError('{"success":false}', undefined, { success: false })),
+      'The server does not answer. Please try again later.',
+    ],
+    [() => Promise.reject(new FetchError('constructor', 400, { success: false })), 'constructor'],
     // A full disk says nothing at all.
     [
       () => Promise.reject(new DOMException('', 'QuotaExceededError')),

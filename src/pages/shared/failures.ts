@@ -33,14 +33,17 @@ export function failureText(error: unknown): string {
   LoggerService.current?.createLogger('failure').warn(error);
   const { name, message } = error instanceof Error ? error : { name: '', message: String(error) };
   return (
-    TEXTS[message] ??
+    textOf(message) ??
     ((isForUser(error) && message) ||
-      (TEXTS[name] ?? $localize`:@@failure.other:Something went wrong. Please try again.`))
+      (textOf(name) ?? $localize`:@@failure.other:Something went wrong. Please try again.`))
   );
 }
 
-/** The app's own words, those of the operator who refuses something, and those of the chain core. */
+/** Servers say anything, "constructor" too. */
+const textOf = (key: string): string | undefined => (Object.hasOwn(TEXTS, key) ? TEXTS[key] : undefined);
+
+/** The app's own words, those of the operator who refuses something and says why, and those of the chain core. */
 const isForUser = (error: unknown): boolean =>
   error instanceof UserFacingError ||
-  (error instanceof FetchError && error.reply !== undefined) ||
+  (error instanceof FetchError && error.reply && error.message !== JSON.stringify(error.reply)) ||
   (error instanceof Error && (error as Partial<Exception>).CODE !== undefined);

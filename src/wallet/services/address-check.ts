@@ -32,18 +32,21 @@ export class AddressCheck {
     ]);
     const active = this.active$.value;
     const wallets = [...(active ? [active] : []), ...main, ...imported.flat()];
-    const hasKey = await Promise.all(
+    const hasRecord = await Promise.all(
       wallets.map(({ addressKey }) =>
         this.wallets.getPublicAddressInfo(addressKey).then(
           () => true,
-          () => false,
+          // Any other failure says nothing about the address.
+          (error: unknown) => !String(error).includes('is not fond'),
         ),
       ),
     );
     for (const [index, wallet] of wallets.entries()) {
       await whenIdle();
-      const isOwn = hasKey[index] && (await this.isOwn(wallet));
-      if (!isOwn) this.foreign.update((known) => [...known, wallet.address]);
+      const isOwn = hasRecord[index] && (await this.isOwn(wallet));
+      // One that was found before may have been restored since.
+      const others = this.foreign().filter((address) => address !== wallet.address);
+      this.foreign.set(isOwn ? others : [...others, wallet.address]);
     }
   }
 

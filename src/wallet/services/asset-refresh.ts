@@ -70,7 +70,7 @@ export class AssetRefresh {
       ])) as OutsideAddressAssets | null;
       if (!answer) return [];
       reported = Object.values(answer.assets).filter(
-        ({ contractAddress = '', amount }) => !others.includes(contractAddress) || amount !== '0',
+        ({ contractAddress = '', amount }) => !others.includes(contractAddress) || Number(amount) > 0,
       );
     }
     if (reported.length === 0) return undefined;

@@ -270,6 +270,18 @@ it('finds an address that was put in the place of the own one', async () => {
     const foreign = shown.filter((one) => check.isForeign(one.address)).map((one) => one.address);
     expect(foreign).toEqual(isForeign ? [address] : []);
   }
+
+  // Without a network, the code that makes addresses does not come: that says nothing about them.
+  await before.wallets.saveChainWallet(CHAIN_NAME.Ethereum, stored);
+  const offline = () => Promise.reject(new TypeError('Failed to fetch dynamically imported module'));
+  vi.doMock('#chains/outside/index', offline);
+  vi.doMock('#chains/internal/internal-chain-service', offline);
+  const { check, wallets } = start([]);
+  await check.run();
+  vi.doUnmock('#chains/outside/index');
+  vi.doUnmock('#chains/internal/internal-chain-service');
+  const shown = await wallets.getAllChainMainWallet();
+  expect(shown.filter((one) => check.isForeign(one.address))).toEqual([]);
 });
 
 describe('an import', () => {
