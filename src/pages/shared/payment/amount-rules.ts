@@ -49,19 +49,24 @@ const feeUncovered = ({ symbol, fee }: Funds): string =>
     : $localize`:@@payment.gasUncovered:${symbol}:symbol: is not enough to cover fees`;
 
 /**
- * What is left of a typed amount. Chinese keyboards have wide digits and points of their own. In many countries the phone's keys for numbers have a comma and no point: dropped, it
- * would make 15 of "1,5". A pasted "1,000" is a thousand, as the app itself writes it.
+ * What is left of a typed amount. Chinese and Arabic keyboards have digits and points of their own. In many countries the
+ * phone's keys for numbers have a comma and no point: dropped, it would make 15 of "1,5". Digits in groups can only be
+ * pasted: "1,000" is a thousand, as the app itself writes it, and so are "1.000,00" and "1 000".
  */
 export function cleanAmount(typed: string, decimals: number): string {
   const text = typed
-    .replaceAll('。', '.')
-    .replace(/[，．０-９]/g, (wide) => String.fromCharCode(wide.charCodeAt(0) - WIDE));
-  const isGrouped = /^[1-9]\d{0,2}(,\d{3})+(\.|$)/.test(text);
-  return getValueByDecimalsRange(text.replaceAll(',', isGrouped ? '' : '.'), decimals);
+    .trim()
+    .replace(/[٠-٩۰-۹０-９]/g, (digit) => String(digit.charCodeAt(0) % 16)) // each row of digits begins at a sixteenth
+    .replace(/[。．٫]/g, '.')
+    .replace(/[，،]/g, ',')
+    .replace(/(\d)[\s'’٬](?=\d{3}(?!\d))/g, '$1');
+  const group = GROUPED.exec(text)?.groups;
+  const plain = group ? text.replaceAll(group['comma'] ? ',' : '.', '') : text;
+  return getValueByDecimalsRange(plain.replaceAll(',', '.'), decimals);
 }
 
-/** How far wide signs stand from plain ones. */
-const WIDE = '０'.charCodeAt(0) - '0'.charCodeAt(0);
+/** "1,000" and "1,000.5"; with points only where a comma follows, since "1.000" is one. */
+const GROUPED = /^[1-9]\d{0,2}(?:(?<comma>,)\d{3}(?:,\d{3})*(?!\d|,\d)|(?:\.\d{3})+,\d)/;
 
 /** A field for an amount in whole coins. Whatever is no digit of the asset leaves it at once. */
 export function amountField(
