@@ -173,9 +173,6 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
   await expect(detail(page)).toContainText('100');
   await page.goBack();
 
-  // For two minutes, every payment to the operator asks so.
-  await page.addLocatorHandler(page.getByRole('button', { name: 'Pay anyway' }), (button) => button.click());
-
   await setTroubles(page, { order: 'payoutFails' });
   await order(page, form, '50');
   await expect(detail(page)).toBeVisible();

@@ -299,16 +299,19 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   const refuse = { message: 'fee is not enough', minFee: 50_000 };
   await setTroubles(page, { paths: `${path}/broadcast`, refuse });
   await enter(page, PASSWORD);
+  // Whoever gave no answer to the first payment may still have it.
+  const twice = page.getByRole('dialog', { name: 'you might pay twice' });
+  await twice.getByRole('button', { name: 'Pay anyway' }).click();
   await expect(toast(page)).toHaveText('The fee must be at least 0.0006 RVLN');
 
-  // Whoever refused a payment still has it. It takes the next one, and answers nothing any more.
+  // So may whoever refused one. It takes the next one, and answers nothing any more.
   await setTroubles(page, {});
   await submit(page).click();
   await expect(sheet(page)).toContainText('≈ 0.0006 RVLN');
   await confirm(page, PASSWORD);
-  await expect(page.getByRole('dialog', { name: 'you might pay twice' })).toBeVisible();
+  await expect(twice).toBeVisible();
   await setTroubles(page, { paths: path, silent: true });
-  await page.getByRole('button', { name: 'Pay anyway' }).click();
+  await twice.getByRole('button', { name: 'Pay anyway' }).click();
   await expect(page.getByRole('dialog', { name: 'No answer yet' })).toBeVisible({ timeout: 60_000 });
   await setTroubles(page, {});
   await page.getByRole('button', { name: 'Send again' }).click();

@@ -64,12 +64,15 @@ export interface ChainServiceInterface<Transaction = unknown> {
   broadcast(transaction: Transaction, detail?: ExternalBroadcastDetail): Promise<unknown>;
   /** Whether the chain has a transaction of the sender, in a block or waiting for one. */
   hasArrived(sendAddress: string, txId: string): Promise<boolean>;
-  /** Whoever hears that a signed transaction is refused says so: the next one must not be paid beside it. */
-  noteRefusal(sent: SentTransaction<Transaction>): Promise<void>;
-  /** Whether a refused payment to the receiver could still be made beside a new one. */
-  hasOpenRefusal(sendAddress: string, receiveAddress: string): Promise<boolean>;
-  /** Whether another phone with the same keys has sent this very transaction, or one in its place. */
-  isOutdated(sent: SentTransaction<Transaction>): Promise<boolean>;
+  /**
+   * Whoever sends a signed transaction says so before, when its fate is unknown, and once it is taken or refused: until it
+   * is taken, the next one must not be paid beside it.
+   */
+  noteDelivery(sent: SentTransaction<Transaction>, state: DeliveryState): Promise<void>;
+  /** What came of an earlier payment that nobody took, where a new one might be the second. An arrival is told once. */
+  earlierPayment(sendAddress: string, receiveAddress: string): Promise<EarlierPayment | undefined>;
+  /** Whether another payment of the sender's waits in the place of this one, which would push it out. */
+  isReplaced(sent: SentTransaction<Transaction>): Promise<boolean>;
   /** Whether the transaction has run out for good, so that what the chain does not have it will never have. */
   isOver(sent: SentTransaction<Transaction>): Promise<boolean>;
   getAssetTypeTrans(query: HistoryQuery): Promise<HistoryPage<Transaction>>;
@@ -153,6 +156,12 @@ export interface CreatedTransaction<Transaction = unknown> {
   readonly gasLimit?: string | number;
   readonly maxFeePerGas?: string;
 }
+
+/** What is known of a signed transaction that was sent. */
+export type DeliveryState = 'taken' | 'unknown' | 'refused';
+
+/** It could still be made beside a new one; or it has been made after all. */
+export type EarlierPayment = 'open' | 'arrived';
 
 /** A signed transaction on its way to its chain. */
 export interface SentTransaction<Transaction = unknown> {

@@ -3,12 +3,14 @@ import { LoggerService } from '#shell/framework/logger';
 import { toBaseUnits, toBigInt, type IntegerLike } from '#toolkit/exact-numbers';
 import { UserFacingError } from '#toolkit/user-facing-error';
 import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
-import type { AddressKey } from '#wallet/stores/wallet-records';
+import type { AddressKey, RefusedTransfer } from '#wallet/stores/wallet-records';
 import { ChainConfigs, type ConfigOf } from './chain-configs';
 import {
   TRANS_STATUS,
   type ChainTransactionRecord,
   type CreateTransactionArgs,
+  type DeliveryState,
+  type EarlierPayment,
   type SentTransaction,
 } from './chain-contract';
 import { RefusedPaymentStore } from './refused-payments';
@@ -52,8 +54,8 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
 
   // What came of a signed payment
 
-  /** The last moment at which the chain could make a transaction; none where it never runs out. */
-  protected endOf(_transaction: unknown): number | undefined {
+  /** The last moment at which the chain could make a new transaction; none where it never runs out. */
+  protected endOf(_transaction: unknown): Pick<RefusedTransfer, 'end' | 'until'> | undefined {
     return undefined;
   }
 
@@ -64,18 +66,18 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
 
   async isOver({ senderAddress, created, note }: SentTransaction): Promise<boolean> {
     const end = this.endOf(created.transaction);
-    return end !== undefined && this.hasPassed(end, senderAddress, note?.to ?? '');
+    return end !== undefined && this.hasPassed(end.end, senderAddress, note?.to ?? '');
   }
 
-  async noteRefusal({ senderAddress, created: { txId, transaction }, note }: SentTransaction): Promise<void> {
-    const end = this.endOf(transaction);
-    if (end === undefined || !note) return;
-    const transfer = { txId, receiver: this.toServerAddress(note.to), end };
-    await this.refusals.noteTransfer(this.keyOf(senderAddress), transfer);
+  async noteDelivery({ senderAddress, created, note }: SentTransaction, state: DeliveryState): Promise<void> {
+    const end = this.endOf(created.transaction);
+    if (!end || !note) return;
+    const transfer = { txId: created.txId, receiver: this.toServerAddress(note.to), ...end };
+    await this.refusals.noteTransfer(this.keyOf(senderAddress), transfer, state);
   }
 
-  hasOpenRefusal(sendAddress: string, receiveAddress: string): Promise<boolean> {
-    return this.refusals.hasOpenTransfer(
+  earlierPayment(sendAddress: string, receiveAddress: string): Promise<EarlierPayment | undefined> {
+    return this.refusals.earlierTransfer(
       this.keyOf(sendAddress),
       this.toServerAddress(receiveAddress),
       (txId) => this.hasArrived(sendAddress, txId),
@@ -83,8 +85,8 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
     );
   }
 
-  isOutdated({ senderAddress, created }: SentTransaction): Promise<boolean> {
-    return this.hasArrived(senderAddress, created.txId);
+  async isReplaced(_sent: SentTransaction): Promise<boolean> {
+    return false;
   }
 
   async hasArrived(sendAddress: string, txId: string): Promise<boolean> {

@@ -1,5 +1,4 @@
 import { inject, Injectable } from '@angular/core';
-import { UserFacingError } from '#toolkit/user-facing-error';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type {
   AddressKey,
@@ -7,6 +6,7 @@ import type {
   RefusedPayments,
   RefusedTransfer,
 } from '#wallet/stores/wallet-records';
+import type { DeliveryState, EarlierPayment } from './chain-contract';
 
 /** What a chain knows of an address's payments. */
 interface Witness {
@@ -21,9 +21,10 @@ interface Witness {
 const MOST_TRANSFERS = 50;
 
 /**
- * Whoever refused a payment still has it, and could send it beside the next one. In Ethereum's family the next payment
- * takes its nonce: a chain carries out only one of the two. Where that cannot be, and elsewhere until a payment has run
- * out, the user is asked before the next one. Kept with the sender, as a new start of the app changes nothing.
+ * Whoever refused a payment, or gave no answer, may still have it, and could send it beside the next one. In Ethereum's
+ * family the next payment takes its nonce: a chain carries out only one of the two. Where that cannot be, and elsewhere
+ * until a payment has run out, the user is asked before the next one. Kept with the sender, and written down before a
+ * payment is sent: the app may be closed at any moment.
  */
 @Injectable({ providedIn: 'root' })
 export class RefusedPaymentStore {
@@ -32,24 +33,35 @@ export class RefusedPaymentStore {
   // Payments with a nonce
 
   /** Refused since another phone with the same keys has paid under the nonce, it can never be made beside that. */
-  async note(addressKey: AddressKey, nonce: bigint, txId: string, witness: Witness): Promise<void> {
+  async note(
+    addressKey: AddressKey,
+    { nonce, txId }: { readonly nonce: bigint; readonly txId: string },
+    state: DeliveryState,
+    witness: Witness,
+  ): Promise<void> {
     const known = (await this.read(addressKey)).refusedPayments;
-    const txIds = [...(known?.txIds ?? []), txId];
-    if (await witness.isTaken(nonce, txIds).catch(() => false)) return;
-    await this.write(addressKey, { nonce: known?.nonce ?? String(nonce), txIds });
+    const others = known?.txIds.filter((id) => id !== txId) ?? [];
+    const isSettled =
+      state === 'taken' ||
+      (state === 'refused' && (await witness.isTaken(nonce, [...others, txId]).catch(() => false)));
+    const txIds = isSettled ? others : [...others, txId];
+    const first = known?.nonce ?? String(nonce);
+    const isMixed = known?.isMixed || first !== String(nonce);
+    await this.write(addressKey, txIds.length ? { nonce: first, txIds, isMixed } : undefined);
+    if (state === 'taken') await this.succeed(addressKey, nonce, txId);
   }
 
   /**
-   * The nonce for the next payment, and whether a refused one could still be made beside it.
+   * The nonce for the next payment, and what came of an earlier one that does not exclude it.
    * @param next the server's next nonce
    */
   async placeOf(
     addressKey: AddressKey,
     next: bigint,
     witness: Witness,
-  ): Promise<{ nonce: bigint; isOpen: boolean }> {
+  ): Promise<{ nonce: bigint; earlier?: EarlierPayment }> {
     const known = (await this.read(addressKey)).refusedPayments;
-    if (!known || next === BigInt(known.nonce)) return { nonce: next, isOpen: false };
+    if (!known || (next === BigInt(known.nonce) && !known.isMixed)) return { nonce: next };
     const { txIds, successor, later } = known;
     const nonce = BigInt(known.nonce);
     const isSettled =
@@ -59,12 +71,11 @@ export class RefusedPaymentStore {
     const arrivals = isSettled ? [] : await Promise.all(txIds.map((txId) => witness.hasArrived(txId)));
     const hasArrived = arrivals.includes(true);
     if (isSettled || hasArrived) await this.write(addressKey, undefined);
-    if (hasArrived) throw arrivedError();
-    if (isSettled) return { nonce: next, isOpen: false };
+    if (hasArrived) return { nonce: next, earlier: 'arrived' };
+    if (isSettled) return { nonce: next };
     // Refused twice, the nonce may have been used up from another wallet with the same key. And one that was too high
     // belongs to a payment that can be made once those below it are.
-    const isOpen = txIds.length > 1 || next < nonce;
-    return { nonce: isOpen ? next : nonce, isOpen };
+    return txIds.length > 1 || next < nonce ? { nonce: next, earlier: 'open' } : { nonce };
   }
 
   /** A payment that was signed in the place of the refused one, or after it. */
@@ -81,33 +92,46 @@ export class RefusedPaymentStore {
 
   // Payments that run out
 
-  async noteTransfer(addressKey: AddressKey, transfer: RefusedTransfer): Promise<void> {
+  /** Before a payment was taken, the user has been asked about all others to its receiver. Once is enough. */
+  async noteTransfer(addressKey: AddressKey, transfer: RefusedTransfer, state: DeliveryState): Promise<void> {
     const { refusedTransfers = [] } = await this.read(addressKey);
-    await this.writeTransfers(addressKey, [...refusedTransfers, transfer].slice(-MOST_TRANSFERS));
+    const isKnown = refusedTransfers.some(({ txId }) => txId === transfer.txId);
+    if (state === 'taken') {
+      const others = refusedTransfers.filter(({ receiver }) => receiver !== transfer.receiver);
+      await this.writeTransfers(addressKey, others);
+    } else if (!isKnown) {
+      await this.writeTransfers(addressKey, [...refusedTransfers, transfer].slice(-MOST_TRANSFERS));
+    }
   }
 
-  /** Whether one to the receiver could still be made. Fails, once, when one has been made after all. */
-  async hasOpenTransfer(
+  /** What came of those to the receiver. */
+  async earlierTransfer(
     addressKey: AddressKey,
     receiver: string,
     hasArrived: Witness['hasArrived'],
     isOver: (transfer: RefusedTransfer) => Promise<boolean>,
-  ): Promise<boolean> {
+  ): Promise<EarlierPayment | undefined> {
     const { refusedTransfers = [] } = await this.read(addressKey);
-    const isConcerned = (transfer: RefusedTransfer) => transfer.receiver === receiver;
-    const [open, arrived]: [RefusedTransfer[], RefusedTransfer[]] = [[], []];
-    for (const transfer of refusedTransfers.filter(isConcerned)) {
-      // In this order: what a chain does not have once it is over, it will never have.
-      const isPast = await isOver(transfer);
-      if (await hasArrived(transfer.txId)) arrived.push(transfer);
-      else if (!isPast) open.push(transfer);
+    const concerned = refusedTransfers.filter((transfer) => transfer.receiver === receiver);
+    const [settled, arrived]: [Set<string>, Set<string>] = [new Set(), new Set()];
+    for (const transfer of concerned) {
+      const { txId, until = 0 } = transfer;
+      // In this order: what a chain does not have once it is over, it will never have. The device's clock has a say, too:
+      // the server may name a later block than there is.
+      const isPast = Date.now() > until && (await isOver(transfer));
+      if (await hasArrived(txId)) arrived.add(txId);
+      if (isPast || arrived.has(txId)) settled.add(txId);
     }
-    const others = refusedTransfers.filter((transfer) => !isConcerned(transfer));
-    if (others.length + open.length < refusedTransfers.length) {
-      await this.writeTransfers(addressKey, [...others, ...open]);
+    if (settled.size) {
+      // Another window may have paid meanwhile.
+      const { refusedTransfers: latest = [] } = await this.read(addressKey);
+      await this.writeTransfers(
+        addressKey,
+        latest.filter(({ txId }) => !settled.has(txId)),
+      );
     }
-    if (arrived.length) throw arrivedError();
-    return open.length > 0;
+    if (arrived.size) return 'arrived';
+    return settled.size < concerned.length ? 'open' : undefined;
   }
 
   private async writeTransfers(
@@ -125,10 +149,7 @@ export class RefusedPaymentStore {
   }
 }
 
-const arrivedError = () =>
-  new UserFacingError(
-    $localize`:@@chains.refused-arrived:An earlier payment that was refused has been made after all. Look at the history before you pay again`,
-  );
-
-export const refusalOpenText = (): string =>
-  $localize`:@@chains.refused-open:A payment that was refused may still go through, so you might pay twice. Check your transactions before you pay again`;
+export const earlierPaymentText = (earlier: EarlierPayment): string =>
+  earlier === 'arrived'
+    ? $localize`:@@chains.refused-arrived:An earlier payment has been made after all. Look at the history before you pay again`
+    : $localize`:@@chains.refused-open:An earlier payment that was not confirmed may still go through, so you might pay twice. Check your transactions before you pay again`;

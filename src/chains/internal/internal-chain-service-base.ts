@@ -191,8 +191,8 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
 
   // Transactions
 
-  protected override endOf({ effectiveBlockHeight }: TransactionJson): number {
-    return effectiveBlockHeight;
+  protected override endOf({ applyBlockHeight, effectiveBlockHeight: end }: TransactionJson) {
+    return { end, until: Date.now() + 1000 * this.config.forgeInterval * (end - applyBlockHeight) };
   }
 
   /** A minute later, no other branch of the chain has it either. */

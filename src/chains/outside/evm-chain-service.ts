@@ -1,16 +1,20 @@
 import { inject, Injectable } from '@angular/core';
 import { Environment } from '#shell/framework/environment';
+import { UserFacingError } from '#toolkit/user-facing-error';
 import {
   FROM_TYPE,
   TRANS_STATUS,
   type CreatedTransaction,
   type CreateTransactionArgs,
+  type DeliveryState,
+  type EarlierPayment,
   type ExternalBroadcastDetail,
   type HistoryPage,
   type HistoryQuery,
   type SentTransaction,
 } from '../chain-contract';
 import { addHexPrefix } from '#wallet/keys/ethereum-addresses';
+import { earlierPaymentText } from '../refused-payments';
 import { CHAIN_NAME, type EvmChain } from '../vocabulary/chain-names';
 import { OutsideChainService, tokenTransferCall } from './outside-chain-service';
 import type { EvmGasPrice } from './web3-service';
@@ -46,6 +50,8 @@ const HIGHEST_FEE = 10n ** 18n;
 abstract class EvmChainService extends OutsideChainService {
   /** Of the transactions that were signed since the start, by their ids. */
   private readonly nonces = new Map<string, bigint>();
+  /** The next nonce at which the user was asked last, by the address. */
+  private readonly askedAt = new Map<string, bigint>();
 
   constructor(chain: EvmChain) {
     super(chain);
@@ -109,12 +115,21 @@ abstract class EvmChainService extends OutsideChainService {
 
   private async nonceOf(address: string, told: string | number): Promise<bigint> {
     const next = BigInt(told || (await this.getTransactionNounce(address)));
-    return (await this.refusals.placeOf(this.keyOf(address), next, this.witnessOf(address))).nonce;
+    const { nonce, earlier } = await this.refusals.placeOf(
+      this.keyOf(address),
+      next,
+      this.witnessOf(address),
+    );
+    // The server may name one nonce to the question and another one to the payment.
+    const isNews = earlier === 'arrived' || this.askedAt.get(address) !== next;
+    if (earlier && isNews) throw new UserFacingError(earlierPaymentText(earlier));
+    return nonce;
   }
 
-  override async hasOpenRefusal(address: string): Promise<boolean> {
+  override async earlierPayment(address: string): Promise<EarlierPayment | undefined> {
     const next = BigInt(await this.getTransactionNounce(address));
-    return (await this.refusals.placeOf(this.keyOf(address), next, this.witnessOf(address))).isOpen;
+    this.askedAt.set(address, next);
+    return (await this.refusals.placeOf(this.keyOf(address), next, this.witnessOf(address))).earlier;
   }
 
   private witnessOf(address: string) {
@@ -144,20 +159,20 @@ abstract class EvmChainService extends OutsideChainService {
     });
   }
 
-  override async noteRefusal({ senderAddress, created: { txId } }: SentTransaction): Promise<void> {
+  override async noteDelivery(
+    { senderAddress, created: { txId } }: SentTransaction,
+    state: DeliveryState,
+  ): Promise<void> {
     const nonce = this.nonces.get(txId);
     if (nonce === undefined) return;
-    await this.refusals.note(this.keyOf(senderAddress), nonce, txId, this.witnessOf(senderAddress));
+    const witness = this.witnessOf(senderAddress);
+    await this.refusals.note(this.keyOf(senderAddress), { nonce, txId }, state, witness);
   }
 
   /** With more gas, a payment would take the place of another phone's, which would never arrive. */
-  override async isOutdated(sent: SentTransaction): Promise<boolean> {
-    const { senderAddress, created } = sent;
-    const nonce = this.nonces.get(created.txId);
-    return (
-      (await super.isOutdated(sent)) ||
-      (nonce !== undefined && this.isTaken(senderAddress, nonce, [created.txId]))
-    );
+  override async isReplaced({ senderAddress, created: { txId } }: SentTransaction): Promise<boolean> {
+    const nonce = this.nonces.get(txId);
+    return nonce !== undefined && this.isTaken(senderAddress, nonce, [txId]);
   }
 
   /** The server makes the contract's call. It is signed only if it is the wanted transfer, byte by byte. */

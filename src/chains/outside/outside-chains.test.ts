@@ -287,7 +287,8 @@ describe('a payment that was refused', () => {
       vi.waitFor(async () => expect(await ETH.hasTransactionInBlockById(txId)).toBe(true), 30_000);
     lie();
     const refused = await sign();
-    const refuse = (created: CreatedTransaction) => ETH.noteRefusal({ senderAddress: address, created });
+    const refuse = (created: CreatedTransaction) =>
+      ETH.noteDelivery({ senderAddress: address, created }, 'refused');
     await refuse(refused);
     return { ETH, address, refused, sign, send, arrival, refuse };
   }
@@ -309,13 +310,21 @@ describe('a payment that was refused', () => {
   test('is warned of while its nonce is too high: it could be made after the next one', async () => {
     const { ETH, address, sign, send, arrival } = await refusedPayment(oneTooHigh);
     vi.unstubAllGlobals();
-    expect(await ETH.hasOpenRefusal(address)).toBe(true);
+    expect(await ETH.earlierPayment(address)).toBe('open');
     const next = await sign();
     expect(nonceOf(next)).toBe(0);
     await send(next);
     await arrival(next);
-    expect(await ETH.hasOpenRefusal(address)).toBe(false);
+    expect(await ETH.earlierPayment(address)).toBeUndefined();
     expect(nonceOf(await sign())).toBe(1);
+  });
+
+  test('is not paid beside by a server that names one nonce to the question and another to the payment', async () => {
+    const { ETH, address, sign, refuse } = await refusedPayment();
+    await refuse(await sign());
+    expect(await ETH.earlierPayment(address)).toBeUndefined();
+    oneTooHigh();
+    await expect(sign()).rejects.toThrow('may still go through');
   });
 
   test('is told of when it has been made after all', async () => {
@@ -334,7 +343,7 @@ describe('a payment that was refused', () => {
       const [theirs, own] = [await sign(), await sign('9000000000')];
       await send(theirs);
       if (moment === 'before') {
-        expect(await ETH.isOutdated({ senderAddress: address, created: own })).toBe(true);
+        expect(await ETH.isReplaced({ senderAddress: address, created: own })).toBe(true);
         await refuse(own);
       }
       expect([refused, theirs, own, await sign()].map(nonceOf)).toEqual([0, 0, 0, 1]);
@@ -346,28 +355,33 @@ describe('a payment that was refused', () => {
     const { chain, args } = await accountOn('TRON');
     const TRON = chain as TronChainService;
     const { sendAddress: senderAddress, receiveAddress: to } = args;
-    const isOpen = async (receiver = to) => TRON.hasOpenRefusal(senderAddress, receiver);
+    const stateOf = async (receiver = to) => TRON.earlierPayment(senderAddress, receiver);
     const refuse = async () => {
       const created = await TRON.createTransaction(args);
       const note = { from: senderAddress, to, amount: args.amount, fee: '', assetSymbol: 'TRX' };
       const sent = { senderAddress, created, note };
-      await TRON.noteRefusal(sent);
+      await TRON.noteDelivery(sent, 'unknown');
       return { sent, send: () => TRON.broadcast(created.transaction, { ...note }) };
     };
     const { sent } = await refuse();
-    expect([await isOpen(), await isOpen(await TRON.addressToHex(to)), await isOpen(senderAddress)]).toEqual([
-      true,
-      true,
-      false,
-    ]);
+    const states = [to, await TRON.addressToHex(to), senderAddress].map((receiver) => stateOf(receiver));
+    expect(await Promise.all(states)).toEqual(['open', 'open', undefined]);
     cheat({ time: '+110000' });
-    expect([await TRON.isOver(sent), await isOpen()]).toEqual([false, true]);
+    expect([await TRON.isOver(sent), await stateOf()]).toEqual([false, 'open']);
     cheat({ time: '+130000' });
-    expect([await TRON.isOver(sent), await isOpen()]).toEqual([true, false]);
+    expect([await TRON.isOver(sent), await stateOf()]).toEqual([true, 'open']); // that may be a lie
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 130_000 });
+    expect(await stateOf()).toBeUndefined();
+    vi.useRealTimers();
     vi.unstubAllGlobals();
+
+    // Once the user has paid all the same, he is asked no more.
+    const [, next] = [await refuse(), await refuse()];
+    await TRON.noteDelivery(next.sent, 'taken');
+    expect(await stateOf()).toBeUndefined();
     await (await refuse()).send();
-    await expect(isOpen()).rejects.toThrow('has been made after all');
-    expect(await isOpen()).toBe(false);
+    expect(await stateOf()).toBe('arrived');
+    expect(await stateOf()).toBeUndefined();
   });
 
   test('is warned of until its nonce is used up, where the account also pays from elsewhere', async () => {
@@ -376,14 +390,15 @@ describe('a payment that was refused', () => {
     await send(theirs);
     await arrival(theirs);
     await refuse(own);
+    expect(await ETH.earlierPayment(address)).toBe('open');
     await refuse(await sign());
-    expect(await ETH.hasOpenRefusal(address)).toBe(true);
+    expect(await ETH.earlierPayment(address)).toBe('open');
     const next = await sign();
     expect(nonceOf(next)).toBe(1);
-    expect(await ETH.hasOpenRefusal(address)).toBe(true);
+    expect(await ETH.earlierPayment(address)).toBe('open');
     await send(next);
     await arrival(next);
-    expect(await ETH.hasOpenRefusal(address)).toBe(false);
+    expect(await ETH.earlierPayment(address)).toBeUndefined();
   });
 });
 

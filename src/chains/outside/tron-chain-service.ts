@@ -153,8 +153,8 @@ export class TronChainService extends OutsideChainService {
     return transaction;
   }
 
-  protected override endOf({ raw_data }: TronTransaction): number {
-    return raw_data.expiration;
+  protected override endOf({ raw_data: { expiration } }: TronTransaction) {
+    return { end: expiration, until: expiration };
   }
 
   /** Only the end of a new transaction tells when the last block was made. */

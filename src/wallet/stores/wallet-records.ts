@@ -75,23 +75,27 @@ export interface ChainAddressInfo {
 /** What most pages need of it: no secret comes into the memory for it. */
 export type PublicAddressInfo = Omit<ChainAddressInfo, 'mnemonic' | 'privateKey'>;
 
-/** The payments of an address that were refused, and could still be made. */
+/** The payments of an address that were refused, or never answered, and could still be made. */
 export interface RefusedPayments {
   /** Of the first one. */
   readonly nonce: string;
   readonly txIds: readonly string[];
+  /** Some have another nonce. */
+  readonly isMixed?: boolean;
   /** Signed in its place. */
   readonly successor?: string;
   /** Signed with a higher nonce: once it is in a block, that one is used up. */
   readonly later?: string;
 }
 
-/** A payment that was refused where payments run out by themselves. */
+/** A payment that was refused, or never answered, where payments run out by themselves. */
 export interface RefusedTransfer {
   readonly txId: string;
   readonly receiver: string;
   /** The last moment at which it could be made: a height on internal chains, on Tron milliseconds since 1970. */
   readonly end: number;
+  /** The same by the device's clock. */
+  readonly until?: number;
 }
 
 export interface ChainAddressAsset {

@@ -1,7 +1,11 @@
 import '@angular/localize/init';
 import { expect, test, vi } from 'vitest';
 import { ChainService } from '#chains/chain-service';
-import { PAYSECRET_CHECK_RESULT, type CreateTransactionArgs } from '#chains/chain-contract';
+import {
+  PAYSECRET_CHECK_RESULT,
+  type CreateTransactionArgs,
+  type DeliveryState,
+} from '#chains/chain-contract';
 import type { InternalChainService } from '#chains/internal/internal-chain-service';
 import { ToastPlugin } from '#shell/device/feedback';
 import { StandardDialogs, type ConfirmDialogInput } from '#shell/framework/dialogs';
@@ -22,8 +26,11 @@ type Knowledge = 'nothing' | 'arrived' | 'over' | 'noAnswer';
 interface Circumstances {
   readonly fee?: InternalFee;
   readonly isOrder?: boolean;
-  /** Another phone with the same keys has sent this very transaction, or another one of the same amount since. */
-  readonly otherPhone?: 'same' | 'another';
+  /**
+   * Another phone with the same keys has sent this very transaction, another one of the same amount since, or one that
+   * this one would replace.
+   */
+  readonly otherPhone?: 'same' | 'another' | 'replacing';
 }
 
 /** Sends a payment, with the server's answers in turn; the user wants it sent again as often as that. */
@@ -32,7 +39,7 @@ async function deliver(
   { fee, isOrder, otherPhone }: Circumstances = {},
 ) {
   const sent: unknown[] = [];
-  const refused: string[] = [];
+  const noted: DeliveryState[] = [];
   const questions: string[] = [];
   const known = () => {
     const [, knowledge] = answers[sent.length - 1]!;
@@ -46,11 +53,11 @@ async function deliver(
       if (answer instanceof Error) throw answer;
       return answer;
     },
-    noteRefusal: async ({ created }: SignedTransaction) => void refused.push(created.txId),
-    isOutdated: async () => otherPhone === 'same',
+    noteDelivery: async (_: SignedTransaction, state: DeliveryState) => void noted.push(state),
+    isReplaced: async () => otherPhone === 'replacing' && sent.length > 0,
     isOver: async () => known() === 'over',
     hasRepetition: async () => otherPhone === 'another',
-    hasArrived: async () => known() === 'arrived',
+    hasArrived: async () => (sent.length ? known() === 'arrived' : otherPhone === 'same'),
   };
   const confirm = async ({ bodyMessage }: ConfirmDialogInput) => {
     questions.push(bodyMessage!);
@@ -72,7 +79,7 @@ async function deliver(
   const payment: SignedTransaction = { chain: 'Pellor', senderAddress: 'me', created, fee };
   const hand = isOrder ? () => service.broadcast('signed') : undefined;
   const result = await payments.deliver(payment, hand).catch((error: unknown) => error);
-  return { result, sent, refused, questions };
+  return { result, sent, noted, questions };
 }
 
 test.each([
@@ -109,11 +116,13 @@ test.each([
     false,
   ],
 ] as const)('%s', async (_, answers, expected) => {
-  const { result, sent, refused } = await deliver(answers);
+  const { result, sent, noted } = await deliver(answers);
   expect(result).toEqual(expected);
   expect(sent).toEqual(answers.map(() => 'signed'));
-  // The chain's service has to know: the next payment must not be made beside a refused one.
-  expect(refused).toEqual(expected instanceof Error ? ['id'] : []);
+  // The chain's service has to know, also when the app is closed meanwhile: the next payment must not be made beside one
+  // that nobody took.
+  const end = expected instanceof Error ? ['refused'] : expected ? ['taken'] : [];
+  expect(noted).toEqual(['unknown', ...end]);
 });
 
 test('two phones with the same keys pay once when one payment was meant', async () => {
@@ -130,12 +139,20 @@ test('two phones with the same keys pay once when one payment was meant', async 
     { otherPhone: 'another' },
   );
   expect(another.questions[1]).toContain('you pay twice');
+  const replacing = await deliver(
+    [
+      [timeOut, 'nothing'],
+      [timeOut, 'nothing'],
+    ],
+    { otherPhone: 'replacing' },
+  );
+  expect(replacing).toMatchObject({ result: same.result, sent: ['signed'], noted: ['unknown', 'refused'] });
 });
 
 test('a pay password of the earlier form signs in that form', async () => {
   const service = {
     createTransaction: async (args: CreateTransactionArgs) => ({ transaction: args, txId: 'id', fee: '1' }),
-    hasOpenRefusal: async () => false,
+    earlierPayment: async () => undefined,
   };
   const payments = rootInjector(
     { provide: ChainService, useValue: { getChainService: () => service } },

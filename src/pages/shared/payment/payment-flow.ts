@@ -8,7 +8,7 @@ import {
   type SentTransaction,
 } from '#chains/chain-contract';
 import type { OutsideChain } from '#chains/chain-configs';
-import { refusalOpenText } from '#chains/refused-payments';
+import { earlierPaymentText } from '#chains/refused-payments';
 import { CHAIN_NAME, isEvmChain } from '#chains/vocabulary/chain-names';
 import type { InternalChain } from '#chains/vocabulary/genesis-identities';
 import { showFailure } from '#pages/shared/failures';
@@ -274,9 +274,8 @@ export class PaymentFlow {
     const isHigh = fee.family === 'speeds' && fee.isOutrageous(BigInt(cost));
     if (isHigh && !(await this.confirmHighFee(fee.warningOf(BigInt(cost))))) return false;
     const service: ChainServiceInterface = this.chains.getChainService(chain);
-    return (
-      !(await service.hasOpenRefusal(senderAddress, receiveAddress)) || this.confirmSecond(refusalOpenText())
-    );
+    const earlier = await service.earlierPayment(senderAddress, receiveAddress);
+    return !earlier || this.confirmSecond(earlierPaymentText(earlier));
   }
 
   private confirmHighFee(bodyMessage: string): Promise<boolean> {
@@ -301,14 +300,19 @@ export class PaymentFlow {
    */
   async deliver(payment: SignedTransaction, order?: Broadcast): Promise<boolean> {
     const service = this.serviceOf(payment);
-    if (await this.answerOf(service.isOutdated(payment))) throw new UserFacingError(outdatedText);
+    const { senderAddress, created } = payment;
+    // Another phone with the same keys may have sent this very transaction.
+    if (await this.answerOf(service.hasArrived(senderAddress, created.txId))) {
+      throw new UserFacingError(outdatedText);
+    }
+    await this.answerOf(service.noteDelivery(payment, 'unknown'));
     let delivery = await this.send(payment, order);
     while (delivery.state === 'unknown') {
       if (!(await this.confirmRepetition(payment))) return false;
       delivery = await this.send(payment, order, true);
     }
+    await this.answerOf(service.noteDelivery(payment, delivery.state));
     if (delivery.state === 'taken') return true;
-    await this.answerOf(service.noteRefusal(payment));
     const { reason } = delivery;
     const { fee, chain } = payment;
     if (!(reason instanceof FeeError) || fee?.family !== 'internal') throw reason;
@@ -353,6 +357,9 @@ export class PaymentFlow {
   /** Only a refusal of something that the chain doesn't know is one. */
   private async send(payment: SignedTransaction, order?: Broadcast, isRepeated = false): Promise<Delivery> {
     const service = this.serviceOf(payment);
+    if (await this.answerOf(service.isReplaced(payment))) {
+      return { state: 'refused', reason: new UserFacingError(outdatedText) };
+    }
     let refusal: unknown;
     try {
       if (await (order ?? this.broadcast)(payment)) return { state: 'taken' };
