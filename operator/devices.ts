@@ -37,8 +37,9 @@ export class Devices {
 
   /** With the addresses for which the token was given, whatever the device has signed since. */
   of({ token, now }: Ask): Device {
-    const found = token && this.store.fact<{ device: Device; expires: number }>('token', token);
-    if (!found || found.expires <= now) throw refusal('INVALID_AUTH');
+    const found = token && this.store.fact<{ device?: Device; expires: number }>('token', token);
+    // Older tokens name their device only.
+    if (!found || !found.device || found.expires <= now) throw refusal('INVALID_AUTH');
     return found.device;
   }
 

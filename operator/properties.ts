@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { EasyMap } from '#toolkit/collections';
 import type { OperatorChain } from './chains/chain';
 import type { Entity, EntityRegister } from './chains/entities';
 import { demand, filled, paged, post, text, whole, type Ask, type Route } from './routes';
@@ -40,9 +41,11 @@ export function propertyRoutes(chains: readonly OperatorChain[]): Route[] {
     demand(owner, `No address of this chain: ${address}`);
     await welcome(chain, register, owner);
     const wanted = keyword.trim().toLowerCase();
-    return (await exhibitsOf(register)).filter(
-      (entity) => entity.owner === owner && entity.id.includes(wanted),
-    );
+    const owned = await register.ownedBy(owner);
+    const editions = new EasyMap((issueId: string) => register.sizeOfIssue(issueId));
+    return owned
+      .filter(({ id }) => id.includes(wanted))
+      .map((entity) => exhibitOf(entity, editions.forceGet(entity.issueId)));
   };
 
   const page = { address: filled, page: whole, pageSize: whole, 'keyword?': text };
@@ -70,8 +73,9 @@ export function propertyRoutes(chains: readonly OperatorChain[]): Route[] {
     ),
     post('/center/dp/address/detail', { entityId: filled }, async ({ entityId }, ask) => {
       const { register } = registerOf(ask);
-      const entity = (await exhibitsOf(register)).find(({ id }) => id === entityId);
-      demand(entity, `No such entity: ${entityId}`);
+      const found = await register.find(entityId);
+      demand(found, `No such entity: ${entityId}`);
+      const entity = exhibitOf(found, register.sizeOfIssue(found.issueId));
       const { issuedAt, ownedAt } = register.datesOf(entity);
       return {
         entityId,
@@ -109,17 +113,14 @@ interface Exhibit extends Entity {
 }
 
 /** An edition is what one transaction has issued together; the chain marks such entities by their names. */
-async function exhibitsOf(register: EntityRegister): Promise<Exhibit[]> {
-  const entities = await register.list();
-  const editions = new Map<string, number>();
-  for (const { issueId } of entities) editions.set(issueId, (editions.get(issueId) ?? 0) + 1);
-  return entities.map((entity) => ({
+function exhibitOf(entity: Entity, quantity: number): Exhibit {
+  return {
     ...entity,
     name: entity.id.split('_').at(-1)!,
     pic: pictureOf(entity),
     type: entity.id.startsWith('m_') ? TYPE.edition : TYPE.single,
-    quantity: editions.get(entity.issueId)!,
-  }));
+    quantity,
+  };
 }
 
 /** Two colours and a shape that follow from the name. Names have small letters, digits and "_" only. */

@@ -20,8 +20,8 @@ const SCHEMA = `
   CREATE INDEX referral_reward_by_code ON referral_reward (code);
   CREATE TABLE fact (topic TEXT, key TEXT, value TEXT, PRIMARY KEY (topic, key)) WITHOUT ROWID;
 `;
-/** Raised with every change of the schema or of what stands in it. Data of another version is put aside. */
-const SCHEMA_VERSION = 8;
+/** Raised only where earlier data is of no use any more: it is put aside, with everybody's coins. */
+const SCHEMA_VERSION = 7;
 /** What SQLite says of a file that is damaged, or no database. */
 const BROKEN = [11, 26];
 

@@ -1,8 +1,10 @@
 import { addressOf, createKeypair } from '#chain-core/model/accounts/account-keys';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
+import type { TransactionClass, TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import type { TransactionJson } from '#chain-core/node';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
 import type { ChainNode } from '../node/chain-node';
+import type { PossessionRow } from '../node/chain-state';
 import type { ChainLedger } from './chain';
 import { RIGHTS } from './internal-network';
 
@@ -20,12 +22,18 @@ export interface Entity {
 export interface EntityRegister {
   readonly magic: string;
   readonly chainName: string;
-  list(): Promise<Entity[]>;
+  /** In the order of their ids. */
+  ownedBy(owner: string): Promise<Entity[]>;
+  find(id: string): Promise<Entity | undefined>;
+  /** How many entities the transaction has issued. */
+  sizeOfIssue(issueId: string): number;
   /** When it was issued, and when it changed hands for the last time, in milliseconds since 1970. */
   datesOf(entity: Entity): { readonly issuedAt: number; readonly ownedAt: number };
   /** Issues entities of the operator's own factory, each with a name of small letters and digits. */
   issue(owner: string, names: readonly string[]): Promise<void>;
 }
+
+type SeveralEntities = TransactionOf<'ISSUE_ENTITY_MULTI'>;
 
 const FACTORY = {
   factoryId: 'ravelinarts',
@@ -53,29 +61,39 @@ export function entityRegister(
     ledger.setFact('factory', FACTORY);
   };
 
+  const findIssue = (issueId: string): Transaction | undefined => {
+    const everywhere = { start: 1, end: node.height };
+    return node.pool.get(issueId) ?? node.blocks.transaction(issueId, everywhere)?.record.transaction;
+  };
+  const { models } = node.core.transaction;
+
   return {
     magic,
     chainName,
-    list: () =>
+    ownedBy: (possessor) =>
       node.ahead(({ possessions }) =>
         possessions
-          .find({ kind: 'Entity', magic })
-          .filter(({ status, parent }) => status !== 255 && !RIGHTS.includes(parent!))
-          .map(({ id, parent, possessor, applicant, details }) => ({
-            id,
-            factoryId: parent!,
-            owner: possessor,
-            creator: applicant,
-            issueId: details['issueId'] as string,
-          }))
+          .find({ kind: 'Entity', magic, possessor }, 'possessor')
+          .filter(isShown)
+          .map(entityOf)
           .sort((a, b) => (a.id < b.id ? -1 : 1)),
       ),
+    find: (id) =>
+      node.ahead(({ possessions }) => {
+        const row = possessions.get('Entity', magic, id);
+        return row && isShown(row) ? entityOf(row) : undefined;
+      }),
+    sizeOfIssue(issueId) {
+      const Several = models.getModel(
+        models.KV.get('ISSUE_ENTITY_MULTI')!,
+      ) as TransactionClass<SeveralEntities>;
+      const issue = findIssue(issueId)?.as(Several, issueId);
+      return issue?.asset.issueEntityMulti.entityStructList.length ?? 1;
+    },
     datesOf({ id, issueId }) {
-      const { blocks, pool } = node;
       const timeOf = (transaction?: Transaction) => beginEpochTime + 1000 * (transaction?.timestamp ?? 0);
-      const everywhere = { start: 1, end: node.height };
-      const issue = pool.get(issueId) ?? blocks.transaction(issueId, everywhere)?.record.transaction;
-      const [latest] = blocks.search({ storageValue: id }, { isReversed: true, limit: 1 });
+      const issue = findIssue(issueId);
+      const [latest] = node.blocks.search({ storageValue: id }, { isReversed: true, limit: 1 });
       return { issuedAt: timeOf(issue), ownedAt: timeOf(latest?.record.transaction ?? issue) };
     },
     async issue(recipientId, names) {
@@ -94,5 +112,20 @@ export function entityRegister(
       const to = { ...options(), recipientId };
       await broadcast(await create.createIssueEntityMultiTransactionJSON(secrets, to, entities));
     },
+  };
+}
+
+/** The rights to make blocks are nothing to look at. */
+function isShown({ status, parent }: PossessionRow): boolean {
+  return status !== 255 && !RIGHTS.includes(parent!);
+}
+
+function entityOf({ id, parent, possessor, applicant, details }: PossessionRow): Entity {
+  return {
+    id,
+    factoryId: parent!,
+    owner: possessor,
+    creator: applicant,
+    issueId: details['issueId'] as string,
   };
 }

@@ -1,9 +1,10 @@
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import {
   genesisIdentities,
   type ChainNetwork,
   type InternalChain,
 } from '#chains/vocabulary/genesis-identities';
+import { ChainNode } from '../node/chain-node';
 import { Store } from '../store';
 import { larkspireChain } from './internal-chain';
 import { RIGHTS, startNetwork, ZUSK } from './internal-network';
@@ -14,8 +15,12 @@ const networks: readonly ChainNetwork[] = ['pub', 'dev', 'self'];
 it.each(chains)(
   'starts %s on each of its networks, goes on where it stopped, and leaves the say to nobody else',
   async (chain) => {
+    onTestFinished(() => void vi.useRealTimers());
     for (const network of networks) {
       const store = new Store();
+      vi.spyOn(ChainNode.prototype, 'forge').mockRejectedValueOnce(new Error('killed'));
+      await expect(startNetwork(chain, network, store)).rejects.toThrow('killed');
+      vi.setSystemTime(Date.now() + 1000);
       const { ledger } = await larkspireChain(chain, network, store);
       while (ledger.lastBlock.height < 8) await ledger.forge(0);
       const { node, forgers } = await startNetwork(chain, network, store);

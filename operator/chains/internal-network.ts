@@ -30,10 +30,10 @@ export async function startNetwork(
   const { generation } = genesisIdentities[chain];
   const node = await startNode(await firstBlock(chain, network), generation, store);
   const forgers = forgersOf(node);
-  const isNew = node.height === 1;
-  if (isNew) await issueDollars(node);
+  // An earlier start may have ended at any of these steps. What it had wait for the first block does wait.
+  if (!(await node.ahead(({ assets }) => assets.get(node.config.magic, ZUSK)))) await issueDollars(node);
   if (!node.config.generation.delegates) await takeRights(node, forgers);
-  if (isNew) await node.forge(forgers);
+  if (node.height === 1) await node.forge(forgers);
   return { node, forgers };
 }
 

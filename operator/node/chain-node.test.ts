@@ -5,6 +5,8 @@ import { BlockType } from '#chain-core/model/blocks/block-models';
 import { genesisDocumentPath, genesisIdentities } from '#chains/vocabulary/genesis-identities';
 import { Store } from '../store';
 import { startNode } from './chain-node';
+import { assetKey } from './chain-state';
+import { forgetChecked } from './native-signatures';
 import { BusyChain } from './testing/busy-chain';
 import { fundedChain } from './testing/funded-chain';
 
@@ -81,6 +83,8 @@ it('takes payments while it makes a block, and makes none while it changes over 
     node.inTurn(async (steps) => {
       const { last } = node.blocks;
       await steps.rollBack();
+      // Other threads check its signatures, and payments come meanwhile.
+      forgetChecked();
       await steps.replay(last);
     }),
     node.forge(forgers),
@@ -93,6 +97,9 @@ it('takes payments while it makes a block, and makes none while it changes over 
   const { start, end } = { start: 1, end: node.height };
   const signatures = payments.map(({ signature }) => signature);
   expect(node.blocks.countSignatures(signatures, { start, end })).toBe(payments.length);
+  const { magic, assetType } = node.config;
+  const { assets } = node.account(accounts.bob.address);
+  expect(assets.get(assetKey(magic, assetType))).toBe(10n ** 14n + 1n + 2n + 3n + 4n);
 });
 
 it('has nothing wait that no block takes', async () => {
