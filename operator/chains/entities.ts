@@ -90,10 +90,11 @@ export function entityRegister(
       const issue = findIssue(issueId)?.as(Several, issueId);
       return issue?.asset.issueEntityMulti.entityStructList.length ?? 1;
     },
-    datesOf({ id, issueId }) {
+    datesOf({ id, issueId, owner }) {
       const timeOf = (transaction?: Transaction) => beginEpochTime + 1000 * (transaction?.timestamp ?? 0);
       const issue = findIssue(issueId);
-      const [latest] = node.blocks.search({ storageValue: id }, { isReversed: true, limit: 1 });
+      const received = { recipient: owner, storageValue: id };
+      const [latest] = node.blocks.search(received, { isReversed: true, limit: 1 });
       return { issuedAt: timeOf(issue), ownedAt: timeOf(latest?.record.transaction ?? issue) };
     },
     async issue(recipientId, names) {

@@ -100,6 +100,11 @@ describe.each([
       });
     }
     expect(await ask(`${path}/nowhere`)).toMatchObject({ success: false, error: { code: 404 } });
+    // These would read the whole chain, and hold up everybody.
+    for (const query of [{ storageValue: 'nothing' }, { address: recipient, pageSize: -1 }])
+      expect(await ask(`${path}/transactions/query`, { maxHeight: 1000, ...query })).toMatchObject({
+        success: false,
+      });
     await ledger().forge(Date.now());
     expect([await balanceOf(sender.address), await balanceOf(recipient)]).toEqual([before, 5n]);
 

@@ -6,11 +6,12 @@ import { ExternalTransStateID } from '#chains/vocabulary/payment-types';
 import type { Block } from './chain';
 import type { ChainNode } from '../node/chain-node';
 import { assetKey, type Asset } from '../node/chain-state';
-import { filled, get, paged, post, text, whole, type Route } from '../routes';
+import { demand, filled, get, paged, post, text, whole, type Route } from '../routes';
 import type { NodeLedger } from './node-ledger';
 
 const { WAIT_ON_CHAIN, ON_CHAIN_FAIL } = ExternalTransStateID;
 const everywhere = { start: 1, end: Number.MAX_SAFE_INTEGER };
+const LARGEST_PAGE = 200;
 
 /** The wallet server's paths for an internal chain. */
 export function internalRoutes(
@@ -95,6 +96,9 @@ export function internalRoutes(
           const found = blocks.transaction(signature, { start: 1, end: maxHeight });
           return { trs: found ? [{ height: found.height, transaction: found.record.transaction }] : [] };
         }
+        // Without an account, the whole chain would be read, and everybody else would wait.
+        demand(address ?? senderId ?? recipientId, 'PARAMETER ERROR, address');
+        demand(page > 0 && pageSize > 0 && pageSize <= LARGEST_PAGE, 'PARAMETER ERROR, pageSize');
         const conditions = { maxHeight, address, storageValue, sender: senderId, recipient: recipientId };
         const place = { offset: (page - 1) * pageSize, limit: pageSize };
         const found = blocks.search(conditions, { isReversed: true, ...place });
