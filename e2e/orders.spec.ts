@@ -241,8 +241,7 @@ test('a long history is read page by page; an order is looked at, and the list s
   );
   await page.getByRole('button', { name: 'Select a wallet' }).filter({ visible: true }).click();
   await wallets.getByRole('button', { name: /^ETH/ }).click();
-  await expect(page.locator('vo-overlay')).toHaveCount(0); // what is behind it counts as hidden
-  await expect(orders(page)).toHaveCount(0);
+  await expect(page.locator('w-order-history').first()).toContainText('No orders yet');
   await page.goBack();
   await expect(walletChoice(form, 0)).toContainText('Ethereum');
 });

@@ -20,8 +20,12 @@ export function PaymentAuthInfoEncoder(deviceId: string, authorised: AuthorisedA
   return `${deviceId}:${chainId}-${address}${publicKey ? `-${publicKey}` : ''}`;
 }
 
-/** No chain has shorter addresses. What precedes the chain's id, or follows the address, may be any text. */
-const AUTHORISATION = new RegExp(`(${Object.values(AUTH_CHAIN_ID).join('|')})-\\w{26}`);
+/**
+ * A chain's id and an address of that chain. What precedes them, or follows, may be any text. Other apps number their orders
+ * and logins by the same ids: "ETH-" with a plain number behind it authorises nothing.
+ */
+const AUTHORISATION =
+  /(ETH|BSC)-(0x)?[\da-fA-F]{40}\b|TRON-(41[\da-fA-F]{40}|T\w{33})\b|(LSK|BITCOIN)-\w{26}/;
 
 /** Whether a signature of the text could authorise an address, on whatever device. */
 export function isAuthorisationText(text: string): boolean {

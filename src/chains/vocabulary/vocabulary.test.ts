@@ -97,5 +97,13 @@ test('what authorises an address is known by its form', () => {
     `:TRON-${tron}\nBye`,
   ];
   expect(asked.filter((text) => !isAuthorisationText(text))).toEqual([]);
-  expect(['Log in: ETH - now', `ETH ${evm}`, 'Swap:ETH-USDT', ''].some(isAuthorisationText)).toBe(false);
+  const honest = [
+    'Log in: ETH - now',
+    `ETH ${evm}`,
+    'Swap:ETH-USDT',
+    `Order BSC-${'4f'.repeat(16)}`,
+    `Paid by ETH-0x${'ab'.repeat(32)}`,
+    '',
+  ];
+  expect(honest.filter(isAuthorisationText)).toEqual([]);
 });

@@ -52,7 +52,7 @@ export interface TransactionDetailQuery {
   /** Where the user's money is, when the order has failed. */
   readonly failNote?: string;
   readonly orderId?: string;
-  /** Where the order was paid. */
+  /** Where the order was paid, or where it failed. */
   readonly chainName?: string;
 }
 

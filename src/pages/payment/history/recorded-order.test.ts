@@ -29,4 +29,18 @@ it('shows an order whose details name nothing but what the list lacks', () => {
   for (const text of ['BNB(Binance)', '105000', '1 BNB = 2 RVLN', 'payer', 'receiver', 'paid', 'received']) {
     expect(listData).toContain(`"${text}"`);
   }
+
+  // The chain that took the payment is not blamed for a payout that failed on another one.
+  const failed = (orderState?: SwapOrderStateID) =>
+    orderDetailQuery(
+      'Swap Detail',
+      { ...listed, state: RechargeRecordState.FAIL, orderState: orderState! },
+      {},
+      chains,
+    );
+  expect([201, 301, undefined].map(failed)).toMatchObject([
+    { chainName: 'Binance', failNote: 'The payment was not made.' },
+    { chainName: 'Ravelin', failNote: 'Your payment has arrived and is not made again.' },
+    { chainName: 'Binance', failNote: undefined },
+  ]);
 });

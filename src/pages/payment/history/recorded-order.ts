@@ -35,6 +35,7 @@ export function orderDetailQuery(
   const toTxInfo = listed.toTxInfo && { ...listed.toTxInfo, ...detail.toTxInfo };
   const received = toTxInfoArray ?? (toTxInfo ? [toTxInfo] : []);
   const first = fromTxInfo ?? toTxInfo;
+  const lastStep = order.orderState === PAYOUT_FAILED ? received[0] : first;
   const rows = orderDetailRows(kind, {
     paid: fromTxInfo && legOf(fromTxInfo),
     received: received.map((leg) => legOf({ ...leg, txHash: toTxInfos?.[leg.asset]?.txHash ?? leg.txHash })),
@@ -54,19 +55,23 @@ export function orderDetailQuery(
     orderFailReason: order.orderFailReason,
     failNote: failNote(order),
     orderId: order.orderId,
-    chainName: first && chainOf(first),
+    chainName: lastStep && chainOf(lastStep),
   };
 }
 
-/** Whoever reads "Failed" alone fears for his money, or orders anew. */
+/** Whoever reads "Failed" alone fears for his money, or orders anew. Nothing is said where nobody knows. */
 export function failNote({ state, orderState }: PaymentOrderRecord, canRetry = false): string | undefined {
   if (state !== RechargeRecordState.FAIL) return undefined;
-  if (orderState === SwapOrderStateID.TO_TX_ON_CHAIN_FAIL)
+  if (orderState === PAYOUT_FAILED)
     return $localize`:@@orders.payoutFailed:Your payment has arrived and is not made again.`;
+  if (orderState !== PAYMENT_FAILED) return undefined;
   return canRetry
     ? $localize`:@@orders.paymentFailedRetry:The payment was not made. Resubmit makes it now.`
     : $localize`:@@orders.paymentFailed:The payment was not made.`;
 }
+
+/** All kinds with a payment share these codes. */
+const { FROM_TX_ON_CHAIN_FAIL: PAYMENT_FAILED, TO_TX_ON_CHAIN_FAIL: PAYOUT_FAILED } = SwapOrderStateID;
 
 const chainOf = ({ chainName }: OrderTxInfo): CHAIN_NAME =>
   NODE_CHAIN_NAME_TRANSFER[chainName] ?? (chainName as string as CHAIN_NAME);
