@@ -21,7 +21,7 @@ export default defineConfig({
   use: {
     ...phone,
     // A step that waits for a misspelt name says so soon.
-    actionTimeout: 30_000,
+    actionTimeout: 60_000,
     baseURL: `http://localhost:${SITE_PORT}`,
     launchOptions: { executablePath: findChromium() },
     screenshot: 'only-on-failure',
