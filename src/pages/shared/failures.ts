@@ -6,6 +6,7 @@ import { UserFacingError } from '#toolkit/user-facing-error';
 
 const notLoadedText = $localize`:@@list.failed:This could not be loaded. Please check your connection.`;
 const noAnswerText = $localize`:@@failure.timeOut:The server does not answer. Please try again later.`;
+const unreadableText = $localize`:@@unreadable.title:The wallet cannot be read right now`;
 
 /** Failures whose words are not for users, by their name or their message. */
 const TEXTS: Readonly<Record<string, string>> = {
@@ -16,6 +17,8 @@ const TEXTS: Readonly<Record<string, string>> = {
   FetchError: noAnswerText,
   SyntaxError: noAnswerText,
   QuotaExceededError: $localize`:@@failure.storageFull:The storage of this device is full. Free up some space, then try again.`,
+  SecretsLostError: unreadableText,
+  'The phone does not give the key of the wallets now': unreadableText,
   'time out': noAnswerText,
   'network not connected': $localize`:@@payment.offline:Network not connected`,
   'verify token error': $localize`:@@failure.unknownDevice:Your identity has to be verified first.`,

@@ -45,12 +45,13 @@ import { TEXT_TYPE, type DetailListRow, type DetailText } from './order-detail-r
           [logoUrl]="icon.logoUrl"
         />
       }
-      <p
-        class="flex min-w-0 flex-1 flex-wrap items-baseline gap-x-1.5 text-sm"
-        [class.break-evenly]="shown.actionIcon"
-      >
+      <p class="flex min-w-0 flex-1 flex-wrap items-baseline gap-x-1.5 text-sm">
         @for (text of texts; track $index) {
-          <span class="min-w-0 wrap-anywhere" [style]="text.style">{{ text.shown }}</span>
+          @if (shown.actionIcon) {
+            <span class="min-w-0" [style]="text.style" [voBreakEvenly]="text.shown"></span>
+          } @else {
+            <span class="min-w-0 wrap-anywhere" [style]="text.style">{{ text.shown }}</span>
+          }
         }
       </p>
       @if (shown.actionIcon) {

@@ -14,9 +14,10 @@ import { PaymentService } from '../client/payment-service';
       <w-paged-list [list]="list" emptyText="No addresses" i18n-emptyText="@@invite.noAddresses">
         <ul class="px-4">
           @for (address of list.entries(); track address) {
-            <li class="border-line border-b-(length:--ddpx) py-3 text-sm break-evenly last:border-0">
-              {{ address }}
-            </li>
+            <li
+              class="border-line border-b-(length:--ddpx) py-3 text-sm last:border-0"
+              [voBreakEvenly]="address"
+            ></li>
           }
         </ul>
       </w-paged-list>
