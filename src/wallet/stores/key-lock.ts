@@ -132,12 +132,10 @@ export class KeyLock implements DataKey {
     if (await this.isLocked()) await this.replace((await this.read())!);
   }
 
-  /** Who waits for the key will not get it: the wallet is about to be deleted. */
+  /** Who waits for the key, or will, does not get it, unless its owner is back: the wallet is about to be deleted. */
   abandon(reason: Error): void {
-    const { opening } = this;
-    this.opening = new PromiseOut();
-    opening.promise.catch(() => undefined);
-    opening.reject(reason);
+    this.opening.promise.catch(() => undefined);
+    this.opening.reject(reason);
   }
 
   /** Before a restart that asks for no password. */

@@ -273,6 +273,17 @@ it('a key in a form that a later release gave it is not called lost, and a new w
   expect((await start().getWalleterInfo())?.mnemonic).toBe(PHRASE);
 });
 
+it('no password is set while the phone does not give the key: it would open nothing', async () => {
+  const own = phone();
+  const store = start(new PhoneKeyStore(own));
+  await create(store, ON);
+  own.isLocked = true;
+  await expect(store.updateWalleterInfo({ password: 'new' })).rejects.toThrow('does not give the key');
+  own.isLocked = false;
+  await store.updateWalleterInfo({ password: 'new' });
+  expect(await passwordsThat((typed) => start(new PhoneKeyStore(own)).lock.signIn(typed))).toEqual(['new']);
+});
+
 it('a hint that tells the password is gone once the owner has signed in', async () => {
   const hintAfter = async (passwordTips: string) => {
     await start().updateWalleterInfo({ passwordTips });
@@ -376,7 +387,9 @@ it('a locked wallet that is deleted leaves no lock to the next one, also when no
     const store = start();
     await create(store, ON);
     const last = isForgotten ? start() : store;
-    const waiting = isForgotten && last.getWalleterInfo().catch((error: Error) => error.message);
+    // The app has the key of a new address at hand, and cannot store it any more.
+    const saving = () => last.saveChainAddressInfo('Tron-T1', { ...address, mnemonic: PHRASE });
+    const waiting = isForgotten && saving().catch((error: Error) => error.message);
     if (waiting) expect(await soon(waiting)).toBe('waits');
     last.lock.abandon();
     if (waiting) expect(await waiting).toBe('The wallet is being deleted');

@@ -36,8 +36,9 @@ export class WalletLock {
       await write();
       return;
     }
-    // Here it waits for the owner of a locked wallet, not while other windows wait for their turn.
-    const key = await this.key.read().catch(() => undefined);
+    // Here it waits for the owner of a locked wallet, not while other windows wait for their turn. Where the key cannot be
+    // read now, the record must not get a password that would not open it.
+    const key = await this.key.read();
     await inTurn(() => this.changeInTurn(key, fields, write));
   }
 
