@@ -429,8 +429,11 @@ describe('a finger', () => {
 
     globalThis.indexedDB = new IDBFactory();
     const simple = phone({ hasStrongCheck: false });
-    await create(start(new PhoneKeyStore(simple)), BY_FINGER);
+    const owner = start(new PhoneKeyStore(simple));
+    await create(owner, BY_FINGER);
     expect(await start(new PhoneKeyStore(simple)).lock.isClosed()).toBe(false);
+    await owner.updateWalleterInfo({ ...ON, fingerprint: false });
+    expect(await isOpenToThief(new PhoneKeyStore(simple))).toBe(false);
   });
 
   it.each([true, false])(

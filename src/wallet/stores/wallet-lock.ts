@@ -55,7 +55,6 @@ export class WalletLock {
     await write();
     if (wanted && wanted !== between) await this.key.replace(wanted);
     if (fields.fingerprint === false) await this.key.dropForFingerprint();
-    if (fields.password !== undefined || fields.passwordLock) this.confirmed = undefined;
   }
 
   /** How the key is to lie once the record has these fields. */
