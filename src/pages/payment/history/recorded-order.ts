@@ -66,7 +66,7 @@ export function failNote({ state, orderState }: PaymentOrderRecord, canRetry = f
     return $localize`:@@orders.payoutFailed:Your payment has arrived and is not made again.`;
   if (orderState !== PAYMENT_FAILED) return undefined;
   return canRetry
-    ? $localize`:@@orders.paymentFailedRetry:The payment was not made. Resubmit makes it now.`
+    ? $localize`:@@orders.paymentFailedRetry:The payment was not made. Resubmit tries to make it again.`
     : $localize`:@@orders.paymentFailed:The payment was not made.`;
 }
 
