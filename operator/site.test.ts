@@ -32,6 +32,8 @@ test.each([
   ['/a%00b', 404],
 ])('answers %s with %d', async (path, status) => {
   expect((await ask(path)).statusCode).toBe(status);
+  // Who opens a page's own address gets the app.
+  expect((await ask(path, { accept: 'text/html,*/*' })).statusCode).toBe(200);
 });
 
 test('sends a file again only when it has changed', async () => {

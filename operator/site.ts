@@ -24,8 +24,13 @@ export function siteServer(folder: string) {
   const packed = new Map<string, { changed: number; bytes: Buffer }>();
 
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
-    const file = join(folder, pathOf(request.url ?? '/'));
-    const found = await stat(file).catch(() => undefined);
+    let file = join(folder, pathOf(request.url ?? '/'));
+    let found = await stat(file).catch(() => undefined);
+    // Pages' own addresses get past the request router with a hard reload or in a private window: the app starts there, too.
+    if (!found?.isFile() && request.headers.accept?.includes('text/html')) {
+      file = join(folder, 'index.html');
+      found = await stat(file).catch(() => undefined);
+    }
     if (!found?.isFile()) {
       response.writeHead(404, { 'content-type': 'text/plain' }).end('Not found');
       return;

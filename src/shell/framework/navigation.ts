@@ -35,7 +35,7 @@ import { NavHistory, type NavHistoryEntry } from './nav-history';
 import { NavIdRouter, navIdOf, NavRouteReuseStrategy, type Addressed, type QueryTexts } from './nav-router';
 import { isReplaced } from './new-release';
 import { OpenOverlays, RootOverlayContainer } from './overlays';
-import { isAtWork } from './pacing';
+import { isAtWork, singleFlight } from './pacing';
 
 /** A press that follows within milliseconds can keep the browser from getting back to the page: nobody waits for ever. */
 const LONGEST_RETURN_MS = 1_000;
@@ -322,11 +322,11 @@ export class NavController {
   }
 
   /** In a browser, a page comes over the network when it is first opened. */
-  private async explainMissingPage(): Promise<void> {
+  private readonly explainMissingPage = singleFlight(async () => {
     if (!this.history.at(0)) setTimeout(() => location.reload(), RETRY_MS);
     else if (await isReplaced()) return this.offerRestart();
     void ToastPlugin.show($localize`:@@list.failed:This could not be loaded. Please check your connection.`);
-  }
+  });
 
   /** What sends a payment may be at work: it comes to its end first. */
   private async offerRestart(): Promise<void> {

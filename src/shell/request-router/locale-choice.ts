@@ -29,9 +29,12 @@ export async function readMetadata(): Promise<AppMetadata> {
 /** Where the files of a locale lie. */
 export const folderOf = (locale: LocaleId): string => `/locales/${locale}/`;
 
-/** With its own folder as the base, a page never gets another language's file of the same name out of a cache. */
+/**
+ * With its own folder as the base, a page never gets another language's file of the same name out of a cache. A page without
+ * the mark is of a release before that: its router may take over while the page loads, and finds files under "/" alone.
+ */
 export function withBase(entryPage: string, locale: LocaleId): string {
-  return entryPage.replace('<base href="/"', `<base href="${folderOf(locale)}"`);
+  return entryPage.replace('<base href="/" data-by-language', `<base href="${folderOf(locale)}"`);
 }
 
 const STORE = 'preference';

@@ -218,13 +218,12 @@ function receivedStream(metaBody: MetaBody, claimant: Ipc): ReadableStream<Bytes
       if (!(message instanceof IpcStreamData)) return;
       controller.enqueue(message.binary);
       const unread = -controller.desiredSize!;
-      if (unread > MOST_UNREAD) {
-        ipc.postMessage(new IpcStreamAbort(streamId));
-        return fail('The sender does not pause.');
-      }
       if (isPulling && unread > LONGEST_QUEUE) {
         isPulling = false;
         ipc.postMessage(new IpcStreamPaused(streamId));
+      } else if (unread > MOST_UNREAD) {
+        ipc.postMessage(new IpcStreamAbort(streamId));
+        fail('The sender does not pause.');
       }
     };
     controller.enqueue(metaBody.binary);

@@ -2,6 +2,7 @@ import '@angular/compiler';
 import '@angular/localize/init';
 import { DOCUMENT, Injector } from '@angular/core';
 import { expect, it, vi } from 'vitest';
+import { ToastPlugin } from '#shell/device/feedback';
 import { LoggerService } from '#shell/framework/logger';
 import { NavController } from '#shell/framework/navigation';
 import { OpenOverlays } from '#shell/framework/overlays';
@@ -29,6 +30,8 @@ it('an app that takes another name for its own has none, and a name without end 
 
 it('keeps nobody waiting for a page that never appears, and no user with an app that asks again and again', async () => {
   vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const toast = vi.spyOn(ToastPlugin, 'show').mockResolvedValue();
   let ask!: (eventId: string, url: URL, caller?: string) => void;
   const removeEventId = vi.fn(() => true);
   const routeTo = vi.fn(async () => true); // a guard leads elsewhere
@@ -83,4 +86,12 @@ it('keeps nobody waiting for a page that never appears, and no user with an app 
   expect(await refuse('polite')).toBe(true);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(await refuse('pushy')).toBe(true);
+
+  toast.mockClear();
+  const nonsense = new URL(`http://wallet${WALLET_AUTHORIZE_PATH.signature}?signaturedata=x`);
+  for (let time = 0; time < 5; time++) {
+    ask('nonsense', nonsense, 'noisy');
+    await vi.advanceTimersByTimeAsync(1_000);
+  }
+  expect(toast).toHaveBeenCalledTimes(3);
 });

@@ -50,7 +50,7 @@ export class RequestDesk {
   private readonly console = inject(LoggerService).createLoggerForService(this, 'request-desk');
 
   private readonly waiting: WaitingRequest[] = [];
-  /** When the user refused each app, the last few times. */
+  /** When each app was refused, the last few times. */
   private readonly refusals = new Map<string | undefined, readonly number[]>();
   private opened = new PromiseOut();
   private shown?: ShownRequest;
@@ -98,6 +98,7 @@ export class RequestDesk {
       } catch (error) {
         this.console.warn(error);
         void ToastPlugin.show($localize`:@@dapp.refused:A request from another app was refused`);
+        this.noteRefusal(request.caller); // nonsense without end is messages without end
       }
       const isRefused = this.bridge.removeEventId(request.eventId);
       if (isRefused && this.shown) this.noteRefusal(request.caller);
