@@ -150,8 +150,10 @@ export class OrderBook {
 
   private async advanceAll(): Promise<void> {
     // The oldest first, one after the other: the treasury's transactions on Ethereum are numbered.
-    for (const { id } of this.read("state IN ('taken', 'paying', 'payingOut') ORDER BY n")) {
-      for (const step of [this.submit, this.watchPayment, this.payOut]) {
+    const open = this.read("state IN ('taken', 'paying', 'payingOut') ORDER BY n");
+    const givenUp = this.read("state = 'paymentFailed' AND n > (SELECT max(n) FROM payment_order) - 100");
+    for (const { id } of [...open, ...givenUp]) {
+      for (const step of [this.submit, this.resume, this.watchPayment, this.payOut]) {
         const [order] = this.read('id = ?', id);
         // A refused payment takes its order along.
         if (order)
@@ -194,6 +196,13 @@ export class OrderBook {
       });
       throw refusal;
     }
+  }
+
+  /** A fork may still bring a payment that was given up since its last height had passed: its order goes on. */
+  private async resume({ id, state, payment }: Order): Promise<void> {
+    if (state !== 'paymentFailed') return;
+    const { chainName, txHash } = payment!;
+    if (this.chain(chainName).receiptOf(txHash)?.isInBlock) this.retry(id, state);
   }
 
   private async watchPayment(order: Order): Promise<void> {

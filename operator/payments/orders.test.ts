@@ -229,6 +229,23 @@ test('a chain whose answer is lost gets the same transactions again, never other
   errors.mockRestore();
 });
 
+test('a payment that was given up and arrives all the same gets its order', async () => {
+  const payer = await customer(ask, 'late');
+  const order = cases.find(({ kind }) => kind === 'redemption')!;
+  const gain = gainOf(payer, order);
+  const chain = chainOf(order.from.chain);
+  const read = vi.spyOn(chain, 'readTransfer');
+  const trouble = { 'operator-switches': JSON.stringify({ order: 'paymentFails' }) };
+  expect(await (await place(payer, order, trouble))()).toMatchObject({ success: true });
+  await operator.pass();
+  expect(await records(payer, order)).toMatchObject([{ state: 4, orderState: 201 }]);
+  await chain.broadcast(read.mock.lastCall![0], Date.now());
+  read.mockRestore();
+  await operator.pass(3);
+  expect(await records(payer, order)).toMatchObject([{ state: 3 }]);
+  expect(gain()).toEqual(wholeGain(order));
+});
+
 test('an order whose payment can not be made at the moment waits for it, and uses up no pool meanwhile', async () => {
   const payer = await customer(ask, 'waiting');
   const order = cases.find(({ swapType }) => swapType === SwapType.NORMAL_SWAP)!;
