@@ -61,6 +61,11 @@ export const text: Reader<string> = (value) => (typeof value === 'string' ? valu
 export const filled: Reader<string> = (value) => text(value) || undefined;
 export const whole: Reader<number> = (value) =>
   value !== '' && value !== null && Number.isSafeInteger(Number(value)) ? Number(value) : undefined;
+/** How much of a long list is wanted. One question for all of it would hold up everybody else. */
+export const pageOfHistory: Reader<number> = (value) => {
+  const size = whole(value) ?? 0;
+  return size > 0 && size <= 200 ? size : undefined;
+};
 /** An amount in smallest units. */
 export const amount: Reader<bigint> = (value) =>
   /^\d{1,78}$/.test(String(value)) ? BigInt(String(value)) : undefined;

@@ -2,7 +2,7 @@ import { getAddress, id, isAddress, Transaction, Wallet } from 'ethers';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
 import { OutsideLedger, type StoredEntry } from './outside-ledger';
 import { outsideAssets } from './outside-assets';
-import { amount, attempt, demand, filled, get, post, whole } from '../routes';
+import { amount, attempt, demand, filled, get, pageOfHistory, post, whole } from '../routes';
 import type { Store } from '../store';
 import { TREASURY_SECRET, type Gift, type OperatorChain } from './chain';
 import {
@@ -101,7 +101,7 @@ export function evmChain(name: 'ETH' | 'BSC', store: Store): OperatorChain {
   const history = (path: string) =>
     post(
       `${prefix}/trans/${path}/history`,
-      { address: evmAddress, 'contractaddress?': evmAddress, page: whole, offset: whole },
+      { address: evmAddress, 'contractaddress?': evmAddress, page: whole, offset: pageOfHistory },
       ({ address, contractaddress = '', page, offset }) => {
         const asset = assets.find(({ contract }) => contract === contractaddress);
         const entries = asset ? ledger.history({ address, asset: asset.symbol }, offset, page) : [];

@@ -6,12 +6,11 @@ import { ExternalTransStateID } from '#chains/vocabulary/payment-types';
 import type { Block } from './chain';
 import type { ChainNode } from '../node/chain-node';
 import { assetKey, type Asset } from '../node/chain-state';
-import { demand, filled, get, paged, post, text, whole, type Route } from '../routes';
+import { demand, filled, get, paged, pageOfHistory, post, text, whole, type Route } from '../routes';
 import type { NodeLedger } from './node-ledger';
 
 const { WAIT_ON_CHAIN, ON_CHAIN_FAIL } = ExternalTransStateID;
 const everywhere = { start: 1, end: Number.MAX_SAFE_INTEGER };
-const LARGEST_PAGE = 200;
 
 /** The wallet server's paths for an internal chain. */
 export function internalRoutes(
@@ -88,7 +87,7 @@ export function internalRoutes(
         'recipientId?': address,
         'storageValue?': text,
         'page?': whole,
-        'pageSize?': whole,
+        'pageSize?': pageOfHistory,
       },
       ({ signature, page = 1, pageSize = 20, senderId, recipientId, ...ask }) => {
         const { maxHeight, address, storageValue } = ask;
@@ -98,7 +97,6 @@ export function internalRoutes(
         }
         // Without an account, the whole chain would be read, and everybody else would wait.
         demand(address ?? senderId ?? recipientId, 'PARAMETER ERROR, address');
-        demand(page > 0 && pageSize > 0 && pageSize <= LARGEST_PAGE, 'PARAMETER ERROR, pageSize');
         const conditions = { maxHeight, address, storageValue, sender: senderId, recipient: recipientId };
         const place = { offset: (page - 1) * pageSize, limit: pageSize };
         const found = blocks.search(conditions, { isReversed: true, ...place });

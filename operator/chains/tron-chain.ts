@@ -2,7 +2,19 @@ import { id, Wallet } from 'ethers';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
 import { OutsideLedger } from './outside-ledger';
 import { outsideAssets } from './outside-assets';
-import { attempt, demand, filled, get, listOf, post, read, record, text, whole } from '../routes';
+import {
+  attempt,
+  demand,
+  filled,
+  get,
+  listOf,
+  pageOfHistory,
+  post,
+  read,
+  record,
+  text,
+  whole,
+} from '../routes';
 import type { Store } from '../store';
 import { TREASURY_SECRET, type OperatorChain } from './chain';
 import { acceptPayment, coinsOf, commonPaths, giftsOf, issuedOf, type OutsideRecord } from './outside-chain';
@@ -77,7 +89,7 @@ export function tronChain(store: Store): OperatorChain {
   const history = (path: string) =>
     post(
       `${PREFIX}/trans/${path}/history`,
-      { address: tronAddress, limit: whole, 'contract_address?': tronAddress, 'fingerprint?': whole },
+      { address: tronAddress, limit: pageOfHistory, 'contract_address?': tronAddress, 'fingerprint?': whole },
       ({ address, limit, contract_address = '', fingerprint }) => {
         const asset = assets.find(({ contract }) => contract === contract_address);
         const entries = asset
