@@ -77,6 +77,7 @@ describe('phrases', () => {
       '人 投 愤 致 偷 登 共 继 附 乐 冰 你',
       '人 投 憤 致 偷 登 共 繼 附 樂 冰 你',
     ];
+    const japanese = `${'あいこくしん\u3000'.repeat(11)}${'あおぞら'.normalize('NFKD')}`;
     const crush = 'crush simple hundred scatter approve try post actual team surround neck';
     const texts: [typed: string, read: Awaited<ReturnType<typeof readPhrase>>][] = [
       [`\n${about} `, { phrase: about, isExact: true, others: [] }],
@@ -91,6 +92,7 @@ describe('phrases', () => {
         { isExact: false, problem: 'mistyped', others: [simplified, traditional] },
       ],
       [about.replace('about', 'abuot'), { isExact: false, problem: 'mistyped', others: [about] }],
+      [japanese.slice(0, -1), { isExact: false, problem: 'mistyped', others: [japanese] }],
       [`${abandon}abandon`, { isExact: false, problem: 'mistyped', others: [] }],
       [crush, { isExact: false, problem: 'mistyped', others: [] }],
       ['correct horse', { isExact: false, problem: 'other text', others: [] }],

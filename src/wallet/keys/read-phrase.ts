@@ -25,7 +25,7 @@ export async function readPhrase(text: string): Promise<ReadPhrase> {
   }
   const slip = await findSlip(words);
   const others: string[] = [];
-  for (const phrase of [...otherSigns, ...(slip ? withoutSlip(words, slip) : [])]) {
+  for (const phrase of [...otherSigns, ...(slip ? await withoutSlip(words, slip) : [])]) {
     if (await isPhrase(phrase)) others.push(phrase);
   }
   return { isExact: false, problem: slip || others.length ? 'mistyped' : 'other text', others };
@@ -55,6 +55,7 @@ async function inBothScripts(words: readonly string[]): Promise<string[]> {
 }
 
 interface Slip {
+  readonly language: string;
   readonly list: WordList;
   /** The places of the words that the list does not have. */
   readonly places: readonly number[];
@@ -63,7 +64,8 @@ interface Slip {
 /** What is wrong with a text that is nearly a phrase: as long as one, and most of its words from one list. */
 async function findSlip(words: readonly string[]): Promise<Slip | undefined> {
   if (words.length < 10) return undefined;
-  const slips = (await allLists()).map(({ list }) => ({
+  const slips = (await allLists()).map(({ language, list }) => ({
+    language,
     list,
     places: words.flatMap((word, place) => (list.includes(word) ? [] : [place])),
   }));
@@ -72,7 +74,7 @@ async function findSlip(words: readonly string[]): Promise<Slip | undefined> {
 }
 
 /** With the nearest words of the list in place of up to two wrong ones: for more of them, there are too many ways. */
-function withoutSlip(words: readonly string[], { list, places }: Slip): string[] {
+async function withoutSlip(words: readonly string[], { language, list, places }: Slip): Promise<string[]> {
   if (places.length > 2 || words.length % 3) return [];
   let versions = [words];
   for (const place of places) {
@@ -82,5 +84,5 @@ function withoutSlip(words: readonly string[], { list, places }: Slip): string[]
     const nearest = least < words[place].length ? list.filter((_, i) => distances[i] === least) : [];
     versions = versions.flatMap((version) => nearest.map((word) => version.with(place, word)));
   }
-  return versions.map((version) => version.join(' '));
+  return Promise.all(versions.map((version) => wordArrayToPhrase(version, language)));
 }
