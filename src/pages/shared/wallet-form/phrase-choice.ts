@@ -29,7 +29,8 @@ export class PhraseChoice {
   async choose(text: string, chain: CHAIN_NAME): Promise<string | undefined> {
     const { phrase, isExact, problem, others } = await readPhrase(text);
     const typed = isExact ? phrase! : text.trim();
-    const phrases = [...new Set([typed, phrase ?? typed, ...others])];
+    // Who pastes a phrase with numbers or in lines seldom means a secret that holds them.
+    const phrases = [...new Set([phrase ?? typed, typed, ...others])];
     if (phrases.length === 1 && problem !== 'mistyped') return typed;
     const { coinId } = this.chains.getChainInfo(chain);
     const addresses = await Promise.all(
@@ -49,7 +50,8 @@ export class PhraseChoice {
 /** One line shows more than that: who reads the beginning finds the words on their paper at once. */
 const SEEN_AT_ONCE = 16;
 
-function excerptsOf(phrases: readonly string[]): string[] {
+function excerptsOf(texts: readonly string[]): string[] {
+  const phrases = texts.map((text) => text.replaceAll('\n', '↵'));
   const [first] = phrases;
   let same = 0;
   while (same < first.length && phrases.every((phrase) => phrase[same] === first[same])) same++;
@@ -89,7 +91,7 @@ function excerptsOf(phrases: readonly string[]): string[] {
   `,
 })
 class PhraseChoicePage extends PageBase {
-  /** What was typed comes first. */
+  /** The likeliest comes first. */
   protected readonly readings = inject<readonly Reading[]>(DIALOG_DATA);
   @Output() readonly returnValue$ = new ReturnValueSubject<string>();
 
