@@ -206,6 +206,16 @@ test('a forgotten password is no dead end for who has the phrase, and nobody els
   await expect(dialog).toContainText('lost for good: ETH-1');
   await expect(dialog).toContainText('their own mnemonic or private key: ETH-2');
   await press('Cancel');
+  // An update takes chains away, and makes the wallets of new ones once the owner is in.
+  await page.evaluate(async () => {
+    const opening = indexedDB.open('wallet-idb');
+    await new Promise((resolve) => (opening.onsuccess = resolve));
+    const store = opening.result.transaction('chainWallet', 'readwrite').objectStore('chainWallet');
+    store.delete(IDBKeyRange.upperBound('Ethereum', true));
+    store.delete(IDBKeyRange.lowerBound('Ethereum-0', true));
+    await new Promise((resolve) => (store.transaction.oncomplete = resolve));
+    opening.result.close();
+  });
   await page.reload();
   await forget();
   await dialog.getByRole('textbox').fill(phrase);

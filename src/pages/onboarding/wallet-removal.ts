@@ -13,6 +13,7 @@ import { Overlays } from '#ui-kit/overlays/overlays';
 import { readPhrase } from '#wallet/keys/read-phrase';
 import { WalletService } from '#wallet/services/wallet-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type { ChainWallet } from '#wallet/stores/wallet-records';
 import { NewPhrase } from './new-phrase';
 
 /** Why all wallets go: with the identity, or to restore it where its password or its key is lost, or cannot be read now. */
@@ -56,9 +57,9 @@ export class WalletRemoval {
   private async findOwners(text: string): Promise<string | undefined> {
     const { phrase, others } = await readPhrase(text);
     const wallets = await this.store.getAllChainMainWallet();
-    const { chain, address } = wallets.find((wallet) =>
-      this.chains.isLarkspireChainByChainName(wallet.chain),
-    )!;
+    const isInternal = ({ chain }: ChainWallet) => this.chains.isLarkspireChainByChainName(chain);
+    // An update may have taken the internal chains away that the wallet was on, and adds new ones for its owner alone.
+    const { chain, address } = wallets.find(isInternal) ?? wallets[0];
     const { coinId } = this.chains.getChainInfo(chain);
     for (const found of phrase ? [phrase, ...others] : others) {
       const account = await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, found);
@@ -120,12 +121,19 @@ class OwnersPhraseDialog extends ComponentBase {
   private readonly findOwners = inject<(text: string) => Promise<string | undefined>>(DIALOG_DATA);
   protected phrase?: string;
 
-  private readonly check: AsyncValidatorFn = async ({ value }) => {
+  private readonly check: AsyncValidatorFn = async (field) => {
+    const typed = field.value as string;
     await sleep(TYPING_MS);
-    this.phrase = await this.findOwners(value as string).catch(() => undefined);
-    return this.phrase
-      ? null
-      : { phrase: $localize`:@@walletForm.wrongMnemonic:Mnemonic input error, please re-enter` };
+    try {
+      const phrase = await this.findOwners(typed);
+      // A text with a mistake takes longer than the right one that was typed after it.
+      if (field.value === typed) this.phrase = phrase;
+      return phrase
+        ? null
+        : { phrase: $localize`:@@walletForm.wrongMnemonic:Mnemonic input error, please re-enter` };
+    } catch {
+      return { phrase: $localize`:@@unreadable.title:The wallet cannot be read right now` };
+    }
   };
 
   @ComponentBase.State() protected readonly text = new FormControl('', {
