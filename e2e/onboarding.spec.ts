@@ -339,7 +339,7 @@ test.describe('the lock', () => {
     own.lockOut = 'for good';
     await page.goto('/');
     await button(page, 'Ok').click();
-    await page.reload();
+    await page.goto('/');
     await button(page, 'Use fingerprint').click();
     await expectMessage(/System fingerprinting has been disabled/);
   });
