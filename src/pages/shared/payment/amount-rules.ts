@@ -51,19 +51,23 @@ const feeUncovered = ({ symbol, fee }: Funds): string =>
 /**
  * What is left of a typed amount. Chinese and Arabic keyboards have digits and points of their own. In many countries the
  * phone's keys for numbers have a comma and no point: dropped, it would make 15 of "1,5". Digits in groups can only be
- * pasted: "1,000" is a thousand, as the app itself writes it, and so are "1.000,00" and "1 000".
+ * pasted: "1.000,00" and "1 000" are a thousand, and so is "1,000", unless the device writes one so.
  */
-export function cleanAmount(typed: string, decimals: number): string {
+export function cleanAmount(typed: string, decimals: number, hasDecimalComma = writesCommas): string {
   const text = typed
     .trim()
     .replace(/[٠-٩۰-۹０-９]/g, (digit) => String(digit.charCodeAt(0) % 16)) // each row of digits begins at a sixteenth
     .replace(/[。．٫]/g, '.')
     .replace(/[，،]/g, ',')
     .replace(/(\d)[\s'’٬](?=\d{3}(?!\d))/g, '$1');
-  const group = GROUPED.exec(text)?.groups;
+  const isOneComma = /^\d+,\d+(?!\d|[.,]\d)/.test(text);
+  const group = hasDecimalComma && isOneComma ? undefined : GROUPED.exec(text)?.groups;
   const plain = group ? text.replaceAll(group['comma'] ? ',' : '.', '') : text;
   return getValueByDecimalsRange(plain.replaceAll(',', '.'), decimals);
 }
+
+/** The app shows amounts as the device writes numbers. */
+const writesCommas = new Intl.NumberFormat().format(0.5).includes(',');
 
 /** "1,000" and "1,000.5"; with points only where a comma follows, since "1.000" is one. */
 const GROUPED = /^[1-9]\d{0,2}(?:(?<comma>,)\d{3}(?:,\d{3})*(?!\d|,\d)|(?:\.\d{3})+,\d)/;

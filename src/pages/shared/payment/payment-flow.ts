@@ -300,16 +300,13 @@ export class PaymentFlow {
    */
   async deliver(payment: SignedTransaction, order?: Broadcast): Promise<boolean> {
     const service = this.serviceOf(payment);
-    const { senderAddress, created } = payment;
     // Another phone with the same keys may have sent this very transaction.
-    if (await this.answerOf(service.hasArrived(senderAddress, created.txId))) {
-      throw new UserFacingError(outdatedText);
-    }
+    if (await this.findOnChain(payment)) throw new UserFacingError(outdatedText);
     await this.answerOf(service.noteDelivery(payment, 'unknown'));
     let delivery = await this.send(payment, order);
     while (delivery.state === 'unknown') {
       if (!(await this.confirmRepetition(payment))) return false;
-      delivery = await this.send(payment, order, true);
+      delivery = (await this.findOnChain(payment)) ?? (await this.send(payment, order, true));
     }
     await this.answerOf(service.noteDelivery(payment, delivery.state));
     if (delivery.state === 'taken') return true;
@@ -354,12 +351,20 @@ export class PaymentFlow {
     });
   }
 
+  /** Nothing while the chain has neither the payment nor another one in its place. */
+  private async findOnChain(payment: SignedTransaction): Promise<Delivery | undefined> {
+    const service = this.serviceOf(payment);
+    const [hasArrived, isReplaced] = await Promise.all([
+      this.answerOf(service.hasArrived(payment.senderAddress, payment.created.txId)),
+      this.answerOf(service.isReplaced(payment)),
+    ]);
+    if (isReplaced) return { state: 'refused', reason: new UserFacingError(outdatedText) };
+    return hasArrived ? { state: 'taken' } : undefined;
+  }
+
   /** Only a refusal of something that the chain doesn't know is one. */
   private async send(payment: SignedTransaction, order?: Broadcast, isRepeated = false): Promise<Delivery> {
     const service = this.serviceOf(payment);
-    if (await this.answerOf(service.isReplaced(payment))) {
-      return { state: 'refused', reason: new UserFacingError(outdatedText) };
-    }
     let refusal: unknown;
     try {
       if (await (order ?? this.broadcast)(payment)) return { state: 'taken' };
