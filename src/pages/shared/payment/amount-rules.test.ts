@@ -69,7 +69,7 @@ test.each([
   ["1'000.5", '1000.5'],
   ['1,000,5', '1.000'],
 ])('a pasted "%s" is %s', (text, amount) => {
-  expect(cleanAmount(text, 8)).toBe(amount);
+  expect(cleanAmount(text, 8, false)).toBe(amount);
 });
 
 test('where the app shows 1.125 as "1,125", that is what it means when it is pasted', () => {
