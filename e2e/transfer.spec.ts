@@ -322,7 +322,7 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
 
 for (const { locale, ...text } of [
   {
-    locale: 'en-US',
+    locale: 'de-DE', // reads English, and writes 1.125 as "1,125"
     transfer: 'Transfer',
     manage: 'Manage',
     setPassword: 'Set Transaction Password',
@@ -377,8 +377,9 @@ for (const { locale, ...text } of [
       await home(page).getByRole('button', { name: text.transfer }).click();
       await scanPicture(page, friend);
       await expect(field(page, 0).getByRole('textbox')).toHaveValue(friend);
-      await fill(page, 1, '2');
+      await fill(page, 1, '1.125');
       await submit(page).click();
+      await expect(sheet(page)).toContainText('1.125 OVT');
       await confirm(page, 'pay-with-that');
       await expect(sheet(page).getByRole('heading')).toHaveText(text.payPassword);
       await expect(sheet(page).getByRole('alert')).toHaveText(text.wrong);
@@ -386,8 +387,8 @@ for (const { locale, ...text } of [
       await expect(sheet(page).getByRole('heading')).toHaveText(text.password);
       await enter(page, PASSWORD);
       await expect(toast(page)).toHaveText(text.sent);
-      await expect(entry(page, '- 2 OVT')).toHaveCount(1);
-      await expect.poll(() => paymentsTo(page, friend, 'orvanev2/transactions/query')).toEqual(['200000000']);
+      await expect(entry(page, '- 1.125 OVT')).toHaveCount(1);
+      await expect.poll(() => paymentsTo(page, friend, 'orvanev2/transactions/query')).toEqual(['112500000']);
     });
   });
 }

@@ -26,7 +26,7 @@ export interface AmountFixedOptions {
   round?: boolean;
   /** Strips trailing zeros, and the point when no digit remains. */
   removeZero?: boolean;
-  /** Groups the integer digits as the device writes numbers. */
+  /** Groups the integer digits. */
   useGrouping?: boolean;
 }
 
@@ -82,11 +82,14 @@ export function formatNumber(value: NumberLike): string {
   return (number.numerator > number.denominator ? aboveOne : upToOne).format(toExactText(number));
 }
 
-/** A number with its digits grouped, in the device's own form where no locale is given. */
+/**
+ * A number with its digits grouped. Where no locale is given, it has the form of the fields and of the texts, whatever the
+ * device's own is: on a German phone, a balance of "1.000" stood above a field in which "1.000" is one.
+ */
 export function numberFormat(
   value: NumberLike,
   options: Intl.NumberFormatOptions = {},
-  locale?: string,
+  locale = 'en-US',
 ): string {
   const maximumFractionDigits = Math.min(options.maximumFractionDigits ?? 20, 20);
   const format = new Intl.NumberFormat(locale, { useGrouping: true, ...options, maximumFractionDigits });

@@ -72,7 +72,7 @@ test.each([
   expect(cleanAmount(text, 8, false)).toBe(amount);
 });
 
-test('where the app shows 1.125 as "1,125", that is what it means when it is pasted', () => {
+test('where the device writes 1.125 as "1,125", that is what it means when it is pasted', () => {
   const pasted = ['1,125', '1,125.5', '1,000,000', '1.000,5'].map((text) => cleanAmount(text, 8, true));
   expect(pasted).toEqual(['1.125', '1125.5', '1000000', '1000.5']);
 });

@@ -66,7 +66,7 @@ export function cleanAmount(typed: string, decimals: number, hasDecimalComma = w
   return getValueByDecimalsRange(plain.replaceAll(',', '.'), decimals);
 }
 
-/** The app shows amounts as the device writes numbers. */
+/** Whether other apps on the device write numbers so. */
 const writesCommas = new Intl.NumberFormat().format(0.5).includes(',');
 
 /** "1,000" and "1,000.5"; with points only where a comma follows, since "1.000" is one. */
