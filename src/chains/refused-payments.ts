@@ -47,7 +47,8 @@ export class RefusedPaymentStore {
     const txIds = isSettled ? others : [...others, txId];
     const first = known?.nonce ?? String(nonce);
     const isMixed = known?.isMixed || first !== String(nonce);
-    await this.write(addressKey, txIds.length ? { nonce: first, txIds, isMixed } : undefined);
+    const isUnanswered = state !== 'refused';
+    await this.write(addressKey, txIds.length ? { nonce: first, txIds, isMixed, isUnanswered } : undefined);
     if (state === 'taken') await this.succeed(addressKey, nonce, txId);
   }
 
@@ -62,7 +63,7 @@ export class RefusedPaymentStore {
   ): Promise<{ nonce: bigint; earlier?: EarlierPayment }> {
     const known = (await this.read(addressKey)).refusedPayments;
     if (!known || (next === BigInt(known.nonce) && !known.isMixed)) return { nonce: next };
-    const { txIds, successor, later } = known;
+    const { txIds, isUnanswered, successor, later } = known;
     const nonce = BigInt(known.nonce);
     const isSettled =
       (successor && (await witness.hasArrived(successor))) ||
@@ -73,9 +74,10 @@ export class RefusedPaymentStore {
     if (isSettled || hasArrived) await this.write(addressKey, undefined);
     if (hasArrived) return { nonce: next, earlier: 'arrived' };
     if (isSettled) return { nonce: next };
-    // Refused twice, the nonce may have been used up from another wallet with the same key. And one that was too high
-    // belongs to a payment that can be made once those below it are.
-    return txIds.length > 1 || next < nonce ? { nonce: next, earlier: 'open' } : { nonce };
+    // After two refusals, or no answer, the nonce may have been used up from another wallet with the same key. And one that
+    // was too high belongs to a payment that can be made once those below it are.
+    const isOpen = txIds.length > 1 || isUnanswered || next < nonce;
+    return isOpen ? { nonce: next, earlier: 'open' } : { nonce };
   }
 
   /** A payment that was signed in the place of the refused one, or after it. */

@@ -286,11 +286,11 @@ describe('a payment that was refused', () => {
     const arrival = ({ txId }: { txId: string }) =>
       vi.waitFor(async () => expect(await ETH.hasTransactionInBlockById(txId)).toBe(true), 30_000);
     lie();
-    const refused = await sign();
+    const [refused, otherPhones] = [await sign(), await sign()];
     const refuse = (created: CreatedTransaction) =>
       ETH.noteDelivery({ senderAddress: address, created }, 'refused');
     await refuse(refused);
-    return { ETH, address, refused, sign, send, arrival, refuse };
+    return { ETH, address, refused, otherPhones, sign, send, arrival, refuse };
   }
   const nonceOf = ({ transaction }: { transaction: string }) => Transaction.from(transaction).nonce;
   const oneTooHigh = () => cheat({ paths: '/wallet/eth/trans/prep', result: { txCount: 1 } });
@@ -325,6 +325,15 @@ describe('a payment that was refused', () => {
     expect(await ETH.earlierPayment(address)).toBeUndefined();
     oneTooHigh();
     await expect(sign()).rejects.toThrow('may still go through');
+  });
+
+  test('or never answered, is asked about once another phone has paid in its place', async () => {
+    const { ETH, address, refused, otherPhones, sign, send, arrival } = await refusedPayment();
+    await ETH.noteDelivery({ senderAddress: address, created: refused }, 'unknown');
+    await send(otherPhones);
+    await arrival(otherPhones);
+    expect(await ETH.earlierPayment(address)).toBe('open');
+    expect(nonceOf(await sign())).toBe(1);
   });
 
   test('is told of when it has been made after all', async () => {

@@ -82,6 +82,8 @@ export interface RefusedPayments {
   readonly txIds: readonly string[];
   /** Some have another nonce. */
   readonly isMixed?: boolean;
+  /** Nobody has answered the last one. */
+  readonly isUnanswered?: boolean;
   /** Signed in its place. */
   readonly successor?: string;
   /** Signed with a higher nonce: once it is in a block, that one is used up. */
