@@ -90,6 +90,23 @@ test('files that are missing for a moment, or were replaced by a new release, le
   await expect(page.locator('w-mnemonic-create-wallet-page')).toBeVisible();
 });
 
+test('the first visit after a release, which the router before it has answered, finds its files', async ({
+  page,
+  context,
+}) => {
+  // That router knew nothing of the mark, and left the page at "/". This one has taken over when the next page is asked for.
+  await context.route('**/locales/*/index.html', async (route) => {
+    const response = await route.fetch();
+    const body = (await response.text()).replace(' data-by-language', '');
+    await route.fulfill({ response, body });
+  });
+  await page.goto('/');
+  await expectLocale(page, 'en-US');
+  expect(await page.evaluate(() => new URL(document.baseURI).pathname)).toBe('/');
+  await page.locator('w-mnemonic-page footer button').first().click();
+  await expect(page.locator('w-mnemonic-create-wallet-page')).toBeVisible();
+});
+
 test('the first page weighs at most 250 kB over the wire', async ({ page, request }) => {
   await page.goto('/');
   await expectLocale(page, 'en-US');
