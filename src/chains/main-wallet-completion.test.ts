@@ -8,7 +8,7 @@ import type { MainWalletInfo } from '#wallet/stores/main-wallet-storage';
 import { KyvoDataStorageService, WalletDataStorageV2Service } from '#wallet/stores/store-services';
 import { rootInjector } from '#wallet/testing/root-injector';
 import { ChainV2Service } from './chain-v2-service';
-import { internalChains } from './vocabulary/chain-names';
+import { CHAIN_NAME, internalChains } from './vocabulary/chain-names';
 import { chainTable } from './vocabulary/chain-table';
 
 beforeEach(() => {
@@ -29,6 +29,19 @@ const ethereum = {
   purpose: 44,
 };
 
+/** Of a wallet whose making was cut off: no wallet lists it, and nobody may authorise it. */
+const leftKey = {
+  ...ethereum,
+  name: 'ETH',
+  chain: CHAIN_NAME.Ethereum,
+  address: '0x19e7e376e7c213b7e7e7e46cc70a5dd086daff2a',
+  addressKey: 'Ethereum-left',
+  mnemonic: '',
+  privateKey: `0x${'11'.repeat(32)}`,
+  publicKey: '',
+  assets: [],
+};
+
 test('identities get an address on each chain that joined since, on Bitcoin one of each kind', async () => {
   const mainWallets: Omit<MainWalletInfo, 'addressKeyList'>[] = [
     { mainWalletId: 'phrase', importType: 'mnemonic', importPhrase: phrase },
@@ -37,6 +50,7 @@ test('identities get an address on each chain that joined since, on Bitcoin one 
   ];
   const store = services().get(WalletDataStorageV2Service);
   for (const wallet of mainWallets) await store.saveMainWalletInfo({ ...wallet, addressKeyList: [ethereum] });
+  await store.saveChainAddressInfo(leftKey.addressKey, leftKey);
 
   const app = services();
   const completed = app.get(WalletDataStorageV2Service);
@@ -79,5 +93,6 @@ test('identities get an address on each chain that joined since, on Bitcoin one 
     const { authInfos = [] } = (await app.get(KyvoDataStorageService).getAuthorized('device')) ?? {};
     expect(authInfos.filter(({ chainId }) => chainId === 'BITCOIN')).toHaveLength(4);
     expect(authInfos).toContainEqual(legacy);
+    expect(authInfos.filter(({ address }) => address.toLowerCase() === leftKey.address)).toEqual([]);
   }, 15_000);
 });

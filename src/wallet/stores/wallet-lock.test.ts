@@ -306,7 +306,7 @@ it('whoever wants a secret of a locked wallet waits for its owner; the rest of t
 
   const phrase = store.getWalleterInfo().then((walleter) => walleter?.mnemonic);
   expect(await soon(phrase)).toBe('waits');
-  expect(requests).toHaveBeenCalledOnce();
+  await expect.poll(() => requests).toHaveBeenCalledOnce();
   expect(await store.lock.signIn('wrong')).toBe(false);
   expect(await soon(phrase)).toBe('waits');
   expect(await store.lock.signIn('old')).toBe(true);
