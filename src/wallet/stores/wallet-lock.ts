@@ -55,6 +55,8 @@ export class WalletLock {
     await write();
     if (wanted && wanted !== between) await this.key.replace(wanted);
     if (fields.fingerprint === false) await this.key.dropForFingerprint();
+    // What the old password opens does not stay in memory.
+    if (fields.password !== undefined) this.confirmed = undefined;
   }
 
   /** How the key is to lie once the record has these fields. */
