@@ -5,7 +5,6 @@ import type { TransactionJson } from '#chain-core/node';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
 import type { ChainNode } from '../node/chain-node';
 import type { PossessionRow } from '../node/chain-state';
-import type { ChainLedger } from './chain';
 import { RIGHTS } from './internal-network';
 
 /** A thing that a chain knows one of, or a few alike. */
@@ -44,7 +43,6 @@ const FACTORY = {
 
 export function entityRegister(
   node: ChainNode,
-  ledger: ChainLedger,
   broadcast: (transaction: TransactionJson) => Promise<unknown>,
 ): EntityRegister {
   const { magic, chainName, initials, beginEpochTime } = node.config;
@@ -55,10 +53,12 @@ export function entityRegister(
   let factory: Promise<unknown> | undefined;
 
   const openFactory = async () => {
-    if (ledger.fact('factory')) return;
+    const isOpen = await node.ahead(
+      ({ possessions }) => !!possessions.get('EntityFactory', magic, FACTORY.factoryId),
+    );
+    if (isOpen) return;
     const own = { ...options(), recipientId: issuer };
     await broadcast(await create.createIssueEntityFactoryTransactionJSON(secrets, own, FACTORY));
-    ledger.setFact('factory', FACTORY);
   };
 
   const findIssue = (issueId: string): Transaction | undefined => {

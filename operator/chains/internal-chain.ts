@@ -84,7 +84,7 @@ export async function larkspireChain(
       await broadcast(await sign(DEVELOPMENT_SECRET, recipientId, gift, { gift: randomUUID() }));
     },
 
-    entities: entityRegister(node, ledger, broadcast),
+    entities: entityRegister(node, broadcast),
     peers,
 
     treasury: addressOf(createKeypair(TREASURY_SECRET).publicKey, initials),

@@ -51,10 +51,13 @@ export async function openPayments(
   };
 }
 
-/** A new chain's treasury gets a hundred thousand times what a newcomer gets, or a quarter of all there is. */
+/**
+ * A treasury that has nothing of an asset gets a hundred thousand times what a newcomer gets, or a quarter of all there is. An
+ * earlier start may have ended between two assets.
+ */
 async function fillTreasury(chain: OperatorChain): Promise<void> {
-  if (chain.ledger.holdings(chain.treasury).length > 0) return;
   for (const { asset, amount } of chain.gifts) {
+    if (chain.ledger.balance(chain.treasury, asset) > 0n) continue;
     const [wanted, quarter] = [amount * 100_000n, chain.ledger.total(asset) / 4n];
     await chain.send(chain.treasury, { asset, amount: wanted < quarter ? wanted : quarter });
   }
