@@ -72,9 +72,9 @@ export class TabsComponent extends PageBase implements TabShell {
     inject(ThemeStorageDirective).background = 'primary';
   }
 
-  /** Nothing happens to the tab that is shown already. */
+  /** Nothing happens to the tab that is shown already, unless its page could not be loaded. */
   async selectTab(index: number, subTab?: string): Promise<void> {
-    if (index === this.selectIndex) return;
+    if (index === this.selectIndex && this.panels()[index]!.length > 0) return;
     this.selectIndex = index;
     try {
       (await this.pages[index]!()).updatePageInfo?.(subTab);
