@@ -47,7 +47,8 @@ class LocaleServiceWorker {
   private async serveEntryPage(): Promise<Response> {
     await this.ready();
     const locale = this.current;
-    const reply = await fetch(`${folderOf(locale)}index.html`);
+    // Kept longer than its release, it would ask for files that are gone, at each start again.
+    const reply = await fetch(`${folderOf(locale)}index.html`, { cache: 'no-cache' });
     return uncached(withBase(await reply.text(), locale), reply);
   }
 
