@@ -50,13 +50,14 @@ export class PhraseChoice {
 /** One line shows more than that: who reads the beginning finds the words on their paper at once. */
 const SEEN_AT_ONCE = 16;
 
-function excerptsOf(texts: readonly string[]): string[] {
-  const phrases = texts.map((text) => text.replaceAll('\n', '↵'));
-  const [first] = phrases;
+function excerptsOf(phrases: readonly string[]): string[] {
+  const lines = phrases.map((phrase) => phrase.replaceAll('\n', ' '));
+  const [first] = lines;
   let same = 0;
-  while (same < first.length && phrases.every((phrase) => phrase[same] === first[same])) same++;
-  const start = same < SEEN_AT_ONCE || phrases.length === 1 ? 0 : first.lastIndexOf(' ', same - 1) + 1;
-  return phrases.map((phrase) => (start ? '… ' : '') + phrase.slice(start));
+  while (same < first.length && lines.every((line) => line[same] === first[same])) same++;
+  const isSeen = same < SEEN_AT_ONCE || same === first.length;
+  const start = isSeen ? 0 : first.lastIndexOf(' ', same - 1) + 1;
+  return phrases.map((phrase) => (start ? '… ' : '') + phrase.slice(start).replaceAll('\n', '↵'));
 }
 
 @Component({
