@@ -6,10 +6,13 @@ import { SecretPage } from '#pages/shared/secret-page';
 import { SecretWarningComponent } from '#pages/shared/secret-views';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
+import { sleep } from '#toolkit/deferred';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { isStorageKept } from '#wallet/stores/database';
 import { IdentityCreation } from './identity-creation';
 import { NewPhrase } from './new-phrase';
+
+const LONGEST_WAIT_MS = 2000;
 
 /** Warns before a phrase is shown. On a first run the user may put the backup off. */
 @Component({
@@ -71,12 +74,13 @@ export class MnemonicBackupTipsPage extends SecretPage {
   }
 
   protected readonly askSkipBackup = singleFlight(async () => {
+    // Some browsers ask the user first, who may leave that open.
+    const isKept = await Promise.race([isStorageKept(), sleep(LONGEST_WAIT_MS)]);
     const bodyMessage = [
       $localize`:@@backup.skipBody:If it not backed up, the wallet cannot be restored, and asset loss may result.`,
       !this.newPhrase.wasShown(this._data) &&
         $localize`:@@backup.skipOldWords:Words that you wrote down earlier do not open this wallet.`,
-      !(await isStorageKept()) &&
-        $localize`:@@backup.skipBrowser:This browser may delete the wallet when space runs out.`,
+      !isKept && $localize`:@@backup.skipBrowser:This browser may delete the wallet when space runs out.`,
     ];
     const isSure = await this.confirm({
       headerTitle: $localize`:@@backup.skipTitle:Are you sure you want to skip backup?`,
