@@ -1,5 +1,5 @@
 import { parseArgs } from 'node:util';
-import { HOME_CHAIN, internalChains, isInternalChain } from '#chains/vocabulary/chain-names';
+import { LEADING_CHAIN, internalChains, isInternalChain } from '#chains/vocabulary/chain-names';
 import { chainTable } from '#chains/vocabulary/chain-table';
 import { genesisIdentities } from '#chains/vocabulary/genesis-identities';
 import { sleep } from '#toolkit/deferred';
@@ -16,7 +16,7 @@ import { Store } from './store';
  */
 const { values } = parseArgs({
   options: {
-    chain: { type: 'string', default: HOME_CHAIN },
+    chain: { type: 'string', default: LEADING_CHAIN },
     operator: { type: 'string', default: 'ws://localhost:4600' },
     data: { type: 'string', default: '.data/second-node' },
     address: { type: 'string' },

@@ -7,21 +7,21 @@ import { WalletCompletion } from './wallet-completion';
 
 /** The identity wallet has one wallet on every chain. */
 export class IdentityCompletion extends WalletCompletion {
-  protected readonly wallets = inject(WalletDataStorageService);
+  protected readonly walletStore = inject(WalletDataStorageService);
 
   protected async getListedAddressKeys(): Promise<readonly AddressKey[]> {
     const [own, imported] = await Promise.all([
-      this.wallets.getAllChainMainWallet(),
-      this.wallets.getPublicNotMainWalletList(),
+      this.walletStore.getAllChainMainWallet(),
+      this.walletStore.getPublicNotMainWalletList(),
     ]);
     return [...own, ...imported.flat()].map(({ addressKey }) => addressKey);
   }
 
   protected async addMissingChains(): Promise<boolean> {
-    const chains = (await this.wallets.getAllChainMainWallet()).map(({ chain }) => chain);
+    const chains = (await this.walletStore.getAllChainMainWallet()).map(({ chain }) => chain);
     const missing = [...this.chains.chainConfig_Map.values()].filter(({ chain }) => !chains.includes(chain));
     // Most starts need no phrase, so that none waits for the owner of a locked wallet.
-    const walleter = chains.length && missing.length ? await this.wallets.getWalleterInfo() : undefined;
+    const walleter = chains.length && missing.length ? await this.walletStore.getWalleterInfo() : undefined;
     for (const entry of walleter ? missing : []) {
       await this.step(`${entry.chain}'s wallet`, () => this.addWallet(entry, walleter!.mnemonic));
     }
@@ -33,8 +33,8 @@ export class IdentityCompletion extends WalletCompletion {
     const account = await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, mnemonic);
     const info = newAddressInfo(entry, account, mnemonic);
     // The wallet comes last: whoever finds it finds the rest, and what was cut short is done at the next start.
-    await this.wallets.saveChainAddressInfo(info.addressKey, info);
+    await this.walletStore.saveChainAddressInfo(info.addressKey, info);
     await this.addAuthorisation(info);
-    await this.wallets.saveChainWallet(chain, newChainWallet(entry, info.address));
+    await this.walletStore.saveChainWallet(chain, newChainWallet(entry, info.address));
   }
 }

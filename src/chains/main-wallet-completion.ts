@@ -13,17 +13,17 @@ const BITCOIN_PURPOSES = [44, 49, 84, 86];
 
 /** Each identity of the second store has a list of its addresses. Those imported by private key have the one alone. */
 export class MainWalletCompletion extends WalletCompletion {
-  protected readonly wallets = inject(WalletDataStorageV2Service);
+  protected readonly walletStore = inject(WalletDataStorageV2Service);
   private readonly mnemonics = inject(MnemonicService);
 
   protected async getListedAddressKeys(): Promise<readonly AddressKey[]> {
-    const wallets = await this.wallets.getAllMainWalletInfo();
+    const wallets = await this.walletStore.getAllMainWalletInfo();
     return wallets.flatMap(({ addressKeyList }) => addressKeyList).map(({ addressKey }) => addressKey);
   }
 
   protected async addMissingChains(): Promise<boolean> {
-    await this.wallets.afterInit();
-    const mainWallets = await this.wallets.getAllMainWalletInfo();
+    await this.walletStore.afterInit();
+    const mainWallets = await this.walletStore.getAllMainWalletInfo();
     if (mainWallets.length === 0) return false;
     for (const { mainWalletId, importType } of mainWallets) {
       if (importType !== 'mnemonic') continue;
@@ -33,7 +33,7 @@ export class MainWalletCompletion extends WalletCompletion {
   }
 
   private async completeWallet(mainWalletId: string): Promise<void> {
-    const wallet = await this.wallets.getMainWalletInfo(mainWalletId);
+    const wallet = await this.walletStore.getMainWalletInfo(mainWalletId);
     if (!wallet) return;
     const missing = [...this.chains.chainConfig_Map.values()].filter(
       ({ chain }) => !wallet.addressKeyList.some(({ chainName }) => chainName === chain),
@@ -49,7 +49,7 @@ export class MainWalletCompletion extends WalletCompletion {
       }
     }
     if (added.length === 0) return;
-    await this.wallets.saveMainWalletInfo({
+    await this.walletStore.saveMainWalletInfo({
       ...wallet,
       addressKeyList: [...wallet.addressKeyList, ...added],
     });
@@ -71,7 +71,7 @@ export class MainWalletCompletion extends WalletCompletion {
     const derivation = { mainWalletId, symbol, index: 0, purpose };
     const info = newAddressInfo(entry, account, importPhrase);
     const name = chainTable[chain].walletName ?? symbol;
-    await this.wallets.saveChainAddressInfo(info.addressKey, { ...info, ...derivation, name });
+    await this.walletStore.saveChainAddressInfo(info.addressKey, { ...info, ...derivation, name });
     return { ...derivation, chainName: chain, address: info.address, addressKey: info.addressKey };
   }
 }

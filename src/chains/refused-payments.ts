@@ -28,7 +28,7 @@ const MOST_TRANSFERS = 50;
  */
 @Injectable({ providedIn: 'root' })
 export class RefusedPaymentStore {
-  private readonly wallets = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
 
   // Payments with a nonce
 
@@ -89,7 +89,7 @@ export class RefusedPaymentStore {
   }
 
   private async write(addressKey: AddressKey, refusedPayments: RefusedPayments | undefined): Promise<void> {
-    await this.wallets.updateChainAddressInfo(addressKey, { refusedPayments });
+    await this.walletStore.updateChainAddressInfo(addressKey, { refusedPayments });
   }
 
   // Payments that run out
@@ -140,14 +140,14 @@ export class RefusedPaymentStore {
     addressKey: AddressKey,
     refusedTransfers: readonly RefusedTransfer[],
   ): Promise<void> {
-    await this.wallets.updateChainAddressInfo(addressKey, { refusedTransfers });
+    await this.walletStore.updateChainAddressInfo(addressKey, { refusedTransfers });
   }
 
   /** An address that is not stored has no payments. */
   private async read(
     addressKey: AddressKey,
   ): Promise<Pick<PublicAddressInfo, 'refusedPayments' | 'refusedTransfers'>> {
-    return this.wallets.getPublicAddressInfo(addressKey).catch(() => ({}));
+    return this.walletStore.getPublicAddressInfo(addressKey).catch(() => ({}));
   }
 }
 

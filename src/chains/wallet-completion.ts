@@ -13,7 +13,7 @@ import { CodeUnavailableError } from './code-unavailable';
  * get a wallet, addresses that lost their private key get it back, and the device its authorisations.
  */
 export abstract class WalletCompletion {
-  protected abstract readonly wallets: RegistryStores['wallets'];
+  protected abstract readonly walletStore: RegistryStores['wallets'];
   private readonly authorisations = inject(KyvoDataStorageService);
   private readonly services = inject(ChainServiceLoader);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'chain');
@@ -40,10 +40,10 @@ export abstract class WalletCompletion {
 
   private async complete(): Promise<void> {
     if (!(await this.addMissingChains())) return;
-    for (const info of await this.wallets.getKeylessAddressInfos()) {
+    for (const info of await this.walletStore.getKeylessAddressInfos()) {
       await this.step(`the key of ${info.addressKey}`, async () => {
         const privateKey = await this.privateKeyOf(info);
-        await this.wallets.updateChainAddressInfo(info.addressKey, { privateKey });
+        await this.walletStore.updateChainAddressInfo(info.addressKey, { privateKey });
       });
     }
     await this.step('generateAuthorizedInfo', () => this.generateAuthorizedInfo());
@@ -78,7 +78,7 @@ export abstract class WalletCompletion {
     await this.authorisations.deleteAllAuthorized();
     const authInfos: ChainAuthInfo[] = [];
     const listed = await this.getListedAddressKeys();
-    for (const info of await this.wallets.getAllChainAddressInfoList()) {
+    for (const info of await this.walletStore.getAllChainAddressInfoList()) {
       if (!listed.includes(info.addressKey)) continue;
       const authorised = await this.authorise(info, deviceId);
       if (authorised) authInfos.push(authorised);

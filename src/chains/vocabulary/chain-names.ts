@@ -34,9 +34,9 @@ export const allChains = Object.keys(chainTable) as CHAIN_NAME[];
 export const internalChains = allChains.filter(isInternalChain);
 
 /** It leads every list and cannot be renamed. */
-export const HOME_CHAIN = allChains.find((chain) => chainTable[chain].isHomeChain)!;
+export const LEADING_CHAIN = CHAIN_NAME.Ravelin;
 
-/** Chains that an earlier release served; the wallet store removes their wallets when it upgrades. */
+/** Chains that an earlier release served; the wallet store removes the identity's wallets there when it upgrades. */
 export enum RETIRED_CHAIN {
   Orvane = 'Orvane',
   Sorrel = 'Sorrel',

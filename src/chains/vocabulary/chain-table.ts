@@ -27,8 +27,6 @@ interface ChainColumns {
   readonly hasIcon: boolean;
   /** What the identity's wallet on the chain is called, where that is not the main asset. */
   readonly walletName: string | null;
-  /** It leads every list of the app and cannot be renamed. One chain is it. */
-  readonly isHomeChain: boolean;
   /** Stored wallets are listed by it, the highest first, then by the chains' names. */
   readonly priority: number;
   /** Which registries have the chain: every wallet's, or only the one behind the digital-property pages. */
@@ -94,7 +92,6 @@ export const chainTable = {
     color: { value: '#f2313e', classes: 'bg-tron text-white' },
     hasIcon: true,
     walletName: null,
-    isHomeChain: false,
     priority: 0,
     registry: 'both',
     showsProperty: false,
@@ -119,7 +116,6 @@ export const chainTable = {
     color: { value: '#4469f8', classes: 'bg-ethereum text-white' },
     hasIcon: true,
     walletName: null,
-    isHomeChain: false,
     priority: 0,
     registry: 'both',
     showsProperty: false,
@@ -144,7 +140,6 @@ export const chainTable = {
     color: { value: '#fac00a', classes: 'bg-binance text-title' },
     hasIcon: true,
     walletName: 'BSC',
-    isHomeChain: false,
     priority: 0,
     registry: 'both',
     showsProperty: false,
@@ -170,7 +165,6 @@ export const chainTable = {
     color: { value: '#d655ff', classes: 'bg-dunmore text-title' },
     hasIcon: true,
     walletName: null,
-    isHomeChain: false,
     priority: 0,
     registry: 'both',
     showsProperty: true,
@@ -196,7 +190,6 @@ export const chainTable = {
     color: { value: '#7c64f8', classes: 'bg-caltris text-white' },
     hasIcon: true,
     walletName: null,
-    isHomeChain: false,
     priority: 1,
     registry: 'both',
     showsProperty: true,
@@ -232,7 +225,6 @@ export const chainTable = {
     color: { value: '#8265f9', classes: 'bg-pellor text-white' },
     hasIcon: true,
     walletName: null,
-    isHomeChain: false,
     priority: 2,
     registry: 'both',
     showsProperty: false,
@@ -258,7 +250,6 @@ export const chainTable = {
     color: { value: '#1829f5', classes: 'bg-virelle text-white' },
     hasIcon: true,
     walletName: null,
-    isHomeChain: false,
     priority: 0,
     registry: 'both',
     showsProperty: true,
@@ -284,7 +275,6 @@ export const chainTable = {
     color: { value: '#a484ee', classes: 'bg-orvanev2 text-title' },
     hasIcon: true,
     walletName: null,
-    isHomeChain: false,
     priority: 0,
     registry: 'both',
     showsProperty: true,
@@ -310,7 +300,6 @@ export const chainTable = {
     color: { value: '#33d383', classes: 'bg-ravelin text-title' },
     hasIcon: true,
     walletName: null,
-    isHomeChain: true,
     priority: 0,
     registry: 'both',
     showsProperty: true,
@@ -335,7 +324,6 @@ export const chainTable = {
     color: null,
     hasIcon: true,
     walletName: null,
-    isHomeChain: false,
     priority: 0,
     registry: 'second',
     showsProperty: false,
@@ -361,7 +349,6 @@ export const chainTable = {
     color: null,
     hasIcon: false,
     walletName: null,
-    isHomeChain: false,
     priority: 0,
     registry: 'second',
     showsProperty: false,

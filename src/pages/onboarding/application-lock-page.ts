@@ -57,7 +57,7 @@ export class ApplicationLockPage extends PageBase {
   @PageBase.State() protected lock: Lock = { passwordLock: false, fingerprint: false };
   @PageBase.State() protected hasFingerprint = false;
 
-  private readonly store = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
   private readonly wallets = inject(WalletService);
 
   constructor() {
@@ -91,7 +91,7 @@ export class ApplicationLockPage extends PageBase {
 
   private async save(lock: Lock): Promise<void> {
     try {
-      await this.store.updateWalleterInfo(lock);
+      await this.walletStore.updateWalleterInfo(lock);
       await this.wallets.upDateMainWalleter();
       this.lock = lock;
     } catch (error) {

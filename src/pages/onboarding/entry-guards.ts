@@ -29,7 +29,7 @@ export class WalletSignInGuard implements CanActivate {
   private readonly nav = inject(NavController);
   private readonly environment = inject(Environment);
   private readonly wallets = inject(WalletService);
-  private readonly store = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
   private readonly console = inject(LoggerService).createLoggerForGuard(this, 'WalletSignInGuard');
   /** Whether it has been asked in this run of the app. */
   hasRun = false;
@@ -49,9 +49,9 @@ export class WalletSignInGuard implements CanActivate {
     // A page that wants the password confirmed asks for it whether the lock is on or not.
     if (!isStart && this.nav.getQueryParams()['onlyPwd'] === 'true') return this.wallets.initMainWallet();
     const isRestart = this.languageWasChanged();
-    await this.store.lock.takeOver(isRestart);
+    await this.walletStore.lock.takeOver(isRestart);
     const isFree = this.environment.development || isRestart;
-    if (isFree && !(await this.store.lock.isClosed())) return this.router.parseUrl('wallet/tabs');
+    if (isFree && !(await this.walletStore.lock.isClosed())) return this.router.parseUrl('wallet/tabs');
     const hasWallet = await (isStart ? this.wallets.wasFound : this.wallets.initMainWallet());
     if (!hasWallet) return this.router.parseUrl('wallet/mnemonic');
     const { passwordLock } = await this.wallets.getMainWalletInfo();

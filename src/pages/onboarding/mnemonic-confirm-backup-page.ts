@@ -43,7 +43,7 @@ export class MnemonicConfirmBackupPage extends SecretPage {
 
   private readonly mnemonics = inject(MnemonicService);
   private readonly wallets = inject(WalletService);
-  private readonly store = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
 
   protected override isOnlyCopy(): boolean {
     return !this._data.mnemonicString;
@@ -89,12 +89,12 @@ export class MnemonicConfirmBackupPage extends SecretPage {
       importType,
     } = this._data;
     if (backup === 'true' && backupMain === 'true') {
-      await this.store.updateWalleterInfo({ skipBackup: false });
+      await this.walletStore.updateWalleterInfo({ skipBackup: false });
       return { backupMain: true };
     }
     if (!notMainWalletKey) return undefined;
     if (backup === 'true') {
-      await this.store.changeNotMainWallet(notMainWalletKey, backupAddress, { skipBackup: false });
+      await this.walletStore.changeNotMainWallet(notMainWalletKey, backupAddress, { skipBackup: false });
       return { backupMain: false, chain, address: backupAddress, notMainWalletKey };
     }
     if (!importType || !chain) return undefined;

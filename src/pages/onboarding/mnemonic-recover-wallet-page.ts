@@ -1,6 +1,6 @@
 import { Component, inject } from '@angular/core';
 import { FormControl, FormGroup, Validators, type AsyncValidatorFn } from '@angular/forms';
-import { HOME_CHAIN } from '#chains/vocabulary/chain-names';
+import { LEADING_CHAIN } from '#chains/vocabulary/chain-names';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { showFailure } from '#pages/shared/failures';
 import { AgreementBoxComponent } from '#pages/shared/wallet-form/agreement-box';
@@ -92,7 +92,7 @@ export class MnemonicRecoverWalletPage extends PageBase {
   protected readonly onSubmit = singleFlight(async () => {
     const { word, name, pwd, tip } = this.form.getRawValue();
     try {
-      const phrase = word === this.known ? word : await this.phrases.choose(word, HOME_CHAIN);
+      const phrase = word === this.known ? word : await this.phrases.choose(word, LEADING_CHAIN);
       if (!phrase || this.isDestroyed) return;
       await this.identity.create({ name, pwd, tip: tip.trim() }, Promise.resolve(phrase));
       this.form.reset();

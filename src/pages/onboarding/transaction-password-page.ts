@@ -63,7 +63,7 @@ export class SetTransactionPasswordPage extends PageBase {
   @PageBase.QueryParam('addressKey') protected addressKey = '';
 
   private readonly chains = inject(ChainService);
-  private readonly wallets = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
   private readonly payments = inject(PaymentFlow);
   private readonly overlays = inject(Overlays);
 
@@ -104,7 +104,7 @@ export class SetTransactionPasswordPage extends PageBase {
     const { chain, address: senderAddress } = this;
     const { symbol, decimals, service } = this.chains.getChainInfo(chain as InternalChain);
     const [{ mnemonic }, larkspirePasswordPublicKey, balance, fee] = await Promise.all([
-      this.wallets.getChainAddressInfo(this.addressKey),
+      this.walletStore.getChainAddressInfo(this.addressKey),
       this.payments.getPayPasswordKey(chain, senderAddress),
       service.getAddressBalance(senderAddress),
       service.getSignatureTransactionMinFee(),

@@ -29,7 +29,7 @@ export class WalletRemoval {
   private readonly newPhrase = inject(NewPhrase);
   private readonly overlays = inject(Overlays);
   private readonly permissions = inject(PermissionService);
-  private readonly store = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
   private readonly wallets = inject(WalletService);
 
   /** @param unlock opens the way, where the lock lies over other pages */
@@ -56,7 +56,7 @@ export class WalletRemoval {
   /** What a text says, if it is the identity wallet's phrase, however it was typed. Needs no key of the store. */
   private async findOwners(text: string): Promise<string | undefined> {
     const { phrase, others } = await readPhrase(text);
-    const wallets = await this.store.getAllChainMainWallet();
+    const wallets = await this.walletStore.getAllChainMainWallet();
     const isInternal = ({ chain }: ChainWallet) => this.chains.isLarkspireChainByChainName(chain);
     // An update may have taken the internal chains away that the wallet was on, and adds new ones for its owner alone.
     const { chain, address } = wallets.find(isInternal) ?? wallets[0];
@@ -70,7 +70,7 @@ export class WalletRemoval {
 
   private async isSure(reason: Reason): Promise<boolean> {
     const isDeletion = reason === 'deletion';
-    const wallets = (await this.store.getPublicNotMainWalletList()).flat();
+    const wallets = (await this.walletStore.getPublicNotMainWalletList()).flat();
     const namesOf = (isUnsaved: boolean) => {
       const meant = wallets.filter(({ skipBackup = false }) => skipBackup === isUnsaved);
       return this.list.format(meant.map(({ name }) => name));

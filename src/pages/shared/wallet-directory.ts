@@ -42,24 +42,24 @@ export interface SelectWalletItem {
 @Injectable({ providedIn: 'root' })
 export class SelectWalletService {
   private readonly chains = inject(ChainService);
-  private readonly wallets = inject(WalletDataStorageService);
-  private readonly walletService = inject(WalletService);
+  private readonly walletStore = inject(WalletDataStorageService);
+  private readonly wallets = inject(WalletService);
   private readonly check = inject(AddressCheck);
 
   /** The wallets of all chains, or of some, in the order in which pages list chains. */
   async getWalletListData(chains?: readonly string[]): Promise<WalletListData> {
     const chainList = this.chains.supportChainList().filter(({ chain }) => !chains || chains.includes(chain));
     const [main, imported, walleter] = await Promise.all([
-      this.wallets.getAllChainMainWallet(),
-      this.wallets.getPublicNotMainWalletList(),
-      this.wallets.getPublicWalleter(),
+      this.walletStore.getAllChainMainWallet(),
+      this.walletStore.getPublicNotMainWalletList(),
+      this.walletStore.getPublicWalleter(),
     ]);
     const order = chainList.map(({ chain }) => chain);
     return {
       mainWalletList: inOrder(main, order),
       notMainWalletList: inOrder(imported.flat(), order),
       chainList,
-      selectedWallet: this.walletService.lastWalletActivate_subject.value,
+      selectedWallet: this.wallets.lastWalletActivate_subject.value,
       skipBackup: walleter?.skipBackup === true,
     };
   }
@@ -88,7 +88,7 @@ export class SelectWalletService {
 
   /** Every page that shows the active wallet follows. */
   activate(wallet: ActiveWallet): Promise<void> {
-    return this.walletService.activate(wallet);
+    return this.wallets.activate(wallet);
   }
 }
 

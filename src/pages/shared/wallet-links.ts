@@ -12,7 +12,7 @@ import { isImported } from './wallet-directory';
 export class WalletLinks {
   private readonly nav = inject(NavController);
   private readonly permissions = inject(PermissionService);
-  private readonly store = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
 
   /** Asks for the password, then shows the phrase of the identity wallet, or that of an imported one. */
   async backUp(backUrl: string, imported?: NotMainWallet): Promise<void> {
@@ -21,7 +21,7 @@ export class WalletLinks {
     const { notMainWalletKey, address, chain, name = walleter.name } = imported ?? {};
     // What pages know of a wallet holds no phrase.
     const stored =
-      imported && (await this.store.getNotMainWallet(imported.notMainWalletKey, imported.address));
+      imported && (await this.walletStore.getNotMainWallet(imported.notMainWalletKey, imported.address));
     const mnemonicString = stored ? stored.importPhrase : walleter.mnemonic;
     await openBackup(this.nav, {
       backUrl,

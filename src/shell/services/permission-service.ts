@@ -11,7 +11,7 @@ import type { ChainWalletInfo, Walleter } from '#wallet/stores/wallet-records';
 @Injectable({ providedIn: 'root' })
 export class PermissionService {
   private readonly dialogs = inject(StandardDialogs);
-  private readonly wallets = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'permission');
 
   /** Before files are written where the user finds them. */
@@ -42,8 +42,8 @@ export class PermissionService {
     address: string;
   }): Promise<Walleter | ChainWalletInfo | false | null> {
     const record = wallet
-      ? await this.wallets.getChainWalletInfoByChainAndAddress(wallet.chain, wallet.address)
-      : await this.wallets.getWalleterInfo();
+      ? await this.walletStore.getChainWalletInfoByChainAndAddress(wallet.chain, wallet.address)
+      : await this.walletStore.getWalleterInfo();
     if (!record) throw new Error('not find walleter info');
 
     const password = await this.dialogs.prompt({
@@ -55,7 +55,7 @@ export class PermissionService {
       this.console.info('user cancel request password.', wallet);
       return null;
     }
-    if (await this.wallets.verifyWalletPassword(record, password)) return record;
+    if (await this.walletStore.verifyWalletPassword(record, password)) return record;
     void ToastPlugin.show($localize`:@@permission.wrongPassword:password input error`);
     return false;
   }

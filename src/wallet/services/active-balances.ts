@@ -15,7 +15,7 @@ const REFRESH_MS = 30_000;
 /** What the active wallet holds: first as it was stored, then as its chain says, every half a minute. */
 @Injectable({ providedIn: 'root' })
 export class ActiveBalances {
-  private readonly wallets = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
   private readonly chains = inject(ChainService);
   private readonly assets = inject(AssetRefresh);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'WalletServiceError');
@@ -38,7 +38,7 @@ export class ActiveBalances {
   private async showStored(wallet: ActiveWallet | undefined): Promise<void> {
     if (!wallet || wallet.addressKey === this.shownAddressKey) return;
     const { session } = this;
-    const info = await this.wallets.getPublicAddressInfo(wallet.addressKey);
+    const info = await this.walletStore.getPublicAddressInfo(wallet.addressKey);
     if (session !== this.session) return;
     this.shownAddressKey = wallet.addressKey;
     this.publish(info);
@@ -55,7 +55,7 @@ export class ActiveBalances {
     if (!wallet) return;
     const { session } = this;
     const question = ++this.questions;
-    const info = await this.wallets.getPublicAddressInfo(wallet.addressKey);
+    const info = await this.walletStore.getPublicAddressInfo(wallet.addressKey);
     const isAnswered = await this.logged(this.ask(info, session));
     // The failure of an earlier question says nothing about a later one, nor about another wallet.
     if (question !== this.questions) return;

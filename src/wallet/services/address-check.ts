@@ -14,7 +14,7 @@ import { WalletService } from './wallet-service';
 @Injectable({ providedIn: 'root' })
 export class AddressCheck {
   private readonly chains = inject(ChainService);
-  private readonly wallets = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
   private readonly active$ = inject(WalletService).lastWalletActivate_subject;
   private readonly console = inject(LoggerService).createLoggerForService(this, 'AddressCheck');
   private readonly foreign = signal<readonly string[]>([]);
@@ -27,14 +27,14 @@ export class AddressCheck {
   /** For an idle moment after signing in. */
   async run(): Promise<void> {
     const [main, imported] = await Promise.all([
-      this.wallets.getAllChainMainWallet(),
-      this.wallets.getPublicNotMainWalletList(),
+      this.walletStore.getAllChainMainWallet(),
+      this.walletStore.getPublicNotMainWalletList(),
     ]);
     const active = this.active$.value;
     const wallets = [...(active ? [active] : []), ...main, ...imported.flat()];
     const hasRecord = await Promise.all(
       wallets.map(({ addressKey }) =>
-        this.wallets.getPublicAddressInfo(addressKey).then(
+        this.walletStore.getPublicAddressInfo(addressKey).then(
           () => true,
           // Any other failure says nothing about the address.
           (error: unknown) => !String(error).includes('is not fond'),
@@ -52,7 +52,7 @@ export class AddressCheck {
 
   /** Keys are read one by one: none stays in memory when the app locks meanwhile. */
   private async isOwn({ addressKey, chain, address }: ActiveWallet): Promise<boolean> {
-    const info = await this.wallets.getChainAddressInfo(addressKey).catch(() => undefined);
+    const info = await this.walletStore.getChainAddressInfo(addressKey).catch(() => undefined);
     if (!info) return true; // deleted meanwhile
     // A lost private key is made again from the phrase, with the next start.
     if (!info.privateKey) return !!info.mnemonic;

@@ -22,7 +22,7 @@ export interface ReportedAsset {
 @Injectable({ providedIn: 'root' })
 export class AssetRefresh {
   private readonly chains = inject(ChainService);
-  private readonly wallets = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
   /** Questions are numbered; of each address, the latest one that was answered. */
   private asked = 0;
   private readonly answered = new Map<AddressKey, number>();
@@ -36,14 +36,14 @@ export class AssetRefresh {
     if (!reported || question < (this.answered.get(addressKey) ?? 0)) return undefined;
     this.answered.set(addressKey, question);
     // Read again: the user may have chosen other assets meanwhile. Nobody has asked for the balance of a new token.
-    const current = await this.wallets.getPublicAddressInfo(addressKey);
+    const current = await this.walletStore.getPublicAddressInfo(addressKey);
     const asked = stored.assets.map(({ contractAddress }) => contractAddress);
     const isUnasked = ({ contractAddress }: ChainAddressAsset) =>
       !!contractAddress && !asked.includes(contractAddress);
     if (current.assets.some(isUnasked)) return this.refresh(current);
     const { kept, gone } = mergeAssets(current, reported, this.chains.getChainInfo(chain));
     for (const asset of kept) asset.logoUrl = await this.logoOf(chain, asset, reported);
-    await this.wallets.updateChainAddressAssetsInfo(addressKey, kept, { delAssets: gone });
+    await this.walletStore.updateChainAddressAssetsInfo(addressKey, kept, { delAssets: gone });
     return balancesOf(kept);
   }
 

@@ -76,7 +76,7 @@ const DELETED_AT = 'walletDeletedAt';
 /** The identity wallet as the running app sees it, and the wallets beside it. */
 @Injectable({ providedIn: 'root' })
 export class WalletService {
-  private readonly wallets = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
   private readonly authorisations = inject(KyvoDataStorageService);
   private readonly chains = inject(ChainService);
   /** For what no start of the app needs. */
@@ -125,8 +125,8 @@ export class WalletService {
   async upDateMainWalleter(): Promise<PublishedWalleter | undefined> {
     const { session } = this;
     const [stored, chainList] = await Promise.all([
-      this.wallets.getPublicWalleter(),
-      this.wallets.getAllChainMainWallet(),
+      this.walletStore.getPublicWalleter(),
+      this.walletStore.getAllChainMainWallet(),
     ]);
     if (!stored || session !== this.session) return undefined;
     globalThis.localStorage?.setItem(HAS_WALLET, '1');
@@ -143,14 +143,15 @@ export class WalletService {
   async activate(wallet: ActiveWallet): Promise<void> {
     this.unstored = wallet;
     this.lastWalletActivate_subject.next(wallet);
-    await this.wallets.updateWalleterInfo({ lastWalletActivate: wallet });
+    await this.walletStore.updateWalleterInfo({ lastWalletActivate: wallet });
     if (this.unstored === wallet) this.unstored = undefined;
     await this.initMainWallet();
   }
 
   /** Makes the identity wallet's wallet on every chain. Until the last step the app has no identity wallet. */
   async createMainWallet({ mnemonic, ...walleter }: NewWalleter, skipBackup = false): Promise<void> {
-    if (await this.wallets.getPublicWalleter()) throw new Error('Please exit the existing identity wallet.');
+    if (await this.walletStore.getPublicWalleter())
+      throw new Error('Please exit the existing identity wallet.');
     const deviceId = await DevicePlugin.uuid();
     const created: ChainWallet[] = [];
     const addresses: ChainAddressInfo[] = [];
@@ -176,7 +177,7 @@ export class WalletService {
     // Those of a wallet whose making was cut off are replaced.
     const authorisation = { deviceId, authInfos: [...authInfos.values()], dirty: true };
     await this.authorisations.saveAuthorized(deviceId, authorisation);
-    await this.wallets.createWalleter(
+    await this.walletStore.createWalleter(
       { ...walleter, mnemonic, lastWalletActivate, skipBackup },
       created,
       addresses,
@@ -211,19 +212,19 @@ export class WalletService {
         }
       : await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, importPhrase);
     const { address } = account;
-    const known = await this.wallets.getChainAllWalletInfoByChain(chain);
+    const known = await this.walletStore.getChainAllWalletInfoByChain(chain);
     if (known.some((other) => other.address === address)) throw new Error('The Address already exists');
 
     const info = newAddressInfo(this.chains.getChainInfo(chain), account, isKey ? '' : importPhrase);
     const service = this.chains.getChainService(chain);
     await saveAuthorizedAddress(
-      this.wallets,
+      this.walletStore,
       this.authorisations,
       info,
       await DevicePlugin.uuid(),
       (privateKey, deviceId) => service.getChainAuthInfo(privateKey, deviceId),
     );
-    await this.wallets.updateNotMainWallet(listKey, { ...wallet, address, addressKey: info.addressKey });
+    await this.walletStore.updateNotMainWallet(listKey, { ...wallet, address, addressKey: info.addressKey });
     if (followMapped) await this.importMapped(wallet);
     return address;
   }
@@ -240,7 +241,7 @@ export class WalletService {
   }
 
   async deleteNotMainWallet(listKey: string, address: string): Promise<void> {
-    await this.wallets.deleteNotMainWallet(listKey, address);
+    await this.walletStore.deleteNotMainWallet(listKey, address);
     this.unstored = undefined;
     tellDeletion();
   }
@@ -248,18 +249,18 @@ export class WalletService {
   /** A window must not go on offering the address of a wallet that another one has deleted. */
   private async leaveDeleted(): Promise<void> {
     const active = this.lastWalletActivate_subject.value;
-    if (active) await this.wallets.getPublicAddressInfo(active.addressKey).catch(() => location.reload());
+    if (active) await this.walletStore.getPublicAddressInfo(active.addressKey).catch(() => location.reload());
   }
 
   async mainWalletSignOut(): Promise<void> {
     // Neither may store a key after the stores are cleared.
     const allChains = this.injector.get(ChainV2Service);
     const stopping = [this.chains.stopCompletion(), allChains.stopCompletion(), ...this.imports];
-    this.wallets.lock.abandon();
+    this.walletStore.lock.abandon();
     await Promise.allSettled(stopping);
     await this.authorisations.clearAll();
     await this.injector.get(WalletDataStorageV2Service).clearAll();
-    await this.wallets.clearAll();
+    await this.walletStore.clearAll();
     for (const setting of OWNERS_SETTINGS) globalThis.localStorage?.removeItem(setting);
     tellDeletion();
     this.session = {};
@@ -282,18 +283,18 @@ export class WalletService {
 
   /** Adds a token to what an address lists, in the place of another one of its name: its contract tells it from others. */
   async listToken(addressKey: AddressKey, token: ChainAddressAsset): Promise<void> {
-    const { chain, assets } = await this.wallets.getPublicAddressInfo(addressKey);
+    const { chain, assets } = await this.walletStore.getPublicAddressInfo(addressKey);
     const namesake = assets.find(({ assetType }) => assetType === token.assetType);
     if (namesake && isSameContract(chain, namesake.contractAddress, token.contractAddress)) return;
     // Removed first: merged with the new one, it would keep its contract.
-    await this.wallets.updateChainAddressAssetsInfo(addressKey, [], { delAssets: [token] });
-    await this.wallets.updateChainAddressAssetsInfo(addressKey, [token]);
+    await this.walletStore.updateChainAddressAssetsInfo(addressKey, [], { delAssets: [token] });
+    await this.walletStore.updateChainAddressAssetsInfo(addressKey, [token]);
     await this.publishAssets(addressKey);
   }
 
   /** For pages that have changed what an address lists. */
   async publishAssets(addressKey: AddressKey): Promise<void> {
-    this.balances.publish(await this.wallets.getPublicAddressInfo(addressKey));
+    this.balances.publish(await this.walletStore.getPublicAddressInfo(addressKey));
   }
 
   /** Takes over what the active wallet's chain reports, now and every half a minute from now on. */

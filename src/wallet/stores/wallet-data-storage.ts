@@ -1,4 +1,4 @@
-import { HOME_CHAIN, RETIRED_CHAIN, rowOf } from '#chains/vocabulary/chain-names';
+import { LEADING_CHAIN, RETIRED_CHAIN, rowOf } from '#chains/vocabulary/chain-names';
 import type { CryptoService, PasswordHash } from '#wallet/crypto/crypto-service';
 import { AddressBookStore } from './address-book';
 import { AddressRecords } from './address-records';
@@ -433,18 +433,18 @@ export class WalletDataStorage {
 
   /** Nobody else may have the phrase of an imported wallet. It has the same address on every internal chain. */
   private async moveImportedToHomeChain(): Promise<void> {
-    const { symbol, coinId, decimals } = rowOf(HOME_CHAIN)!;
-    const notMainWalletKey = `${HOME_CHAIN}-${symbol}`;
+    const { symbol, coinId, decimals } = rowOf(LEADING_CHAIN)!;
+    const notMainWalletKey = `${LEADING_CHAIN}-${symbol}`;
     const tables = [this.notMainWallets, this.addresses, this.chainWallets].map(({ name }) => name);
     await this.database.write(tables, async (transaction) => {
       const [lists, addresses, mainWallets] = tables.map((table) => transaction.objectStore(table));
       const all = ((await lists.getAll()) as NotMainWallet[][]).flat();
-      const main = (await mainWallets.get(`${HOME_CHAIN}-0`)) as ChainWallet | undefined;
-      const kept = all.filter(({ chain }) => chain === HOME_CHAIN);
+      const main = (await mainWallets.get(`${LEADING_CHAIN}-0`)) as ChainWallet | undefined;
+      const kept = all.filter(({ chain }) => chain === LEADING_CHAIN);
       for (const wallet of all.filter(isRetired)) {
         const { address } = wallet;
         if ([main, ...kept].some((known) => known?.address === address)) continue;
-        const home = { chain: HOME_CHAIN, addressKey: `${HOME_CHAIN}-${address}` };
+        const home = { chain: LEADING_CHAIN, addressKey: `${LEADING_CHAIN}-${address}` };
         kept.push({ ...wallet, ...home, symbol, coinId, notMainWalletKey });
         const info = (await addresses.get(wallet.addressKey)) as ChainAddressInfo | undefined;
         const assets = [{ assetType: symbol, decimals }];

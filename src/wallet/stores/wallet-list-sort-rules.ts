@@ -1,4 +1,4 @@
-import { HOME_CHAIN } from '#chains/vocabulary/chain-names';
+import { LEADING_CHAIN } from '#chains/vocabulary/chain-names';
 import type { WalletDataStorageExpansionTools } from './wallet-data-storage';
 
 /** The home chain comes first in every list. */
@@ -9,6 +9,6 @@ export const WalletListSortRules: Required<WalletDataStorageExpansionTools> = {
 };
 
 function homeFirst<T>(list: T[], chainOf: (item: T) => string | undefined): T[] {
-  const isLater = (item: T) => Number(chainOf(item) !== HOME_CHAIN);
+  const isLater = (item: T) => Number(chainOf(item) !== LEADING_CHAIN);
   return list.sort((one, other) => isLater(one) - isLater(other));
 }

@@ -53,7 +53,7 @@ export class HomeAddWalletStep2Page extends PageBase {
   readonly data = input.required<ChainWallet>();
   @PageBase.QueryParam('backUrl') private readonly backUrl: string = 'wallet/home-manage-wallets';
 
-  private readonly wallets = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
   private readonly chains = inject(ChainService);
 
   /** Those that create, and those that import. */
@@ -85,7 +85,7 @@ export class HomeAddWalletStep2Page extends PageBase {
   private async createWalletName(): Promise<string> {
     const { chain, symbol, notMainWalletKey } = this.data();
     const prefix = chainTable[chain].walletName ?? symbol;
-    const names = (await this.wallets.getNotMainWalletListById(notMainWalletKey)).map(({ name }) => name);
+    const names = (await this.walletStore.getNotMainWalletListById(notMainWalletKey)).map(({ name }) => name);
     let number = 1;
     while (names.includes(`${prefix}-${number}`)) number++;
     return `${prefix}-${number}`;

@@ -43,14 +43,14 @@ import { HomeAddWalletStep2Page } from './home-add-wallet-step2-page';
   `,
 })
 export class HomeAddWalletsPage extends PageBase {
-  private readonly wallets = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
   @PageBase.State() protected chainList: readonly ChainWallet[] = [];
   @PageBase.State() protected selectdChain?: ChainWallet;
 
   @PageBase.OnInit()
   protected async initMenu(): Promise<void> {
     try {
-      this.chainList = await this.wallets.getAllChainMainWallet();
+      this.chainList = await this.walletStore.getAllChainMainWallet();
     } catch (error) {
       showFailure(error);
     }

@@ -47,7 +47,7 @@ export class HomeOneStepCreateWalletPage extends PageBase {
   private readonly chains = inject(ChainService);
   private readonly mnemonics = inject(MnemonicService);
   private readonly wallets = inject(WalletService);
-  private readonly storage = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
   private readonly directory = inject(SelectWalletService);
 
   @PageBase.OnInit()
@@ -73,7 +73,7 @@ export class HomeOneStepCreateWalletPage extends PageBase {
     const { notMainWalletKey, walletName: name } = this.query;
     const { chain, symbol, coinId } = this.chains.getChainInfo(this.query.chain);
     // Read from the store: the identity in memory may be older than a change of the password.
-    const { password } = (await this.storage.getPublicWalleter())!;
+    const { password } = (await this.walletStore.getPublicWalleter())!;
     const { mnemonic } = await this.mnemonics.createMnemonic(12, MnemonicLanguage.english);
     const address = await this.wallets.createNotMainWallet(notMainWalletKey, {
       name,
@@ -87,7 +87,7 @@ export class HomeOneStepCreateWalletPage extends PageBase {
       importType: 'mnemonic',
     });
     // Read again: on some chains the wallet is stored under another name.
-    return this.storage.getNotMainWallet(notMainWalletKey, address);
+    return this.walletStore.getNotMainWallet(notMainWalletKey, address);
   }
 
   protected readonly enter = singleFlight(async () => {

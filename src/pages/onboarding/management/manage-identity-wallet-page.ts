@@ -67,11 +67,11 @@ export class ManageIdentityWalletPage extends ManagementPage {
 
   private editName(): Promise<void> {
     const title = $localize`:@@manage.identityNameTitle:Modify identity Name`;
-    return this.rename(title, this.identity!.name, (name) => this.store.updateWalleterInfo({ name }));
+    return this.rename(title, this.identity!.name, (name) => this.walletStore.updateWalleterInfo({ name }));
   }
 
   private async readWalleter(): Promise<PublicWalleter> {
-    const walleter = await this.store.getPublicWalleter();
+    const walleter = await this.walletStore.getPublicWalleter();
     if (!walleter) throw new Error('not find walleter info');
     return walleter;
   }

@@ -1,6 +1,6 @@
 import { Component, computed, inject } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
-import { HOME_CHAIN, type CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { LEADING_CHAIN, type CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { openBackup } from '#pages/shared/backup-request';
 import { showFailure } from '#pages/shared/failures';
@@ -92,7 +92,7 @@ export class ManagePage extends ManagementPage {
   private readonly authorisations = inject(KyvoDataStorageService);
 
   protected async initWalletInfo(): Promise<void> {
-    const [walleter, wallet] = await Promise.all([this.store.getPublicWalleter(), this.readWallet()]);
+    const [walleter, wallet] = await Promise.all([this.walletStore.getPublicWalleter(), this.readWallet()]);
     const { name, prohibitChangeName } = wallet;
     const own = isImported(wallet) && { importType: wallet.importType, passwordTips: wallet.passwordTips };
     this.wallet = { name, prohibitChangeName, ...own, identityName: walleter?.name ?? '' };
@@ -128,7 +128,7 @@ export class ManagePage extends ManagementPage {
       {
         title: $localize`:@@manage.walletName:Wallet Name`,
         value: name,
-        open: prohibitChangeName || chain === HOME_CHAIN ? undefined : () => this.renameWallet(),
+        open: prohibitChangeName || chain === LEADING_CHAIN ? undefined : () => this.renameWallet(),
       },
       {
         title: isInternal
@@ -157,8 +157,8 @@ export class ManagePage extends ManagementPage {
   private async readWallet(): Promise<ActiveWallet> {
     const { chain, walletAddress, notMainWalletKey } = this;
     const wallet = notMainWalletKey
-      ? await this.store.getNotMainWallet(notMainWalletKey, walletAddress)
-      : await this.store.getChainWallet(chain);
+      ? await this.walletStore.getNotMainWallet(notMainWalletKey, walletAddress)
+      : await this.walletStore.getChainWallet(chain);
     if (!wallet) throw new Error(`not find wallet:${walletAddress}-${notMainWalletKey}`);
     return wallet;
   }
@@ -173,8 +173,8 @@ export class ManagePage extends ManagementPage {
     return this.rename(title, this.wallet!.name, async (name) => {
       const { notMainWalletKey: key, walletAddress } = this;
       const wallet = await this.readWallet();
-      if (isImported(wallet)) await this.store.changeNotMainWallet(key, walletAddress, { name });
-      else await this.store.saveChainWallet(this.chain, { ...wallet, name });
+      if (isImported(wallet)) await this.walletStore.changeNotMainWallet(key, walletAddress, { name });
+      else await this.walletStore.saveChainWallet(this.chain, { ...wallet, name });
       await this.replaceActive(await this.readWallet());
     });
   }
@@ -182,7 +182,7 @@ export class ManagePage extends ManagementPage {
   /** This window and the identity's record hold copies of the active wallet, which must follow each change. */
   private async replaceActive(wallet: ActiveWallet): Promise<void> {
     const shown = this.wallets.lastWalletActivate_subject.value;
-    const stored = (await this.store.getPublicWalleter())?.lastWalletActivate;
+    const stored = (await this.walletStore.getPublicWalleter())?.lastWalletActivate;
     const isActive = [shown, stored].some((active) => active?.addressKey === this.addressKey);
     if (isActive) await this.directory.activate(wallet);
   }
@@ -210,7 +210,7 @@ export class ManagePage extends ManagementPage {
 
   private async exportPrivateKey(): Promise<void> {
     if (!(await this.isPermitted())) return;
-    const { privateKey } = await this.store.getChainAddressInfo(this.addressKey);
+    const { privateKey } = await this.walletStore.getChainAddressInfo(this.addressKey);
     await this.nav.routeTo('wallet/mnemonic/export-private-key-tips', { importPhrase: privateKey });
   }
 
@@ -241,7 +241,7 @@ export class ManagePage extends ManagementPage {
         footerTheme: 'warn',
       });
       if (!isSure || !(await this.isPermitted())) return;
-      const mainWallet = await this.store.getChainWallet(this.chain);
+      const mainWallet = await this.walletStore.getChainWallet(this.chain);
       if (mainWallet) await this.replaceActive(mainWallet);
       // A key that cannot be used must not keep its wallet from being deleted. The error might quote the key.
       await this.withdrawAuthorisation().catch(() =>
@@ -259,7 +259,7 @@ export class ManagePage extends ManagementPage {
   private async withdrawAuthorisation(): Promise<void> {
     if (await this.isSharedAddress()) return;
     const deviceId = await DevicePlugin.uuid();
-    const { privateKey } = await this.store.getChainAddressInfo(this.addressKey);
+    const { privateKey } = await this.walletStore.getChainAddressInfo(this.addressKey);
     const service = this.chains.getChainService(this.chain as string);
     const { signature } = await service.getChainAuthInfo(privateKey, deviceId);
     const { authInfos = [] } = (await this.authorisations.getAuthorized(deviceId)) ?? {};

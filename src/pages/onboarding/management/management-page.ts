@@ -85,7 +85,7 @@ export class ManagementRowsComponent {
 /** What the pages have in common that look after a wallet. */
 @Directive()
 export abstract class ManagementPage extends PageBase {
-  protected readonly store = inject(WalletDataStorageService);
+  protected readonly walletStore = inject(WalletDataStorageService);
   protected readonly permissions = inject(PermissionService);
   protected readonly links = inject(WalletLinks);
 

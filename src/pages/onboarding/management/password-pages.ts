@@ -30,7 +30,7 @@ abstract class NewPasswordPage extends PageBase {
   /** Empty for the identity wallet. */
   @PageBase.QueryParam('notMainWalletKey') protected notMainWalletKey = '';
 
-  protected readonly store = inject(WalletDataStorageService);
+  protected readonly walletStore = inject(WalletDataStorageService);
 
   protected newPasswordControls() {
     const { pwd, cpwd, tip } = walletControls(this);
@@ -39,7 +39,9 @@ abstract class NewPasswordPage extends PageBase {
 
   protected async readWallet(): Promise<Walleter | NotMainWallet> {
     const { notMainWalletKey: key, address } = this;
-    const wallet = key ? await this.store.getNotMainWallet(key, address) : await this.store.getWalleterInfo();
+    const wallet = key
+      ? await this.walletStore.getNotMainWallet(key, address)
+      : await this.walletStore.getWalleterInfo();
     if (!wallet) throw new Error(key ? `not find wallet:${address}-${key}` : 'not find mainWalleter');
     return wallet;
   }
@@ -50,8 +52,8 @@ abstract class NewPasswordPage extends PageBase {
   ): Promise<void> {
     const { notMainWalletKey: key, address } = this;
     const change = { password, passwordTips };
-    if (key) await this.store.changeNotMainWallet(key, address, change);
-    else await this.store.updateWalleterInfo(change);
+    if (key) await this.walletStore.changeNotMainWallet(key, address, change);
+    else await this.walletStore.updateWalleterInfo(change);
     void ToastPlugin.show(message);
     if (!this.isDestroyed) this.nav.back();
   }
@@ -114,7 +116,9 @@ export class ChangePasswordPage extends NewPasswordPage {
   private errorsUnless(isPassword: boolean, errors: ValidationErrors): AsyncValidatorFn {
     return ({ value }) =>
       timer(TYPING_MS).pipe(
-        switchMap(async () => this.store.verifyWalletPassword(await this.readWallet(), value as string)),
+        switchMap(async () =>
+          this.walletStore.verifyWalletPassword(await this.readWallet(), value as string),
+        ),
         map((matches) => (matches === isPassword ? null : errors)),
       );
   }

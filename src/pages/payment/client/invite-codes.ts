@@ -15,7 +15,7 @@ const CHOSEN_CODE = 'inviteCode';
 export class InviteCodes {
   private readonly chains = inject(ChainService);
   private readonly device = inject(AuthorizedFetchService);
-  private readonly payments = inject(PaymentService);
+  private readonly paymentServer = inject(PaymentService);
   private readonly wallets = inject(WalletService);
 
   /** Fails for an address without one, and for a device that the operator does not know. */
@@ -24,7 +24,7 @@ export class InviteCodes {
     const isTron = chain === CHAIN_NAME.Tron;
     const key = isTron ? await this.chains.getChainService(chain).addressToHex(address) : address;
     const stored = (await this.device.getVerifyToken(false))?.addressCode;
-    const codes = stored?.[key] ? stored : (await this.payments.getInviteMyCode()).addressCode;
+    const codes = stored?.[key] ? stored : (await this.paymentServer.getInviteMyCode()).addressCode;
     const code = codes[key] ?? codes[address];
     if (!code)
       throw new UserFacingError($localize`:@@orders.noCode:cannot get the corresponding invite code`);

@@ -15,7 +15,7 @@ const REFERRER_SETTING = 'superiorCode';
 /** Binds the user's own invite code to that of whoever invited him. */
 @Injectable({ providedIn: 'root' })
 export class InviteCodeBindingService {
-  private readonly payments = inject(PaymentService);
+  private readonly paymentServer = inject(PaymentService);
   private readonly codes = inject(InviteCodes);
   private readonly dialogs = inject(StandardDialogs);
   private readonly overlays = inject(Overlays);
@@ -41,7 +41,7 @@ export class InviteCodeBindingService {
     try {
       const inviteCode = await this.codes.ofActiveWallet();
       if (superiorInviteCode === inviteCode) return await this.tellFailure(ownCodeText);
-      const superior = await this.payments.getMySuperiorCode(inviteCode);
+      const superior = await this.paymentServer.getMySuperiorCode(inviteCode);
       if (superior?.inviteCode) return await this.tellFailure(boundText);
       const isWanted = await this.dialogs.confirm({
         headerTitle: $localize`:@@invite.bindTitle:Invite code`,
@@ -61,7 +61,7 @@ export class InviteCodeBindingService {
   });
 
   async addSuperiorCode(inviteCode: string, superiorInviteCode: string): Promise<void> {
-    const { data } = await this.payments.addSuperiorCode(inviteCode, superiorInviteCode);
+    const { data } = await this.paymentServer.addSuperiorCode(inviteCode, superiorInviteCode);
     if (!data?.superiorCode) throw new UserFacingError(boundText);
     localStorage.setItem(REFERRER_SETTING, superiorInviteCode);
   }

@@ -47,7 +47,7 @@ const NO_BONUS: InviteBonusInfo = { totalBonus: '0', withdrawn: '0', withdrawabl
 })
 export class InvitePage extends PageBase {
   private readonly codes = inject(InviteCodes);
-  private readonly payments = inject(PaymentService);
+  private readonly paymentServer = inject(PaymentService);
   private readonly swaps = inject(SwapService);
   private readonly binding = inject(InviteCodeBindingService);
   protected readonly poster = inject(InvitePoster);
@@ -111,15 +111,15 @@ export class InvitePage extends PageBase {
     this.inviteCode = this.codes.chosen = inviteCode;
     const isShown = () => inviteCode === this.inviteCode && !this.isDestroyed;
     await Promise.all([
-      this.payments.getMySuperiorCode(inviteCode).then((superior) => {
+      this.paymentServer.getMySuperiorCode(inviteCode).then((superior) => {
         if (!isShown()) return;
         this.superiorInviteCode = superior?.inviteCode ?? '';
         if (superior?.inviteCode === '') void this.showTip();
       }),
-      this.payments.getInviteMyBonusInfo(inviteCode).then((bonus) => {
+      this.paymentServer.getInviteMyBonusInfo(inviteCode).then((bonus) => {
         if (isShown()) this.myBonusInfo = { ...NO_BONUS, ...bonus };
       }),
-      this.payments.getInviteTopList().then((list) => {
+      this.paymentServer.getInviteTopList().then((list) => {
         if (isShown()) this.talentList = list;
       }),
     ]);

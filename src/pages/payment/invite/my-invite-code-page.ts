@@ -34,15 +34,15 @@ export class MyInviteCodePage extends PageBase {
   @PageBase.State() protected addressList: readonly string[] = [];
 
   private readonly operator = inject(AuthorizedFetchService);
-  private readonly payments = inject(PaymentService);
+  private readonly paymentServer = inject(PaymentService);
 
   /** Both requests go without the token that this device cannot get. */
   @PageBase.OnInit()
   protected async getInviteCodeByDevice(): Promise<void> {
     try {
-      this.myInviteCode = (await this.payments.getInviteCodeByDevice(await DevicePlugin.uuid())) ?? '';
+      this.myInviteCode = (await this.paymentServer.getInviteCodeByDevice(await DevicePlugin.uuid())) ?? '';
       if (!this.myInviteCode) return;
-      this.addressList = await this.payments.getAddressByCode(this.myInviteCode);
+      this.addressList = await this.paymentServer.getAddressByCode(this.myInviteCode);
     } catch (error) {
       this.console.warn(error);
     }

@@ -61,9 +61,9 @@ export class MyInviteCodeComponent extends PageBase {
   readonly selectInviteCode = input('');
   @Output() readonly returnValue$ = new ReturnValueSubject<InviteCodeChoice>();
 
-  private readonly payments = inject(PaymentService);
+  private readonly paymentServer = inject(PaymentService);
   protected readonly list = new PagedList(async () => ({
-    entries: await this.payments.getMyInviteCodeAddress(),
+    entries: await this.paymentServer.getMyInviteCodeAddress(),
   }));
   /** The code whose addresses are shown. */
   @PageBase.State() protected opened?: string;

@@ -84,10 +84,10 @@ export class LevelRewardsComponent extends ComponentBase {
   readonly reward = input.required<InviteLevelReward>();
   @ComponentBase.State() protected checked = false;
 
-  private readonly payments = inject(PaymentService);
+  private readonly paymentServer = inject(PaymentService);
   protected readonly list = new PagedList<InviteLevelRecords['dataList'][number]>(async (page = 1) => {
     const { level } = this.reward();
-    const { dataList, pageSize } = await this.payments.getInviteLevelRewardRecord(
+    const { dataList, pageSize } = await this.paymentServer.getInviteLevelRewardRecord(
       this.inviteCode(),
       level,
       page,
@@ -121,9 +121,9 @@ export class LevelRewardsComponent extends ComponentBase {
 export class HistoryDetailPage extends PageBase {
   @PageBase.QueryParam('inviteCode') protected readonly inviteCode: string = '';
 
-  private readonly payments = inject(PaymentService);
+  private readonly paymentServer = inject(PaymentService);
   protected readonly list = new PagedList(async () => ({
-    entries: await this.payments.getInviteLevelRewardInfo(this.inviteCode),
+    entries: await this.paymentServer.getInviteLevelRewardInfo(this.inviteCode),
   }));
 
   @PageBase.OnInit()

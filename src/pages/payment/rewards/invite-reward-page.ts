@@ -35,7 +35,7 @@ import { RewardRecordComponent } from './reward-record';
   templateUrl: './invite-reward-page.html',
 })
 export class InviteRewardPage extends PageBase {
-  private readonly payments = inject(PaymentService);
+  private readonly paymentServer = inject(PaymentService);
   private readonly poster = inject(InvitePoster);
   private readonly walltetAddress = inject(WalletService).lastWalletActivate_subject.value?.address ?? '';
 
@@ -52,7 +52,7 @@ export class InviteRewardPage extends PageBase {
       let details: InviteRewardInfo;
       do {
         ({ inviteCode } = this);
-        details = await this.payments.getInviteRewardInfo(inviteCode);
+        details = await this.paymentServer.getInviteRewardInfo(inviteCode);
       } while (inviteCode !== this.inviteCode); // another one was picked meanwhile
       this.myInviteCodeDetails = details;
       this.isUnanswered = false;

@@ -27,9 +27,9 @@ import { PaymentService } from '../client/payment-service';
 export class MyInviterComponent extends PageBase {
   readonly sourceCode = input('');
 
-  private readonly payments = inject(PaymentService);
+  private readonly paymentServer = inject(PaymentService);
   protected readonly list = new PagedList(async () => ({
-    entries: await this.payments.getAddressByCode(this.sourceCode()),
+    entries: await this.paymentServer.getAddressByCode(this.sourceCode()),
   }));
 
   @PageBase.OnInit()

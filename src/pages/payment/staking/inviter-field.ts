@@ -61,7 +61,7 @@ export class InviterFieldComponent {
 
   private readonly binding = inject(InviteCodeBindingService);
   private readonly codes = inject(InviteCodes);
-  private readonly payments = inject(PaymentService);
+  private readonly paymentServer = inject(PaymentService);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'inviter');
   /** Whose codes are shown. */
   private owner?: SelectWalletItem;
@@ -83,7 +83,7 @@ export class InviterFieldComponent {
     this.owner = wallet;
     try {
       const own = await this.codes.of(wallet.chain, wallet.address);
-      const superior = await this.payments.getMySuperiorCode(own);
+      const superior = await this.paymentServer.getMySuperiorCode(own);
       if (wallet !== this.wallet()) return;
       this.superiorInviteCode.set(superior?.inviteCode ?? '');
       this.ownCode.set(own);
@@ -103,7 +103,7 @@ export class InviterFieldComponent {
     // It is said for good: another wallet that is picked meanwhile has not said it.
     const own = this.ownCode();
     try {
-      await this.payments.getInviteCheck(code);
+      await this.paymentServer.getInviteCheck(code);
       await this.binding.addSuperiorCode(own, code);
       if (own === this.ownCode()) this.superiorInviteCode.set(code);
       return true;

@@ -40,7 +40,7 @@ const YEAR_MS = 365 * 86_400_000;
 export class SwapPage extends PageBase {
   private readonly isTab = inject(TabShell, { optional: true }) !== null;
   private readonly prices = inject(AssetPrices);
-  private readonly payments = inject(PaymentService);
+  private readonly paymentServer = inject(PaymentService);
   private readonly swaps = inject(SwapService);
   protected readonly countdown = inject(StageCountdown);
 
@@ -97,7 +97,7 @@ export class SwapPage extends PageBase {
     if (!id) return;
     const end = Date.now();
     const query = { id, start: end - YEAR_MS, end, page: 1, pageSize: 999 };
-    const points = await this.payments.getChartsDataRemote(query);
+    const points = await this.paymentServer.getChartsDataRemote(query);
     if (points.length === 0 && this.history()) return; // the server did not answer: what was there stays
     this.history.set(
       points.map(({ time, price }) => ({ time: new Date(time).getTime(), price: Number(price) })),

@@ -96,7 +96,7 @@ export type Broadcast = (payment: SignedTransaction) => Promise<unknown>;
 @Injectable({ providedIn: 'root' })
 export class PaymentFlow {
   private readonly chains = inject(ChainService);
-  private readonly wallets = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
   private readonly dialogs = inject(StandardDialogs);
   private readonly environment = inject(Environment);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'payment');
@@ -122,7 +122,7 @@ export class PaymentFlow {
     receiveAddress,
     order,
   }: Pick<Payment, 'chain' | 'addressKey' | 'receiveAddress' | 'order'>): Promise<string | undefined> {
-    const { assets } = await this.wallets.getPublicAddressInfo(addressKey);
+    const { assets } = await this.walletStore.getPublicAddressInfo(addressKey);
     const contracts = [...assets, { ...order }].flatMap(({ contractAddress }) => contractAddress || []);
     const service: ChainServiceInterface = this.chains.getChainService(chain);
     return (await service.isDeadEnd(receiveAddress, contracts))
@@ -139,7 +139,7 @@ export class PaymentFlow {
     const lossText = await this.receiverError({ chain, addressKey, receiveAddress, order });
     if (lossText) throw new UserFacingError(lossText);
     const { symbol, decimals } = this.chains.getChainInfo(chain);
-    const { address, assets, mnemonic, privateKey } = await this.wallets.getChainAddressInfo(addressKey);
+    const { address, assets, mnemonic, privateKey } = await this.walletStore.getChainAddressInfo(addressKey);
     const isToken = assetType !== symbol;
     const stored = order ? undefined : assets.find((asset) => asset.assetType === assetType);
     const { contractAddress } = order ?? stored ?? {};

@@ -56,7 +56,7 @@ export class PaymentStepsComponent extends PageBase {
   @PageBase.State() protected readonly password = textField();
 
   private readonly chains = inject(ChainService);
-  private readonly wallets = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
 
   constructor() {
     super();
@@ -151,7 +151,7 @@ export class PaymentStepsComponent extends PageBase {
 
   private async checkWalletPassword(): Promise<void> {
     const wallet = await this.getWallet();
-    const isRight = await this.wallets.verifyWalletPassword(wallet, this.password.value);
+    const isRight = await this.walletStore.verifyWalletPassword(wallet, this.password.value);
     if (this.pageType !== 'walletPassword') return;
     if (!isRight) this.password.setErrors({ pwdErr: wrongPassword });
     else if (this.dataInfo().verifyBot && !this.environment.development) this.pageType = 'captcha';
@@ -166,7 +166,7 @@ export class PaymentStepsComponent extends PageBase {
 
   private getWallet() {
     const { chain, senderAddress } = this.dataInfo();
-    return this.wallets.getChainWalletInfoByChainAndAddress(chain, senderAddress);
+    return this.walletStore.getChainWalletInfoByChainAndAddress(chain, senderAddress);
   }
 
   /** To the details again; whoever goes on from there begins anew. */

@@ -32,7 +32,7 @@ export class AddressBookPage extends PageBase {
   @PageBase.State() protected selectdAddress?: ChainAddressBook;
 
   private readonly chains = inject(ChainService);
-  private readonly wallets = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
   private readonly entryReturn = new PageReturnController(this, ModifyAddressPage);
 
   @PageBase.OnInit()
@@ -43,7 +43,7 @@ export class AddressBookPage extends PageBase {
   @PageBase.OnInit()
   protected async initMenu(): Promise<void> {
     try {
-      const entries = await this.wallets.getAllChainAddressBook();
+      const entries = await this.walletStore.getAllChainAddressBook();
       const chains = this.chains.supportChainList().map(({ chain }) => chain as string);
       this.addressList = entries
         .filter(({ chain }) => !this.chain || chain === this.chain)

@@ -29,14 +29,14 @@ export async function findContact(
 @Injectable({ providedIn: 'root' })
 export class ModifyAddressResolver implements Resolve<AddressType & Partial<ChainAddressBook>> {
   private readonly nav = inject(NavController);
-  private readonly wallets = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
 
   async resolve(): Promise<AddressType & Partial<ChainAddressBook>> {
     const query = this.nav.getQueryParams() as Partial<ChainAddressBook>;
     if (query.addressBookId) return query as ChainAddressBook;
     const { chain, symbol = '' } = query;
     if (chain) return addressTypeOf({ chain, symbol });
-    const walleter = await this.wallets.getPublicWalleter();
+    const walleter = await this.walletStore.getPublicWalleter();
     if (!walleter) throw new Error('not find mainWalleter');
     return addressTypeOf(walleter.lastWalletActivate);
   }

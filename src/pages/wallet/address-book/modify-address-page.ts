@@ -37,7 +37,7 @@ export class ModifyAddressPage extends PageBase {
   @Output() readonly returnValue$ = new ReturnValueSubject<{ readonly isChange: true }>();
 
   private readonly chains = inject(ChainService);
-  private readonly wallets = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
   /** Only a saved one has an id. */
   private readonly entry = this.resolveData['address'] as AddressType & Partial<ChainAddressBook>;
   @PageBase.State() protected addressType: AddressType = this.entry;
@@ -83,7 +83,7 @@ export class ModifyAddressPage extends PageBase {
       return $localize`:@@transfer.wrongAddress:Incorrect Wallet Address`;
     }
     if (this.entry.addressBookId) return undefined;
-    const known = await findContact(this.chains, this.wallets, chain, address);
+    const known = await findContact(this.chains, this.walletStore, chain, address);
     return known ? $localize`:@@addressBook.known:The Address already exists` : undefined;
   }
 
@@ -123,7 +123,7 @@ export class ModifyAddressPage extends PageBase {
     const addressBookId = this.entry.addressBookId ?? newId();
     try {
       const entry = { addressBookId, chain, symbol, iconName, ...this.form.getRawValue() };
-      await this.wallets.updateChainAddressBook(entry);
+      await this.walletStore.updateChainAddressBook(entry);
       this.returnValue$.return({ isChange: true });
       this.nav.back();
     } catch (error) {

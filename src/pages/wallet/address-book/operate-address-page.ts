@@ -39,7 +39,7 @@ import type { ChainAddressBook } from '#wallet/stores/wallet-records';
 export class OperateAddressPage extends PageBase {
   readonly data = input.required<ChainAddressBook>();
   @Output() readonly returnValue$ = new ReturnValueSubject<{ readonly isRefresh: true }>();
-  private readonly wallets = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
 
   protected async editAddress(): Promise<void> {
     await this.nav.routeTo('wallet/mime/modify-address', this.data());
@@ -52,7 +52,7 @@ export class OperateAddressPage extends PageBase {
     });
     if (!isSure) return;
     try {
-      await this.wallets.deleteChainAddressBook(this.data().addressBookId);
+      await this.walletStore.deleteChainAddressBook(this.data().addressBookId);
       this.returnValue$.return({ isRefresh: true });
     } catch (error) {
       showFailure(error);

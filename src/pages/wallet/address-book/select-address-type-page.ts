@@ -32,11 +32,11 @@ import { addressTypeOf, type AddressType } from './address-types';
 export class SelectAddressTypePage extends PageBase {
   @Output() readonly returnValue$ = new ReturnValueSubject<AddressType>();
   @PageBase.State() protected chainList: readonly AddressType[] = [];
-  private readonly wallets = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
 
   @PageBase.OnReady()
   protected async initMenu(): Promise<void> {
-    this.chainList = (await this.wallets.getAllChainMainWallet()).map(addressTypeOf);
+    this.chainList = (await this.walletStore.getAllChainMainWallet()).map(addressTypeOf);
   }
 
   protected select(item: AddressType): void {

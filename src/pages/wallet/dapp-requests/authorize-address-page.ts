@@ -57,7 +57,7 @@ export class WalletAuthorizeAddressPage extends PageBase {
   private readonly bridge = inject(TesselAppBridge);
   private readonly chains = inject(ChainService);
   private readonly directory = inject(SelectWalletService);
-  private readonly wallets = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
 
   protected readonly request = this.desk.take();
   protected readonly type = this.readType();
@@ -127,7 +127,7 @@ export class WalletAuthorizeAddressPage extends PageBase {
     name,
     addressKey,
   }: Pick<SelectWalletItem, 'name' | 'addressKey'>): Promise<AuthorizedAddress> {
-    const { address, chain, publicKey, mnemonic } = await this.wallets.getChainAddressInfo(addressKey);
+    const { address, chain, publicKey, mnemonic } = await this.walletStore.getChainAddressInfo(addressKey);
     const { coinId } = this.chains.getChainInfo(chain);
     const derive = async () =>
       mnemonic ? (await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, mnemonic)).pubkey : '';

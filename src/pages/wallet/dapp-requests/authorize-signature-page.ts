@@ -42,7 +42,7 @@ export class WalletAuthorizeSignaturePage extends PageBase {
   private readonly bridge = inject(TesselAppBridge);
   private readonly overlays = inject(Overlays);
   private readonly signer = inject(SignatureJobs);
-  private readonly wallets = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
 
   protected readonly request = this.desk.take();
   /** In the order of the requests. Those without rows are not ready yet. */
@@ -109,7 +109,7 @@ export class WalletAuthorizeSignaturePage extends PageBase {
     const wallets = new EasyMap<string, PayPasswordKey[]>(() => []);
     for (const payer of payers.values()) {
       const { chain, address } = payer;
-      const { notMainWalletKey, addressKey } = await this.wallets.getChainWalletInfoByChainAndAddress(
+      const { notMainWalletKey, addressKey } = await this.walletStore.getChainWalletInfoByChainAndAddress(
         chain,
         address,
       );

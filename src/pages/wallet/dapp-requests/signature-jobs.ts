@@ -56,7 +56,7 @@ interface Prepared extends Partial<Movements> {
 export class SignatureJobs {
   private readonly chains = inject(ChainService);
   private readonly payments = inject(PaymentFlow);
-  private readonly wallets = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
 
   /** Fails for a request that lies, or that asks for what is never signed: the user is not bothered with it. */
   async check(request: SignatureRequest): Promise<void> {
@@ -100,7 +100,7 @@ export class SignatureJobs {
   }
 
   private async findSender(chain: string, address: string): Promise<ChainAddressInfo | undefined> {
-    for (const info of await this.wallets.getAllChainAddressInfoList()) {
+    for (const info of await this.walletStore.getAllChainAddressInfoList()) {
       if (info.chain === chain && (await this.chains.isAddressEqual(chain, info.address, address)))
         return info;
     }

@@ -15,7 +15,7 @@ import type { ChainAddressAsset } from '#wallet/stores/wallet-records';
 /** What assets are worth in ZUSK, which is a dollar. The pools' prices are kept on the device, for the next start. */
 @Injectable({ providedIn: 'root' })
 export class AssetPrices {
-  private readonly payments = inject(PaymentService);
+  private readonly paymentServer = inject(PaymentService);
   private readonly swaps = inject(SwapService);
   private readonly storage = inject(KyvoDataStorageService);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'AssetPrices');
@@ -28,7 +28,7 @@ export class AssetPrices {
   /** Shows the stored pools, then those of today. */
   async refreshPools(): Promise<void> {
     await this.readPools();
-    for (const pool of await this.payments.getLiquidityPoolListRemote()) {
+    for (const pool of await this.paymentServer.getLiquidityPoolListRemote()) {
       if (pool.quoteCoinsName !== VOREL_SWAP_COIN_NAME.ZUSK) continue;
       await this.storage.savePoolInfo(pool.anchorCoinsName, pool);
     }

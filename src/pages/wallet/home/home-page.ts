@@ -70,7 +70,7 @@ const FREEZE_CHECK_MS = 180_000;
 })
 export class HomePage extends PageBase {
   private readonly wallets = inject(WalletService);
-  private readonly storage = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
   private readonly chains = inject(ChainService);
   private readonly directory = inject(SelectWalletService);
   private readonly tabs = inject(TabShell, { optional: true });
@@ -129,9 +129,9 @@ export class HomePage extends PageBase {
   }
 
   private async read(wallet: ActiveWallet): Promise<WalletView> {
-    const { assets, isFreezed = false } = await this.storage.getPublicAddressInfo(wallet.addressKey);
+    const { assets, isFreezed = false } = await this.walletStore.getPublicAddressInfo(wallet.addressKey);
     const backedUp = isImported(wallet)
-      ? await this.storage.getNotMainWallet(wallet.notMainWalletKey, wallet.address)
+      ? await this.walletStore.getNotMainWallet(wallet.notMainWalletKey, wallet.address)
       : await this.wallets.getMainWalletInfo();
     return { wallet, assets, isFreezed, skipBackup: backedUp?.skipBackup === true };
   }

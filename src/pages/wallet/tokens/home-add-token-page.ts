@@ -48,7 +48,7 @@ export class HomeAddTokenPage extends PageBase {
   };
 
   private readonly chains = inject(ChainService);
-  private readonly storage = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
   private readonly wallets = inject(WalletService);
 
   protected get isLarkspireChain(): boolean {
@@ -88,7 +88,7 @@ export class HomeAddTokenPage extends PageBase {
   }
 
   private async readAddress(): Promise<void> {
-    this.showAsset = (await this.storage.getPublicAddressInfo(this.addressKey)).assets;
+    this.showAsset = (await this.walletStore.getPublicAddressInfo(this.addressKey)).assets;
   }
 
   protected search(): void {
@@ -122,7 +122,7 @@ export class HomeAddTokenPage extends PageBase {
     const { assetType, decimals, logoUrl, applyAddress: contractAddress } = token;
     const isAdded = this.isAdded(token);
     const options = { delAssets: [token], isCustomAssets: true };
-    await this.storage.updateChainAddressAssetsInfo(this.addressKey, [], options);
+    await this.walletStore.updateChainAddressAssetsInfo(this.addressKey, [], options);
     if (isAdded) await this.wallets.publishAssets(this.addressKey);
     else await this.wallets.listToken(this.addressKey, { assetType, decimals, logoUrl, contractAddress });
     await this.readAddress();

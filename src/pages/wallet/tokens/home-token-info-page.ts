@@ -44,7 +44,7 @@ export class HomeTokenInfoPage extends PageBase {
   @PageBase.State() protected tokenInfo: Partial<ChainTokenDetail> = {};
 
   private readonly chains = inject(ChainService);
-  private readonly storage = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
   private readonly days = inject(DayFormatPipe);
 
   /** Shows what is stored until the chain has answered. */
@@ -52,7 +52,7 @@ export class HomeTokenInfoPage extends PageBase {
   protected async getTokenDetail(): Promise<void> {
     const { chain, assetType, applyAddress } = this.query;
     try {
-      this.tokenInfo = await this.storage.getChainTokenDetail(chain, assetType, applyAddress);
+      this.tokenInfo = await this.walletStore.getChainTokenDetail(chain, assetType, applyAddress);
       await this.queryTokenDetail();
     } catch (error) {
       showFailure(error);
@@ -70,7 +70,7 @@ export class HomeTokenInfoPage extends PageBase {
     const own = { chain, assetType, applyAddress: applyAddress || address };
     const detail = { ...this.tokenInfo, ...answer, ...own };
     this.tokenInfo = detail;
-    await this.storage.updateChainTokenDetail(detail);
+    await this.walletStore.updateChainTokenDetail(detail);
   }
 
   protected get rows(): DetailRow[] {

@@ -52,11 +52,11 @@ export class HomeSelectTokenPage extends PageBase {
   @PageBase.State() protected tokeyArr: readonly TokenRow[] = [];
 
   private readonly chains = inject(ChainService);
-  private readonly wallets = inject(WalletDataStorageService);
+  private readonly walletStore = inject(WalletDataStorageService);
 
   @PageBase.OnReady()
   protected async getTokenType(): Promise<void> {
-    const { address, assets } = await this.wallets.getPublicAddressInfo(this.addressKey);
+    const { address, assets } = await this.walletStore.getPublicAddressInfo(this.addressKey);
     this.takeUntilDestroy(this.chains.getChainBalanceSubject(this.chain)).subscribe((balances) => {
       this.tokeyArr = assets.map(({ assetType: tokeyName, decimals, logoUrl }) => {
         return { tokeyName, amount: balances[address]?.[tokeyName], decimals, logoUrl };

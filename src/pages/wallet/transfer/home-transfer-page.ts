@@ -90,8 +90,8 @@ export class HomeTransferPage extends PageBase {
   private allAmount?: string;
 
   private readonly chains = inject(ChainService);
-  private readonly wallets = inject(WalletDataStorageService);
-  private readonly assets = inject(WalletService);
+  private readonly walletStore = inject(WalletDataStorageService);
+  private readonly wallets = inject(WalletService);
   private readonly payments = inject(PaymentFlow);
   private readonly overlays = inject(Overlays);
 
@@ -133,7 +133,7 @@ export class HomeTransferPage extends PageBase {
   @PageBase.OnInit()
   protected async initChainInfo(): Promise<void> {
     // The one that this window shows: the stored one may have been chosen in another.
-    const active = this.assets.lastWalletActivate_subject.value;
+    const active = this.wallets.lastWalletActivate_subject.value;
     if (!active) {
       this.nav.back();
       throw new Error('not find mainWalleter.');
@@ -153,7 +153,7 @@ export class HomeTransferPage extends PageBase {
 
   /** The first asset where none is named. Answers whether the payer has it, and tells the user if not. */
   private async selectAsset(assetType?: string): Promise<boolean> {
-    const { assets } = await this.wallets.getPublicAddressInfo(this.payer!.addressKey);
+    const { assets } = await this.walletStore.getPublicAddressInfo(this.payer!.addressKey);
     const asset = assets.find((asset) => !assetType || asset.assetType === assetType);
     if (asset) {
       this.asset = asset;
@@ -288,7 +288,7 @@ export class HomeTransferPage extends PageBase {
   /** Why the balance is not known, if it is not. */
   private get missingBalance(): string | undefined {
     if (!this.asset || this.currentAddressAssets[this.asset.assetType] !== undefined) return undefined;
-    return this.assets.isOutdated()
+    return this.wallets.isOutdated()
       ? $localize`:@@home.unanswered:Balances could not be updated. Trying again…`
       : $localize`:@@list.loading:Loading…`;
   }
@@ -331,13 +331,13 @@ export class HomeTransferPage extends PageBase {
         remark: memo ? { memo } : undefined,
       });
       if (this.isDestroyed) return;
-      const contact = await findContact(this.chains, this.wallets, chain.chain, receiveAddress);
+      const contact = await findContact(this.chains, this.walletStore, chain.chain, receiveAddress);
       const detail = { ...payment.detail, contact: contact?.name, memo };
       const passwords = await confirmPayment(this.overlays, detail);
       const signed = passwords && (await this.payments.sign(payment, passwords[0]));
       if (!signed) return;
       const isAccepted = await this.payments.deliver(signed);
-      void this.assets.getActivateWalletAssets(); // the next payment begins with what is left
+      void this.wallets.getActivateWalletAssets(); // the next payment begins with what is left
       if (!this.isDestroyed) await this.leave({ assetType, decimals, addressKey, chain: chain.chain });
       if (isAccepted) void ToastPlugin.show(sentText);
     } catch (error) {
