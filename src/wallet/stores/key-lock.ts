@@ -139,9 +139,9 @@ export class KeyLock implements DataKey {
   }
 
   /** Before a restart that asks for no password. */
-  async handOver(): Promise<void> {
-    const stored = await this.stored();
-    if (isLocked(stored)) await this.replace({ ...stored, handover: bytesToHex((await this.read())!) });
+  async handOver(key: Uint8Array): Promise<void> {
+    const stored = await this.storedFormOf(key);
+    if (isLocked(stored)) await this.replace({ ...stored, handover: bytesToHex(key) });
   }
 
   /** At every start: what was handed over is of use to the next one alone. */

@@ -262,6 +262,24 @@ it('a window that signs in with the old password while another one changes it do
   expect(await passwordsThat((text) => start().lock.signIn(text))).toEqual(['new']);
 });
 
+it.each<[name: string, restart: (store: WalletDataStorage) => Promise<unknown>]>([
+  ['begins', (store) => store.lock.handOver()],
+  ['ends', (store) => store.lock.takeOver(true)],
+])(
+  'a restart that %s while another window changes the password does not bring it back',
+  async (_, restart) => {
+    await create(start(), ON);
+    const keys = new BrowserKeyStore();
+    const [store, other] = [start(keys), start()];
+    for (const window of [store, other]) await window.lock.signIn('old');
+    await store.lock.handOver();
+    const write = keys.write.bind(keys);
+    keys.write = (...args) => sleep(100).then(() => write(...args));
+    await Promise.all([restart(store), other.updateWalleterInfo({ password: 'new' })]);
+    expect(await passwordsThat((text) => start().lock.signIn(text))).toEqual(['new']);
+  },
+);
+
 it('a key in a form that a later release gave it is not called lost, and a new wallet can be made', async () => {
   await create(start(), ON);
   const keys = new BrowserKeyStore();

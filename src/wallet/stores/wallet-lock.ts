@@ -162,13 +162,14 @@ export class WalletLock {
   }
 
   /** Before a restart that asks for no password. */
-  handOver(): Promise<void> {
-    return this.key.handOver();
+  async handOver(): Promise<void> {
+    const key = await this.key.read(); // may wait for the owner
+    if (key) await inTurn(() => this.key.handOver(key));
   }
 
   /** At every start, with the answer whether it is such a restart. */
   takeOver(isExpected: boolean): Promise<void> {
-    return this.key.takeOver(isExpected);
+    return inTurn(() => this.key.takeOver(isExpected));
   }
 }
 
