@@ -9,9 +9,9 @@ import { version } from '../package.json';
 import { BitcoinChain } from './chains/bitcoin-chain';
 import { captchaRoutes } from './captcha';
 import type { ChainLedger, OperatorChain } from './chains/chain';
-import { evmChain } from './chains/evm-chain';
+import { EvmChain } from './chains/evm-chain';
 import { larkspireChain } from './chains/internal-chain';
-import { tronChain } from './chains/tron-chain';
+import { TronChain } from './chains/tron-chain';
 import { deskRoutes } from './desk';
 import { deviceRoutes, Devices } from './devices';
 import { Faucet } from './faucet';
@@ -54,9 +54,9 @@ export async function startOperator({
   );
   const chains: OperatorChain[] = [
     ...(await Promise.all(internal)),
-    evmChain('ETH', store),
-    evmChain('BSC', store),
-    tronChain(store),
+    new EvmChain('ETH', store),
+    new EvmChain('BSC', store),
+    new TronChain(store),
   ];
   const bitcoin = new BitcoinChain(store);
   const faucet = new Faucet(chains);

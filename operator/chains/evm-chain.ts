@@ -2,9 +2,16 @@ import { getAddress, id, isAddress, Transaction, Wallet } from 'ethers';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
 import { OutsideLedger, type StoredEntry } from './outside-ledger';
 import { outsideAssets } from './outside-assets';
-import { amount, attempt, demand, filled, get, pageOfHistory, post, whole } from '../routes';
+import { amount, attempt, demand, filled, get, pageOfHistory, post, whole, type Route } from '../routes';
 import type { Store } from '../store';
-import { TREASURY_SECRET, type Gift, type OperatorChain } from './chain';
+import {
+  TREASURY_SECRET,
+  type Gift,
+  type OperatorChain,
+  type Receipt,
+  type SignedTransfer,
+  type Transfer,
+} from './chain';
 import {
   acceptPayment,
   coinsOf,
@@ -30,23 +37,100 @@ const development = new Wallet(id(DEVELOPMENT_SECRET));
 const treasury = new Wallet(id(TREASURY_SECRET));
 
 /** Ethereum or BNB Smart Chain. Transactions are judged with another library than the one that the wallet signs with. */
-export function evmChain(name: 'ETH' | 'BSC', store: Store): OperatorChain {
-  const { prefix, tokens, chainId, forgeInterval, baseFee } = profiles[name];
-  const assets = outsideAssets[name];
-  const [main] = assets;
-  const ledger = new OutsideLedger<OutsideRecord>(name, store, development.address);
-  ledger.begin(Date.now(), issuedOf(assets));
+export class EvmChain implements OperatorChain {
+  private readonly profile = profiles[this.name];
+  private readonly assets = outsideAssets[this.name];
+  private readonly main = this.assets[0];
+  readonly forgeInterval = this.profile.forgeInterval;
+  readonly gifts = giftsOf(this.assets);
+  readonly coins = coinsOf(this.assets);
+  readonly decimals = this.main.decimals;
+  readonly treasury = treasury.address;
+  readonly addressOf = evmAddress;
+  readonly ledger = new OutsideLedger<OutsideRecord>(this.name, this.store, development.address);
+  readonly routes = this.makeRoutes();
+
+  constructor(
+    readonly name: 'ETH' | 'BSC',
+    private readonly store: Store,
+  ) {
+    this.ledger.begin(Date.now(), issuedOf(this.assets));
+  }
+
+  private makeRoutes(): Route[] {
+    const { ledger, assets } = this;
+    const { prefix, tokens, chainId, baseFee } = this.profile;
+    return [
+      ...commonPaths(prefix, this.name, ledger, evmAddress),
+      this.history('normal'),
+      this.history(tokens),
+      post(`${prefix}/balance/${tokens}`, { address: evmAddress, contractAddress: evmAddress }, (ask) => {
+        const token = assets.find(({ contract }) => contract === ask.contractAddress);
+        return String(token ? ledger.balance(ask.address, token.symbol) : 0);
+      }),
+      post(`${prefix}/trans/${tokens}/data`, { to: evmAddress, amount }, (ask) =>
+        transferCall(ask.to, ask.amount),
+      ),
+      get(`${prefix}/trans/count`, { address: evmAddress }, ({ address }) => ledger.sentBy(address)),
+      get(`${prefix}/gasPrice`, {}, () => String(baseFee)),
+      get(`${prefix}/baseGas`, {}, () => GAS),
+      get(`${prefix}/getChainId`, {}, () => chainId),
+      post(`${prefix}/trans/prep`, { from: evmAddress }, ({ from }) => ({
+        ...GAS,
+        gasPrice: String(baseFee),
+        txCount: ledger.sentBy(from),
+      })),
+      get(`${prefix}/trans/query`, { txHash: filled }, ({ txHash }) => {
+        const entry = ledger.find(txHash);
+        return entry?.height ? { hash: entry.id, blockNumber: entry.height } : null;
+      }),
+      post(`${prefix}/trans/send`, { signTransData: filled }, ({ signTransData }, { now }) =>
+        this.broadcast(signTransData, now),
+      ),
+      get(`${prefix}/block/query`, { blockNumber: whole }, ({ blockNumber }) => {
+        const block = ledger.findBlock(blockNumber);
+        return block ? { number: block.height, timestamp: Math.floor(block.time / 1000) } : null;
+      }),
+    ];
+  }
+
+  private history(path: string): Route {
+    const { ledger, assets } = this;
+    return post(
+      `${this.profile.prefix}/trans/${path}/history`,
+      { address: evmAddress, 'contractaddress?': evmAddress, page: whole, offset: pageOfHistory },
+      ({ address, contractaddress = '', page, offset }) => {
+        const asset = assets.find(({ contract }) => contract === contractaddress);
+        const entries = asset ? ledger.history({ address, asset: asset.symbol }, offset, page) : [];
+        const result = entries.map(({ id, sender, recipient, height, record: { value, details } }) => ({
+          hash: id,
+          from: sender,
+          to: recipient,
+          value,
+          blockNumber: String(height),
+          timeStamp: String(Math.floor(ledger.findBlock(height!)!.time / 1000)),
+          tokenSymbol: asset!.symbol,
+          tokenDecimal: String(asset!.decimals),
+          ...details,
+        }));
+        return { status: result.length > 0 ? '1' : '0', result };
+      },
+    );
+  }
 
   /** Who the sender is follows from the signature. */
-  const read = (raw: string) => {
+  private read(raw: string) {
     const transaction = attempt(() => Transaction.from(raw), 'rlp: this is no signed transaction');
     const { hash, from: sender, to } = transaction;
     demand(hash && sender && to, 'invalid sender');
-    return { transaction, hash, sender, to, token: assets.find(({ contract }) => contract === to) };
-  };
+    return { transaction, hash, sender, to, token: this.assets.find(({ contract }) => contract === to) };
+  }
 
-  const broadcast = (raw: string, now: number): string => {
-    const { transaction, hash, sender, to, token } = read(raw);
+  broadcast(given: unknown, now: number): string {
+    const raw = String(given);
+    const { ledger, main } = this;
+    const { baseFee, chainId } = this.profile;
+    const { transaction, hash, sender, to, token } = this.read(raw);
     const { nonce, value, gasLimit, data } = transaction;
     if (ledger.waits(hash)) return hash;
     demand(transaction.chainId === BigInt(chainId), 'invalid chain id for signer');
@@ -57,7 +141,7 @@ export function evmChain(name: 'ETH' | 'BSC', store: Store): OperatorChain {
       `nonce too ${nonce < next ? 'low' : 'high'}: next nonce ${next}, tx nonce ${nonce}`,
     );
     demand(
-      !replaced || outbids(transaction, read(rawOf(replaced.record)).transaction),
+      !replaced || outbids(transaction, this.read(rawOf(replaced.record)).transaction),
       'replacement transaction underpriced',
     );
 
@@ -79,14 +163,15 @@ export function evmChain(name: 'ETH' | 'BSC', store: Store): OperatorChain {
     const accepted = { ...payment, extra: { signTransData: raw }, details };
     acceptPayment(ledger, main, accepted, now, undefined, replaced);
     return hash;
-  };
+  }
 
-  const sign = (owner: Wallet, recipient: string, { asset, amount }: Gift): string => {
-    const { contract } = assets.find(({ symbol }) => symbol === asset)!;
+  private sign(owner: Wallet, recipient: string, { asset, amount }: Gift): string {
+    const { baseFee, chainId } = this.profile;
+    const { contract } = this.assets.find(({ symbol }) => symbol === asset)!;
     const transaction = Transaction.from({
       type: 2,
       chainId,
-      nonce: ledger.sentBy(owner.address),
+      nonce: this.ledger.sentBy(owner.address),
       to: contract || recipient,
       value: contract ? 0 : amount,
       data: contract ? transferCall(recipient, amount) : '0x',
@@ -96,94 +181,29 @@ export function evmChain(name: 'ETH' | 'BSC', store: Store): OperatorChain {
     });
     transaction.signature = owner.signingKey.sign(transaction.unsignedHash);
     return transaction.serialized;
-  };
+  }
 
-  const history = (path: string) =>
-    post(
-      `${prefix}/trans/${path}/history`,
-      { address: evmAddress, 'contractaddress?': evmAddress, page: whole, offset: pageOfHistory },
-      ({ address, contractaddress = '', page, offset }) => {
-        const asset = assets.find(({ contract }) => contract === contractaddress);
-        const entries = asset ? ledger.history({ address, asset: asset.symbol }, offset, page) : [];
-        const result = entries.map(({ id, sender, recipient, height, record: { value, details } }) => ({
-          hash: id,
-          from: sender,
-          to: recipient,
-          value,
-          blockNumber: String(height),
-          timeStamp: String(Math.floor(ledger.findBlock(height!)!.time / 1000)),
-          tokenSymbol: asset!.symbol,
-          tokenDecimal: String(asset!.decimals),
-          ...details,
-        }));
-        return { status: result.length > 0 ? '1' : '0', result };
-      },
-    );
+  send(recipient: string, gift: Gift): void {
+    this.broadcast(this.sign(development, recipient, gift), Date.now());
+  }
 
-  const routes = [
-    ...commonPaths(prefix, name, ledger, evmAddress),
-    history('normal'),
-    history(tokens),
-    post(`${prefix}/balance/${tokens}`, { address: evmAddress, contractAddress: evmAddress }, (ask) => {
-      const token = assets.find(({ contract }) => contract === ask.contractAddress);
-      return String(token ? ledger.balance(ask.address, token.symbol) : 0);
-    }),
-    post(`${prefix}/trans/${tokens}/data`, { to: evmAddress, amount }, (ask) =>
-      transferCall(ask.to, ask.amount),
-    ),
-    get(`${prefix}/trans/count`, { address: evmAddress }, ({ address }) => ledger.sentBy(address)),
-    get(`${prefix}/gasPrice`, {}, () => String(baseFee)),
-    get(`${prefix}/baseGas`, {}, () => GAS),
-    get(`${prefix}/getChainId`, {}, () => chainId),
-    post(`${prefix}/trans/prep`, { from: evmAddress }, ({ from }) => ({
-      ...GAS,
-      gasPrice: String(baseFee),
-      txCount: ledger.sentBy(from),
-    })),
-    get(`${prefix}/trans/query`, { txHash: filled }, ({ txHash }) => {
-      const entry = ledger.find(txHash);
-      return entry?.height ? { hash: entry.id, blockNumber: entry.height } : null;
-    }),
-    post(`${prefix}/trans/send`, { signTransData: filled }, ({ signTransData }, { now }) =>
-      broadcast(signTransData, now),
-    ),
-    get(`${prefix}/block/query`, { blockNumber: whole }, ({ blockNumber }) => {
-      const block = ledger.findBlock(blockNumber);
-      return block ? { number: block.height, timestamp: Math.floor(block.time / 1000) } : null;
-    }),
-  ];
+  signPayout(recipient: string, gift: Gift): SignedTransfer {
+    const transaction = this.sign(treasury, recipient, gift);
+    return { id: this.read(transaction).hash, transaction };
+  }
 
-  return {
-    name,
-    ledger,
-    forgeInterval,
-    gifts: giftsOf(assets),
-    coins: coinsOf(assets),
-    decimals: main.decimals,
-    routes,
-    addressOf: evmAddress,
-    send(recipient, gift) {
-      broadcast(sign(development, recipient, gift), Date.now());
-    },
+  readTransfer(raw: unknown): Transfer {
+    const { transaction, hash, sender, to, token } = this.read(String(raw));
+    const [recipient, amount] = token ? readTransferCall(transaction.data) : [to, transaction.value];
+    return { id: hash, sender, recipient, asset: (token ?? this.main).symbol, amount };
+  }
 
-    treasury: treasury.address,
-    signPayout(recipient, gift) {
-      const transaction = sign(treasury, recipient, gift);
-      return { id: read(transaction).hash, transaction };
-    },
-    readTransfer(raw) {
-      const { transaction, hash, sender, to, token } = read(String(raw));
-      const [recipient, amount] = token ? readTransferCall(transaction.data) : [to, transaction.value];
-      return { id: hash, sender, recipient, asset: (token ?? main).symbol, amount };
-    },
-    broadcast: (raw, now) => broadcast(String(raw), now),
-    receiptOf(hash) {
-      const entry = ledger.find(hash);
-      if (!entry) return undefined;
-      const { gasUsed, gasPrice } = entry.record.details as { gasUsed: string; gasPrice: string };
-      return { isInBlock: entry.height !== null, feeInfo: { gasUsed, gasPrice } };
-    },
-  };
+  receiptOf(hash: string): Receipt | undefined {
+    const entry = this.ledger.find(hash);
+    if (!entry) return undefined;
+    const { gasUsed, gasPrice } = entry.record.details as { gasUsed: string; gasPrice: string };
+    return { isInBlock: entry.height !== null, feeInfo: { gasUsed, gasPrice } };
+  }
 }
 
 const nonceOf = ({ details }: OutsideRecord): number => Number((details as { nonce: string }).nonce);

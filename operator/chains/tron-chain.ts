@@ -14,9 +14,17 @@ import {
   record,
   text,
   whole,
+  type Route,
 } from '../routes';
 import type { Store } from '../store';
-import { TREASURY_SECRET, type OperatorChain } from './chain';
+import {
+  TREASURY_SECRET,
+  type Gift,
+  type OperatorChain,
+  type Receipt,
+  type SignedTransfer,
+  type Transfer,
+} from './chain';
 import { acceptPayment, coinsOf, commonPaths, giftsOf, issuedOf, type OutsideRecord } from './outside-chain';
 import {
   fromEvm,
@@ -44,98 +52,40 @@ const developmentKey = new Wallet(id(DEVELOPMENT_SECRET));
 const development = fromEvm(developmentKey.address);
 const treasuryKey = new Wallet(id(TREASURY_SECRET));
 
-export function tronChain(store: Store): OperatorChain {
-  const ledger = new OutsideLedger<OutsideRecord>('TRON', store, development);
-  ledger.begin(Date.now(), issuedOf(assets));
+const signed = { txID: filled, raw_data: record, raw_data_hex: filled, signature: listOf(filled) };
 
-  const isActive = (address: string): boolean =>
-    ledger.holdings(address).some(({ asset }) => asset === TRX.symbol);
-  const freeBandwidthUsed = (address: string, now: number): number => {
-    const usage = ledger.fact<Usage>(`bandwidth ${address}`);
-    return usage?.day === Math.floor(now / DAY) ? usage.used : 0;
-  };
-
-  const broadcast = (transaction: SignedTransaction, now: number) => {
-    const { txID: id, raw_data_hex, signature } = transaction;
-    const { sender, asset, recipient, sum, expiration, feeLimit } = readTransfer(transaction);
-    const answer = { result: true, txid: id };
-    if (ledger.waits(id)) return answer;
-    demand(expiration > now, 'TRANSACTION_EXPIRATION_ERROR: Transaction expired');
-
-    const size = (raw_data_hex.length + signature.join('').length) / 2 + 68;
-    const used = freeBandwidthUsed(sender, now) + size;
-    const creates = asset === TRX && !isActive(recipient);
-    const isFree = !creates && used <= FREE_BANDWIDTH;
-    const energy = asset === TRX ? 0 : TOKEN_ENERGY;
-    const details = {
-      net_usage: isFree ? size : 0,
-      net_fee: creates ? PRICE.newAccount : isFree ? 0 : size * PRICE.bandwidth,
-      energy_usage: 0,
-      energy_usage_total: energy,
-      energy_fee: energy * PRICE.energy,
-    };
-    demand(details.energy_fee <= feeLimit, 'OUT_OF_ENERGY: the fee limit is too low');
-    const fee = BigInt(details.net_fee + details.energy_fee);
-    const payment = { id, sender, recipient, asset, sum, fee, extra: transaction, details };
-    acceptPayment(ledger, TRX, payment, now, () => {
-      const usage: Usage = { day: Math.floor(now / DAY), used };
-      if (isFree) ledger.setFact(`bandwidth ${sender}`, usage);
-    });
-    return answer;
-  };
-
-  const signed = { txID: filled, raw_data: record, raw_data_hex: filled, signature: listOf(filled) };
-
-  const history = (path: string) =>
-    post(
-      `${PREFIX}/trans/${path}/history`,
-      { address: tronAddress, limit: pageOfHistory, 'contract_address?': tronAddress, 'fingerprint?': whole },
-      ({ address, limit, contract_address = '', fingerprint }) => {
-        const asset = assets.find(({ contract }) => contract === contract_address);
-        const entries = asset
-          ? ledger.history({ address, asset: asset.symbol, before: fingerprint }, limit)
-          : [];
-        const data = entries.map(({ id, sender, recipient, height, record: { value, fee, details } }) => ({
-          txID: id,
-          from: sender,
-          to: recipient,
-          timestamp: ledger.findBlock(height!)!.time,
-          amount: value,
-          value,
-          token_symbol: asset!.symbol,
-          fee,
-          ...details,
-        }));
-        return {
-          success: true,
-          data,
-          fingerprint: entries.length < limit ? '' : String(entries.at(-1)?.n ?? ''),
-        };
-      },
-    );
-
-  const routes = [
-    ...commonPaths(PREFIX, 'TRON', ledger, tronAddress),
-    history('common'),
-    history('trc20'),
+/** Tron's test network. */
+export class TronChain implements OperatorChain {
+  readonly name = 'TRON';
+  readonly forgeInterval = 3;
+  readonly gifts = giftsOf(assets);
+  readonly coins = coinsOf(assets);
+  readonly decimals = TRX.decimals;
+  readonly treasury = fromEvm(treasuryKey.address);
+  readonly addressOf = tronAddress;
+  readonly ledger = new OutsideLedger<OutsideRecord>('TRON', this.store, development);
+  readonly routes: readonly Route[] = [
+    ...commonPaths(PREFIX, 'TRON', this.ledger, tronAddress),
+    this.history('common'),
+    this.history('trc20'),
     post(`${PREFIX}/balance/trc20`, { owner_address: tronAddress, contract_address: tronAddress }, (ask) => {
       const token = assets.find(({ contract }) => contract === ask.contract_address);
-      return String(token ? ledger.balance(ask.owner_address, token.symbol) : 0);
+      return String(token ? this.ledger.balance(ask.owner_address, token.symbol) : 0);
     }),
     get(`${PREFIX}/account`, { address: tronAddress }, ({ address }) => ({
       address,
-      active: isActive(address),
+      active: this.isActive(address),
     })),
     get(`${PREFIX}/account/resource`, { address: tronAddress }, ({ address }, { now }) => ({
       freeNetLimit: FREE_BANDWIDTH,
-      freeNetUsed: freeBandwidthUsed(address, now),
+      freeNetUsed: this.freeBandwidthUsed(address, now),
     })),
     post(
       `${PREFIX}/trans/create`,
       { owner_address: tronAddress, to_address: tronAddress, amount: whole, 'extra_data?': text },
       ({ owner_address, to_address, amount, extra_data }, { now }) =>
         makeTransaction(
-          ledger.lastBlock.height,
+          this.ledger.lastBlock.height,
           'TransferContract',
           { owner_address, to_address, amount },
           extra_data ? { data: Buffer.from(extra_data).toString('hex') } : {},
@@ -160,58 +110,124 @@ export function tronChain(store: Store): OperatorChain {
         const [recipient, sum] = input.map(({ value }) => String(value));
         const data = attempt(() => tokenCall(recipient, BigInt(sum)), 'PARAMETER ERROR, input');
         const call = { owner_address, contract_address, data };
-        const { height } = ledger.lastBlock;
+        const { height } = this.ledger.lastBlock;
         const transaction = makeTransaction(height, 'TriggerSmartContract', call, { fee_limit }, now);
         return { result: { result: true }, transaction };
       },
     ),
     ...['trans/broadcast', 'trans/trc20/broadcast'].map((path) =>
-      post(`${PREFIX}/${path}`, signed, (transaction, { now }) => broadcast(transaction, now)),
+      post(`${PREFIX}/${path}`, signed, (transaction, { now }) => this.take(transaction, now)),
     ),
     post(`${PREFIX}/trans/receipt`, { txId: filled }, ({ txId }) => {
-      const entry = ledger.find(txId);
+      const entry = this.ledger.find(txId);
       if (!entry?.height) return {};
       const { fee, details } = entry.record;
       return { id: txId, blockNumber: entry.height, fee, receipt: details };
     }),
   ];
 
-  return {
-    name: 'TRON',
-    ledger,
-    forgeInterval: 3,
-    gifts: giftsOf(assets),
-    coins: coinsOf(assets),
-    decimals: TRX.decimals,
-    routes,
-    addressOf: tronAddress,
-    send(recipient, gift) {
-      broadcast(makeTransfer(ledger.lastBlock.height, developmentKey, recipient, gift), Date.now());
-    },
+  constructor(private readonly store: Store) {
+    this.ledger.begin(Date.now(), issuedOf(assets));
+  }
 
-    treasury: fromEvm(treasuryKey.address),
-    signPayout(recipient, gift, memo) {
-      const transaction = makeTransfer(ledger.lastBlock.height, treasuryKey, recipient, gift, memo);
-      return { id: transaction.txID, transaction };
-    },
-    readTransfer(transaction) {
-      const { txID: id, ...given } = read(Object(transaction), signed);
-      const { sender, recipient, asset, sum } = readTransfer({ ...given, txID: id });
-      return { id, sender, recipient, asset: asset.symbol, amount: sum };
-    },
-    broadcast: (transaction, now) => broadcast(read(Object(transaction), signed), now),
-    receiptOf(txId) {
-      const entry = ledger.find(txId);
-      if (!entry) return undefined;
-      const { fee, details } = entry.record;
-      const { net_usage: bandwidth, energy_usage_total: energy } = details as Record<string, number>;
-      const feeInfo = { fee, ...(bandwidth && { netFee: String(bandwidth) }) };
-      return {
-        isInBlock: entry.height !== null,
-        feeInfo: { ...feeInfo, ...(energy && { energyFee: String(energy) }) },
-      };
-    },
-  };
+  private history(path: string): Route {
+    return post(
+      `${PREFIX}/trans/${path}/history`,
+      { address: tronAddress, limit: pageOfHistory, 'contract_address?': tronAddress, 'fingerprint?': whole },
+      ({ address, limit, contract_address = '', fingerprint }) => {
+        const asset = assets.find(({ contract }) => contract === contract_address);
+        const entries = asset
+          ? this.ledger.history({ address, asset: asset.symbol, before: fingerprint }, limit)
+          : [];
+        const data = entries.map(({ id, sender, recipient, height, record: { value, fee, details } }) => ({
+          txID: id,
+          from: sender,
+          to: recipient,
+          timestamp: this.ledger.findBlock(height!)!.time,
+          amount: value,
+          value,
+          token_symbol: asset!.symbol,
+          fee,
+          ...details,
+        }));
+        return {
+          success: true,
+          data,
+          fingerprint: entries.length < limit ? '' : String(entries.at(-1)?.n ?? ''),
+        };
+      },
+    );
+  }
+
+  private isActive(address: string): boolean {
+    return this.ledger.holdings(address).some(({ asset }) => asset === TRX.symbol);
+  }
+
+  private freeBandwidthUsed(address: string, now: number): number {
+    const usage = this.ledger.fact<Usage>(`bandwidth ${address}`);
+    return usage?.day === Math.floor(now / DAY) ? usage.used : 0;
+  }
+
+  /** Takes a signed transaction into the next block, or refuses it whole. */
+  private take(transaction: SignedTransaction, now: number) {
+    const { txID: id, raw_data_hex, signature } = transaction;
+    const { sender, asset, recipient, sum, expiration, feeLimit } = readTransfer(transaction);
+    const answer = { result: true, txid: id };
+    if (this.ledger.waits(id)) return answer;
+    demand(expiration > now, 'TRANSACTION_EXPIRATION_ERROR: Transaction expired');
+
+    const size = (raw_data_hex.length + signature.join('').length) / 2 + 68;
+    const used = this.freeBandwidthUsed(sender, now) + size;
+    const creates = asset === TRX && !this.isActive(recipient);
+    const isFree = !creates && used <= FREE_BANDWIDTH;
+    const energy = asset === TRX ? 0 : TOKEN_ENERGY;
+    const details = {
+      net_usage: isFree ? size : 0,
+      net_fee: creates ? PRICE.newAccount : isFree ? 0 : size * PRICE.bandwidth,
+      energy_usage: 0,
+      energy_usage_total: energy,
+      energy_fee: energy * PRICE.energy,
+    };
+    demand(details.energy_fee <= feeLimit, 'OUT_OF_ENERGY: the fee limit is too low');
+    const fee = BigInt(details.net_fee + details.energy_fee);
+    const payment = { id, sender, recipient, asset, sum, fee, extra: transaction, details };
+    acceptPayment(this.ledger, TRX, payment, now, () => {
+      const usage: Usage = { day: Math.floor(now / DAY), used };
+      if (isFree) this.ledger.setFact(`bandwidth ${sender}`, usage);
+    });
+    return answer;
+  }
+
+  broadcast(transaction: unknown, now: number) {
+    return this.take(read(Object(transaction), signed), now);
+  }
+
+  send(recipient: string, gift: Gift): void {
+    this.take(makeTransfer(this.ledger.lastBlock.height, developmentKey, recipient, gift), Date.now());
+  }
+
+  signPayout(recipient: string, gift: Gift, memo: string): SignedTransfer {
+    const transaction = makeTransfer(this.ledger.lastBlock.height, treasuryKey, recipient, gift, memo);
+    return { id: transaction.txID, transaction };
+  }
+
+  readTransfer(transaction: unknown): Transfer {
+    const { txID: id, ...given } = read(Object(transaction), signed);
+    const { sender, recipient, asset, sum } = readTransfer({ ...given, txID: id });
+    return { id, sender, recipient, asset: asset.symbol, amount: sum };
+  }
+
+  receiptOf(txId: string): Receipt | undefined {
+    const entry = this.ledger.find(txId);
+    if (!entry) return undefined;
+    const { fee, details } = entry.record;
+    const { net_usage: bandwidth, energy_usage_total: energy } = details as Record<string, number>;
+    const feeInfo = { fee, ...(bandwidth && { netFee: String(bandwidth) }) };
+    return {
+      isInBlock: entry.height !== null,
+      feeInfo: { ...feeInfo, ...(energy && { energyFee: String(energy) }) },
+    };
+  }
 }
 
 /** The free bandwidth that an account has used on a day. */
