@@ -62,6 +62,8 @@ export interface Holdings {
   readonly decimals: number;
 }
 export const ALL = 'all';
+/** The form in which the operator takes the payments of all orders. */
+const ONE_GAS_PRICE = FROM_TYPE.MINT;
 
 /** A payment that the chain could take, for the user to confirm. It holds the payer's keys. */
 export interface PreparedPayment {
@@ -181,7 +183,7 @@ export class PaymentFlow {
         sendAddress: address,
         contractAddress,
         chainSymbol: symbol,
-        fromType: order && FROM_TYPE.MINT,
+        fromType: order && ONE_GAS_PRICE,
       },
       detail: {
         ...transfer,
