@@ -5,7 +5,7 @@ import type { Faucet } from './faucet';
 import { Bare, demand, filled, get, post, type Route } from './routes';
 import type { Switches } from './switches';
 
-/** The operator's own page: how the chains are, a faucet, and the switches for everyone. */
+/** The operator's own page: the state of the chains, a faucet, and the switches that hold for everyone. */
 export function deskRoutes(
   chains: readonly OperatorChain[],
   faucet: Faucet,
@@ -32,7 +32,7 @@ export function deskRoutes(
   ];
 }
 
-/** What a held address sends waits for its block until the address is released, however long that takes. */
+/** Holds back an address or releases it. Its transactions wait for a block until then, however long that takes. */
 const holdBack =
   (chains: readonly OperatorChain[], change: 'add' | 'delete') =>
   ({ address }: { readonly address: string }) => {

@@ -31,26 +31,29 @@ export interface Invite {
   readonly superior?: string;
 }
 
-/** Who asks, and which invite codes belong to whom. */
+/** Which device sent a request, and which invite codes belong to its addresses. */
 export class Devices {
   constructor(private readonly store: Store) {}
 
-  /** With the addresses for which the token was given, whatever the device has signed since. */
+  /**
+   * The device of a request's token, with the addresses for which the token was given: not those that it signed for
+   * later.
+   */
   of({ token, now }: Ask): Device {
     const found = token && this.store.fact<{ device?: Device; expires: number }>('token', token);
-    // Older tokens name their device only.
+    // Older tokens name only their device, not its addresses: the wallet has to ask for a new one.
     if (!found || !found.device || found.expires <= now) throw refusal('INVALID_AUTH');
     return found.device;
   }
 
-  /** Refuses whoever does not speak for the address. */
+  /** Fails unless the request's device has signed for the address. */
   demandAddress(ask: Ask, address: string): Device {
     const device = this.of(ask);
     if (!device.addresses.includes(address)) throw refusal('ADDRESS_NOT_AUTH');
     return device;
   }
 
-  /** Refuses whoever has no address with the invite code. */
+  /** Fails unless one of the device's addresses has the invite code. */
   demandCode(ask: Ask, code: string): void {
     if (!this.codesOf(this.of(ask)).includes(code)) throw refusal('ADDRESS_NOT_AUTH');
   }
@@ -74,7 +77,7 @@ export class Devices {
   }
 }
 
-/** Device tokens and invite codes. A device gets its token for the signatures of its addresses. */
+/** Routes for device tokens and invite codes. A device gets its token by signing with its addresses. */
 export function deviceRoutes(store: Store, devices: Devices, faucet: Faucet): Route[] {
   const giveCode = (strangers: readonly string[]): void => {
     if (!strangers.length) return;
@@ -95,7 +98,7 @@ export function deviceRoutes(store: Store, devices: Devices, faucet: Faucet): Ro
       store.atomically(() => {
         store.setFact('device', deviceId, device);
         store.setFact('token', token, { device, expires });
-        // Some clients live by another clock.
+        // Expired tokens are deleted a day late, because switches can set another clock for single clients.
         store.run(
           "DELETE FROM fact WHERE topic = 'token' AND json_extract(value, '$.expires') < ?",
           Date.now() - DAY,
@@ -141,7 +144,7 @@ export function deviceRoutes(store: Store, devices: Devices, faucet: Faucet): Ro
         if (own.includes(superiorCode)) throw refusal('CAN_NOT_INVITE_YOURSELF');
         const invite = devices.inviteOf(myCode);
         if (invite.superior) throw refusal('INVITE_CODE_ALREADY_BINDED');
-        // Nobody earns by his own orders in a circle either.
+        // Inviters must not form a circle, or people would earn by their own orders.
         for (let code: string | undefined = superiorCode; code; code = devices.inviteOf(code).superior) {
           if (code === myCode) throw refusal('CAN_NOT_INVITE_YOURSELF');
         }
@@ -152,7 +155,7 @@ export function deviceRoutes(store: Store, devices: Devices, faucet: Faucet): Ro
   ];
 }
 
-/** Only what nobody would take for words in the text that was signed. */
+/** Letters, digits and "_" only: other characters could change the meaning of the signed text. */
 const word: Reader<string> = (value) => (/^\w+$/.test(String(value)) ? String(value) : undefined);
 const publicKeyText: Reader<string> = (value) =>
   /^([\da-f]{64,130})?$/.test(String(value)) ? String(value) : undefined;
@@ -167,7 +170,7 @@ function authorisedAddress(deviceId: string, authorisation: Readonly<Record<stri
   try {
     if (signer(message, signature, publicKey, address[0]) === address) return address;
   } catch {
-    // Whatever cannot be read is no signature.
+    // A signature that cannot be read counts as a wrong one.
   }
   throw refusal('AUTH_INFO_EXCEPTION_INVALID_SIGN');
 }
@@ -179,7 +182,7 @@ type Signer = (
   prefix: string,
 ) => string | undefined;
 
-/** Who signed a message, by the chain's own way of signing texts. */
+/** How each chain finds out who signed a text. */
 const signers: ReadonlyMap<string, Signer> = new Map<string, Signer>([
   [
     'LSK',
@@ -197,7 +200,7 @@ const signers: ReadonlyMap<string, Signer> = new Map<string, Signer>([
   [
     'TRON',
     (message, signature) => {
-      // What is signed is not the text, but the characters of its hex form.
+      // The signature covers the characters of the text's hex form, not the text itself.
       const hex = `0x${Buffer.from(message).toString('hex')}`;
       const digest = keccak256(toUtf8Bytes(`\x19TRON Signed Message:\n${hex.length}${hex}`));
       return fromEvm(recoverAddress(digest, signature));

@@ -1,12 +1,12 @@
 import type { OperatorChain } from './chains/chain';
 
-/** Gives some of each asset, so that a newcomer can send at once. */
+/** Gives some of each asset to new addresses, so that a newcomer can send at once. */
 export class Faucet {
   private readonly welcomed = new Map<string, Promise<unknown>>();
 
   constructor(private readonly chains: readonly OperatorChain[]) {}
 
-  /** Whoever asks for an address that no chain has seen yet finds it filled. */
+  /** Fills an address when a wallet asks for it for the first time. */
   async welcome(address: string): Promise<void> {
     let gifts = this.welcomed.get(address);
     if (!gifts) {

@@ -4,7 +4,7 @@ import { Exception } from '#toolkit/exceptions';
 import { attempt, Bare, Refusal, refusal, type Route } from './routes';
 import { clockOf, switchesOf, tamperedResult, type Switches } from './switches';
 
-/** The operator's own paths begin so; everything else belongs to the site. */
+/** All paths of the operator begin with this; everything else belongs to the site. */
 const PREFIX = '/operator';
 const OWN_PATHS = /^\/(desk\/.*)?$/;
 const LONGEST_BODY = 2 ** 22;
@@ -19,7 +19,7 @@ export function operatorServer(routes: readonly Route[], everyone: () => Switche
   const answer: Handler = async (request, response) => {
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://operator');
     const path = pathname.slice(PREFIX.length);
-    // The page with the switches has to work even when nothing else does.
+    // The operator's own page must work even when all other paths are switched to fail.
     const switches = OWN_PATHS.test(path) ? {} : switchesOf(path, request.headers, everyone());
     if (switches.offline) {
       request.destroy();
@@ -74,7 +74,7 @@ export function operatorServer(routes: readonly Route[], everyone: () => Switche
   });
 }
 
-/** The chain core says the least fee where one is too low. */
+/** Turns an error of the chain core into a refusal, with the least fee where the fee is too low. */
 function refusalOf({ message, detail }: Exception): Refusal {
   return new Refusal(message, 400, Number(detail?.['minFee']) || undefined);
 }

@@ -17,7 +17,7 @@ import { pastPrice } from './price-history';
 import { demand, filled, get, paged, post, whole, type Route } from './routes';
 import type { Store } from './store';
 
-/** A coin, its chain, and what it is worth in dollars at the beginning. */
+/** Each coin, its chain, and its first price in dollars. */
 const listed: readonly (readonly [coin: string, chain: string, dollars: string])[] = [
   ['RVLN', 'RAVELIN', '0.02'],
   ['OVT', 'ORVANEV2', '0.5'],
@@ -33,17 +33,20 @@ const listed: readonly (readonly [coin: string, chain: string, dollars: string])
 ];
 
 const DOLLAR = 'ZUSK';
-/** Each pool begins with as many dollars, which all these prices divide; every amount has 8 decimals here. */
+/**
+ * How many dollars each pool begins with, in units of 8 decimals like every amount here. All first prices divide it
+ * without a rest.
+ */
 const POOL_DOLLARS = toBaseUnits('240000', 8);
 /** The part of a swap that stays in the pools. It is taken off the price, so the pools themselves ask for none. */
 export const SWAP_FEE = parseDecimal('0.01');
 const ONE = toFraction(1n);
 const HOUR = 3_600_000;
 
-/** The coins of this many dollars, as a fraction: the wallet reads prices the other way round. */
+/** Coins for one dollar, as a fraction: the wallet reads prices the other way round. */
 export type Price = ExactFraction;
 
-/** Pools of one coin and ZUSK each. Their prices follow from what they hold, and swaps change that. */
+/** Trading pools, each of one coin and ZUSK. Prices follow from the amounts in the pools, so each swap changes them. */
 export class Market {
   private readonly counters: Counters;
 
@@ -73,8 +76,8 @@ export class Market {
   }
 
   /**
-   * What an amount gives at these prices, and how that changes the pools. A price that a customer was told holds for as
-   * long as no pool would lose by it.
+   * Converts an amount at prices that the customer was told, and books it in the pools. Fails when a pool would lose by
+   * it.
    */
   exchange(from: string, to: string, amount: bigint, { paid, got }: { paid: Price; got: Price }) {
     const isThroughTwo = from !== DOLLAR && to !== DOLLAR;
@@ -102,7 +105,7 @@ export class Market {
     return { gain, rate, changes: changes as Changes };
   }
 
-  /** Gives a pool as many dollars as make its coin worth so much. */
+  /** Sets a coin's price by changing how many dollars its pool holds. */
   setPrice(coin: string, dollars: string): void {
     demand(listed.some(([name]) => name === coin) && Number(dollars) > 0, `No pool of ${coin} at ${dollars}`);
     const held = this.holdings(coin);
@@ -111,7 +114,7 @@ export class Market {
     this.note(Date.now());
   }
 
-  /** Remembers each hour's last prices. */
+  /** Stores the current prices as the last ones of this hour. */
   note(now: number): void {
     const hour = Math.floor(now / HOUR);
     const prices = Object.fromEntries(listed.map(([coin]) => [coin, this.dollars(coin)]));

@@ -15,7 +15,9 @@ import type { Switches } from './switches';
 const data = mkdtempSync(join(tmpdir(), 'operator-'));
 let operator: Operator;
 let ask: Ask;
-/** Operators in processes of their own: one that is left behind keeps the whole test run from ending. */
+/**
+ * Operators that run in processes of their own. All must end: one that is left keeps the whole test run from ending.
+ */
 const children: ChildProcess[] = [];
 
 beforeAll(async () => {
@@ -55,7 +57,7 @@ test('a device gets a token and coins for the addresses that it signed for, and 
   });
   expect(await ask(superior)).toMatchObject({ error: { code: 10100 } });
 
-  // Also a device without a token learns which wallets it was known by.
+  // A device without a token also learns which wallets it was known by.
   const byDevice = (deviceId: string) => ask(`/payment/invite/getInviteCodeByDevice?deviceId=${deviceId}`);
   expect([await byDevice('guest'), await byDevice('new')]).toMatchObject([
     { result: guest.code },
@@ -70,7 +72,8 @@ test('a device gets a token and coins for the addresses that it signed for, and 
   const notSigned = { error: { code: 10103 } };
   expect(await authorise('thief', guest.authInfos[0])).toMatchObject(notSigned);
 
-  // A friendly text that another app had signed is no authorisation with a public key.
+  // A text that was signed for another app must not pass as an authorisation, with an invented device id and public
+  // key.
   const late = Wallet.createRandom();
   const { address: lateAddress } = late;
   const signed = async (text: string) => ({
@@ -81,7 +84,7 @@ test('a device gets a token and coins for the addresses that it signed for, and 
   const login = await signed(`Account:ETH-${lateAddress}-Thank you`);
   expect(await authorise('Account', { ...login, publicKey: 'Thank you' })).toMatchObject({ success: false });
 
-  // An older token does not speak for what the device signs later.
+  // An older token does not speak for addresses that the device signs with later.
   expect(await authorise('guest', await signed(`guest:ETH-${lateAddress}`))).toMatchObject({ success: true });
   const { result } = await ask<{ addressCode: object }>('/payment/invite/myCode', undefined, guest.headers);
   expect(result.addressCode).toEqual(guest.addressCode);

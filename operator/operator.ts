@@ -25,13 +25,13 @@ import { Store } from './store';
 import type { Switches } from './switches';
 
 export interface OperatorOptions {
-  /** A free one when it is 0. */
+  /** With 0, the system chooses a free one. */
   readonly port: number;
   /** The folder of the built site. */
   readonly site: string;
   /** The folder in which the ledgers lie. */
   readonly data: string;
-  /** Begins anew. */
+  /** Deletes all earlier data and starts new chains. */
   readonly fresh?: boolean;
   /** Seconds from block to block on every chain, in place of each chain's own. */
   readonly forgeInterval?: number;
@@ -39,7 +39,7 @@ export interface OperatorOptions {
   readonly network?: ChainNetwork;
 }
 
-/** Starts the operator; it runs until it is stopped. */
+/** Starts the operator, which runs until it is stopped. */
 export async function startOperator({
   port,
   site,
@@ -75,7 +75,7 @@ export async function startOperator({
   ];
   const server = operatorServer(routes, () => everyone.switches, siteServer(site));
   server.on('upgrade', (request, socket, head) => {
-    // One that breaks off before anybody else listens to it would end the process.
+    // Without a listener, a connection that breaks off early would end the process.
     socket.on('error', () => socket.destroy());
     const peers = chains.find(({ name }) => request.url === `/operator/peers/${name}`)?.peers;
     if (peers) peers.admit(request, socket, head).catch(() => socket.destroy());
@@ -83,7 +83,7 @@ export async function startOperator({
   });
   await once(server.listen(port, 'localhost'), 'listening');
 
-  /** The blocks that are being made. A chain that has fallen behind makes one at a time. */
+  /** The blocks that are being made. A slow chain skips blocks instead of making two at once. */
   const underWay = new Map<Forging, Promise<void>>();
   const forge = (ledger: Forging) => {
     if (ledger.isIdle || underWay.has(ledger)) return;
@@ -93,7 +93,7 @@ export async function startOperator({
       .finally(() => underWay.delete(ledger));
     underWay.set(ledger, block);
   };
-  // A first block at once: nobody signs for the time before the operator was there.
+  // Make a first block at once: wallets sign by the time of the last one, which may be long ago.
   for (const { ledger } of chains) forge(ledger);
   await Promise.all(underWay.values());
   const forging = [...chains, { ledger: bitcoin, forgeInterval: bitcoin.forgeInterval }].map((chain) =>
@@ -111,7 +111,7 @@ export async function startOperator({
       server.close();
       server.closeAllConnections();
       await once(server, 'close');
-      // What is under way still writes.
+      // Wait for running work, which still writes to the store.
       await Promise.all([payments.advance(), ...underWay.values()]);
       store.close();
     },
@@ -121,14 +121,14 @@ export async function startOperator({
 export interface Operator {
   readonly port: number;
   readonly chains: readonly OperatorChain[];
-  /** Moves payment orders on, as the operator does by itself each second. */
+  /** Takes the next step of all payment orders, as the operator does by itself each second. */
   advanceOrders(): Promise<void>;
   stop(): Promise<void>;
 }
 
 type Forging = Pick<ChainLedger, 'forge' | 'isIdle'>;
 
-/** Whoever asks what an address has is taken for its owner. */
+/** Fills an address when its balance is asked for: whoever asks is taken for its owner. */
 function welcoming(route: Route, faucet: Faucet): Route {
   if (!/\/(balance|address\/asset|account\/balance\/v2)$/.test(route.path)) return route;
   return {
@@ -140,7 +140,7 @@ function welcoming(route: Route, faucet: Faucet): Route {
   };
 }
 
-/** Paths that belong to no single chain. */
+/** Routes that belong to no single chain. */
 function commonRoutes(chains: readonly OperatorChain[]): Route[] {
   return [
     post('/wallet/chainData/multiGetAssetInfo', { queryParams: listOf(record) }, ({ queryParams }) =>

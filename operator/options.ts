@@ -10,7 +10,7 @@ const HELP = `npm start -- [options]
   --forge-interval 15    seconds from block to block, in place of each chain's own
   --network dev          of the internal chains`;
 
-/** From the command line. It ends the process where that asks for help, or for something unknown. */
+/** Reads the command line. Ends the process after `--help`, and for unknown options. */
 export function readOptions(): OperatorOptions {
   try {
     const { values } = parseArgs({

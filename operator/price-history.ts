@@ -1,6 +1,6 @@
 /**
- * A price from before the market opened, in dollars: the same at every question, wavering, and ending at the price with
- * which the market begins. It is only ever drawn, never paid.
+ * An invented price for a day before the market opened, in dollars. It repeats for the same day, and ends at the
+ * market's first price. Only charts use it, never payments.
  */
 export function pastPrice(beginning: string, daysBefore: number): string {
   const waves = [

@@ -4,7 +4,7 @@ import type { OperatorChain } from './chains/chain';
 import type { Entity, EntityRegister } from './chains/entities';
 import { demand, filled, paged, post, text, whole, type Ask, type Route } from './routes';
 
-/** The wallet's words for a single thing, and for one of an edition. */
+/** The wallet's codes for a single item, and for one of an edition. */
 const TYPE = { single: 1, edition: 2 };
 
 /** The digital-property server: the entities of the internal chains, with names and pictures. */
@@ -17,7 +17,7 @@ export function propertyRoutes(chains: readonly OperatorChain[]): Route[] {
     return { chain, register: chain.entities };
   };
 
-  /** Who never had any gets a few, as newcomers get coins. */
+  /** Gives a few entities to an address that never had any, as the faucet gives coins. */
   const welcome = async ({ ledger, name }: OperatorChain, register: EntityRegister, owner: string) => {
     const fact = `entities given ${owner}`;
     if (ledger.fact(fact)) return;
@@ -91,7 +91,7 @@ export function propertyRoutes(chains: readonly OperatorChain[]): Route[] {
         signature: entity.issueId,
       };
     }),
-    // Of one edition, or all.
+    // Lists one edition, or all.
     post(
       '/center/dp/entityId',
       { address: filled, 'entityId?': filled },
@@ -108,11 +108,14 @@ interface Exhibit extends Entity {
   readonly name: string;
   readonly pic: string;
   readonly type: number;
-  /** How many there are of the edition. */
+  /** How many items the edition has. */
   readonly quantity: number;
 }
 
-/** An edition is what one transaction has issued together; the chain marks such entities by their names. */
+/**
+ * An entity as the wallet shows it. "m_" at the beginning of its name marks an edition: entities that one transaction
+ * has issued together.
+ */
 function exhibitOf(entity: Entity, quantity: number): Exhibit {
   return {
     ...entity,
@@ -123,7 +126,10 @@ function exhibitOf(entity: Entity, quantity: number): Exhibit {
   };
 }
 
-/** Two colours and a shape that follow from the name. Names have small letters, digits and "_" only. */
+/**
+ * A picture made from the name: two colours and a shape. Names have small letters, digits and "_" only, so they need no
+ * escaping.
+ */
 function pictureOf({ id }: Entity): string {
   const [hue, turn, size] = createHash('sha256').update(id).digest();
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 100 100">

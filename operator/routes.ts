@@ -1,25 +1,25 @@
 import { ErrorCode } from '#chains/vocabulary/payment-types';
 import type { OrderTrouble } from './payments/order-book';
 
-/** One path of the operator. GET paths are asked by query parameters, POST paths by a JSON body. */
+/** One path of the operator. GET paths take query parameters, POST paths a JSON body. */
 export interface Route {
   readonly method: 'GET' | 'POST';
   readonly path: string;
   answer(args: Readonly<Record<string, unknown>>, ask: Ask): unknown;
 }
 
-/** What else a request says. */
+/** Further data of a request. */
 export interface Ask {
   /** The operator's clock, in milliseconds since 1970. */
   readonly now: number;
-  /** What stands behind "Bearer " in the authorisation header. */
+  /** The token in the authorisation header, without "Bearer ". */
   readonly token?: string;
-  /** Of the chain that is meant, where the path does not tell. */
+  /** The magic of the chain that is meant, where the path does not name it. */
   readonly magic?: string;
   readonly trouble?: OrderTrouble;
 }
 
-/** An answer with a message for the user; `minFee` where a higher fee would have been accepted. */
+/** An error with a message for the user; `minFee` if a higher fee would have been accepted. */
 export class Refusal extends Error {
   constructor(
     message: string,
@@ -30,7 +30,7 @@ export class Refusal extends Error {
   }
 }
 
-/** One of those that have a number of their own. */
+/** A refusal with a code of its own. */
 export function refusal(key: keyof typeof ErrorCode): Refusal {
   const { code, message } = ErrorCode[key];
   return new Refusal(message, code);
@@ -40,7 +40,7 @@ export function demand(condition: unknown, otherwise: string): asserts condition
   if (!condition) throw new Refusal(otherwise);
 }
 
-/** What the function gives, or a refusal when it fails. */
+/** Returns what the function gives, and refuses the request with this message when it fails. */
 export function attempt<T>(read: () => T, otherwise: string): T {
   try {
     return read();
@@ -49,19 +49,19 @@ export function attempt<T>(read: () => T, otherwise: string): T {
   }
 }
 
-/** An answer without the operator's envelope: JSON, or a text that is a page. */
+/** An answer without the operator's usual envelope: JSON, or the text of a page. */
 export class Bare {
   constructor(readonly content: unknown) {}
 }
 
-/** Makes a value from outside what a path expects, or nothing. */
+/** Checks and converts a value from a request; undefined if it is invalid. */
 export type Reader<T> = (value: unknown) => T | undefined;
 
 export const text: Reader<string> = (value) => (typeof value === 'string' ? value : undefined);
 export const filled: Reader<string> = (value) => text(value) || undefined;
 export const whole: Reader<number> = (value) =>
   value !== '' && value !== null && Number.isSafeInteger(Number(value)) ? Number(value) : undefined;
-/** How much of a long list is wanted. One question for all of it would hold up everybody else. */
+/** The size of a page of history. Larger ones are refused, because they would hold up all other requests. */
 export const pageOfHistory: Reader<number> = (value) => {
   const size = whole(value) ?? 0;
   return size > 0 && size <= 200 ? size : undefined;
@@ -79,7 +79,7 @@ export const listOf =
   };
 
 export type Shape = Readonly<Record<string, Reader<unknown>>>;
-/** What was read; a name that ends in "?" may be missing. */
+/** The values that were read. A name that ends in "?" is optional. */
 export type Read<S extends Shape> = {
   readonly [Name in keyof S as Name extends `${string}?` ? never : Name]: NonNullable<ReturnType<S[Name]>>;
 } & {
@@ -113,7 +113,7 @@ const route =
 export const get = route('GET');
 export const post = route('POST');
 
-/** One page of a list, under the name that the path's callers know it by. */
+/** One page of a list, under the field name that the path's callers expect. */
 export function paged(name: 'data' | 'dataList', items: readonly unknown[], page: number, pageSize: number) {
   const end = page * pageSize;
   const total = items.length;

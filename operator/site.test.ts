@@ -32,7 +32,7 @@ test.each([
   ['/a%00b', 404],
 ])('answers %s with %d', async (path, status) => {
   expect((await ask(path)).statusCode).toBe(status);
-  // Who opens a page's own address gets the app.
+  // A browser that opens a page's own address gets the app.
   expect((await ask(path, { accept: 'text/html,*/*' })).statusCode).toBe(200);
 });
 

@@ -19,14 +19,15 @@ const TYPES: Record<string, string> = {
 const PACKED = new Set(['.css', '.html', '.js', '.json', '.md', '.svg']);
 const compress = promisify(brotliCompress);
 
-/** Serves a folder's files, texts compressed once and kept. */
+/** Serves a folder's files. Texts are compressed once and kept in memory. */
 export function siteServer(folder: string) {
   const packed = new Map<string, { changed: number; bytes: Buffer }>();
 
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     let file = join(folder, pathOf(request.url ?? '/'));
     let found = await stat(file).catch(() => undefined);
-    // Pages' own addresses get past the request router with a hard reload or in a private window: the app starts there, too.
+    // A hard reload or a private window requests the address of a page, which is no file: send the app, which opens the
+    // page.
     if (!found?.isFile() && request.headers.accept?.includes('text/html')) {
       file = join(folder, 'index.html');
       found = await stat(file).catch(() => undefined);
@@ -36,11 +37,11 @@ export function siteServer(folder: string) {
       return;
     }
     const type = extname(file);
-    // Hashed names never change; everything else is asked for anew.
+    // Files with a hash in their name never change. Browsers have to ask for all others each time.
     const lasting = /-[\w-]{8}\.(js|css)$/.test(file);
     response.setHeader('content-type', TYPES[type] ?? 'application/octet-stream');
     response.setHeader('cache-control', lasting ? 'public, max-age=31536000, immutable' : 'no-cache');
-    // A weak one: it stands for the packed bytes, too.
+    // A weak tag, because it stands for the compressed and the plain file.
     const mark = `W/"${found.mtimeMs}-${found.size}"`;
     response.setHeader('etag', mark);
     if (request.headers['if-none-match'] === mark) {
@@ -62,13 +63,13 @@ export function siteServer(folder: string) {
   };
 }
 
-/** Whatever is asked for, it lies inside the folder. */
+/** The file for a request, which always lies inside the folder. */
 function pathOf(url: string): string {
   let [path] = url.split('?');
   try {
     path = decodeURIComponent(path);
   } catch {
-    // No file has such a name.
+    // A path that cannot be decoded: no file has such a name.
   }
   path = normalize(`/${path}`);
   return path.endsWith('/') ? `${path}index.html` : path;

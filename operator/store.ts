@@ -20,14 +20,14 @@ const SCHEMA = `
   CREATE INDEX referral_reward_by_code ON referral_reward (code);
   CREATE TABLE fact (topic TEXT, key TEXT, value TEXT, PRIMARY KEY (topic, key)) WITHOUT ROWID;
 `;
-/** Raised only where earlier data is of no use any more: it is put aside, with everybody's coins. */
+/** Raise it only when older data cannot be used any more: it is put aside, and everybody's coins with it. */
 const SCHEMA_VERSION = 7;
-/** What SQLite says of a file that is damaged, or no database. */
+/** SQLite's error codes for a file that is damaged, or no database. */
 const BROKEN = [11, 26];
 
 export type Row = Record<string, SQLInputValue>;
 
-/** One file with everything that outlives the operator's process. Without a folder, all of it is in memory. */
+/** The database with everything that must survive the end of the process. Without a folder, it is in memory only. */
 export class Store {
   private readonly database: DatabaseSync;
   private readonly statements = new Map<string, StatementSync>();
@@ -37,7 +37,7 @@ export class Store {
     this.database = open(folder ? join(folder, 'operator.sqlite') : ':memory:', fresh);
   }
 
-  /** Values are named in the statement as `:name`, or stand in their order as `?`. */
+  /** Runs a query. Values are named in it as `:name`, or take the places of `?` in their order. */
   all<R = Row>(sql: string, ...values: [Row] | SQLInputValue[]): R[] {
     return this.prepare(sql).all(...(values as SQLInputValue[])) as R[];
   }
@@ -50,7 +50,7 @@ export class Store {
     this.prepare(sql).run(...(values as SQLInputValue[]));
   }
 
-  /** All of it or nothing. When this returns, a killed process no longer loses it. */
+  /** Runs a database transaction: all of its changes are stored, or none. After it, a killed process loses nothing. */
   atomically<T>(change: () => T): T {
     this.database.exec('BEGIN IMMEDIATE');
     try {
@@ -58,19 +58,19 @@ export class Store {
       this.database.exec('COMMIT');
       return result;
     } catch (error) {
-      // On a full disk, the database has done so itself.
+      // On a full disk, SQLite has already rolled back by itself.
       if (this.database.isTransaction) this.database.exec('ROLLBACK');
       throw error;
     }
   }
 
-  /** What is known about a thing, as JSON: for everything that needs no table of its own. */
+  /** A stored JSON value, for data that needs no table of its own. */
   fact<T>(topic: string, key: string): T | undefined {
     const row = this.get<{ value: string }>('SELECT value FROM fact WHERE topic = ? AND key = ?', topic, key);
     return row && (JSON.parse(row.value) as T);
   }
 
-  /** All facts of a topic whose keys begin so, each under the rest of its key. */
+  /** All values of a topic whose keys begin with the prefix, each with the rest of its key. */
   facts<T>(topic: string, prefix: string): [rest: string, value: T][] {
     const sql = 'SELECT key, value FROM fact WHERE topic = ?1 AND substr(key, 1, length(?2)) = ?2';
     const rows = this.all<{ key: string; value: string }>(sql, topic, prefix);
@@ -85,7 +85,7 @@ export class Store {
     this.database.close();
   }
 
-  /** For statements that run thousands of times a second. */
+  /** Prepares a statement once, for those that run thousands of times a second. */
   prepare(sql: string): StatementSync {
     let statement = this.statements.get(sql);
     if (!statement) this.statements.set(sql, (statement = this.database.prepare(sql)));
@@ -97,7 +97,7 @@ function open(file: string, fresh: boolean): DatabaseSync {
   const database = new DatabaseSync(file, { timeout: 1_000 });
   let version: unknown;
   try {
-    // What a process knows of its chains in memory is true only while nobody else writes.
+    // Lock the file: the process keeps parts of its chains in memory, which another writer would make wrong.
     database.exec('PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL');
     version = database.prepare('PRAGMA user_version').get()?.['user_version'];
   } catch (cause) {
@@ -116,7 +116,7 @@ function open(file: string, fresh: boolean): DatabaseSync {
   return database;
 }
 
-/** A database that is closed is one file. */
+/** Renames the database. It must be closed before: only then it is a single file. */
 function putAside(file: string, version: number): void {
   let aside = `${file}.version-${version}`;
   while (existsSync(aside)) aside += '-again';

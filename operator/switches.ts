@@ -2,29 +2,36 @@ import type { IncomingHttpHeaders } from 'node:http';
 import type { OrderTrouble } from './payments/order-book';
 
 /**
- * Troubles on demand. They hold for everyone when set on the operator's page, and for one client when they stand as JSON
- * in its cookie or header `operator-switches`: browser tests with different troubles can run side by side.
+ * Faults that can be switched on. They apply to everyone when set on the operator's page, and to one client when they
+ * stand as JSON in its cookie or header `operator-switches`, so that browser tests with different faults can run side
+ * by side.
  */
 export interface Switches {
-  /** Only paths that begin so are troubled; a regular expression, as in "/payment/(swap|recharge)$". */
+  /**
+   * Only these paths have faults: a regular expression that is matched from their beginning, as in
+   * "/payment/(swap|recharge)$".
+   */
   readonly paths?: string;
-  /** Milliseconds before each answer. */
+  /** Delay before each answer, in milliseconds. */
   readonly slow?: number;
-  /** The connection breaks before anything happens. */
+  /** The connection breaks before the request is handled. */
   readonly offline?: boolean;
-  /** Nothing happens, and this comes back. */
+  /** The request is not handled, but refused with this message. */
   readonly refuse?: { readonly message: string; readonly code?: number; readonly minFee?: number };
-  /** What was asked for happens, but no answer ever comes. */
+  /** The request is handled, but never answered. */
   readonly silent?: boolean;
-  /** The operator cheats: it takes these for the request's own arguments. */
+  /** The operator cheats: these values replace the request's own arguments. */
   readonly request?: Readonly<Record<string, unknown>>;
-  /** The operator cheats: these stand in the answer, each under its path ("transaction.txID"; "" is the whole answer). */
+  /**
+   * The operator cheats: these values replace parts of the answer, each under its path ("transaction.txID"; "" is the
+   * whole answer).
+   */
   readonly result?: Readonly<Record<string, unknown>>;
-  /** What goes wrong with a payment order after it was accepted, until the step is taken again. */
+  /** A step of a payment order that fails after the order was accepted, until the step is repeated. */
   readonly order?: OrderTrouble;
   /**
-   * What the operator's clock says: a date or milliseconds since 1970, at which it stands still, or how far it is ahead,
-   * as in "+3600000" or "-500".
+   * The operator's clock: a date or milliseconds since 1970, at which it stands still, or a difference to the real
+   * time, as in "+3600000" or "-500".
    */
   readonly time?: string | number;
 }

@@ -85,7 +85,7 @@ describe.each([44, 49, 84, 86])('from an address of purpose %i', (purpose) => {
     const { transaction, txId, fee } = await pay(amount);
     const signed = Transaction.fromHex(transaction);
     expect([signed.ins.length, signed.outs.length]).toEqual([inputs, hasChange ? 2 : 1]);
-    // Signatures are a byte shorter now and then.
+    // A signature is sometimes one byte shorter, so the fee rate is not exact.
     if (hasChange) expect(Math.abs(Number(fee) / signed.virtualSize() - FEE_RATE)).toBeLessThan(0.1);
 
     const before = BigInt(await service.getAddressBalance(address, true));

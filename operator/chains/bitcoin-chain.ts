@@ -4,7 +4,7 @@ import { attempt, demand, filled, post, Refusal, type Route } from '../routes';
 import type { Store } from '../store';
 import { addressOfScript, checkInput, scriptOfAddress } from './bitcoin-scripts';
 
-/** What comes into a transaction or goes out of it; amounts are satoshi. */
+/** An input or output of a transaction; amounts are satoshi. */
 interface End {
   readonly address?: string;
   readonly value: string;
@@ -21,9 +21,9 @@ interface StoredTransaction {
   readonly outputs: readonly End[];
 }
 
-/** For newcomers: one whole coin, in two outputs. */
+/** What the faucet gives to a new address: one whole coin, in two outputs. */
 const GIFT = [60_000_000n, 40_000_000n];
-/** BTC for 1000 bytes. */
+/** The fee that the indexer recommends: BTC for 1000 bytes. */
 const FEE_ESTIMATE = '0.00003000';
 /** In satoshi for each virtual byte: with less, no node passes a transaction on. */
 const LEAST_FEE_RATE = 1;
@@ -155,7 +155,7 @@ export class BitcoinChain {
     return txid;
   }
 
-  /** Makes the next block of everything that waits. */
+  /** Makes the next block from all waiting transactions. */
   forge(now: number): void {
     this.store.atomically(() => {
       const height = this.height + 1;
@@ -167,7 +167,7 @@ export class BitcoinChain {
     });
   }
 
-  /** New coins, which are in a block at once. Each value makes an output. */
+  /** Creates new coins in a block at once. Each value makes an output. */
   give(address: string, values: readonly bigint[]): void {
     const transaction = new Transaction();
     transaction.addInput(randomBytes(32), 0xffffffff);

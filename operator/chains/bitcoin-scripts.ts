@@ -6,7 +6,7 @@ import { attempt, demand } from '../routes';
 
 const NETWORK = networks.testnet;
 
-/** What an output is worth, and what opens it. */
+/** An output: its value, and the script that says who can spend it. */
 export interface Output {
   readonly script: Uint8Array;
   readonly value: bigint;
@@ -24,7 +24,7 @@ const hexOf = (bytes: Uint8Array) => Buffer.from(bytes).toString('hex');
 const bytesOf = (hex: string) => Uint8Array.from(Buffer.from(hex, 'hex'));
 const hash160 = (bytes: Uint8Array) => hexOf(ripemd160(sha256(bytes)));
 
-/** Nothing for a script of another kind. */
+/** The address that a script pays to; nothing for a script of another kind. */
 export function addressOfScript(output: Uint8Array): string | undefined {
   const hex = hexOf(output);
   for (const { kind, form } of KINDS) {
@@ -38,7 +38,7 @@ export function addressOfScript(output: Uint8Array): string | undefined {
   return undefined;
 }
 
-/** Nothing for what is no address of this network. */
+/** The script that pays to an address; nothing if the text is no address of this network. */
 export function scriptOfAddress(text: string): Uint8Array | undefined {
   const scripts = [
     () => {
@@ -58,7 +58,7 @@ export function scriptOfAddress(text: string): Uint8Array | undefined {
       const found = read();
       if (found) return bytesOf(found);
     } catch {
-      // An address of the other family, or of none.
+      // Not this kind of address: try the next.
     }
   }
   return undefined;
@@ -86,7 +86,7 @@ export function checkInput(transaction: Transaction, index: number, spent: reado
 
   const pushes = (script.decompile(scriptSig) ?? []).filter((part) => typeof part !== 'number');
   const isLegacy = KINDS[0].form.test(hex);
-  // A nested output is opened by the native script that it holds the hash of.
+  // A nested output holds the hash of the native script, which the input has to reveal.
   const [nested] = KINDS[1].form.test(hex) ? pushes : [output];
   demand(nested && (nested === output || hex === `a914${hash160(nested)}87`), failure);
   const [signature, publicKey] = isLegacy ? pushes : witness;

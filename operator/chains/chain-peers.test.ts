@@ -12,7 +12,7 @@ import { firstBlock } from './internal-network';
 const operator = new TestOperator();
 
 test('a node that is gone before it was let in takes nobody with it', async () => {
-  // The first one waits until the code for it is loaded.
+  // The first peer waits until the code for peers is loaded.
   const admit = vi.spyOn(operator.chain('RAVELIN').peers!, 'admit');
   const gone = new Promise((resolve) =>
     admit.mockImplementationOnce(async (_, socket) => void socket.on('close', resolve)),
@@ -39,7 +39,7 @@ test('another node joins the running chain, judges it for itself, and catches up
   };
 
   const store = new Store();
-  /** The same node again: all that it keeps is in its store. */
+  /** Starts the same node again: all that it keeps is in its store. */
   const join = async () => {
     const node = await startNode(await firstBlock(CHAIN_NAME.Ravelin, 'dev'), 'homeChain', store);
     const network = new NodeNetwork(node);

@@ -6,7 +6,7 @@ import type { ChainNode } from '../node/chain-node';
 import type { NodeNetwork } from '../node/network/node-network';
 import type { Entrance } from '../node/network/websocket-connections';
 
-/** The other nodes of a chain. Before the first one comes, their code is not even loaded. */
+/** The other nodes of a chain. The code for them is loaded only when the first one connects. */
 export class ChainPeers {
   private network?: NodeNetwork;
   private entrance?: Entrance;
@@ -22,7 +22,7 @@ export class ChainPeers {
     this.entrance.admit(request, socket, head);
   }
 
-  /** Has the chain take a transaction, and passes it on. */
+  /** Adds a transaction to the chain's waiting ones, and sends it to the peers. */
   async send(transaction: Transaction): Promise<void> {
     await this.node.accept(transaction);
     this.network?.passOn(transaction);

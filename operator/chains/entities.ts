@@ -7,7 +7,7 @@ import type { ChainNode } from '../node/chain-node';
 import type { PossessionRow } from '../node/chain-state';
 import { RIGHTS } from './internal-network';
 
-/** A thing that a chain knows one of, or a few alike. */
+/** A unique item on a chain, or one of a few equal ones. */
 export interface Entity {
   readonly id: string;
   readonly factoryId: string;
@@ -21,7 +21,7 @@ export interface Entity {
 export interface EntityRegister {
   readonly magic: string;
   readonly chainName: string;
-  /** In the order of their ids. */
+  /** The account's entities, in the order of their ids. */
   ownedBy(owner: string): Promise<Entity[]>;
   find(id: string): Promise<Entity | undefined>;
   /** How many entities the transaction has issued. */
@@ -116,7 +116,7 @@ export function entityRegister(
   };
 }
 
-/** The rights to make blocks are nothing to look at. */
+/** Rights to make blocks are entities, too, but nothing that a wallet should show. */
 function isShown({ status, parent }: PossessionRow): boolean {
   return status !== 255 && !RIGHTS.includes(parent!);
 }

@@ -100,7 +100,7 @@ describe.each([
       });
     }
     expect(await ask(`${path}/nowhere`)).toMatchObject({ success: false, error: { code: 404 } });
-    // These would read the whole chain, and hold up everybody.
+    // Without an account, a query would read the whole chain and block everybody else.
     for (const query of [{ storageValue: 'nothing' }, { address: recipient, pageSize: -1 }])
       expect(await ask(`${path}/transactions/query`, { maxHeight: 1000, ...query })).toMatchObject({
         success: false,
@@ -108,7 +108,7 @@ describe.each([
     await ledger().forge(Date.now());
     expect([await balanceOf(sender.address), await balanceOf(recipient)]).toEqual([before, 5n]);
 
-    // What the wallet does about a fee that is too low.
+    // The wallet repeats a transfer with the least fee that a refusal names.
     const { success, minFee } = await broadcast(await sender.transfer(recipient, '1000', { fee: '1' }));
     expect(success).toBe(false);
     const raised = await sender.transfer(recipient, '1000', { fee: String(Math.round(minFee! * 1.2)) });

@@ -23,12 +23,12 @@ import { NodeLedger } from './node-ledger';
 
 const COIN = 10n ** 8n;
 
-/** An internal chain on one of its networks: a node of its own, which judges, keeps and answers all. */
+/** An internal chain on one of its networks, run by a node of its own. */
 export async function larkspireChain(
   chain: InternalChain,
   network: ChainNetwork,
   store: Store,
-  /** In seconds, if not the chain's own. */
+  /** In seconds; by default the chain's own. */
   forgeInterval = genesisIdentities[chain][network].forgeInterval,
 ): Promise<OperatorChain> {
   const { operatorTag, serverWord } = chainTable[chain];
@@ -58,7 +58,7 @@ export async function larkspireChain(
     return transaction.signature;
   };
 
-  /** Two equal transfers of one second would be one and the same transaction, but for their remarks. */
+  /** Signs a transfer. The remark makes it unique: two equal transfers of the same second would be one transaction. */
   const sign = (
     mainSecret: string,
     recipientId: string,
@@ -99,7 +99,7 @@ export async function larkspireChain(
       const { signature: id, senderId: sender, recipientId: recipient = '', remark, timestamp } = transaction;
       const { transferAsset } = transaction.asset as TransactionOf<'TRANSFER_ASSET'>['asset'];
       const { sourceChainMagic, sourceChainName, assetType, amount } = transferAsset;
-      // Assets go by the name of their chain as well as by its magic.
+      // An asset may name its chain by name or by magic.
       const isKnown = sourceChainMagic !== magic || sourceChainName === config.chainName;
       demand(isKnown, `Asset not exist, no chain ${sourceChainName} has the magic ${magic}`);
       return {

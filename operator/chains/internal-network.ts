@@ -21,7 +21,7 @@ const ZUSK_SUPPLY = 10n ** 17n;
 /** On a home chain, entities of these factories are the rights to make blocks, and to a share in what is paid for them. */
 export const RIGHTS: readonly string[] = ['forge', 'share'];
 
-/** A node of the chain, and the keys of all who can forge there. */
+/** Starts a node of the chain, and gives the keys of all accounts that can forge there. */
 export async function startNetwork(
   chain: InternalChain,
   network: ChainNetwork,
@@ -30,14 +30,17 @@ export async function startNetwork(
   const { generation } = genesisIdentities[chain];
   const node = await startNode(await firstBlock(chain, network), generation, store);
   const forgers = forgersOf(node);
-  // An earlier start may have ended at any of these steps. What it had wait for the first block does wait.
+  // An earlier start may have ended after any of these steps. Transactions that it left waiting are in the pool.
   if (!(await node.ahead(({ assets }) => assets.get(node.config.magic, ZUSK)))) await issueDollars(node);
   if (!node.config.generation.delegates) await takeRights(node, forgers);
   if (node.height === 1) await node.forge(forgers);
   return { node, forgers };
 }
 
-/** Only "dev" networks have accounts to which we hold the keys. Of the others, a block of our own stands in for the first. */
+/**
+ * We hold the keys to accounts of "dev" networks only. For the others, a first block of our own takes the place of the
+ * real one.
+ */
 export async function firstBlock(chain: InternalChain, network: ChainNetwork): Promise<GenesisDocument> {
   if (network === 'dev') {
     const file = join(import.meta.dirname, '../../src', genesisDocumentPath(genesisIdentities[chain].dev));
@@ -52,7 +55,10 @@ export function forgersOf({ core }: ChainNode): Forgers {
   return new Map(keypairs.map((keypair) => [core.blockHelper.addressOf(keypair.publicKey), keypair]));
 }
 
-/** Whoever applies for an asset has its account frozen, so it is not the bank, which gets the whole issue. */
+/**
+ * Issues ZUSK. Applying for an asset freezes the account, so another one than the bank applies; the bank gets the whole
+ * issue.
+ */
 async function issueDollars(node: ChainNode): Promise<void> {
   const { core, config } = node;
   const { magic, chainName, assetType, genesisAmount } = config;
@@ -66,8 +72,8 @@ async function issueDollars(node: ChainNode): Promise<void> {
 }
 
 /**
- * Entities of these factories cost nothing, and the first block leaves most of them free. So the operator takes them before
- * anybody else can. They go to the accounts that forge here, in equal parts: the turns of others would pass unused.
+ * Takes all free entities of the factories in `RIGHTS` before anybody else can: they cost nothing. They are shared
+ * equally among the accounts that forge here, since the turns of other owners would pass without a block.
  */
 async function takeRights(node: ChainNode, forgers: Forgers): Promise<void> {
   const { core, host } = node;
@@ -96,8 +102,8 @@ async function takeRights(node: ChainNode, forgers: Forgers): Promise<void> {
 }
 
 /**
- * Where delegates make the blocks, the operator's bank votes for its own in each round: a few votes win one in which nobody else
- * votes.
+ * Where delegates make the blocks, the operator's bank votes for its own in each round. A few votes are enough while
+ * nobody else votes.
  */
 export async function voteFor(forgers: Forgers, node: ChainNode): Promise<void> {
   const { config, core, host } = node;
@@ -111,7 +117,7 @@ export async function voteFor(forgers: Forgers, node: ChainNode): Promise<void> 
   for (const forger of forgers.keys()) await submit(node, 'VOTE', forger, { vote: { equity } });
 }
 
-/** Has a transaction of the operator's own wait for a block. */
+/** Signs one of the operator's own transactions, and adds it to those that wait for a block. */
 async function submit(
   node: ChainNode,
   key: TransactionTypeKey,

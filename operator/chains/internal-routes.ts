@@ -18,7 +18,7 @@ export function internalRoutes(
   node: ChainNode,
   ledger: NodeLedger,
   broadcast: (transaction: TransactionJson) => Promise<string>,
-  /** In milliseconds. */
+  /** Time between blocks, in milliseconds. */
   forgeInterval: number,
 ): Route[] {
   const { config, blocks, pool } = node;
@@ -55,7 +55,8 @@ export function internalRoutes(
       }
       return { assets };
     }),
-    // A pay secret counts from its acceptance on: without it, the chain takes nothing more.
+    // Read with the waiting transactions: once a pay secret is accepted, the chain refuses all that is signed without
+    // it.
     post(`${path}/address/info`, { address }, (ask) =>
       node.ahead((state) => {
         const { accountStatus, secondPublicKey } = state.account(ask.address);
@@ -95,7 +96,7 @@ export function internalRoutes(
           const found = blocks.transaction(signature, { start: 1, end: maxHeight });
           return { trs: found ? [{ height: found.height, transaction: found.record.transaction }] : [] };
         }
-        // Without an account, the whole chain would be read, and everybody else would wait.
+        // A query without an account would read the whole chain and block everybody else.
         demand(address ?? senderId ?? recipientId, 'PARAMETER ERROR, address');
         const conditions = { maxHeight, address, storageValue, sender: senderId, recipient: recipientId };
         const place = { offset: (page - 1) * pageSize, limit: pageSize };
@@ -106,7 +107,7 @@ export function internalRoutes(
       },
     ),
     post(`${path}/pendingTr`, { senderId: address }, async ({ senderId }) => {
-      // What is shown as waiting does wait, also after the operator was killed.
+      // Only show transactions as waiting that are on the disk: then they still wait after the operator was killed.
       await pool.saved();
       const told = (state: ExternalTransStateID, trJson: Transaction, since: number) => ({
         state,
@@ -114,7 +115,8 @@ export function internalRoutes(
         createdTime: new Date(since).toISOString(),
       });
       const waiting = pool.sentBy(senderId).reverse();
-      // The wallet's history has them among the failed ones. Another node's block may have one all the same.
+      // Transactions that no block took in time: the wallet lists them as failed, unless a peer's block has them after
+      // all.
       const missed = pool
         .missedBy(senderId)
         .filter(({ transaction }) => !blocks.transaction(transaction.signature, everywhere));

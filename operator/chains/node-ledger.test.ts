@@ -27,7 +27,7 @@ test('a chain goes on when others are elected, or a forger has a pay secret, and
   await pass('alice', 'DELEGATE');
   await pass('alice', 'ACCEPT_VOTE');
   while (node.height < 30) await pass('alice', 'VOTE', { equity: '1000' }, { recipientId: address });
-  // Nobody is elected twice in a row.
+  // The chain elects nobody for two rounds in a row.
   const elected = [24, 28].flatMap(
     (height) => node.blocks.byHeight(height)!.asset.roundLastAsset!.nextRoundDelegates,
   );

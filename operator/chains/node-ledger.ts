@@ -5,29 +5,29 @@ import type { Store } from '../store';
 import type { Block, ChainLedger } from './chain';
 
 /**
- * What the operator's wallet and payment servers ask of an internal chain. What somebody sends is gone at once, and
- * arrives with its block; only gifts from the bank arrive at once.
+ * An internal chain as the operator's wallet and payment servers see it. A waiting transfer is taken off its sender's
+ * balance at once, and reaches the recipient with its block; only gifts from the bank count at once.
  */
 export class NodeLedger implements ChainLedger {
-  /** The senders whose transactions no block takes. */
+  /** Addresses whose transactions wait until the operator's page releases them. */
   readonly heldBack = new Set<string>();
   private refreshing?: Promise<void>;
 
   constructor(
-    /** Under this name facts are kept. */
+    /** The key under which the chain's own data is stored. */
     private readonly name: string,
     readonly bank: string,
     private readonly node: ChainNode,
     private readonly forgers: Forgers,
     private readonly store: Store,
     private readonly onBlock: (block: BlockModel) => void,
-    /** What the operator itself has wait for a block that is about to be made. */
+    /** Adds the operator's own transactions, such as votes, just before each block. */
     private readonly prepareBlock = async (): Promise<void> => undefined,
   ) {}
 
   /**
    * These chains began years before anybody ran them. So their slots follow one another without the gaps of real time,
-   * and a block's time is here that of its making.
+   * and a block's time shown to users is the time at which it was made.
    */
   findBlock(height: number): Block | undefined {
     const time = this.node.blocks.column<number>('storedAt', height);
@@ -55,7 +55,7 @@ export class NodeLedger implements ChainLedger {
     for (const { asset, amount, sender } of this.node.pool.movementsOf(address)) {
       if (amount < 0n || sender === this.bank) balances.set(asset, (balances.get(asset) ?? 0n) + amount);
     }
-    // Who passes on what is still on its way has nothing, not less.
+    // A sender may spend coins that are still on their way. Its balance then shows as 0, not as a negative amount.
     for (const [asset, amount] of balances) if (amount < 0n) balances.set(asset, 0n);
     return balances;
   }
@@ -66,14 +66,14 @@ export class NodeLedger implements ChainLedger {
 
   // Blocks
 
-  /** An idle chain makes no blocks. */
+  /** Whether nothing waits for a block: then none is made. */
   get isIdle(): boolean {
     return this.waiting().next().done === true;
   }
 
   async forge(): Promise<void> {
     await this.prepareBlock();
-    // The slot follows from the block before.
+    // Read inside the turn: the slot depends on the block before.
     const block = await this.node.inTurn(async (steps) =>
       steps.forge(this.forgers, { transactions: this.waiting(), timestamp: await this.nextSlot() }),
     );
@@ -81,8 +81,8 @@ export class NodeLedger implements ChainLedger {
   }
 
   /**
-   * For whoever signs by the last block's time, which after a quiet while would be long past. Once a clock that was ahead is
-   * set right, it is still to come.
+   * Makes a block when the last one is older than `longest` milliseconds, because wallets sign by its time; also when
+   * its time lies in the future, after a fast clock was set right.
    */
   async refresh(longest: number): Promise<void> {
     const age = Date.now() - this.lastBlock.time;
@@ -91,8 +91,8 @@ export class NodeLedger implements ChainLedger {
   }
 
   /**
-   * Anybody can be elected. The slots of those whose keys are not here pass, or there would never be a block again: after as
-   * many rounds as the chain has, it is the turn of those with whom it began.
+   * The next slot whose forger's key is here. Strangers can be elected, too, and their slots pass without a block. The
+   * search goes on until the accounts that began the chain have their turn again; otherwise it could stop for ever.
    */
   private async nextSlot(): Promise<number | undefined> {
     const { blocks, config, core } = this.node;

@@ -6,7 +6,7 @@ export interface OutsideAsset {
   readonly name: string;
   readonly decimals: number;
   readonly contract: string;
-  /** Whole coins for a newcomer. */
+  /** What the faucet gives to a new address, in whole coins. */
   readonly gift: number;
 }
 

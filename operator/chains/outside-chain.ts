@@ -11,7 +11,7 @@ export interface OutsideRecord {
   readonly fee: string;
   /** The signed transaction as it was broadcast. */
   readonly extra: object;
-  /** The chain's own words for a line of its history. */
+  /** The fields that the chain's own API adds to a line of the history. */
   readonly details: object;
 }
 
@@ -94,7 +94,7 @@ export function commonPaths(
   ];
 }
 
-/** What a judged transaction pays, in smallest units; the fee is in the main asset. */
+/** What a checked transaction pays, in smallest units; the fee is in the main asset. */
 export interface Payment extends Pick<OutsideRecord, 'extra' | 'details'> {
   readonly id: string;
   readonly sender: string;
@@ -137,7 +137,7 @@ export function readTransferCall(data: string): [recipient: string, amount: bigi
   return [recipient, amount];
 }
 
-/** A million gifts of each asset. */
+/** The supply of each asset: a million times the faucet's gift. */
 export function issuedOf(assets: readonly OutsideAsset[]): Gift[] {
   return giftsOf(assets).map(({ asset, amount }) => ({ asset, amount: amount * 1_000_000n }));
 }

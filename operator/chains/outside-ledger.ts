@@ -8,25 +8,25 @@ export interface Entry {
   readonly id: string;
   readonly sender: string;
   readonly recipient: string;
-  /** The asset under whose history it stands; some transactions stand under none. */
+  /** The asset in whose history the transaction is listed; some are listed in none. */
   readonly asset: string;
   readonly movements: readonly Movement[];
-  /** What the chain's own paths answer from. */
+  /** The data from which the chain's own API answers. */
   readonly record: object;
 }
 
 export interface StoredEntry<R> extends Pick<Entry, 'id' | 'sender' | 'recipient' | 'asset'> {
-  /** Counts all entries in the order in which they were accepted. */
+  /** A running number of all entries, in the order in which they were accepted. */
   readonly n: number;
   readonly accepted: number;
-  /** None until the transaction is in a block. */
+  /** Null until the transaction is in a block. */
   readonly height: number | null;
   readonly record: R;
 }
 
 /** Which transactions a history shows. */
 export interface HistoryFilter {
-  /** On either side. */
+  /** The sender or the recipient. */
   readonly address: string;
   readonly asset: string;
   /** The `n` of an entry: only what was accepted earlier. */
@@ -40,14 +40,15 @@ const conditions: Readonly<Record<keyof HistoryFilter, string>> = {
 };
 
 /**
- * The balances and transactions of an outside chain. What a transaction takes is gone when it is accepted, so that nobody pays
- * twice with the same coins; what it gives arrives with its block. Only gifts to newcomers arrive at once.
+ * The balances and transactions of an outside chain. An accepted transaction is taken off its sender's balance at once,
+ * so that nobody pays twice with the same coins, and reaches the recipient with its block. Only gifts to newcomers
+ * arrive at once.
  */
 export class OutsideLedger<R extends object = object> implements ChainLedger {
   constructor(
     readonly chain: string,
     private readonly store: Store,
-    /** Owns all there is at the beginning, gives to newcomers and earns the fees. */
+    /** The address that owns the whole supply at first, pays the faucet's gifts and earns the fees. */
     readonly bank: string,
   ) {}
 
@@ -119,17 +120,17 @@ export class OutsideLedger<R extends object = object> implements ChainLedger {
     });
   }
 
-  /** Its sender gets back what others would have got. */
+  /** Cancels a waiting transaction: what others would have received goes back to its sender. */
   private withdraw({ n, sender }: StoredEntry<R>): void {
     const { credits } = this.waiting().find((entry) => entry.n === n)!;
     for (const { asset, amount } of credits) this.move({ address: sender, asset, amount: BigInt(amount) });
     this.store.run('DELETE FROM entry WHERE n = ?', n);
   }
 
-  /** The senders whose transactions no block takes. */
+  /** Addresses whose transactions wait until the operator's page releases them. */
   readonly heldBack = new Set<string>();
 
-  /** Makes the next block of everything that waits. */
+  /** Makes the next block from all waiting transactions. */
   forge(time: number): void {
     this.store.atomically(() => {
       const height = this.lastBlock.height + 1;
@@ -143,7 +144,10 @@ export class OutsideLedger<R extends object = object> implements ChainLedger {
     });
   }
 
-  /** A waiting transaction may be sent again, which changes nothing; one that is in a block may not. */
+  /**
+   * Whether the transaction waits for a block. Sending it again then changes nothing; once it is in a block, that is
+   * refused.
+   */
   waits(id: string): boolean {
     const entry = this.find(id);
     if (entry?.height) throw new Refusal(`Transaction with signature ${id} in blockChain already exist`);
@@ -183,13 +187,13 @@ export class OutsideLedger<R extends object = object> implements ChainLedger {
     return this.store.all(sql, values).map((row) => stored<R>(row));
   }
 
-  /** What an address has sent and no block has taken yet, the latest first. */
+  /** Transactions of the address that wait for a block, the latest first. */
   pending(sender: string): StoredEntry<R>[] {
     const sql = 'SELECT * FROM entry WHERE chain = ? AND height IS NULL AND sender = ? ORDER BY n DESC';
     return this.store.all(sql, this.chain, sender).map((row) => stored<R>(row));
   }
 
-  /** What else the chain knows, under a key such as "account" and an address. */
+  /** Other stored data about the chain, under a key such as "account" and an address. */
   fact<T>(key: string): T | undefined {
     return this.store.fact(this.chain, key);
   }
@@ -198,7 +202,7 @@ export class OutsideLedger<R extends object = object> implements ChainLedger {
     this.store.setFact(this.chain, key, value);
   }
 
-  /** All there is of an asset: in accounts, and on its way with transactions that wait for a block. */
+  /** The whole supply of an asset: in accounts, and in transactions that wait for a block. */
   total(asset: string): bigint {
     const held = this.store.all<Credit>(
       'SELECT * FROM balance WHERE chain = ? AND asset = ?',
@@ -237,7 +241,7 @@ export class OutsideLedger<R extends object = object> implements ChainLedger {
   }
 }
 
-/** One movement for each balance, so that only the sum has to be covered. */
+/** Adds up the movements of each balance, so that only their sum has to be covered. */
 function summed(movements: readonly Movement[]): Movement[] {
   const sums = new Map<string, Movement>();
   for (const { address, asset, amount } of movements) {

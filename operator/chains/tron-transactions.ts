@@ -61,7 +61,7 @@ export function makeTransfer(
   return { ...transaction, signature: [signature] };
 }
 
-/** What a transaction moves, read from its bytes alone, once its signature has proved right. */
+/** Reads what a transaction moves from its signed bytes alone, after checking the signature. */
 export function readTransfer({ txID, raw_data_hex, signature }: SignedTransaction) {
   const bytes = Buffer.from(raw_data_hex, 'hex');
   demand(sha256(bytes).toString('hex') === txID, 'The transaction id is not the hash of the raw data');
@@ -106,7 +106,7 @@ function fromBase58(address: string): string | undefined {
   }
 }
 
-/** The same key's address on Tron. */
+/** The Tron address that belongs to the same key as an Ethereum address. */
 export function fromEvm(address: string): string {
   return `41${address.slice(2).toLowerCase()}`;
 }

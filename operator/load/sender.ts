@@ -4,12 +4,12 @@ import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { askAt, internalAccount } from '../testing/test-client';
 import { useNativeSignatures } from '../node/native-signatures';
 
-/** What one process of the load sends, and to whom. */
+/** The task of one process of the load test. */
 export interface Errand {
   readonly port: number;
   readonly name: string;
   readonly count: number;
-  /** Transfers in a second. */
+  /** Transfers per second. */
   readonly rate: number;
 }
 
@@ -19,7 +19,7 @@ export interface Sent {
   readonly recipient: string;
   readonly amount: string;
   readonly fee: string;
-  /** None when no answer came. */
+  /** The time until the answer; missing when none came. */
   readonly milliseconds?: number;
   readonly refusal?: string;
 }
@@ -37,7 +37,8 @@ process.once('message', async ({ port, name, count, rate }: Errand) => {
   const { result: last } = await ask<{ height: number }>(`${PATH}/lastblock`);
   const heights = { applyBlockHeight: last.height, effectiveBlockHeight: last.height + 1000 };
 
-  // All are signed before the first is sent. Every amount is another one: equal transfers would be the same.
+  // All transfers are signed before the first is sent. Each has another amount: equal ones would be the same
+  // transaction.
   const transfers: (Sent & { readonly body: string })[] = [];
   for (let n = 0; n < count; n++) {
     const { address: recipient } = accounts[(n + 1) % ACCOUNTS];

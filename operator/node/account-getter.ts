@@ -32,7 +32,7 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
 
   return {
     getAccounts: (addresses, round) => addresses.map((address) => elections.infoOf(address, round)),
-    // Every address is an account, or nobody could be paid for the first time.
+    // Every address counts as an account: otherwise nobody could receive a first payment.
     getAccountInfo: (address) =>
       Object.assign(elections.infoOf(address), { assets: assetsOf(state.account(address).assets) }),
     getAccountInfoAndAssets: (address) => ({
@@ -56,7 +56,8 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
       );
     },
     getFrozenAsset(address, frozenId, assetType) {
-      // Nobody says from which chain the asset is. Of two with the same type, one is mostly from here.
+      // The chain core does not say from which chain the asset comes. Where two chains have the same type, prefer our
+      // own.
       const frozen =
         state.frozen.get(address, frozenId, assetType, ownMagic) ??
         state.frozen.find({ address, frozenId, assetType }).at(0);
@@ -87,7 +88,7 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
     getAlias: (alias) => claim('alias', alias),
     getMigrateCertificate: (id) => claim('migration', id),
 
-    // This host bars no name.
+    // This host forbids no names of assets.
     isCurrencyForbidden: () => false,
     isLocationNameForbidden: () => false,
     isSubLocationNameExist: (magic, name) => has('LocationName', magic, 'parent', name),
@@ -116,7 +117,7 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
       [round, round - 1].some((recent) => state.votes.find({ round: recent, voter }).length > 0),
     getAccountVoteInfo: (height, voter) =>
       state.votes.find({ round: bookings.roundOf(height), voter }).map(({ delegate }) => delegate),
-    // The sums follow from the votes, which are all kept.
+    // Nothing to store: the sums are calculated from the stored votes.
     mergeAccountEquity: () => undefined,
     mergeAccountMissedBlock(_height, missed) {
       for (const [address, blocks] of Object.entries(missed)) {

@@ -10,7 +10,7 @@ const SCHEMA = [
     WITHOUT ROWID`,
 ];
 
-/** What a peer has begun to send and does not go on with is dropped when the next blob comes. */
+/** An unfinished blob that has not grown for so long is deleted when the next one comes. */
 const UNFINISHED_FOR = 10 * 60_000;
 
 interface BlobRow {
@@ -20,13 +20,15 @@ interface BlobRow {
   readonly contentType: string;
 }
 
-/** Keeps blobs in the chunks in which they come. All chains of a store share them: the same hash is the same blob. */
+/**
+ * Stores blobs in the chunks in which they arrive. All chains of a store share them: the same hash is the same blob.
+ */
 export function blobStore(store: Store): {
   blobSha256Reader: BlobSha256Reader;
   blobSha256Writer: BlobSha256Writer;
 } {
   for (const sql of SCHEMA) store.run(sql);
-  // Nobody goes on with what a stop cut short.
+  // A blob that was unfinished when the process ended is never continued.
   store.run('DELETE FROM node_blob_chunk WHERE blob IN (SELECT id FROM node_blob WHERE NOT isWhole)');
   store.run('DELETE FROM node_blob WHERE NOT isWhole');
 
@@ -37,7 +39,7 @@ export function blobStore(store: Store): {
     if (!blob) throw new RangeError(`There is no blob ${String(id)}`);
     return blob;
   };
-  /** Empty where it never came. */
+  /** The bytes of one chunk, empty if it never came. */
   const chunk = (blob: number, place: number) =>
     store.get<{ bytes: Uint8Array }>(
       'SELECT bytes FROM node_blob_chunk WHERE blob = ? AND place = ?',
@@ -50,7 +52,7 @@ export function blobStore(store: Store): {
       store.run('DELETE FROM node_blob WHERE id = ?', id);
     });
 
-  /** Blobs that are on their way, and when they last grew. */
+  /** Unfinished blobs, and when each last grew. */
   const unfinished = new Map<number, number>();
   const dropUnfinished = () => {
     for (const [id, time] of unfinished) {
@@ -80,7 +82,7 @@ export function blobStore(store: Store): {
         }
         return bytes;
       },
-      // There is nothing to close: the descriptor is the blob's own number.
+      // There is nothing to close: the descriptor is only the blob's number.
       close: () => true,
     },
     blobSha256Writer: {
@@ -102,7 +104,7 @@ export function blobStore(store: Store): {
       saveAsBlob(pointer) {
         const { id, hash, size, chunkSize } = byId(pointer);
         unfinished.delete(id);
-        // Several peers may have sent it at once.
+        // Several peers may have sent the same blob at once: one copy is enough.
         if (find(hash)) return remove(id);
         const sum = createHash('sha256');
         for (let place = 0; place * chunkSize < size; place++) sum.update(chunk(id, place));

@@ -18,7 +18,10 @@ export function blockGetter(
 ): BlockGetterHelper {
   const { state, config } = bookings;
   const byHeight = (height: number) => blocks.byHeight(height);
-  /** The forger of the block that ends a round is one of the round before that block is stored. */
+  /**
+   * The block being made. At the end of a round, the choice of the next forgers needs its forger before the block is
+   * stored.
+   */
   let current: { readonly height: number; readonly generator: Uint8Array } | undefined;
   const nextForgers = async ({ height }: BlockModel, generatorPublicKey: string) => {
     current = { height: height + 1, generator: hexToBytes(generatorPublicKey) };
@@ -48,7 +51,7 @@ export function blockGetter(
         address,
         numberOfForgeEntities,
       })),
-    /** Those who voted the delegate into the round of that height. */
+    /** Accounts that voted for the delegate in the round of that height. */
     getVoteForDelegate(delegate, height) {
       const round = bookings.roundOf(height) - 1;
       const votes = state.votes.find({ round, delegate }, 'delegate');
@@ -68,14 +71,14 @@ export function blockGetter(
 export function blockTicks(bookings: Bookings, elections: Elections): BlockTickGetterHelper {
   const { state, config } = bookings;
   const mainAsset = assetKey(config.magic, config.assetType);
-  // Rewards are no transactions, so they do not count among the changes that a block has a hash of.
+  // Rewards are no transactions, so they must not enter the hash of a block's changes.
   const reward = (address: string, amount: bigint) => state.move(address, mainAsset, amount);
   return {
     updateForgingAccount(block, amount) {
       const address = addressOf(block.generatorPublicKeyBuffer, config.initials);
       reward(address, amount);
       bookings.change(address, { producedBlocks: state.account(address).producedBlocks + 1 });
-      // The home chain does not say whose turns passed since the block before.
+      // On the home chain, the chain core does not name the forgers that missed their turns since the block before.
       const missed = config.generation.delegates
         ? block.roundOfflineGeneratersReadonlyMap
         : new Map<number, string[]>();
@@ -93,7 +96,7 @@ export function blockTicks(bookings: Bookings, elections: Elections): BlockTickG
       const asset = state.assets.get(magic, assetType)!;
       state.assets.put({ ...asset, circulated: asset.circulated + amount });
     },
-    // What accounts can vote with follows from what they had when a round ended, which is kept.
+    // Nothing to store: voting power is calculated from the stored balances at the end of the last round.
     saveVotingAccountEquity: () => undefined,
     saveVotingAccountLastInfoAndEquity: () => undefined,
     getMaxBeginBalanceAndMaxTxCountAndRate: (round) => elections.activity(round),

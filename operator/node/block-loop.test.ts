@@ -14,7 +14,7 @@ const COIN = 10n ** 8n;
 const names = ['alice', 'bob', 'carol'] as const;
 type Name = (typeof names)[number] | 'genesis';
 
-/** A chain on which everything goes by the rules, from its first block on. */
+/** A chain whose blocks are all made and checked by the rules, the first one included. */
 class JudgedChain extends FundedChain<(typeof names)[number]> {
   static async start(generation: GenerationName): Promise<JudgedChain> {
     const chain = new JudgedChain(await startNode(await firstBlockOf(generation), generation), names);
@@ -34,7 +34,7 @@ class JudgedChain extends FundedChain<(typeof names)[number]> {
     return this.node.host.blockGetterHelper.getBlockByHeight(height) as BlockModel;
   }
 
-  /** As the forger of the block would, whatever it says. */
+  /** Signs a block as its forger would, whatever is in it. */
   sign(block: BlockModel): void {
     const { blockHelper } = this.node.core;
     const { secretKey } = this.forgers.get(blockHelper.addressOf(block.generatorPublicKeyBuffer))!;
@@ -59,7 +59,7 @@ class JudgedChain extends FundedChain<(typeof names)[number]> {
 
 const generations = ['general', 'homeChain', 'dunmore'] as const;
 
-/** What the accounts have of the main asset after these blocks, by adding up what stands in them. */
+/** Calculates the balances of the main asset after these blocks, by adding up their transactions, fees and rewards. */
 function recount(
   balances: Map<string, bigint>,
   blocks: readonly BlockModel[],
@@ -123,7 +123,7 @@ it.each(generations)(
     if (generation !== 'homeChain')
       expect(round.nextRoundDelegates[0]).toMatchObject({ address: favourite, equity });
     if (generation === 'homeChain') {
-      // Nobody forges two rounds in turn, and all eight have the same number of entities.
+      // Nobody forges in two successive rounds, and all eight have the same number of entities.
       const present = chain.blockAt(4).asset.roundLastAsset!.nextRoundGeneratorAddressList;
       expect(new Set([...present, ...round.nextRoundGeneratorAddressList]).size).toBe(8);
     }
@@ -164,7 +164,7 @@ describe.each(generations)('a block of a %s chain', (generation) => {
         await follower.replay(Block.decode(changed) as BlockModel);
         accepted.push(at);
       } catch {
-        // as it should
+        // A changed block has to be refused.
       }
     }
     expect(accepted).toEqual([]);
@@ -282,7 +282,7 @@ it('takes payments as young as their block from a forger whose clock is ahead', 
 it('keeps what waits for its work, and what lives on that, for later blocks', async () => {
   const chain = await JudgedChain.start('general');
   const { node, accounts } = chain;
-  // From the second one in a block on, payments need work that wallets never do.
+  // From an account's second payment in a block on, the chain asks for proof of work, which wallets never do.
   Object.defineProperty(node.config, 'tpowOfWorkExemptionBlocks', { value: 0 });
   const all = await chain.balanceOf(accounts.carol.address);
   for (const payment of [

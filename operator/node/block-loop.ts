@@ -17,14 +17,17 @@ import {
 import type { BundleCoreModule } from '#chain-core/transactions/setup';
 import type { Bookings } from './bookings';
 
-/** Those who forge at this node, by their addresses. */
+/** The keys of all accounts that forge at this node, by their addresses. */
 export type Forgers = ReadonlyMap<string, Keypair>;
 
 export type OnRefused = (transaction: Transaction, reason: unknown) => void;
 
 type Listeners = Readonly<Record<string, (payload: never) => unknown>>;
 
-/** Leads the chain core through the next block, and books what it tells. The caller stores the result or drops it. */
+/**
+ * Has the chain core make or check the next block, and books the events that it reports. The caller stores the result
+ * or drops it.
+ */
 export class BlockLoop {
   constructor(
     private readonly core: BundleCoreModule,
@@ -96,10 +99,10 @@ export class BlockLoop {
     return block;
   }
 
-  /** Applies a finished block, of which nothing is taken on trust. */
+  /** Checks a finished block from elsewhere in full, and applies it. */
   async replay(block: BlockModel): Promise<void> {
     const { core } = this;
-    // Clocks differ a little. A block from far ahead would keep all others out until its time has come.
+    // Clocks differ a little. But a block from the far future would keep out all others until its time has come.
     const slot = core.time.getSlotNumberByTimestamp(block.timestamp);
     if (slot > core.time.getNextSlotNumberByTimestamp())
       throw new RangeError(`Block ${block.height} has a time to come`);
@@ -117,7 +120,7 @@ export class BlockLoop {
     await core.blockTicker.getBlockTickerFromHeight(block.height).tick(block);
   }
 
-  /** Books what transactions change, and takes back what a refused one has changed. */
+  /** Books what transactions change, and undoes the changes of a refused one. */
   private emitterFor(last: BlockModel, listeners: Listeners = {}): BlockEmitter {
     const { bookings, config } = this;
     const { state } = bookings;
@@ -166,7 +169,7 @@ export class BlockLoop {
     return { roundLastAsset: { ...figures, nextRoundDelegates, newDelegates, hash } };
   }
 
-  /** Before the transactions are known. */
+  /** The round's data in a block before its transactions are known. */
   private async emptyRound(height: number): Promise<object> {
     const hash = await this.core.blockHelper.calcChainOnChainHash(height);
     const nobody = { nextRoundDelegates: [], newDelegates: [], nextRoundGenerators: [] };
@@ -183,7 +186,7 @@ export class BlockLoop {
   }
 }
 
-/** Where the next transaction stands in the chain. Dunmore's blocks number their own. */
+/** The number of the next transaction in the chain. Dunmore's blocks number their own. */
 function nextPlace({ transactions, startTindex }: BlockModel): number {
   if (startTindex === undefined) return 0;
   return startTindex + transactions.length;

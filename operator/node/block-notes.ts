@@ -4,15 +4,15 @@ import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { subjectOf } from './block-store';
 import type { ChainState } from './chain-state';
 
-/** What is known of the block that is being made, besides the state to which it leads. */
+/** What the chain core asks about the block being made, besides the balances and other state. */
 export class BlockNotes {
   /** All transactions that took effect, those inside others included, by their ids. */
   readonly applied = new Map<string, Transaction>();
   /** How many transactions each account has sent. */
   readonly sent = new Map<string, number>();
-  /** Who has sent something about what, as `aboutKey` puts it: of any type, and of each. */
+  /** Who has sent a transaction about which subject, as `aboutKey` writes it: of any type, and of each type. */
   private readonly about = new Map<string, true>();
-  /** What accounts were given, and what was taken: by account, then by asset. */
+  /** How the block has changed balances so far: by account, then by asset. */
   private readonly changes = new Map<string, Map<string, bigint>>();
 
   constructor(private readonly state: ChainState) {}
@@ -21,7 +21,7 @@ export class BlockNotes {
     for (const notes of [this.applied, this.sent, this.about, this.changes]) notes.clear();
   }
 
-  /** Sets a note, or takes it out. With a refused transaction all is as before. */
+  /** Sets a note, or removes it if there is no value. Undone if the transaction is refused. */
   private note<K, V>(notes: Map<K, V>, key: K, value: V | undefined): void {
     const before = notes.get(key);
     const set = (value: V | undefined) => (value === undefined ? notes.delete(key) : notes.set(key, value));
@@ -53,7 +53,7 @@ export class BlockNotes {
     this.note(changes, asset, (changes.get(asset) ?? 0n) + amount);
   }
 
-  /** As the chain core asks for the changes. What is as before in the end is none. */
+  /** The changes in the form that the chain core expects, without those that add up to zero. */
   assetsChange(): AssetsChange {
     const assets = ([address, changes]: [string, Map<string, bigint>]) => {
       const byMagic: Record<string, Record<string, bigint>> = {};

@@ -25,8 +25,8 @@ const SCHEMA = [
 ];
 
 /**
- * What a transaction is looked up by: the one that it answers, or the name that it is about. There are too many about the
- * same asset.
+ * The subject by which a transaction can be looked up: the transaction that it answers, or the name that it is about.
+ * Assets are left out, because too many transactions are about the same one.
  */
 export function subjectOf({ storage }: Transaction): string | undefined {
   return storage?.key === 'assetType' ? undefined : storage?.value;
@@ -38,7 +38,7 @@ export interface RecordConditions {
   readonly type?: string;
   readonly sender?: string;
   readonly recipient?: string;
-  /** On either side. */
+  /** The sender or the recipient. */
   readonly address?: string;
   readonly storageValue?: string;
 }
@@ -51,13 +51,13 @@ export interface SearchOptions {
 
 const RECENT_BLOCKS = 8;
 
-/** The blocks of a chain and their transactions, each apart, so that one is found without reading the others. */
+/** The blocks of a chain and their transactions, in separate rows, so that one is found without reading the others. */
 export class BlockStore {
   private readonly TransactionInBlock = transactionModels(this.config.generation.name).TransactionInBlock;
 
   private knownHeight?: number;
 
-  /** The last ones are asked for again and again, and with all their transactions they can be large. */
+  /** The last blocks, which are read again and again; with all their transactions they can be large. */
   private readonly recent = new Map<number, BlockModel>();
 
   constructor(
@@ -122,14 +122,14 @@ export class BlockStore {
 
   // Blocks
 
-  /** It is read again after each change, which may have been taken back. */
+  /** Cached until the next change, and then read again: that change may have been undone. */
   get height(): number {
     const sql = 'SELECT max(height) AS height FROM node_block WHERE chain = ?';
     return (this.knownHeight ??=
       this.store.get<{ height: number | null }>(sql, this.config.magic)?.height ?? 0);
   }
 
-  /** Every node has at least the first one. */
+  /** The last block. There always is one: every node stores the first block when it starts. */
   get last(): BlockModel {
     return this.byHeight(this.height)!;
   }
@@ -189,7 +189,7 @@ export class BlockStore {
     return found && { record: this.TransactionInBlock.decode(found.bytes), height: found.height };
   }
 
-  /** Those of one block, from a place in it on. */
+  /** Transactions of one block, from a given place in it. */
   records(height: number, from: number, count: number): TransactionInBlock[] {
     const sql = `SELECT bytes FROM node_transaction WHERE chain = ? AND height = ? AND place >= ?
       ORDER BY place LIMIT ?`;
@@ -197,7 +197,9 @@ export class BlockStore {
     return rows.map(({ bytes }) => this.TransactionInBlock.decode(bytes));
   }
 
-  /** One by one, from the first on or from the last. What is not given does not matter. */
+  /**
+   * Finds transactions one by one, the first or the last of the chain first. Conditions that are missing do not count.
+   */
   *search(
     { minHeight = 0, maxHeight = Number.MAX_SAFE_INTEGER, address, ...columns }: RecordConditions,
     { isReversed = false, offset = 0, limit = -1 }: SearchOptions = {},
@@ -209,7 +211,8 @@ export class BlockStore {
       WHERE chain = :chain AND height BETWEEN :minHeight AND :maxHeight
       ${given.map(([name]) => `AND ${name} = :${name}`).join(' ')} ${side ? `AND ${side} = :address` : ''}
       ${order} LIMIT :most`;
-    // Each side has an index of its own. Without them, whoever has no history would be looked for everywhere.
+    // Senders and recipients have an index each. Without them, a search for an unused address would read the whole
+    // chain.
     const found = address
       ? `SELECT * FROM (${select('sender')}) UNION SELECT * FROM (${select('recipient')})`
       : `SELECT * FROM (${select()})`;
@@ -254,13 +257,13 @@ export class BlockStore {
 
   /** How many transactions each account has sent. */
   senders({ start, end }: HeightRange): { sender: string; count: number }[] {
-    // The plus keeps SQLite from the index of senders, which holds the whole chain.
+    // The plus keeps SQLite from using the index of senders, which covers the whole chain.
     const sql = `SELECT sender, count(*) AS count FROM node_transaction
       WHERE chain = ? AND height BETWEEN ? AND ? GROUP BY +sender`;
     return this.store.all(sql, this.config.magic, start, end);
   }
 
-  /** Whether a transaction of the account about this took effect. */
+  /** Whether a transaction of this account about this subject took effect. */
   hasSent(sender: string, about: string, { start, end }: HeightRange, type?: string): boolean {
     const sql = `SELECT 1 FROM node_applied INDEXED BY node_applied_about
       WHERE chain = ? AND about = ? AND sender = ? AND height BETWEEN ? AND ? AND type = ifnull(?, type)`;

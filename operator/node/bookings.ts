@@ -14,22 +14,22 @@ import {
 } from './chain-state';
 import { eventBookings, RELEASED, type Booking } from './event-bookings';
 
-/** What an account was given, or with a minus, what was taken from it. */
+/** A change of an account's balance; negative when the account pays. */
 export interface Movement {
   readonly address: string;
   readonly asset: string;
   readonly amount: bigint;
 }
 
-/** Brings the events of transactions into the state of a chain. Whether they may happen was judged before. */
+/** Applies the events of transactions to the state of a chain. The chain core has checked them before. */
 export class Bookings {
-  /** Under the words that the chain has for the events. */
+  /** The functions that apply events, by the chain core's names for the events. */
   private readonly booking = new Map<string, Booking>();
   private readonly mainAsset: string;
   readonly notes = new BlockNotes(this.state);
-  /** In the order in which they were tried since the last block; some were taken back. */
+  /** All changes of balances since the last block, in the order in which they were tried; some were undone. */
   readonly movements: Movement[] = [];
-  /** Of the block that is being made. */
+  /** Height of the block that is being made. */
   height = 0;
 
   constructor(
@@ -55,7 +55,7 @@ export class Bookings {
     return this.booking.keys();
   }
 
-  /** The first block begins with the main asset, all of which the genesis account has. */
+  /** Gives the whole supply of the main asset to the genesis account. */
   beginChain(): void {
     const { config, state } = this;
     const { magic, assetType, chainName, generatorPublicKey, initials, genesisAmount } = config;
@@ -87,7 +87,7 @@ export class Bookings {
     this.booking.get(event.type)?.(event.applyInfo as never, this, event);
   }
 
-  /** What nobody claimed in time goes back to those from whom it came. */
+  /** Frozen amounts that nobody claimed in time go back to their senders. */
   private returnExpired(): void {
     const { state, height } = this;
     for (const frozen of state.frozen.findBelow('maxEffectiveHeight', height)) {
@@ -109,7 +109,7 @@ export class Bookings {
     this.move(address, this.mainAsset, amount);
   }
 
-  /** Of the main asset. */
+  /** The account's balance of the main asset. */
   balanceOf(address: string): bigint {
     return this.state.account(address).assets.get(this.mainAsset) ?? 0n;
   }
@@ -118,7 +118,7 @@ export class Bookings {
     this.state.accounts.put({ ...this.state.account(address), ...changes });
   }
 
-  /** Gives a part of a frozen amount to an account. */
+  /** Pays a part of a frozen amount to an account. */
   claim(frozen: FrozenAmount, amount: bigint, to: string): void {
     const { remainUnfrozenTimes: times } = frozen;
     if (amount > frozen.amount) throw new RangeError(`${frozen.frozenId} holds less than ${amount}`);
@@ -166,7 +166,7 @@ export class Bookings {
 
 type AssetInfo = ApplyEvents['asset']['assetInfo'];
 
-/** What all issued possessions tell of themselves. */
+/** Fields that every possession has when it is issued. */
 type Issue = Pick<
   ApplyEvents['registerLocationName'],
   'address' | 'sourceChainMagic' | 'sourceChainName' | 'possessorAddress' | 'status'

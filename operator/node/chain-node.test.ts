@@ -83,7 +83,7 @@ it('takes payments while it makes a block, and makes none while it changes over 
     node.inTurn(async (steps) => {
       const { last } = node.blocks;
       await steps.rollBack();
-      // Other threads check its signatures, and payments come meanwhile.
+      // With nothing checked before, the replay waits for other threads, and payments arrive meanwhile.
       forgetChecked();
       await steps.replay(last);
     }),

@@ -26,7 +26,7 @@ import { TransactionPool } from './transaction-pool';
 
 useNativeSignatures();
 
-/** Starts a node where its last block left it, or with the first block of its chain. */
+/** Starts a node from its last stored block, or with the first block of its chain. */
 export async function startNode(
   genesis: GenesisDocument,
   generation: GenerationName,
@@ -43,11 +43,11 @@ export async function startNode(
 }
 
 export interface ForgeOptions {
-  /** Of the slot, if not the next one. */
+  /** The time of the block's slot, by default the next one. */
   readonly timestamp?: number;
-  /** Those for the block, if not all that wait. */
+  /** The transactions for the block, by default all that wait. */
   readonly transactions?: Iterable<Transaction>;
-  /** Hears of those that the block does not take. Later ones try them again. */
+  /** Called for each transaction that the block refuses. Later blocks try them again. */
   readonly onRefused?: OnRefused;
 }
 
@@ -55,15 +55,15 @@ export interface ForgeOptions {
 export interface ChainSteps {
   /** Makes the next block, if it is the turn of one of the forgers. */
   forge(forgers: Forgers, options?: ForgeOptions): Promise<BlockModel>;
-  /** Takes in a block from elsewhere, and trusts in nothing that it says. */
+  /** Checks a block from elsewhere in full, and applies it. */
   replay(block: BlockModel): Promise<void>;
-  /** Takes the last block back. Its transactions wait for another one, also if the process ends at this moment. */
+  /** Undoes the last block. Its transactions wait for another one, even if the process ends at this moment. */
   rollBack(): Promise<void>;
 }
 
-/** Keeps one chain: its blocks, and the state to which their transactions have led. */
+/** Stores one chain: its blocks, and the state that follows from their transactions. */
 export class ChainNode implements ChainSteps {
-  /** The chain core of this node alone: two nodes of one chain can run side by side. */
+  /** Each node has a chain core of its own, so that two nodes of one chain can run side by side. */
   readonly bundle: LarkspireChainBundleCore;
   readonly core: BundleCoreModule;
   readonly config: ChainConfig;
@@ -71,13 +71,16 @@ export class ChainNode implements ChainSteps {
   readonly blocks: BlockStore;
   readonly pool: TransactionPool;
   private readonly lookahead: Lookahead;
-  /** Answers that hold until the next block. */
+  /** Answers to the chain core that stay valid until the next block. */
   private readonly cache = new Map<string, unknown>();
   private readonly state: ChainState;
   private readonly bookings: Bookings;
   private readonly loop: BlockLoop;
   private readonly utils: BlockUtils;
-  /** Without the rules that it should have, a node would only split off. */
+  /**
+   * Set when the rules for the next height could not be loaded. The node then takes no more blocks: with wrong rules it
+   * would leave its peers' chain.
+   */
   private failure: unknown;
   private lastTurn: Promise<unknown> = Promise.resolve();
 
@@ -144,7 +147,10 @@ export class ChainNode implements ChainSteps {
     return this.inTurn((steps) => steps.rollBack());
   }
 
-  /** Whatever changes the chain waits for what changes it now. In a turn, only its own steps can be waited for. */
+  /**
+   * Runs a change of the chain after all earlier ones. Inside, use only the given `steps`: any other call would wait
+   * for itself.
+   */
   inTurn<T>(change: (steps: ChainSteps) => Promise<T>): Promise<T> {
     const turn = this.lastTurn.then(() => change(this.steps));
     this.lastTurn = turn.catch(() => undefined);
@@ -189,8 +195,8 @@ export class ChainNode implements ChainSteps {
   };
 
   /**
-   * Has a transaction wait for a block, if one could take it after all that wait already. It waits until one does, or until
-   * its last height has passed, whatever comes in between.
+   * Adds a transaction to the pool, if a block could take it after all that already wait. It stays there until a block
+   * takes it or its last height has passed.
    */
   async accept(transaction: Transaction): Promise<void> {
     await this.checkAhead([transaction]);
@@ -203,13 +209,15 @@ export class ChainNode implements ChainSteps {
     try {
       await this.pool.saved();
     } catch (error) {
-      // The state is that with the transaction, which does not wait after all.
+      // The pool has dropped the transaction, but the state still includes it.
       await this.inTurn(async () => this.returnToLastBlock());
       throw error;
     }
   }
 
-  /** Other threads check the signatures, all at once. What they find right is right when it is asked for again. */
+  /**
+   * Checks signatures in other threads at once. The chain core then finds the results ready when it checks them again.
+   */
   private async checkAhead(transactions: readonly Transaction[]): Promise<void> {
     await Promise.all(
       transactions.map((transaction) => {
@@ -219,7 +227,7 @@ export class ChainNode implements ChainSteps {
     );
   }
 
-  /** Reads what the chain will come to with all that waits. */
+  /** Reads the state as it will be once all waiting transactions are in a block. */
   ahead<T>(read: (state: ChainState) => T): Promise<T> {
     return this.inTurn(async () => {
       await this.lookahead.reach();
@@ -227,26 +235,26 @@ export class ChainNode implements ChainSteps {
     });
   }
 
-  /** Those that waited when the node stopped. Time may have passed some of them by. */
+  /** Loads the transactions that waited when the node stopped, and tries them again: some may have expired. */
   async takeUpWaiting(): Promise<void> {
     this.pool.restore();
     await this.ahead(() => undefined);
   }
 
-  /** Whatever waits. */
+  /** Drops the effects of waiting transactions from the state. */
   private returnToLastBlock(): void {
     this.state.discard();
     this.startAfresh();
   }
 
-  /** The state is that of the last block, and nothing has been asked yet. */
+  /** To be called once the state is that of the last block. */
   private startAfresh(): void {
     this.lookahead.isReached = false;
     this.cache.clear();
     this.bookings.begin(this.height + 1);
   }
 
-  /** Brings the next block into the chain without a question: the first one, or one of a test. */
+  /** Applies the next block without checking it: the first one of a chain, or one of a test. */
   async applyBlock(block: BlockModel): Promise<void> {
     const apply = async () => {
       this.checkFollows(block);
@@ -262,7 +270,7 @@ export class ChainNode implements ChainSteps {
     if (height !== this.height + 1) throw new RangeError(`Block ${height} does not follow ${this.height}`);
   }
 
-  /** All of what the work changes is stored with its block, or nothing. */
+  /** Stores all changes together with their block, or none of them. */
   private async build(work: () => Promise<BlockModel>): Promise<BlockModel> {
     if (this.failure) throw this.failure;
     if (this.lookahead.isReached) this.returnToLastBlock();
@@ -279,7 +287,7 @@ export class ChainNode implements ChainSteps {
     }
   }
 
-  /** Whether the node itself is at fault, such as its disk or its rules, and not what it was given. */
+  /** Whether the node itself is at fault, for example its disk or its rules, and not the block or transaction. */
   isOwnFailure(error: unknown): boolean {
     return (
       error === this.failure ||
@@ -287,7 +295,7 @@ export class ChainNode implements ChainSteps {
     );
   }
 
-  /** Some rules change with the height of the chain. */
+  /** Loads the rules for the next height: some change as the chain grows. */
   async followRules(): Promise<void> {
     try {
       await this.core.patchInstaller.changeHeight(this.height);
@@ -297,12 +305,12 @@ export class ChainNode implements ChainSteps {
     }
   }
 
-  /** As the last block left it, whatever the next one may bring. */
+  /** The account after the last block, without the changes of one that is being made. */
   account(address: string): Account {
     return this.state.settledAccount(address);
   }
 
-  /** All there is of an asset from here, in accounts and frozen, after the last block. */
+  /** The supply of an asset of this chain after the last block, frozen amounts included. */
   supplyOf(assetType: string): bigint {
     const { config, core, height } = this;
     const asset = this.state.assets.settled(config.magic, assetType);
@@ -312,7 +320,7 @@ export class ChainNode implements ChainSteps {
     return given - asset.destroyed;
   }
 
-  /** Two nodes with the same blocks have the same one. */
+  /** A hash of the whole state: nodes with the same blocks have the same one. */
   stateHash(): string {
     return this.state.hash();
   }

@@ -15,7 +15,7 @@ import {
 
 export interface Account {
   readonly address: string;
-  /** Known from its first transaction on. */
+  /** Unknown until the account has sent its first transaction. */
   readonly publicKey?: string;
   /** 0 for a normal account; with 16 it can receive the main asset only, with 17 nothing. */
   readonly accountStatus: number;
@@ -25,19 +25,19 @@ export interface Account {
   readonly delegateSince?: number;
   readonly acceptsVotes: number;
   readonly producedBlocks: number;
-  /** How often its turn to forge passed without a block. */
+  /** How many of its turns to forge passed without a block. */
   readonly missedBlocks: number;
   readonly assets: Holdings;
 }
 
-/** By chain magic and asset type: "RVDEH/RVLN". */
+/** Balances by chain magic and asset type: "RVDEH/RVLN". */
 export type Holdings = ReadonlyMap<string, bigint>;
 
 export function assetKey(magic: string, assetType: string): string {
   return `${magic}/${assetType}`;
 }
 
-/** An amount that left an account and is not yet anybody's. */
+/** An amount that has left an account and belongs to nobody yet, such as a gift that was not claimed. */
 export interface FrozenAmount {
   readonly address: string;
   readonly frozenId: string;
@@ -58,11 +58,11 @@ export interface Asset {
   readonly genesisAddress: string;
   readonly issued: bigint;
   readonly destroyed: bigint;
-  /** Of the home chain's main asset: what has been paid out of the issue so far. */
+  /** The home chain's main asset only: how much of the issue has been paid out so far. */
   readonly circulated: bigint;
 }
 
-/** DApp ids, location names, entity factories, entities and certificates, by the words that their events have. */
+/** The kinds of things that an account can own besides amounts, by the names that their events use. */
 export type PossessionKind = 'DApp' | 'LocationName' | 'EntityFactory' | 'Entity' | 'Certificate';
 
 export interface PossessionRow {
@@ -73,18 +73,18 @@ export interface PossessionRow {
   readonly possessor: string;
   readonly applicant: string;
   readonly manager?: string;
-  /** 0 in use, 17 frozen, 255 gone. */
+  /** 0 in use, 17 frozen, 255 destroyed. */
   readonly status: number;
   readonly frozenId?: string;
   /** The last height at which it can be claimed. */
   readonly frozenUntil?: number;
-  /** The name of which a location name is a part, and the factory of an entity. */
+  /** For a location name, the name above it; for an entity, its factory. */
   readonly parent?: string;
-  /** What only one kind has, as the host's answers have it. */
+  /** Fields that only one kind has, in the form in which the host answers the chain core. */
   readonly details: Readonly<Record<string, unknown>>;
 }
 
-/** A name that is given once: of users, of chains and assets; also a registered chain, and a certificate that was used. */
+/** A name that can be taken only once: of users, chains and assets; also registered chains and used certificates. */
 export interface Claim {
   readonly kind: 'alias' | 'magic' | 'currency' | 'chain' | 'migration';
   readonly name: string;
@@ -197,7 +197,10 @@ const votes: TableShape<Vote> = {
   indexes: [['delegate', 'round']],
 };
 
-/** What a chain's transactions have led to: the last block's state, and over it that of the block being applied. */
+/**
+ * The state that follows from a chain's transactions: that after the last block, and on top the changes of the block
+ * being applied.
+ */
 export class ChainState {
   private readonly journal: Change[] = [];
   readonly accounts = this.table(accounts);
@@ -232,7 +235,7 @@ export class ChainState {
     return this.accounts.settled(address) ?? { ...NEW_ACCOUNT, address };
   }
 
-  /** What is less than nothing afterwards was never there. */
+  /** Adds an amount to a balance. Fails when the balance would fall below zero. */
   move(address: string, asset: string, amount: bigint): void {
     const account = this.account(address);
     const balance = (account.assets.get(asset) ?? 0n) + amount;
@@ -243,7 +246,7 @@ export class ChainState {
     this.accounts.put({ ...account, assets });
   }
 
-  /** Either all of the change happens, or nothing of it. */
+  /** Undoes all changes when the function fails. */
   async attempt<T>(change: () => Promise<T>): Promise<T> {
     const begin = this.journal.length;
     try {
@@ -259,12 +262,12 @@ export class ChainState {
     this.revert(0);
   }
 
-  /** How far the changes have come, for `revert`. */
+  /** The number of changes so far, for `revert`. */
   get mark(): number {
     return this.journal.length;
   }
 
-  /** Has something else taken back together with the rows. */
+  /** Adds a function that `revert` calls, to undo a change outside the tables. */
   remember(undo: Change): void {
     this.journal.push(undo);
   }
@@ -286,9 +289,10 @@ export class ChainState {
     this.journal.length = 0;
   }
 
-  /** Takes the last block back, unless it is so old that nothing is known any more of the time before it. */
+  /** Undoes the last block. Fails if it is too old: how the rows were before it is no longer stored. */
   restore(height: number): void {
-    // There is no block that leaves all accounts as they were: it pays its forger.
+    // Every block changes some account, because it pays its forger. So no stored change means that the block is too
+    // old.
     if (!this.accounts.hasChanged(height)) throw new RangeError(`Block ${height} is final`);
     for (const table of this.tables) table.restore(height);
   }

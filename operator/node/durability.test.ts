@@ -44,7 +44,7 @@ it('keeps a payment out of the blocks that it takes back, and the one that lives
   await chain.forge(await pay('bob', 'carol', 1_800_000n));
   const { node } = chain;
   for (let block = 0; block < 2; block++) await node.rollBack();
-  // The process may end at this very moment.
+  // The pool as another process would find it if this one ended now.
   const left = new TransactionPool(store, node.config.magic, node.core.transaction);
   left.restore();
 
@@ -66,7 +66,7 @@ it('keeps what it has accepted until it can be made, or its last height has pass
     });
   const [large, short] = [await pay('alice', 'bob', 900_000n), await pay('alice', 'bob', 90_000n, 2)];
   for (const payment of [large, short]) await node.accept(payment);
-  // Another node's block has a payment that came here too late.
+  // A block from another node spends the coins otherwise: for now, the accepted payments cannot be made.
   await node.forge(forgers, { transactions: [await pay('alice', 'carol', 950_000n)] });
   await node.ahead(() => undefined);
   const restarted = await startNode(await firstBlockOf('homeChain'), 'homeChain', store);
@@ -100,7 +100,7 @@ it('makes no payment that it could not write down, and takes it once there is ro
   const store = new Store();
   const chain = await fundedChain('homeChain', { store });
   const { node, forgers, accounts } = chain;
-  // No page that is there already has room for one.
+  // The database must grow for this: no existing page has room for it.
   const large = { recipientId: accounts.bob.address, remark: { much: 'x'.repeat(9000) }, fee: '10000000' };
   const payments = await Promise.all(
     [1n, 2n, 3n].map((amount) => chain.create('alice', 'TRANSFER_ASSET', chain.coins(amount), large)),
@@ -131,7 +131,7 @@ it('takes back no block that is final', async () => {
 
 it('goes on from the last whole block, whenever it is killed', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'node-'));
-  // Has the same blocks without ever being killed.
+  // A second node with the same blocks, which is never killed.
   const { node: calm } = await BusyChain.start('homeChain');
   await calm.rollBack();
   const script = join(import.meta.dirname, 'testing/busy-process.ts');

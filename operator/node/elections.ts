@@ -5,8 +5,9 @@ import type { Bookings } from './bookings';
 import { assetKey, type Account } from './chain-state';
 
 /**
- * Who stands for making blocks, and what they are ranked by. A delegate has the votes of the round, and an account votes
- * with what it had when the round before ended. On the home chain it is the "forge" entities that somebody has.
+ * Who can be elected to make blocks, and by what they are ranked. A delegate is ranked by the votes of the round; an
+ * account's votes weigh what it owned at the end of the round before. On the home chain, candidates are ranked by how
+ * many "forge" entities they own.
  */
 export class Elections {
   constructor(
@@ -15,7 +16,7 @@ export class Elections {
     private readonly blockHelper: BlockHelper,
   ) {}
 
-  /** What is ranked and voted with is worked out when it is read: most callers never do. */
+  /** Rankings and voting power are getters: most callers never read them, and they are slow to calculate. */
   infoOf(address: string, round = this.bookings.round): AccountInfo {
     const account = this.bookings.state.account(address);
     const { producedBlocks } = account;
@@ -78,14 +79,17 @@ export class Elections {
     return this.bookings.state.accounts.findBelow('delegateSince', Number.MAX_SAFE_INTEGER);
   }
 
-  /** Those who became delegates in the round of that height, in their order. */
+  /** Accounts that became delegates in the round of that height, in their order. */
   newDelegates(height: number): Account[] {
     return this.delegates()
       .filter(({ delegateSince }) => this.blockHelper.isRoundChange(delegateSince!, height))
       .sort((a, b) => a.delegateSince! - b.delegateSince! || (a.address < b.address ? -1 : 1));
   }
 
-  /** The most that somebody who sent transactions in the round began it with, and the most that one account sent. */
+  /**
+   * Of the accounts that sent transactions in the round: the highest balance at its beginning, and the most
+   * transactions of one account.
+   */
   activity(round: number) {
     const { blockHelper } = this;
     const [start, end] = [blockHelper.calcRoundStartHeight(round), blockHelper.calcRoundEndHeight(round)];
@@ -108,7 +112,7 @@ export class Elections {
 
   // Rounds
 
-  /** The best of those who stand. Who forges this round is not among them where the chain wants a change. */
+  /** The candidates with the highest rank. Where the chain wants a change, the forgers of this round are left out. */
   elected(): AccountInfo[] {
     const { generation, blockPerRound, ...rules } = this.bookings.config;
     const { ranking } = this.blockHelper.rules;
@@ -126,7 +130,7 @@ export class Elections {
     return this.blockHelper.sortInRankAccountInfoList(candidates).slice(0, blockPerRound);
   }
 
-  /** Those who forge this round. */
+  /** The forgers of this round. */
   private present(): string[] {
     const { blocks, blockHelper } = this;
     const { roundLastAsset, genesisAsset } = blocks.byHeight(

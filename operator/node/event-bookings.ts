@@ -5,7 +5,7 @@ import { holdingKinds, type HoldingKind } from '#chain-core/transactions/types/h
 import type { Bookings } from './bookings';
 import { assetKey, type PossessionRow } from './chain-state';
 
-/** What each event changes. */
+/** A function that applies one event to the state. */
 export type Booking<Name extends ApplyEventName = ApplyEventName> = (
   info: ApplyEvents[Name],
   books: Bookings,
@@ -38,7 +38,7 @@ const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEventName>> = {
     const { magic, assetType } = assetInfo;
     const { state, config } = books;
     books.move(address, assetKey(magic, assetType), BigInt(amount));
-    // One offer can hold back an amount of an asset, and in the same asset the taxes of other things.
+    // An offer can freeze an amount of an asset, and also taxes for other things in the same asset: add them up.
     const before = state.frozen.get(address, frozenId, assetType, magic);
     state.frozen.put({
       address,
@@ -56,7 +56,7 @@ const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEventName>> = {
   unfrozenAsset({ address, recipientId, frozenId, assetInfo, sourceAmount }, books) {
     books.claim(books.frozen(recipientId, frozenId, assetInfo), BigInt(sourceAmount), address);
   },
-  /** With the last signature that is needed, the recipient gets the amount. */
+  /** Once enough trustees have signed, the recipient gets the amount. */
   signForAsset({ frozenAddress, frozenId, assetInfo, recipientId }, books) {
     const frozen = books.frozen(frozenAddress, frozenId, assetInfo);
     const isLast = frozen.remainUnfrozenTimes === 1;
@@ -87,13 +87,13 @@ const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEventName>> = {
     books.state.assets.put({ ...asset, issued, circulated });
     books.move(address, assetKey(asset.magic, asset.assetType), BigInt(sourceAmount));
   },
-  /** The account that applied for the asset was given the amount just before. */
+  /** An event just before has paid the amount to the account that applied for the asset. */
   destroyAsset({ assetsApplyAddress, assetInfo, sourceAmount }, books) {
     const { magic, assetType } = assetInfo;
     books.move(assetsApplyAddress, assetKey(magic, assetType), -BigInt(sourceAmount));
     destroy(books, assetInfo, sourceAmount);
   },
-  /** The sender has paid the amount just before. */
+  /** An event just before has taken the amount from the sender. */
   destroyMainAsset({ assetInfo, sourceAmount }, books) {
     destroy(books, assetInfo, sourceAmount);
   },
@@ -168,7 +168,7 @@ const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEventName>> = {
     state.claims.put({ kind: 'magic', name: magic, about: { chainName } });
     for (const name of [chainName, assetType]) state.claims.put({ kind: 'currency', name, about: { magic } });
   },
-  /** The recipient has been given the amount just before. It may be the first of its asset here. */
+  /** An event just before has paid the amount to the recipient. It may be the first of its asset on this chain. */
   migrateCertificate({ migrateCertificateId, assetInfo: { magic, assetType }, assets }, { state }) {
     state.claims.put({ kind: 'migration', name: migrateCertificateId, about: {} });
     const asset = state.assets.get(magic, assetType);
@@ -188,7 +188,7 @@ const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEventName>> = {
   macroCall: nothing,
 };
 
-/** Whom the last possessor of a name had manage it, the next one does not know. */
+/** Gives a name to another account. The manager whom the last owner appointed loses the right. */
 function handOver({ possessor, manager }: PossessionRow, to: string): Partial<PossessionRow> {
   return { possessor: to, manager: to === possessor ? manager : undefined };
 }

@@ -3,21 +3,23 @@ import type { Bookings } from './bookings';
 import type { TransactionPool } from './transaction-pool';
 
 /**
- * Brings the state to where the waiting transactions will lead, so that the next one is judged with all of them. Each block
- * begins again with the state of the one before.
+ * Applies all waiting transactions to the state, so that the next one is checked after them. Each new block begins
+ * again from the state of the last one.
  */
 export class Lookahead {
-  /** Whether the state is that after all that wait, not that after the last block. */
+  /** Whether the state includes the waiting transactions, or is that of the last block. */
   isReached = false;
 
   constructor(
     private readonly pool: TransactionPool,
     private readonly bookings: Bookings,
-    /** Judges and applies a transaction as the next block would. */
+    /** Checks and applies a transaction as the next block would. */
     private readonly tryNext: (transaction: Transaction) => Promise<void>,
   ) {}
 
-  /** Some may have become impossible meanwhile. They go on waiting, and change nothing. */
+  /**
+   * Applies all waiting transactions. Those that have become impossible meanwhile go on waiting, and change nothing.
+   */
   async reach(): Promise<void> {
     if (this.isReached) return;
     const setAside = this.pool.sieve();
@@ -31,7 +33,7 @@ export class Lookahead {
     this.isReached = true;
   }
 
-  /** Fails, and changes nothing, when the chain would not take it. */
+  /** Adds a transaction to the pool. Fails, and changes nothing, when the chain would refuse it. */
   async add(transaction: Transaction): Promise<void> {
     const { movements, state } = this.bookings;
     const begin = movements.length;

@@ -7,7 +7,7 @@ import { createKeypair } from '#chain-core/model/accounts/account-keys';
 import { signatures, verifyStrictly } from '#chain-core/model/accounts/keypairs';
 import { signNatively, verifyNatively } from './native-signatures';
 
-/** Both checks must say the same, and this is what they say. */
+/** Whether a signature is accepted. Fails when the native check and the wallet's own disagree. */
 function accepts(message: Uint8Array, signature: Uint8Array, publicKey: Uint8Array): boolean {
   const strict = verifyStrictly(message, signature, publicKey);
   const sample = [message, signature, publicKey].map((bytes) => bytesToHex(bytes)).join(' ');
@@ -19,7 +19,7 @@ const { Point } = ed25519;
 const { p: P } = Point.CURVE();
 const ORDER = Point.Fn.ORDER;
 
-/** All points of small order, in every way in which they can be written. */
+/** All points of small order, in each form in which they can be encoded. */
 const smallOrder = (() => {
   const eighth = Point.fromHex('c7176a703d4dd84fba3c0b760d10670f2a2053fa2c39ccc64ec7fd7792ac037a');
   const points = Array.from({ length: 8 }, (_, n) => (n ? eighth.multiplyUnsafe(BigInt(n)) : Point.ZERO));
@@ -140,7 +140,7 @@ describe('a node and a phone accept the same signatures', () => {
     expect(accepts(message, signature, other.publicKey)).toBe(false);
   });
 
-  // The cases of ZIP 215. All are valid there, and none here.
+  // The cases of ZIP 215: valid by its rules, but invalid here.
   it('of small order, with S as 0, in every way of writing', () => {
     const { encodings } = smallOrder;
     expect(encodings).toHaveLength(14);
@@ -168,7 +168,7 @@ describe('a node and a phone accept the same signatures', () => {
       const message = randomBytes(32);
       const secret = Point.Fn.create(bytesToNumberLE(randomBytes(32)));
       const nonce = Point.Fn.create(bytesToNumberLE(randomBytes(32)));
-      // A half of all keys and commitments are ordinary ones.
+      // Half of the keys and commitments are ordinary ones, without a part of small order.
       const [keyPart, commitmentPart] = [0, 1].map(() => (Math.random() < 0.5 ? Point.ZERO : pick(points)));
       const publicKey = Point.BASE.multiply(secret).add(keyPart).toBytes();
       const commitment = Point.BASE.multiply(nonce).add(commitmentPart).toBytes();

@@ -3,7 +3,7 @@ import { signatures, verifyStrictly } from '#chain-core/model/accounts/keypairs'
 import { EasyWeakMap } from '#toolkit/collections';
 import { RecentlyUsed } from '#toolkit/recently-used';
 
-/** Has this process sign and check with Node's own cryptography, which takes a tenth of the time. */
+/** Makes this process sign and check with Node's own cryptography, which is ten times as fast. */
 export function useNativeSignatures(): void {
   signatures.sign = signNatively;
   signatures.verify = verifyNatively;
@@ -14,15 +14,15 @@ const privateKeys = new EasyWeakMap((secretKey: Uint8Array): KeyObject => {
   return createPrivateKey({ key: { kty: 'OKP', crv: 'Ed25519', d, x }, format: 'jwk' });
 });
 
-/** A message has one signature only, whoever works it out. */
+/** Gives the same signature as the wallet's library: Ed25519 has only one for each key and message. */
 export function signNatively(message: Uint8Array, secretKey: Uint8Array): Uint8Array {
   return new Uint8Array(sign(null, message, privateKeys.forceGet(secretKey)));
 }
 
 /**
- * Accepts exactly what a phone does. What Node's own check accepts of an ordinary key, the strict one accepts as well. The
- * other way round it does not hold: Node wants one exact point where the strict check allows for a part of small order, so
- * a refusal is asked for again.
+ * Accepts exactly the signatures that a phone accepts. For ordinary keys, all that Node accepts pass the phone's strict
+ * check, too. But Node refuses some that the strict check accepts, those with a part of small order: so a refusal is
+ * checked again.
  */
 export function verifyNatively(message: Uint8Array, signature: Uint8Array, publicKey: Uint8Array): boolean {
   if (signature.length !== 64 || publicKey.length !== 32) return false;
@@ -34,7 +34,10 @@ export function verifyNatively(message: Uint8Array, signature: Uint8Array, publi
   return isRight;
 }
 
-/** Has another thread check the hash of a message, for `verifyNatively` to know. What is wrong it finds out itself. */
+/**
+ * Checks the hash of a message in another thread, and stores the result for `verifyNatively`. A wrong signature is not
+ * stored, but checked again there.
+ */
 export async function verifyAhead(
   hash: Uint8Array,
   signature: Uint8Array,
@@ -50,7 +53,7 @@ export async function verifyAhead(
   if (isRight) foundRight.set(check, true);
 }
 
-/** Waking other threads costs more than a check, unless there are many checks for them at once. */
+/** Starts the checks together: waking other threads costs more than a single check. */
 let turn: Promise<void> | undefined;
 function endOfTurn(): Promise<void> {
   return (turn ??= new Promise((resolve) =>
@@ -61,15 +64,15 @@ function endOfTurn(): Promise<void> {
   ));
 }
 
-/** The same transaction is checked when it comes, and again with its block. */
+/** Signatures that were found right. Each transaction is checked twice: when it arrives, and with its block. */
 const foundRight = new RecentlyUsed<string, true>(50_000);
 
-/** As after a start: for measurements. */
+/** Forgets all results, as after a start: for measurements. */
 export function forgetChecked(): void {
   foundRight.clear();
 }
 
-/** Only of hashes, which are short. */
+/** The key of a stored result. Only hashes are stored, because they are short. */
 function nameOf(hash: Uint8Array, signature: Uint8Array, publicKey: Uint8Array): string | undefined {
   if (hash.length !== 32 || signature.length !== 64 || publicKey.length !== 32) return undefined;
   return Buffer.concat([hash, signature, publicKey]).toString('latin1');
@@ -90,8 +93,8 @@ function toBase64Url({ buffer, byteOffset, length }: Uint8Array): string {
 }
 
 /**
- * Keys that Node takes and the strict check does not: points of small order, for which anybody can sign, and those whose
- * coordinate is written with a number that is too large.
+ * Keys that Node accepts and the strict check refuses: points of small order, for which anybody can sign, and encodings
+ * whose coordinate is too large for the field.
  */
 function isOddKey(publicKey: Uint8Array): boolean {
   const last = publicKey[31] & 0x7f;
@@ -101,7 +104,10 @@ function isOddKey(publicKey: Uint8Array): boolean {
   );
 }
 
-/** The points of small order by their coordinate, without its sign. That of order 2 is found with the large numbers. */
+/**
+ * The coordinates of the points of small order, without the sign bit. The point of order 2 is found with the
+ * coordinates that are too large.
+ */
 const smallOrder = [
   '0000000000000000000000000000000000000000000000000000000000000000',
   '0100000000000000000000000000000000000000000000000000000000000000',

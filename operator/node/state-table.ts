@@ -2,7 +2,7 @@ import type { SQLInputValue, SQLOutputValue, StatementSync } from 'node:sqlite';
 import { RecentlyUsed } from '#toolkit/recently-used';
 import type { Store } from '../store';
 
-/** How the values of a field stand in the database. */
+/** How the values of a field are written to the database and read from it. */
 export interface Column<T> {
   readonly type: 'TEXT' | 'INTEGER';
   write(value: T): SQLInputValue;
@@ -18,7 +18,7 @@ export const amount: Column<bigint> = {
   write: String,
   read: (stored) => BigInt(stored as string),
 };
-/** For what is seldom read or written. */
+/** Stores a value as JSON: for fields that are seldom read or written. */
 export function json<T>(): Column<T> {
   return { type: 'TEXT', write: JSON.stringify, read: (stored) => JSON.parse(stored as string) as T };
 }
@@ -30,23 +30,26 @@ function plain<T extends string | number | undefined>(type: 'TEXT' | 'INTEGER'):
 export interface TableShape<Row> {
   readonly name: string;
   readonly columns: { readonly [Name in keyof Row]-?: Column<Row[Name]> };
-  /** The columns that name a row. They stand first. */
+  /** The columns that identify a row. They come first. */
   readonly key: readonly (keyof Row & string)[];
-  /** Columns by which rows are also found. */
+  /** Further groups of columns by which rows are looked up. */
   readonly indexes?: readonly (readonly (keyof Row & string)[])[];
 }
 
 type Key = readonly (string | number)[];
 
-/** A change of the block that is being applied, and what stood there before it. */
+/** A function that undoes one change. */
 export type Change = () => void;
 
 /**
- * Rows of one kind: those that the last block left, and over them what the block changes that is being applied. Rows are
- * never changed in place. With each block, the rows that it replaces are kept, so that it can be taken back.
+ * Rows of one kind: those after the last block, and on top the changes of the block that is being applied. Rows are
+ * never changed in place. The old rows are kept with each block, so that it can be undone.
  */
 export class StateTable<Row extends object> {
-  /** Nothing is written here before the block is complete. Null stands for a row that goes away. */
+  /**
+   * Changes that are not in the database yet: it is written only when the block is complete. Null stands for a deleted
+   * row.
+   */
   private changes = new Map<string, Row | null>();
   private readonly stored = new RecentlyUsed<string, Row | null>(100_000);
   private readonly names: readonly (keyof Row & string)[];
@@ -69,7 +72,7 @@ export class StateTable<Row extends object> {
     return (change === undefined ? this.load(id) : change) ?? undefined;
   }
 
-  /** The row as the last block left it. */
+  /** The row after the last block, without the changes of the block that is being applied. */
   settled(...key: Key): Row | undefined {
     return this.load(key.join(SEPARATOR)) ?? undefined;
   }
@@ -88,7 +91,7 @@ export class StateTable<Row extends object> {
     return this.select(by, conditions.join(' '), Object.values(values), (row) => isLike(row, values));
   }
 
-  /** How many rows with these values there are for each value of another column. */
+  /** Counts the rows with these values, for each value of another column. */
   count(by: keyof Row & string, values: Partial<Row>): Map<string, number> {
     const conditions = Object.keys(values).map((name) => `AND ${name} = ?`);
     const sql = `SELECT ${by} AS value, COUNT(*) AS count FROM state_${this.shape.name}
@@ -110,7 +113,7 @@ export class StateTable<Row extends object> {
     return counts;
   }
 
-  /** All rows whose value there is less than the limit. */
+  /** All rows whose value in the column is below the limit. */
   findBelow(name: keyof Row & string, limit: number): Row[] {
     return this.select(name, `AND ${name} < ?`, [limit], (row) => (row[name] as number) < limit);
   }
@@ -128,14 +131,14 @@ export class StateTable<Row extends object> {
     return rows;
   }
 
-  /** The table and its index. Left to itself, SQLite takes others, and reads them from end to end. */
+  /** Names the table and the index to use. On its own, SQLite chooses others, and reads the whole table. */
   private foundBy(column: (keyof Row & string) | undefined): string {
     const { name, indexes = [] } = this.shape;
     const index = indexes.find(([first]) => first === column);
     return `state_${name} ${index ? `INDEXED BY ${indexName(name, index)}` : 'NOT INDEXED'}`;
   }
 
-  /** The row as the block of that height left it, as far back as blocks can be taken back. */
+  /** The row after the block of that height. Works only as far back as blocks can be undone. */
   at(height: number, ...key: Key): Row | undefined {
     const before = this.sql.before.get(this.chain, ...key, height);
     if (!before) return this.settled(...key);
@@ -144,7 +147,7 @@ export class StateTable<Row extends object> {
 
   // Blocks
 
-  /** Writes what the block has changed. The caller makes one database transaction of it. */
+  /** Writes the block's changes. The caller puts this into one database transaction with the block. */
   save(height: number): void {
     const { insert, remove, keep } = this.sql;
     for (const [id, row] of this.changes) {
@@ -161,23 +164,23 @@ export class StateTable<Row extends object> {
     }
   }
 
-  /** Once they are written, the changes are what the last block left. */
+  /** After `save`: the changes now belong to the last block. */
   settle(): void {
     for (const [id, row] of this.changes) this.stored.set(id, row);
     this.changes = new Map();
   }
 
-  /** Whether it is known how the rows were before the block. */
+  /** Whether the rows from before this block are still stored, so that it can be undone. */
   hasChanged(height: number): boolean {
     return !!this.sql.changed.get(this.chain, height);
   }
 
-  /** Takes the last block back. */
+  /** Undoes the last block. */
   restore(height: number): void {
     for (const statement of this.sql.restore) statement.run(this.chain, height);
   }
 
-  /** Forgets how it was before the block, which can never be taken back again. */
+  /** Deletes the rows from before the block, which can then never be undone. */
   forget(height: number): void {
     this.sql.forget.run(this.chain, height);
   }
@@ -229,7 +232,7 @@ function isLike<Row extends object>(row: Row, values: Partial<Row>): boolean {
   return Object.entries(values).every(([name, value]) => row[name as keyof Row] === value);
 }
 
-/** Can stand in no address, name or signature. */
+/** A character that never occurs in an address, name or signature. */
 const SEPARATOR = '\n';
 
 function schema({ name, columns, key, indexes = [] }: TableShape<object>): string[] {
@@ -256,7 +259,7 @@ function statements(store: Store, { name, columns, key }: TableShape<object>) {
   const marks = fields.map(() => '?');
   const isKey = key.map((field) => `AND ${field} = ?`).join(' ');
   const [state, before] = [`state_${name}`, `before_${name}`];
-  // Of one block. By their key, SQLite would read those of all blocks.
+  // Only rows of one block. By the key, SQLite would read those of all blocks.
   const ofBlock = `${before} INDEXED BY ${before}_by_height WHERE chain = ? AND height = ?`;
   const prepare = (sql: string): StatementSync => store.prepare(sql);
   return {

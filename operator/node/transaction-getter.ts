@@ -34,9 +34,9 @@ export function transactionGetter(
   ): Promise<Transaction | undefined> => {
     if (isSigned && transaction.signature === signature) return transaction;
     const { carried, asset } = transaction;
-    // Some chains keep only the name of what a promise or a macro releases, and no copy.
+    // Some chains store only the id of the promise or macro, without the transaction that it releases.
     const inner = carried.length ? carried : [await releasedBy(transaction)];
-    // What a macro yields has the signature of its template, and says something else.
+    // The transaction of a macro call has the signature of the macro's template, but other contents.
     const isFilledIn = 'call' in asset;
     for (const one of inner) {
       const found = one && (await findIn(one, signature, !isFilledIn));
@@ -49,7 +49,7 @@ export function transactionGetter(
     if (resolve) return (await findOf('PROMISE', resolve.promiseId))?.kept;
     return call && resultOf(call.macroId, call.inputs);
   };
-  /** The transaction of that type, also when another one carries it. */
+  /** Finds a transaction of that type, also inside another one. */
   const findOf = async (key: TransactionTypeKey, signature: string) => {
     const Model = core.models.getModel(core.models.KV.get(key)!) as TransactionClass;
     return (await find(signature, everywhere))?.transaction.as(Model, signature);
@@ -58,7 +58,7 @@ export function transactionGetter(
     const { macro } = ((await findOf('MACRO', macroId))?.asset ?? {}) as Partial<AssetOf<'MACRO'>>;
     return macro?.template && generateTransaction(core, macro.template, macro.inputs, inputs);
   };
-  /** What the block in the making has in it counts as well. */
+  /** Counts transactions in the chain, and in the block that is being made. */
   const count = (signatures: readonly string[], range: HeightRange) => {
     const isNow = range.end >= bookings.height;
     const now = isNow ? signatures.filter((signature) => bookings.notes.applied.has(signature)).length : 0;

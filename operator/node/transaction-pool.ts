@@ -14,7 +14,7 @@ interface WaitingRow {
   readonly bytes: Uint8Array;
 }
 
-/** A transaction that waited, and when it came, in milliseconds since 1970. */
+/** A transaction that no block took in time, and when it arrived, in milliseconds since 1970. */
 export interface Missed {
   readonly transaction: Transaction;
   readonly since: number;
@@ -28,18 +28,21 @@ const SCHEMA = [
   'CREATE INDEX IF NOT EXISTS node_missed_by_sender ON node_missed (chain, sender)',
 ];
 
-/** Of those that can not be made at the moment. Each block tries them again, and strangers can make many. */
+/**
+ * The most transactions in the pool that no block can take at the moment. Each block tries them again, and strangers
+ * can send many.
+ */
 const MOST_IMPOSSIBLE = 1000;
 const MOST_MISSED = 20_000;
 const MISSED_FOR = 3 * 86_400_000;
 
 /**
- * The transactions that wait for a block, by their signatures and in their order, until one takes them or their last height
- * has passed. They outlive the process.
+ * The transactions that wait for a block, by their signatures and in their order, until a block takes them or their
+ * last height has passed. They are stored, and so survive the end of the process.
  */
 export class TransactionPool extends Map<string, Transaction> {
   private readonly times = new Map<string, number>();
-  /** What each will change, but for those that can not be made at the moment. */
+  /** The balance changes that each transaction will cause. Missing for those that no block can take at the moment. */
   private readonly movements = new Map<string, readonly Movement[]>();
   private readonly byAddress = new EasyMap((_address: string) => new Set<string>());
   private unsaved: string[] = [];
@@ -77,7 +80,10 @@ export class TransactionPool extends Map<string, Transaction> {
 
   // On the disk
 
-  /** Once this is done, a killed process has all again that were kept. Many are written as quickly as one. */
+  /**
+   * Resolves when all transactions in the pool are on the disk, where they survive the end of the process. Many are
+   * written as quickly as one.
+   */
   saved(): Promise<void> {
     return this.saving;
   }
@@ -85,7 +91,7 @@ export class TransactionPool extends Map<string, Transaction> {
   private saveSoon(): void {
     const saving = new Promise((resolve) => setImmediate(resolve)).then(() => this.save());
     this.saving = saving;
-    // Whoever waits for it hears of a failure. Nothing of it is left that others could wait for.
+    // Callers of `saved` get the error. The next call starts afresh.
     saving.catch(() => {
       if (this.saving === saving) this.saving = Promise.resolve();
     });
@@ -93,7 +99,7 @@ export class TransactionPool extends Map<string, Transaction> {
 
   private save(): void {
     const insert = this.store.prepare('INSERT OR IGNORE INTO node_waiting VALUES (NULL, ?, ?, ?, ?, ?)');
-    // Some are in a block already, or came back from one and are written down.
+    // Some are in a block already, or came back from one and are on the disk.
     const signatures = this.unsaved.filter((signature) => this.has(signature));
     this.unsaved = [];
     try {
@@ -105,13 +111,13 @@ export class TransactionPool extends Map<string, Transaction> {
         }
       });
     } catch (error) {
-      // Their senders hear that they were not taken, so no block must take them later.
+      // Their senders are told that they were refused, so no block may take them later.
       for (const signature of signatures) this.drop(signature);
       throw error;
     }
   }
 
-  /** What an earlier process has left, in its order. */
+  /** Loads the transactions that an earlier process has left, in their order. */
   restore(): void {
     const sql = 'SELECT since, type, bytes FROM node_waiting WHERE chain = ? ORDER BY n';
     for (const row of this.store.all<WaitingRow>(sql, this.chain)) this.add(this.read(row), row.since);
@@ -124,8 +130,8 @@ export class TransactionPool extends Map<string, Transaction> {
   // Blocks
 
   /**
-   * The part of `putBack` that belongs to the database transaction which takes their block back. Those that wait may live on
-   * what these bring, so they come after them.
+   * Stores the transactions of an undone block, within the database transaction that undoes it. They come before those
+   * that already wait, which may spend their coins.
    */
   savePutBack(transactions: readonly Transaction[]): void {
     const first = this.store.get<{ n: number | null }>('SELECT min(n) AS n FROM node_waiting')?.n ?? 1;
@@ -145,13 +151,16 @@ export class TransactionPool extends Map<string, Transaction> {
     for (const transaction of others) this.set(transaction.signature, transaction);
   }
 
-  /** Those that no block can take any more after that of the height. */
+  /** Transactions whose last height has passed once the chain has this height. */
   *passedAt(height: number): Iterable<Transaction> {
     for (const transaction of this.values())
       if (transaction.effectiveBlockHeight <= height) yield transaction;
   }
 
-  /** Part of the database transaction that stores a block, like `forgetSaved`. */
+  /**
+   * Stores transactions that no block took in time. Like `forgetSaved`, part of the database transaction that stores a
+   * block.
+   */
   saveMissed(transactions: readonly Transaction[]): void {
     if (!transactions.length) return;
     const insert = this.store.prepare('INSERT INTO node_missed VALUES (NULL, ?, ?, ?, ?, ?)');
@@ -163,7 +172,7 @@ export class TransactionPool extends Map<string, Transaction> {
     this.store.run(old, MOST_MISSED);
   }
 
-  /** What the account has sent in the last days and no block took in time; the latest first. */
+  /** Transactions that the account has sent in the last days and no block took in time; the latest first. */
   missedBy(sender: string): Missed[] {
     const sql = `SELECT since, type, bytes FROM node_missed WHERE chain = ? AND sender = ? AND since > ?
       ORDER BY n DESC`;
@@ -177,7 +186,7 @@ export class TransactionPool extends Map<string, Transaction> {
     return this.drop(signature);
   }
 
-  /** The part of `delete` that a database transaction can take back. */
+  /** The part of `delete` that a database transaction can undo. */
   forgetSaved(signatures: Iterable<string>): void {
     const statement = this.store.prepare('DELETE FROM node_waiting WHERE chain = ? AND signature = ?');
     for (const signature of signatures) if (this.has(signature)) statement.run(this.chain, signature);
@@ -195,8 +204,8 @@ export class TransactionPool extends Map<string, Transaction> {
   // What can not be made at the moment
 
   /**
-   * Hears what a run through the pool has refused: each block tries it again. Those behind one that only comes too early
-   * may live on it.
+   * Returns a listener for a run through the pool, which marks refused transactions as impossible for now. After one
+   * that only comes too early, nothing more is marked: later ones may spend its coins.
    */
   sieve(): OnRefused {
     let isEarly = false;
@@ -209,7 +218,7 @@ export class TransactionPool extends Map<string, Transaction> {
     };
   }
 
-  /** Whether it could be made when it was last tried. */
+  /** Whether a block could have taken it when it was last tried. */
   isPossible(signature: string): boolean {
     return this.movements.has(signature);
   }
@@ -229,18 +238,18 @@ export class TransactionPool extends Map<string, Transaction> {
 
   // Accounts
 
-  /** In milliseconds since 1970. */
+  /** When the transaction arrived, in milliseconds since 1970. */
   waitingSince(signature: string): number {
     return this.times.get(signature) ?? Date.now();
   }
 
-  /** In their order. */
+  /** The account's waiting transactions, in their order. */
   sentBy(address: string): Transaction[] {
     const transactions = Array.from(this.byAddress.get(address) ?? [], (signature) => this.get(signature)!);
     return transactions.filter(({ senderId }) => senderId === address);
   }
 
-  /** What the waiting transactions will change of an account's assets. */
+  /** How the waiting transactions will change the account's balances. */
   *movementsOf(address: string): Iterable<Movement & { readonly sender: string }> {
     for (const signature of this.byAddress.get(address) ?? []) {
       const sender = this.get(signature)!.senderId;
@@ -250,7 +259,10 @@ export class TransactionPool extends Map<string, Transaction> {
   }
 }
 
-/** A later block may take it: some payments need work only where their sender has others in the block. */
+/**
+ * Whether a later block may accept the transaction: some payments need proof of work only while their sender has others
+ * in the block.
+ */
 function isOnlyEarly({ SEVERIFY, CODE }: Exception): boolean {
   return SEVERIFY === 'minor' || CODE === ErrorCodeTable.VERIFY_TRANSACTION_POW_OF_WORK_ERROR.code;
 }

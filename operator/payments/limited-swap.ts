@@ -20,7 +20,7 @@ const DOLLAR = { symbol: 'ZUSK', asset: '', decimals: 8, contract: '' };
 const ONE = toFraction(1n);
 const WEEK = 7 * 86_400_000;
 
-/** What may be paid, and how many times the amount its payer has to hold. */
+/** The coins that can be paid with, and how many times the paid amount the payer's address has to hold. */
 const payable: readonly (readonly [chain: string, asset: string, rate: string])[] = [
   ['BSC', 'BNB', '2'],
   ['BSC', 'USDT', '2'],
@@ -32,10 +32,13 @@ const payable: readonly (readonly [chain: string, asset: string, rate: string])[
 ];
 
 const dollars = (whole: number) => BigInt(whole) * 10n ** 8n;
-/** By one invite code and by everybody on a day, and in one order at the least. */
+/** The most that one invite code and that everybody together can swap on a day, and the least for one order. */
 const quotas = { code: dollars(1000), all: dollars(100_000), order: dollars(1) };
 
-/** The operator sells the home chain's asset at the market's price, at certain hours and in limited amounts. */
+/**
+ * The limited-time swap: the operator sells the home chain's asset at the market's price, at certain hours and in
+ * limited amounts.
+ */
 export function limitedSwap(swaps: SwapDesk): {
   readonly agreement: SwapAgreement;
   readonly routes: Route[];
@@ -65,7 +68,7 @@ export function limitedSwap(swaps: SwapDesk): {
       const gainAt = (paidPrice: typeof paid, gotPrice: typeof got) =>
         convert(transfer.amount, coin, divideFractions(gotPrice, paidPrice), received.coin);
       const gain = gainAt(paid, got);
-      // A price that the payer was told holds while the market has moved by less than a swap costs.
+      // The price that the payer was told still holds if the market has moved by less than the fee of a swap.
       const lost = gain - gainAt(market.price(coin.symbol), market.price(HOME.assetType));
       if (lost > multiplyByFraction(gain, SWAP_FEE, 'floor')) throw outdated();
 
@@ -135,7 +138,7 @@ export function limitedSwap(swaps: SwapDesk): {
       { inviteCode: filled, assetType: filled, chainName: filled },
       ({ inviteCode, assetType, chainName }, ask) => {
         const [, coin] = payableAsset(chainName, assetType);
-        // What a swap is worth follows from the price that its payer was told: so do its limits.
+        // The limits use the price that the payer was told, as the swap itself does.
         const price = toldPrice(swaps, desk.devices.of(ask), 'limited', coin);
         const left = leftOf(inviteCode, ask.now);
         return {
@@ -150,7 +153,7 @@ export function limitedSwap(swaps: SwapDesk): {
   return { agreement, routes };
 }
 
-/** So many dollars in a coin, with 8 decimals. */
+/** Converts dollars into a coin, with 8 decimals. */
 const inCoin = (value: bigint, price: Price, rounding: Rounding = 'floor'): string =>
   String(multiplyByFraction(value, price, rounding));
 

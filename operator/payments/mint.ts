@@ -13,7 +13,7 @@ import { outdated, type Quotes } from './quotes';
 const HOME = InternalChainName.RAVELIN;
 const ZUSK = 'ZUSK';
 
-/** Counts what was minted in all, which tells the promotion's tier. */
+/** The counter of everything that was minted, which decides the promotion's tier. */
 const MINTED = 'minted';
 
 /** A token deposited on an outside chain becomes ZUSK on an internal one, with a gift and the promotion's reward. */
@@ -45,7 +45,7 @@ export function mintRoutes(
       const gift = desk.payout(chainName, address, mainAsset);
       const reward = desk.payout(HOME, address, homeAsset);
       const rewarded = convert(amount, coin, price.mainRewardFactor, reward.coin);
-      // On the home chain the gift and the reward are the same coin.
+      // On the home chain, the gift and the reward are in the same coin.
       const isHome = chainName === HOME;
       const minted = convert(amount, coin, price.zuskRewardFactor, zusk.coin);
       const payouts = [
@@ -118,7 +118,7 @@ export function mintRoutes(
   ];
 }
 
-/** What a wallet has deposited and got, with the operator's decimals. */
+/** How much a wallet has deposited and received, with the operator's decimals. */
 function statisticsOf(orders: readonly Order[]) {
   const sums = (legs: readonly { asset: string; amount: string; decimals: number }[]) => {
     const totals: Record<string, string> = {};

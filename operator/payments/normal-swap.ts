@@ -6,7 +6,7 @@ import { demand, get, type Route } from '../routes';
 import { toTexts } from './counters';
 import { ratioText, tellPrices, toldPrice, type SwapAgreement, type SwapDesk } from './swap-prices';
 
-/** The least that is taken, of any coin: a tenth of it. */
+/** The least amount for a swap: a tenth of any coin. */
 const MINIMUM = 10n ** 7n;
 
 /** Assets of internal chains are swapped through the market's pools at any time. */

@@ -8,10 +8,10 @@ import type { Counters } from './counters';
 
 export type OrderKind = 'recharge' | 'redemption' | 'swap' | 'withdrawal';
 
-/** First the customer's payment has to be in a block, then what the operator pays out. */
+/** The customer's payment has to be in a block before the operator pays out. */
 export type OrderState = 'taken' | 'paying' | 'paymentFailed' | 'payingOut' | 'payoutFailed' | 'done';
 
-/** Where something is paid, or who has paid it. */
+/** One side of an order: the customer's payment, or the operator's payout. */
 export interface Leg {
   readonly chainName: OperatorChainName;
   readonly address: string;
@@ -24,26 +24,26 @@ export interface Leg {
 
 export interface SentLeg extends Leg {
   readonly txHash: string;
-  /** The signed bytes: only they are ever sent again. */
+  /** The signed bytes. A retry sends the same ones, so that nothing is paid twice. */
   readonly transaction: unknown;
 }
 
 export interface OrderDraft {
   readonly kind: OrderKind;
-  /** Under whom the order is listed: an address behind its chain, or an invite code. */
+  /** To whom the order is shown: an address with its chain, or an invite code. */
   readonly owner: string;
-  /** A withdrawal has none. */
+  /** Missing for withdrawals, which the customer does not pay for. */
   readonly payment?: SentLeg;
-  /** What was asked for, in the words in which it was asked. */
+  /** The text of the request, to recognise the same order when it is sent again. */
   readonly request?: string;
   readonly payouts: readonly (Leg | SentLeg)[];
-  /** What the kind's own records tell besides. */
+  /** Further fields of the order's record, which depend on its kind. */
   readonly terms: Readonly<Record<string, string | number>>;
-  /** What changes with the order, and back when its payment is refused: names of counters and amounts. */
+  /** Counters and the amounts to add to them; subtracted again when the payment is refused. */
   readonly changes?: Readonly<Record<string, string>>;
-  /** In ZUSK with 8 decimals, when whoever invited the payer earns by the order. */
+  /** In ZUSK with 8 decimals; set when somebody who invited the payer earns by the order. */
   readonly worth?: string;
-  /** A trouble that someone has switched on for this order. */
+  /** A fault that someone has switched on for this order. */
   readonly trouble?: OrderTrouble;
 }
 
@@ -54,13 +54,15 @@ export interface Order extends OrderDraft {
   readonly created: number;
   readonly state: OrderState;
   readonly failReason?: string;
-  /** Its payment has failed, or can not be made at the moment: meanwhile the order uses up nothing. */
+  /**
+   * The payment has failed, or cannot be made at the moment. Meanwhile, the order's changes to the counters are undone.
+   */
   readonly isSetAside?: boolean;
 }
 
 /**
- * The orders of all kinds. Every step is written down before it is taken, and a step that may have happened is repeated
- * with the same signed bytes only: so each order is paid once and paid out once, whatever breaks in between.
+ * The orders of all kinds. Each step is stored before it is taken, and repeated only with the same signed bytes. So
+ * each order is paid once and paid out once, whatever breaks in between.
  */
 export class OrderBook {
   private readonly submissions = new Map<string, Promise<unknown>>();
@@ -70,7 +72,7 @@ export class OrderBook {
     private readonly store: Store,
     private readonly chains: readonly OperatorChain[],
     private readonly counters: Counters,
-    /** Stands or falls with the order's last step. */
+    /** Called when an order is complete, within the database transaction that stores this. */
     private readonly onDone: (order: Order) => void,
   ) {}
 
@@ -80,7 +82,7 @@ export class OrderBook {
     return chain;
   }
 
-  /** The order that a payment belongs to: the same payment is never taken for another one. */
+  /** The order that a payment belongs to, so that the same payment is never used for a second one. */
   ofPayment(txHash: string): Order | undefined {
     return this.read('payment = ?', txHash)[0];
   }
@@ -91,7 +93,7 @@ export class OrderBook {
     return order;
   }
 
-  /** The latest first. One more than the page holds tells that there is another page. */
+  /** The latest first. Returns one more than fits on the page if there is another page. */
   list(kind: OrderKind, owners: readonly string[], page: number, pageSize: number, type?: number): Order[] {
     const sql = `kind = ? AND owner IN (SELECT value FROM json_each(?))
       AND (?3 IS NULL OR json_extract(content, '$.terms.swapType') = ?3) ORDER BY n DESC LIMIT ? OFFSET ?`;
@@ -104,8 +106,8 @@ export class OrderBook {
   }
 
   /**
-   * Takes an order and broadcasts its payment. When the chain refuses that, there is no order; when nobody knows what the
-   * chain did, there is one, and the next turn looks.
+   * Takes an order and broadcasts its payment. If the chain refuses the payment, the order is dropped. If the chain's
+   * answer is unknown, the order stays, and the next run of `advance` looks for the payment.
    */
   async take(draft: OrderDraft, now: number): Promise<void> {
     const order: Order = {
@@ -129,12 +131,12 @@ export class OrderBook {
     await this.submit(order);
   }
 
-  /** Whoever sends the same payment once more hears how it went. */
+  /** Waits for the payment's broadcast, so that a customer who sends the same payment again gets the same answer. */
   async repeated({ id }: Order): Promise<void> {
     await this.submissions.get(id);
   }
 
-  /** Takes a failed step again. */
+  /** Repeats a failed step. */
   retry(id: string, failed: 'paymentFailed' | 'payoutFailed', trouble?: OrderTrouble): void {
     const order = this.find(id);
     demand(order.state === failed, 'This order has no such step to repeat');
@@ -143,19 +145,19 @@ export class OrderBook {
     this.setAside({ ...order, isSetAside: isPayment }, false, { state, failReason: undefined, trouble });
   }
 
-  /** Moves every order as far as the chains allow by now. */
+  /** Takes the next step of every order for which the chains allow it. */
   advance(): Promise<void> {
     return (this.advancing ??= this.advanceAll().finally(() => (this.advancing = undefined)));
   }
 
   private async advanceAll(): Promise<void> {
-    // The oldest first, one after the other: the treasury's transactions on Ethereum are numbered.
+    // One after the other, the oldest first: the treasury's transactions on Ethereum are numbered.
     const open = this.read("state IN ('taken', 'paying', 'payingOut') ORDER BY n");
     const givenUp = this.read("state = 'paymentFailed' AND n > (SELECT max(n) FROM payment_order) - 100");
     for (const { id } of [...open, ...givenUp]) {
       for (const step of [this.submit, this.resume, this.watchPayment, this.payOut]) {
         const [order] = this.read('id = ?', id);
-        // A refused payment takes its order along.
+        // An order whose payment was refused no longer exists.
         if (order)
           await step
             .call(this, order)
@@ -168,7 +170,7 @@ export class OrderBook {
     }
   }
 
-  /** Brings an order's payment to its chain, once for everybody who waits for it. */
+  /** Broadcasts an order's payment, once for all who wait for it. */
   private async submit(order: Order): Promise<void> {
     let submission = this.submissions.get(order.id);
     if (!submission && order.state === 'taken') {
@@ -198,7 +200,10 @@ export class OrderBook {
     }
   }
 
-  /** A fork may still bring a payment that was given up since its last height had passed: its order goes on. */
+  /**
+   * Continues an order whose payment was given up when its last height had passed: a fork of the chain may still
+   * contain it.
+   */
   private async resume({ id, state, payment }: Order): Promise<void> {
     if (state !== 'paymentFailed') return;
     const { chainName, txHash } = payment!;
@@ -219,12 +224,12 @@ export class OrderBook {
     if (refusal) this.failPayment(order, refusal.message);
   }
 
-  /** Until it is tried again, the order uses up nothing. */
+  /** Marks the payment as failed. Until it is tried again, the order's changes to the counters are undone. */
   private failPayment(order: Order, failReason: string): void {
     this.setAside(order, true, { state: 'paymentFailed', failReason });
   }
 
-  /** What an order uses up goes back while it is set aside. */
+  /** Undoes an order's changes to the counters, or applies them again. */
   private setAside(order: Order, isSetAside: boolean, changes: Partial<Order> = {}): void {
     this.store.atomically(() => {
       this.write({ ...order, ...changes, isSetAside });
@@ -242,7 +247,7 @@ export class OrderBook {
     let isDone = true;
     for (const [i, payout] of payouts.entries()) {
       const chain = this.chain(payout.chainName);
-      // One that was signed earlier may be too old by now. Refused, it can never arrive, and a new one takes its place.
+      // An earlier payout may be too old by now. If the chain refuses it, it can never arrive, so a new one is signed.
       if (!('txHash' in payout) || (await this.send(payout))) {
         const { chainName, address, asset: symbol, amount, decimals } = payout;
         const { asset } = chain.coins.find((coin) => coin.symbol === symbol)!;
@@ -267,7 +272,10 @@ export class OrderBook {
     });
   }
 
-  /** Broadcasts what the chain does not have yet. A refusal means that it does not have it now either. */
+  /**
+   * Broadcasts a transaction that the chain does not have yet. Returns the error if the chain refuses it, and then
+   * still does not have it.
+   */
   private async send({ chainName, txHash, transaction }: SentLeg): Promise<Error | undefined> {
     const chain = this.chain(chainName);
     if (chain.receiptOf(txHash)) return undefined;
@@ -275,7 +283,7 @@ export class OrderBook {
       await chain.broadcast(transaction, Date.now());
     } catch (error) {
       if (!isRefusal(error)) throw error;
-      // It may have come into a block while the chain was judging it again.
+      // The transaction may have come into a block while the chain was checking it again.
       return chain.receiptOf(txHash) ? undefined : error;
     }
     return undefined;
@@ -295,12 +303,12 @@ export class OrderBook {
   }
 }
 
-/** Nobody knows what has happened: the next turn looks. */
+/** Logs an error that does not tell whether the chain has the transaction. The next run of `advance` looks. */
 function logUnknown({ id }: Order, error: unknown): void {
   console.error(`order ${id}`, error);
 }
 
-/** Both the operator's own checks and those of the chain core say no by an error of theirs. */
+/** Whether an error is a refusal, by the operator's own checks or those of the chain core, and not a fault. */
 function isRefusal(error: unknown): error is Error {
   return error instanceof Refusal || error instanceof Exception;
 }

@@ -15,19 +15,19 @@ export interface CheckedPayment {
   readonly transfer: Transfer;
 }
 
-/** What the wallet sends for an order: its signed payment, and what it wants for it. */
+/** The wallet's request for an order: its signed payment, and what it wants in return. */
 export interface OrderRequest {
   readonly fromTrJson: Readonly<Record<string, unknown>>;
   readonly toTrInfo?: Readonly<Record<string, unknown>>;
   readonly swapType?: number;
 }
 
-/** What an order gives for its payment; refuses what the kind's terms do not allow. */
+/** Decides what an order pays out for its payment; fails if the terms of its kind do not allow it. */
 export type Agreement = (
   payment: CheckedPayment,
 ) => Pick<OrderDraft, 'payouts' | 'terms' | 'changes' | 'worth'>;
 
-/** Takes orders at the counter: who pays what, signed how, and whose orders are shown to whom. */
+/** Checks requests for orders: who pays, what, and with which signature. Shows orders only to their owners. */
 export class OrderDesk {
   constructor(
     readonly book: OrderBook,
@@ -35,7 +35,7 @@ export class OrderDesk {
     readonly chains: readonly OperatorChain[],
   ) {}
 
-  /** An order that comes again with the same payment is the same order, if it asks for the same. */
+  /** Takes an order. The same payment with the same request is the same order, not a new one. */
   async take(
     kind: OrderKind,
     { fromTrJson, ...wish }: OrderRequest,
@@ -75,7 +75,7 @@ export class OrderDesk {
     );
   }
 
-  /** A chain's receiving side, once its address and coin are known to exist. */
+  /** The receiving side of an order; fails if its chain, address or coin does not exist. */
   payout(chainName: string, address: string, symbol: string) {
     const chain = this.book.chain(chainName);
     const recipient = chain.addressOf(address);
@@ -85,7 +85,7 @@ export class OrderDesk {
     return { coin, leg: (amount: bigint): Leg => legOf(chain, coin, recipient, amount) };
   }
 
-  /** The list of a kind's orders, one of them whole, and its failed steps taken again. */
+  /** Routes for the orders of a kind: their list, the details of one, and the retry of a failed step. */
   routes(
     kind: OrderKind,
     owner: { readonly chain: string; readonly address: string },
@@ -130,7 +130,7 @@ export class OrderDesk {
     ];
   }
 
-  /** The wallet puts the signed transaction under a key that tells the family of its chain. */
+  /** The signed transaction of a request. Its key in the JSON depends on the chain's family. */
   private signedTransaction(json: Readonly<Record<string, unknown>>) {
     const [[form, content] = []] = Object.entries(json);
     if (form === 'eth' || form === 'bsc') {
@@ -148,14 +148,14 @@ export function ownerKey(chainName: string, address: string): string {
   return `${chainName} ${address}`;
 }
 
-/** An amount of one coin in another one's smallest units, at a rate between whole coins. */
+/** Converts an amount into another coin's smallest units, at a rate between whole coins. */
 export function convert(amount: bigint, from: Coin, rate: FractionLike, to: Coin): bigint {
   return (
     multiplyByFraction(amount * 10n ** BigInt(to.decimals), rate, 'floor') / 10n ** BigInt(from.decimals)
   );
 }
 
-/** Refuses an amount outside the limits, which have the operator's decimals. */
+/** Fails if an amount is outside the limits, which have the operator's decimals. */
 export function demandRange(amount: bigint, { symbol, decimals }: Coin, least: string, most: string): void {
   const scale = 10n ** BigInt(decimals);
   const units = amount * 10n ** BigInt(OPERATOR_DECIMALS);

@@ -10,7 +10,10 @@ const { ask } = operator;
 const chainOf = (name: string) => operator.chain(name);
 let before: Record<string, bigint>;
 
-/** All there is of each asset on the outside chains. Nodes keep internal ones, which pay for their blocks with new coins. */
+/**
+ * The supply of each asset on the outside chains. Internal chains are left out, because their blocks are paid for with
+ * new coins.
+ */
 const totals = () =>
   Object.fromEntries(
     operator.chains
@@ -33,7 +36,7 @@ interface Case {
   readonly swapType?: SwapType;
   readonly from: Omit<Paid, 'to'>;
   readonly to: Received;
-  /** What comes beside it. */
+  /** A second amount that the order pays, such as the gift of a mint. */
   readonly gift?: Received;
 }
 
@@ -84,12 +87,12 @@ const cases: readonly Case[] = [
   },
 ];
 
-/** The limited swap is open then. */
+/** A time at which the limited swap is open. */
 const morning = { 'operator-switches': JSON.stringify({ time: '2026-12-31T10:00:00+08:00' }) };
 
 type Customer = Awaited<ReturnType<typeof customer>>;
 
-/** What an order has brought its payer since this was called. */
+/** Returns a function that tells how much the payer has received since. */
 function gainOf(payer: Customer, { to, gift = to }: Case): () => bigint[] {
   const held = () => [to, gift].map(({ chain, coin }) => operator.balance(chain, payer.address(chain), coin));
   const had = held();
@@ -97,7 +100,7 @@ function gainOf(payer: Customer, { to, gift = to }: Case): () => bigint[] {
 }
 const wholeGain = ({ to, gift = to }: Case) => [to.amount, gift.amount];
 
-/** Signs an order's payment; the returned function sends it, as often as it is called. */
+/** Signs an order's payment. The returned function sends the order, as often as it is called. */
 async function place(payer: Customer, order: Case, headers: Record<string, string> = morning) {
   const { kind, from, to, swapType } = order;
   const remark = { chainName: to.chain, address: payer.address(to.chain), assetType: to.coin };
@@ -184,7 +187,7 @@ test('a failed payout is made good by a retry, once', async () => {
   expect(gain()).toEqual(wholeGain(order));
   expect(await retry(payer)).toMatchObject({ success: false });
 
-  // An empty treasury is no different.
+  // A payout from an empty treasury fails in the same way, and can be repeated.
   const usdt = { chain: 'TRON', asset: 'USDT' };
   await ask('/desk/pool', { ...usdt, amount: '5' });
   const back = cases[3];
@@ -307,7 +310,7 @@ test('what is not exactly right is refused, and nothing moves', async () => {
   expect(holdings()).toEqual(had);
   expect([await records(payer, mint), await records(payer, redeem)]).toEqual([[], []]);
 
-  // One payment is good for one order.
+  // One payment must not pay for two orders.
   const paid = await payer.pay(good);
   const orderFor = (toTrInfo: object) =>
     ask('/payment/recharge', { fromTrJson: paid, toTrInfo }, payer.headers);
@@ -337,7 +340,7 @@ test('the least and the most that a payer is told are taken, to the last unit', 
     const amount = (bound === 'min' ? BigInt(result['min']) : left) * 10n ** 10n;
     const send = await place(payer, { ...limited, from: { ...limited.from, amount } });
     expect(await send()).toMatchObject({ success: true });
-    // Other people's swaps move the price, but not the one that was told.
+    // Other people's swaps move the market's price, but not the one that this payer was told.
     await ask('/desk/market', { coin: 'BNB', price: '600' });
   }
 });
@@ -379,7 +382,7 @@ test('a swap is carried out at the price that its payer was told, or refused in 
   await operator.pass();
   expect(holdings()).toBe(had);
 
-  // What is left for today follows from what was swapped.
+  // Today's remaining limit depends on what was swapped today.
   const rangeAt = async (headers: Record<string, string>) => {
     const path = `/payment/swap/range?inviteCode=${payer.code}&assetType=BNB&chainName=BSC`;
     const { result } = await ask<Record<string, string>>(path, undefined, { ...payer.headers, ...headers });

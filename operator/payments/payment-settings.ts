@@ -2,24 +2,24 @@ import { parseDecimal, toBaseUnits } from '#toolkit/exact-numbers';
 import { demand } from '../routes';
 import type { Store } from '../store';
 
-/** What the operator's page can change: decimal texts, amounts in whole coins. */
+/** Terms that the operator's page can change: decimal texts, amounts in whole coins. */
 const beginning = {
   mintMinimum: '10',
   mintMaximum: '10000',
-  /** Of the receiving chain's main asset, with every mint. */
+  /** The gift with every mint, in the receiving chain's main asset. */
   mintGift: '0.1',
   redemptionMinimum: '10',
   redemptionMaximum: '10000',
-  /** What one ZUSK gives. */
+  /** How many tokens one ZUSK gives. */
   redemptionRatio: '0.98',
-  /** Taken off what is paid out. */
+  /** Subtracted from what is paid out. */
   redemptionFee: '1',
 };
 
 export type PaymentSetting = keyof typeof beginning;
 export type PaymentTerms = Readonly<Record<PaymentSetting, string>>;
 
-/** With as many decimals as the operator's own amounts have. */
+/** The decimals of all amounts that the operator sends and receives. */
 export const OPERATOR_DECIMALS = 8;
 
 export class PaymentSettings {
@@ -29,7 +29,7 @@ export class PaymentSettings {
     return { ...beginning, ...this.store.fact<Partial<PaymentTerms>>('payments', 'settings') };
   }
 
-  /** When the terms were changed last, in milliseconds since 1970. */
+  /** When the terms were last changed, in milliseconds since 1970. */
   get changed(): number {
     return this.store.fact<number>('payments', 'settings changed') ?? 0;
   }
@@ -47,7 +47,7 @@ export class PaymentSettings {
     return this.terms;
   }
 
-  /** An amount among the settings as the wallet reads it. */
+  /** A setting in smallest units, as the wallet reads it. */
   units(name: PaymentSetting): string {
     return String(toBaseUnits(this.terms[name], OPERATOR_DECIMALS));
   }

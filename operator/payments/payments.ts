@@ -17,11 +17,11 @@ import { withdrawalRoutes, withdrawn } from './withdrawal';
 
 export interface Payments {
   readonly routes: readonly Route[];
-  /** Moves the orders on; to be called again and again. */
+  /** Takes the next step of all orders; to be called regularly. */
   advance(): Promise<void>;
 }
 
-/** The operator's payment services, with the treasuries from which they pay. */
+/** The operator's payment services, and the treasuries from which they pay. */
 export async function openPayments(
   store: Store,
   chains: readonly OperatorChain[],
@@ -52,8 +52,8 @@ export async function openPayments(
 }
 
 /**
- * A treasury that has nothing of an asset gets a hundred thousand times what a newcomer gets, or a quarter of all there is. An
- * earlier start may have ended between two assets.
+ * Fills an empty treasury: with a hundred thousand times the faucet's gift, or a quarter of the supply if that is less.
+ * Checks each asset, because an earlier start may have ended between two.
  */
 async function fillTreasury(chain: OperatorChain): Promise<void> {
   for (const { asset, amount } of chain.gifts) {
@@ -63,7 +63,7 @@ async function fillTreasury(chain: OperatorChain): Promise<void> {
   }
 }
 
-/** For the operator's own page. */
+/** Routes for the operator's own page. */
 function treasuryRoutes(chains: readonly OperatorChain[], settings: PaymentSettings): Route[] {
   return [
     get('/desk/payments', {}, () => ({
@@ -78,7 +78,7 @@ function treasuryRoutes(chains: readonly OperatorChain[], settings: PaymentSetti
       ),
     })),
     { method: 'POST', path: '/desk/payments', answer: (values) => settings.change(values) },
-    // Fills a pool up, or empties it down to the amount, so that payouts from it fail.
+    // Sets the treasury's balance to the amount: with little in it, payouts fail.
     post('/desk/pool', { chain: filled, asset: filled, amount }, async (wanted) => {
       const chain = chains.find(({ name }) => name === wanted.chain);
       const coin = chain?.coins.find(({ symbol }) => symbol === wanted.asset);

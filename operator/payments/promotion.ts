@@ -4,8 +4,8 @@ import type { Store } from '../store';
 const MONTH = 30 * 86_400_000;
 
 /**
- * The tiers of the mint promotion: what one deposited dollar gives, and how much ZUSK is minted when the tier begins at
- * the latest. With the last tier the promotion is over, and only the ZUSK are left.
+ * The tiers of the mint promotion: what one deposited dollar gives, and how much ZUSK has to be minted for the tier to
+ * begin early. In the last tier the promotion is over, and a deposit gives ZUSK only.
  */
 const tiers = [
   { zusk: '1', rvln: '0.5', minted: 0 },
@@ -19,13 +19,13 @@ const tiers = [
 export class Promotion {
   private readonly start: number;
 
-  /** The first tier begins with the operator's first day. */
+  /** The first tier begins on the operator's first day. */
   constructor(store: Store) {
     this.start = store.fact<number>('payments', 'promotion start') ?? Date.now();
     store.setFact('payments', 'promotion start', this.start);
   }
 
-  /** A tier begins with its date, or earlier when enough is minted. */
+  /** The tier at a time. Each begins on its date, or earlier when enough is minted. */
   current(now: number, minted: number) {
     const begun = tiers.findLastIndex(
       (tier, i) => now >= this.startOf(i) || (i > 0 && minted >= tier.minted),

@@ -2,7 +2,7 @@ import type { Device } from '../devices';
 import { Refusal } from '../routes';
 import type { Store } from '../store';
 
-/** What a device was told last about prices: its next order is carried out on these terms, or refused. */
+/** The prices that each device was told last. Its next order uses these, or is refused. */
 export class Quotes {
   constructor(private readonly store: Store) {}
 

@@ -12,14 +12,17 @@ const payingChains: readonly string[] = [
   InternalChainName.PELLOR,
 ];
 
-/** ZUSK on an internal chain becomes a token on an outside one; the payment's remark says which, and for whom. */
+/**
+ * ZUSK on an internal chain becomes a token on an outside one. The payment's remark names the token and the recipient,
+ * so that they are signed.
+ */
 export function redemptionRoutes(desk: OrderDesk, settings: PaymentSettings): Route[] {
   const outside = Object.values(ExternalChainName).map((name) => desk.book.chain(name));
 
   const agree: Agreement = ({ chain, coin, transfer: { amount, remark = {}, signedAt = 0 } }) => {
     demand(payingChains.includes(chain.name) && coin.symbol === ZUSK, `${coin.symbol} is not redeemed here`);
     demandRange(amount, coin, settings.units('redemptionMinimum'), settings.units('redemptionMaximum'));
-    // Transactions tell their time in whole seconds.
+    // Transactions store their time in whole seconds.
     if (signedAt + 1000 <= settings.changed) throw outdated();
     const { chainName, address, assetType } = read(remark, {
       chainName: filled,

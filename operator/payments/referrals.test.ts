@@ -7,7 +7,7 @@ const operator = new TestOperator();
 const { ask } = operator;
 type Customer = Awaited<ReturnType<typeof customer>>;
 
-/** Asks by another clock of the operator's. */
+/** Sends requests with another time on the operator's clock. */
 const at =
   (time: string | number): Ask =>
   (path, body, headers) =>
@@ -35,7 +35,7 @@ test('both inviters earn by a mint once, and withdraw what they earned to their 
   await operator.pass(4);
   expect(await bonusOf(second)).toMatchObject({ totalBonus: '2000000000', yesterdayBonus: '0' });
   expect(await bonusOf(first)).toMatchObject({ totalBonus: '1000000000', withdrawable: '1000000000' });
-  // A token is good for two hours only: the next day needs another one.
+  // A token is valid for two hours only, so the next day needs a new one.
   const tomorrow = at('+86400000');
   expect(await bonusOf(await customer(tomorrow, 'second'), tomorrow)).toMatchObject({
     yesterdayBonus: '2000000000',
@@ -61,7 +61,7 @@ test('both inviters earn by a mint once, and withdraw what they earned to their 
   expect(await withdraw(guest, '100000000')).toMatchObject({ error: { code: 10203 } });
   expect(await withdraw(second, '2000000001')).toMatchObject({ error: { code: 10401 } });
   expect(await withdraw(second, '1')).toMatchObject({ error: { code: 10402 } });
-  // What could not be paid out can be withdrawn again.
+  // An amount whose payout has failed can be withdrawn again.
   const failing = { 'operator-switches': JSON.stringify({ order: 'payoutFails' }) };
   await withdraw(second, '2000000000', failing);
   await operator.pass(2);

@@ -5,10 +5,10 @@ import type { Store } from '../store';
 import type { Order } from './order-book';
 import { swapDay } from './swap-stages';
 
-/** What the first and the second inviter get of an order's worth, in percent. */
+/** The shares of the first and the second inviter in an order's worth, in percent. */
 export const REWARDS = [20, 10] as const;
 const DAY = 86_400_000;
-/** The summary shows so many of the latest rewards. */
+/** How many of the latest rewards the summary shows. */
 const LATEST = 5;
 
 interface Reward {
@@ -23,7 +23,7 @@ interface Reward {
   readonly createdTime: number;
 }
 
-/** Who invited whom earns by it: a part of each order that was carried out. */
+/** Rewards for invitations: inviters get a part of each completed order. */
 export class Referrals {
   constructor(
     private readonly store: Store,
@@ -52,7 +52,7 @@ export class Referrals {
     }
   }
 
-  /** The latest first. */
+  /** The rewards of an invite code, the latest first. */
   of(code?: string): Reward[] {
     const sql = `SELECT code, level, time, amount, address AS orderAddress, paid AS orderAmount, asset AS orderAsset,
       created AS createdTime FROM referral_reward WHERE ?1 IS NULL OR code = ?1 ORDER BY n DESC`;
@@ -94,7 +94,7 @@ export function referralRoutes(
         yesterdayBonus: String(sum(ofYesterday(rewards, ask.now))),
       };
     }),
-    // Deposits and swaps are rewarded alike, so the kind that is asked for makes no difference.
+    // Deposits and swaps are rewarded alike, so the requested kind makes no difference.
     get('/payment/invite/inviteRewardInfo', { inviteCode }, (args, ask) => {
       const rewards = own(args.inviteCode, ask);
       const yesterday = ofYesterday(rewards, ask.now);
@@ -136,7 +136,7 @@ export function referralRoutes(
       ({ inviteCode, level, page, pageSize }, ask) => {
         demand(page > 0 && pageSize > 0, 'PARAMETER ERROR, page');
         const begin = (page - 1) * pageSize;
-        // One more than the page holds tells that there is another page.
+        // One more entry than fits on the page tells that there is another page.
         const dataList = own(inviteCode, ask)
           .filter((reward) => reward.level === level)
           .slice(begin, begin + pageSize + 1)

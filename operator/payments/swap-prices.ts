@@ -23,7 +23,7 @@ export type SwapAgreement = (target: SwapTarget, now: number) => Agreement;
 type Prices = Readonly<Record<string, { numerator: string; denominator: string }>>;
 type Kind = 'limited' | 'normal';
 
-/** Coins for a dollar, as they are now. The device's next swap goes by them. */
+/** Answers with the current prices, in coins for a dollar, and remembers them for the device's next swap. */
 export function tellPrices(
   { market, quotes }: SwapDesk,
   device: Device,
@@ -42,7 +42,7 @@ export function toldPrice({ market, quotes }: SwapDesk, device: Device, kind: Ki
   return price ? toFraction(price.numerator, price.denominator) : market.price(coin);
 }
 
-/** As the wallet's form shows it. */
+/** A ratio as the wallet's form shows it. */
 export function ratioText(ratio: Price): string {
   return trimZeros(toFixedText(ratio, 6, 'floor'));
 }

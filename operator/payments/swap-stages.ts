@@ -1,4 +1,4 @@
-/** The limited-time swap opens at these hours, by the clocks of UTC+8, and closes after as many hours. */
+/** The hours at which the limited-time swap opens, in UTC+8. */
 const openings = [9, 15, 21];
 const HOURS_OPEN = 4;
 
@@ -12,7 +12,7 @@ export function isStageOpen(now: number): boolean {
   return openings.some((opening) => (hour - opening + 24) % 24 < HOURS_OPEN);
 }
 
-/** The day in UTC+8, by which quotas are counted. */
+/** The date in UTC+8, by which daily limits are counted. */
 export function swapDay(now: number): string {
   return new Date(now + EAST).toISOString().slice(0, 10);
 }

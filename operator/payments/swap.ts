@@ -37,7 +37,7 @@ export function swapRoutes(swaps: SwapDesk): Route[] {
       { chain: 'fromChain', address: 'fromAddress' },
       { retryFromTxOnChain: 'paymentFailed', retryToTxOnChain: 'payoutFailed' },
     ),
-    // A third kind of swap, which does not take place here.
+    // A third kind of swap that the wallet asks about, but the operator does not offer.
     get('/payment/swap/everydayRange', {}, (_, ask) => {
       desk.devices.of(ask);
       return { maxSwapNum: '0', alreadySwapNum: '0', decrease: '0', increase: '0', curSwapRate: '0' };
@@ -45,7 +45,7 @@ export function swapRoutes(swaps: SwapDesk): Route[] {
   ];
 }
 
-/** On internal chains the payer has signed for whom the swap is, too. */
+/** Fails unless the recipient is the one in the payment's remark, which the payer has signed on internal chains. */
 function demandSameTarget(
   { transfer: { remark } }: CheckedPayment,
   target: SwapTarget,

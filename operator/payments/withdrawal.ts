@@ -9,7 +9,7 @@ import { swapDay } from './swap-stages';
 const COIN = 10n ** 8n;
 const limits = { min: COIN, max: 1000n * COIN, limitPerDay: 3 };
 
-/** What is not failed is paid out, or about to be. A failed one never arrives, so its amount can be withdrawn again. */
+/** Withdrawals that are paid out or on their way. A failed one never arrives, so its amount can be withdrawn again. */
 function withdrawnOrders(book: OrderBook, code: string): Order[] {
   return book.ofOwner('withdrawal', code).filter(({ state }) => state !== 'payoutFailed');
 }
@@ -18,7 +18,7 @@ export function withdrawn(book: OrderBook, code: string): bigint {
   return withdrawnOrders(book, code).reduce((sum, { payouts: [{ amount }] }) => sum + BigInt(amount), 0n);
 }
 
-/** Rewards for invitations are paid out in ZUSK on the home chain. */
+/** Routes for withdrawing rewards for invitations, in ZUSK on the home chain. */
 export function withdrawalRoutes(desk: OrderDesk, referrals: Referrals): Route[] {
   const { book, devices } = desk;
   const withdrawable = (code: string) => referrals.total(code) - withdrawn(book, code);
@@ -71,7 +71,7 @@ export function withdrawalRoutes(desk: OrderDesk, referrals: Referrals): Route[]
       devices.demandCode(ask, order.owner);
       return orderRecord(order, book);
     }),
-    // There are no rewards from before this programme.
+    // An older reward programme that the wallet asks about: there is nothing left from it.
     get('/payment/withdraw/oldRewardInfo', {}, (_, ask) => {
       devices.of(ask);
       return { withdrawable: '0' };

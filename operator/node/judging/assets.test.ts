@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { Story, type Step } from './story';
 
-/** An asset comes up, passes on, is given away and staked, and some of it goes away. */
+/** Assets are issued, increased, transferred, given away, staked and destroyed. */
 function assets({ address, chain: { source, accounts } }: Story): readonly Step[] {
   const gold = (amount: string) => ({ ...source, assetType: 'GOLD', amount });
   const toCarol = { recipientId: address('carol') };

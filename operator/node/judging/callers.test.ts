@@ -6,7 +6,7 @@ import type { HomeChainVerifier } from '#chain-core/verify/calling-forms';
 import { fundedChain } from '../testing/funded-chain';
 import { Story, type Step } from './story';
 
-/** Hosts call a type's verifier in the form that their generation has. */
+/** Each generation calls a type's verifier with other arguments. */
 
 const outcome = (work: Promise<unknown>) =>
   work.then(

@@ -3,8 +3,8 @@ import { play } from './chance';
 import { generations } from './story';
 
 /**
- * `SEQUENCES=10000 npx vitest run chance` looks longer, and tells what came of it. Another `SEED` plays other games, so
- * several processes can share the work.
+ * Plays random transactions. `SEQUENCES=10000 npx vitest run chance` plays more of them and prints the counts. Another
+ * `SEED` plays others, so several processes can share the work.
  */
 const { SEQUENCES = '30', SEED = '27' } = process.env;
 
@@ -16,7 +16,7 @@ it.each(generations)(
     expect(accepted.length).toBeGreaterThan(15);
     if (Number(SEQUENCES) < 1000) return;
     console.log(generation, counts);
-    // The home chain takes no new chains.
+    // The home chain registers no new chains.
     expect(accepted.length).toBe(counts.size - (generation === 'homeChain' ? 1 : 0));
   },
   1_800_000,

@@ -14,7 +14,7 @@ import { doings, payKeys, prices } from './doings';
 import { Neighbour } from './neighbour';
 
 const names = ['alice', 'bob', 'carol', 'dave'] as const;
-/** They have coins and nothing else, so that they can do what freezes an account. */
+/** Accounts with nothing but coins: they can send transactions that freeze their account. */
 const newcomers = ['erin', 'frank', 'grace', 'heidi', 'ivan', 'judy'] as const;
 type Name = (typeof names)[number] | (typeof newcomers)[number];
 
@@ -28,8 +28,8 @@ interface Count {
 }
 
 /**
- * Has few accounts do anything with what they have and have not, and answer each other rightly and wrongly. Whatever the
- * chain accepts, nothing comes up or gets lost.
+ * Has a few accounts send random transactions, right and wrong ones, and answer each other's. Checks after each block
+ * that no amount has appeared or vanished.
  * @returns how many transactions were accepted and refused, by type.
  */
 export async function play(generation: GenerationName, seed: number, sequences: number) {
@@ -46,7 +46,7 @@ export async function play(generation: GenerationName, seed: number, sequences: 
 export class Table {
   private readonly accepted: Transaction[] = [];
   private rewards = 0n;
-  /** What has taken effect, by its signature in hexadecimal digits. */
+  /** Transactions that have taken effect, by their signatures in hexadecimal digits. */
   private readonly done = new Set<string>();
   private readonly state = new ChainState(this.store, this.chain.node.config.magic);
   private readonly keys = (Object.keys(doings) as TransactionTypeKey[]).filter(
@@ -60,7 +60,10 @@ export class Table {
     readonly neighbour: Neighbour,
   ) {}
 
-  /** Alice has gold, Bob a factory of entities, Carol a name, and Dave a DApp. Soon, Carol cannot pay for what she says. */
+  /**
+   * Gives Alice gold, Bob a factory of entities, Carol a name, and Dave a DApp. Carol has few coins, so that she soon
+   * cannot pay her fees.
+   */
   static async lay(generation: GenerationName, lots: Lots): Promise<Table> {
     const store = new Store();
     const chain = await fundedChain(generation, { names: [...names, ...newcomers], store });
@@ -98,7 +101,7 @@ export class Table {
     const [sums, owned] = [this.sums(), this.owned()];
     const transactions: Transaction[] = [];
     while (transactions.length < TRANSACTIONS) {
-      // What is wrong in itself is no matter of the chain's state.
+      // Transactions that fail even while they are made do not depend on the chain's state: skip them.
       const made = await this.anything().catch(() => undefined);
       if (made && transactions.every(({ signature }) => signature !== made.signature))
         transactions.push(made);
@@ -118,7 +121,7 @@ export class Table {
     this.checkSenders(block, owned);
   }
 
-  /** Has a block made for one transaction. Answers whether the chain has taken it. */
+  /** Makes a block for one transaction, and tells whether the chain has accepted it. */
   async takes(made: Transaction): Promise<boolean> {
     const { refused } = await this.chain.forgeAccepted([made]);
     this.state.forgetStored();
@@ -126,7 +129,10 @@ export class Table {
     return !refused.size;
   }
 
-  /** By how much there is more of an asset, what is gone included, than issues and rewards say. */
+  /**
+   * For each asset, how much more there is (destroyed amounts included) than was issued or paid as rewards. Has to be
+   * 0.
+   */
   private sums(): Readonly<Record<string, bigint>> {
     const { state, chain } = this;
     const { magic, assetType } = chain.node.config;
@@ -145,7 +151,7 @@ export class Table {
     return Object.fromEntries(Object.entries(sums).filter(([, amount]) => amount));
   }
 
-  /** What everybody can dispose of: the amounts, and 1 for what is held as a whole. */
+  /** Everything that accounts can dispose of: amounts, and 1 for each thing that cannot be divided. */
   owned(): Map<string, [address: string, amount: bigint]> {
     const { accounts, possessions } = this.state;
     const owned = new Map<string, [string, bigint]>();
@@ -156,7 +162,10 @@ export class Table {
     return owned;
   }
 
-  /** Nothing takes effect twice, and only who has sent something has less than before. */
+  /**
+   * Checks that no transaction takes effect twice, and that only accounts that have sent something own less than
+   * before.
+   */
   private checkSenders({ height, statisticInfo }: BlockModel, before: ReturnType<Table['owned']>): void {
     const sql = 'SELECT hex(signature) AS id, sender FROM node_applied WHERE height = ?';
     const applied = this.store.all<{ id: string; sender: string }>(sql, height);
@@ -171,7 +180,7 @@ export class Table {
       if ((after.get(key)?.[1] ?? 0n) < amount) expect(senders).toContain(address);
   }
 
-  /** Mostly by an account that may do it, and as it should be. */
+  /** A random transaction, mostly a correct one from an account that may send it. */
   async anything(lasts = this.lots.of([2, 6, 100])): Promise<Transaction> {
     const { chain, lots, state } = this;
     const key = lots.of(this.keys);
@@ -183,7 +192,7 @@ export class Table {
       recipientId,
       fee: FEE,
       timestamp: lots.below(1000),
-      // What nobody claims goes back to its owner.
+      // Frozen amounts that nobody claims until then go back to their owner.
       effectiveBlockHeight: chain.node.height + lasts,
       senderSecondPublicKey,
       ...changes,
@@ -191,7 +200,7 @@ export class Table {
     return chain.create(sender, key, said, around, senderSecondPublicKey ? payKeys : undefined);
   }
 
-  /** With another amount somewhere, or with a text where another one belongs. */
+  /** Changes an amount somewhere in the record, or puts a text where another one belongs. */
   private forge(record: object): object {
     const { lots } = this;
     const text = JSON.stringify(record);
@@ -208,7 +217,7 @@ export class Table {
   readonly everybody = (): string[] => names.map((name) => this.chain.accounts[name].address);
   readonly anybody = (): string => this.lots.of(this.everybody());
 
-  /** One that is not frozen yet, while there are any. */
+  /** A newcomer whose account is not frozen yet, if there is any left. */
   newcomer(): string {
     const all = newcomers.map((name) => this.chain.accounts[name].address);
     return all.find((address) => !this.state.account(address).accountStatus) ?? all[0];
@@ -224,7 +233,7 @@ export class Table {
     return all.find((name) => this.chain.accounts[name].address === address) ?? 'alice';
   }
 
-  /** All coins of the account, but for a fee. */
+  /** All coins of the account, less a fee. */
   rest(address: string): bigint {
     const { magic, assetType } = this.chain.node.config;
     return (this.state.account(address).assets.get(assetKey(magic, assetType)) ?? 0n) - BigInt(FEE);
@@ -253,7 +262,7 @@ export class Table {
     return this.lots.of(found.filter((asset) => asset.assetType !== assetType));
   }
 
-  /** One that is in use, while there are any. */
+  /** A random possession that is still in use, if there is any. */
   possession(kind: PossessionKind, id?: string) {
     const found = this.state.possessions.find(id ? { kind, id } : { kind });
     const all = this.everybody();
@@ -261,7 +270,7 @@ export class Table {
     return this.lots.of(open.length ? open : found);
   }
 
-  /** All that can be given as a whole, and who has it. */
+  /** All things that can only be given as a whole, with their owners. */
   things(): { readonly item: Item; readonly by: string }[] {
     return Object.entries(holdingKinds).flatMap(([type, { word }]) =>
       this.state.possessions
@@ -280,7 +289,10 @@ export class Table {
     return this.lots.of(this.things());
   }
 
-  /** One of the last transactions that can be answered, its record, and what names it. */
+  /**
+   * One of the last transactions of a type that others can answer, with its record and the names by which to refer to
+   * it.
+   */
   async earlier(key: TransactionTypeKey) {
     const { host } = this.chain.node;
     const found = this.lots.of(this.accepted.filter((made) => this.keyOf(made) === key).slice(-4));

@@ -9,7 +9,7 @@ import { Story, type Name, type Step } from './story';
 
 type MacroRecord = TransactionOf<'MACRO'>['asset']['macro'] & { readonly template: Transaction };
 
-/** Each transaction inside another is judged by itself, and by what those before it have changed. */
+/** Each transaction inside another is checked by itself, after the changes of those before it. */
 function composites({ address, chain, create, generation }: Story): readonly Step[] {
   const { source, node } = chain;
   const pay = (
@@ -142,7 +142,7 @@ function composites({ address, chain, create, generation }: Story): readonly Ste
       by: 'erin',
       as: 'resolved inside',
       record: () => multiple(resolve(), pay('bob', 'carol', '1')),
-      // Elsewhere than on the home chain, what is promised comes after all the others.
+      // On other chains than the home chain, the promised transaction comes after all the others.
       wrong: [
         [() => multiple(resolve(), pay('bob', 'carol', '150')), 'spendAsset: -150', {}, ['general']],
         [() => multiple(resolve(), resolve(11)), 'should not duplicate', {}, ['general']],
@@ -163,13 +163,13 @@ function composites({ address, chain, create, generation }: Story): readonly Ste
       wrong: [
         [{ inputs: { fee: '1' } }, 'should not exist'],
         [call('MACRO', '5000'), 'spendAsset: -5000'],
-        // Bob has signed one payment, not a macro.
+        // Bob signed this payment, but no macro that repeats it.
         [call('theft', '1'), 'Permission denied'],
       ],
     },
-    // A macro is there to be called more than once.
+    // A macro can be called more than once.
     { key: 'MACRO_CALL', by: 'erin', as: 'another call', record: call('MACRO', '20') },
-    // The call inside has one signature, whatever its values.
+    // A macro that calls another one: whatever its values, the inner call has the signature of its template.
     {
       key: 'MACRO',
       by: 'alice',
@@ -188,7 +188,7 @@ function composites({ address, chain, create, generation }: Story): readonly Ste
       record: call('nested', '2'),
       wrong: [[call('nested', '5000'), 'spendAsset: -5000']],
     },
-    // What others have signed for once happens once, whatever is called around it.
+    // A transaction that others have signed takes effect only once, whatever macros are built around it.
     { key: 'MACRO', by: 'dave', as: 'round', record: () => macro(around(pay('bob', 'dave', '3')), []) },
     { key: 'MACRO_CALL', by: 'dave', as: 'once', record: call('round'), again: 'already exist' },
     {
@@ -279,7 +279,7 @@ it('knows inside others, too, that a manager goes with the possessor', async () 
   expect(await judge(...transactions)).toContain('possessor or manager can set record value');
 });
 
-/** With these inputs, callers say who pays. */
+/** Inputs that let the caller of a macro choose who pays. */
 const payer = [
   { name: 'who', keyPath: 'senderId', type: MacroInputType.ADDRESS },
   { name: 'key', keyPath: 'senderPublicKey', type: MacroInputType.TEXT },

@@ -8,15 +8,15 @@ import { generateTransaction } from '#chain-core/node';
 import type { Table } from './chance';
 import { offers } from './offers';
 
-/** The second keys of all accounts that have some. */
+/** The pay-secret keys of all accounts that have set one. */
 export const payKeys = createKeypair('pay');
 
-/** What an account says, to whom, and who can rightly say it, if not everybody. */
+/** A transaction to send: its record, its recipient, and the account that may send it, if not everybody may. */
 export interface Said {
   readonly record?: object;
   readonly to?: string;
   readonly by?: string;
-  /** To the fields around the record. */
+  /** Changes to the fields around the record. */
   readonly changes?: object;
 }
 export type Doing = (table: Table) => Said | Promise<Said>;
@@ -24,7 +24,7 @@ export type Doing = (table: Table) => Said | Promise<Said>;
 const once = { cipherPublicKeys: [], totalGrabableTimes: 2, giftDistributionRule: 0 };
 export const prices = { entityPrealnum: '10', entityFrozenAssetPrealnum: '500', purchaseAssetPrealnum: '70' };
 
-/** What accounts try, rightly or not. */
+/** For each type, a function that makes a random transaction, mostly a correct one. */
 export const doings: Readonly<Record<TransactionTypeKey, Doing>> = {
   ...offers,
 
@@ -214,7 +214,7 @@ export const doings: Readonly<Record<TransactionTypeKey, Doing>> = {
   async MACRO(table) {
     const { lots } = table;
     const template = await table.anything(100);
-    // All fees are the same.
+    // Fees are left out: all of them are the same.
     const keyPath = lots.of([...pathsIn(template.toJSON())].filter((path) => path !== 'fee'));
     const input = { name: 'it', keyPath, type: MacroInputType.TEXT };
     return { record: { inputs: lots.below(3) ? [input] : [], template } };
@@ -235,7 +235,7 @@ export const doings: Readonly<Record<TransactionTypeKey, Doing>> = {
 
 type MacroRecord = TransactionOf<'MACRO'>['asset']['macro'] & { readonly template: Transaction };
 
-/** Where amounts and addresses stand, as macros name the place. */
+/** Paths of all amounts and addresses in a record, written as macros refer to them. */
 function* pathsIn(record: object, path = ''): Iterable<string> {
   for (const [key, value] of Object.entries(record) as [string, unknown][]) {
     if (typeof value === 'string' && /^(\d+|\w{34})$/.test(value)) yield path + key;
@@ -248,7 +248,7 @@ function dappOf(table: Table) {
   return { record: { ...table.source, dappid, ...details }, possessor };
 }
 
-/** What issues say of the factory, which is a random one if its id is not given. */
+/** What an issue of entities has to say about their factory; a random factory if no id is given. */
 function factoryOf(table: Table, factoryId?: string) {
   const { id, possessor, applicant } = table.possession('EntityFactory', factoryId);
   const entityFactory = { ...table.source, factoryId: id, ...prices };

@@ -7,7 +7,7 @@ import { Story, type Step } from './story';
 const elections = ['general', 'dunmore'] as const;
 const withCertificates = ['general', 'homeChain'] as const;
 
-/** Alice has gold, a DApp and two names. */
+/** Gives Alice gold, a DApp and two names. */
 function beginning({ chain: { source } }: Story): readonly Step[] {
   const { sourceChainName: chainName } = source;
   return [
@@ -37,7 +37,7 @@ function beginning({ chain: { source } }: Story): readonly Step[] {
 
 const publicKeyOf = (secret: string) => bytesToHex(createKeypair(secret).publicKey);
 
-/** With which bob answers the offer of several things. */
+/** The proof that Bob needs to accept an offer of several things. */
 const proofBy =
   (secret: string) =>
   ({ address, signature }: Story) => {
@@ -46,7 +46,7 @@ const proofBy =
     return { ciphertextSignature: { publicKey: publicKeyOf(secret), signature: bytesToHex(proof) } };
   };
 
-/** Whoever accepts pays at least what the offer asks, rounded, and only what the offer has. */
+/** Whoever accepts an offer pays at least its price, rounded, and gets no more than is left in it. */
 function exchanges({ address, chain, generation }: Story): readonly Step[] {
   const { sourceChainName: chainName, sourceChainMagic: magic } = chain.source;
   const { assetType: coin } = chain.node.config;

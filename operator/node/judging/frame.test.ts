@@ -3,7 +3,7 @@ import { generations, Story, type Name, type Step } from './story';
 
 type Fields = Readonly<Record<string, unknown>>;
 
-/** Only what the state of the chain decides: bodies were checked before. */
+/** Transfers that only the chain's state can refuse: their form was checked before. */
 const transfers: readonly (readonly [changes: Fields, refusal: string])[] = [
   [{}, 'accepted'],
   [{ version: 99 }, 'version 99'],
@@ -34,7 +34,7 @@ it.each(generations)('judges what all transactions of a %s chain have', async (g
   expect(await story.verdict(forUsers)).toContain('DAppid is not exist, dappid AAAAAAAA');
 });
 
-/** Frank has little. */
+/** Transactions that Frank cannot pay for, because he has few coins. */
 const poor: readonly (readonly [Step['key'], Fields | undefined, to?: Name])[] = [
   ['ISSUE_ASSET', { assetType: 'GOLD', expectedIssuedAssets: '1' }, 'bob'],
   [
@@ -55,7 +55,7 @@ it.each(generations)(
   async (generation) => {
     const story = await Story.begin(generation);
     const { chain } = story;
-    // The first round takes no new delegates.
+    // No delegates can register in the first round.
     while (chain.node.height < chain.node.config.blockPerRound) await chain.forge();
     const balances = await story.balances(chain.node.config.assetType);
     const rest = BigInt(balances['frank'] as string) - 100_000n - 10_000_500n;

@@ -8,7 +8,7 @@ const grabsOnce = 'Can not secondary grab asset';
 
 const secret = 'open sesame';
 
-/** As wallets make it. */
+/** Grabs a gift in the way in which wallets do. */
 const grabAs = (name: Name) => async (story: Story) => {
   const { blockSignature } = await story.signatures('secret gift');
   const { transactionHelper } = story.chain.node.core.transaction;
@@ -20,7 +20,7 @@ const grabAs = (name: Name) => async (story: Story) => {
   return grab.toJSON() as object as Record<string, unknown>;
 };
 
-/** Shares are what the gift yields, for those who may grab and know its secret, and none can be grabbed twice. */
+/** A gift pays its calculated shares, only to accounts that may grab it and know its secret, and only once to each. */
 function gifts({ address, chain }: Story): readonly Step[] {
   const { source, node } = chain;
   const gift = {
@@ -115,7 +115,7 @@ it.each(generations)('judges gifts on a %s chain', async (generation) => {
   expect(await story.verdict(await story.create(stranger))).toContain('should be giftAssetTransaction.range');
 });
 
-/** What is held in trust goes to its recipient when enough trustees have signed, each of them once. */
+/** An amount held in trust is paid to its recipient when enough trustees have signed, each of them once. */
 function trusts({ address, chain }: Story): readonly Step[] {
   const [alice, bob, carol, dave] = (['alice', 'bob', 'carol', 'dave'] as const).map(address);
   const trust = {

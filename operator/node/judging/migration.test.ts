@@ -4,7 +4,7 @@ import { generations, Story, type Step } from './story';
 
 const FEE = 10_000_000n;
 
-/** An account leaves for another chain, and one from there arrives. */
+/** One account leaves for another chain, and one arrives from there. */
 function migrations({ generation }: Story, neighbour: Neighbour): readonly Step[] {
   const leaving = (amount: bigint) => neighbour.leaving('alice', amount);
   const arriving = neighbour.arriving(500n);

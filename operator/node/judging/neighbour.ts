@@ -3,7 +3,9 @@ import type { GenerationName } from '#chain-core/model/generation';
 import { DEVELOPMENT_SECRET } from '../../../tools/genesis/settings';
 import { fundedChain, type FundedChain } from '../testing/funded-chain';
 
-/** Another chain, to which accounts can leave and from which they arrive. Authorities of both chains agree to all. */
+/**
+ * Another chain to which accounts can move, and from which they can come. Authorities of both chains sign each move.
+ */
 export class Neighbour {
   private constructor(
     readonly there: FundedChain<'alice' | 'dave'>,
@@ -18,7 +20,7 @@ export class Neighbour {
     return this.there.node.config.magic;
   }
 
-  /** The record of the transaction by which this chain gets to know the other one. */
+  /** The record of the transaction that registers the other chain on this one. */
   async registration() {
     const { node, accounts } = this.there;
     const { magic, chainName, assetType, signature: genesisBlockSignature, bnid } = node.config;
@@ -37,7 +39,7 @@ export class Neighbour {
     return { genesisBlock: helper.encode(made) };
   }
 
-  /** The home chain registers no chains by transactions. */
+  /** Registers the other chain directly: the home chain has no transactions for that. */
   register(): void {
     const { moduleMap } = this.here.node.core;
     const getter = moduleMap.get<AccountGetterHelper>('accountGetterHelper')!;
@@ -69,7 +71,7 @@ export class Neighbour {
   }
 }
 
-/** It never changes, and takes a moment to make. */
+/** Made once for each generation: it never changes, and takes a moment to make. */
 const made = new Map<GenerationName, Promise<FundedChain<'alice' | 'dave'>>>();
 
 function chainBeside(generation: GenerationName) {
@@ -78,7 +80,7 @@ function chainBeside(generation: GenerationName) {
   return made.get(other)!;
 }
 
-/** The record of the transaction with which the account leaves or arrives. */
+/** The record of the transaction with which an account moves from one chain to the other. */
 async function certificate(
   from: FundedChain<string>,
   to: FundedChain<string>,

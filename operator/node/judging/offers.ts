@@ -8,7 +8,7 @@ type OfferKey = Extract<TransactionTypeKey, `${'TO' | 'BE'}_EXCHANGE_${string}`>
 
 const ratio = { toExchangeAssetWeight: '2', beExchangeAssetWeight: '3' };
 
-/** Accounts offer what they have for what others have, and accept offers, or take back their own. */
+/** Random offers of one thing for another, and transactions that accept offers or take them back. */
 export const offers: Readonly<Record<OfferKey, Doing>> = {
   TO_EXCHANGE_ASSET(table) {
     const [gold, coins] = amounts(table);
@@ -65,7 +65,7 @@ export const offers: Readonly<Record<OfferKey, Doing>> = {
     const beExchangeAsset = { ...wantedSide(wanted), ...price };
     return { record: { cipherPublicKeys: [], toExchangeAssets, beExchangeAsset }, by };
   },
-  /** Takes some of the things. */
+  /** Accepts a part of the offered things. */
   async BE_EXCHANGE_ANY_MULTI(table) {
     const { record, to, by, transactionSignature } = await accepting(table, 'TO_EXCHANGE_ANY_MULTI');
     const { toExchangeAssets: all, beExchangeAsset } = record as unknown as Lists;
@@ -102,7 +102,10 @@ interface Lists {
   readonly beExchangeAssets: readonly Side[];
 }
 
-/** Mostly somebody who has what is wanted; now and then whoever made the offer. */
+/**
+ * Chooses an offer and who accepts it: mostly an account that owns what is wanted, sometimes the one that made the
+ * offer.
+ */
 async function accepting(table: Table, key: TransactionTypeKey) {
   const { record, senderId: to, signatures } = await table.earlier(key);
   const { beExchangeAsset, beExchangeAssets } = record as unknown as Lists;
@@ -114,7 +117,7 @@ async function accepting(table: Table, key: TransactionTypeKey) {
   return { record, to, by, transactionSignature, tax: wanted?.item.taxInformation };
 }
 
-/** Gold and coins, or the other way round. */
+/** An amount of gold and one of coins, in either order. */
 function amounts({ lots, source, chain, amount }: Table): [Item, Item] {
   const { ASSETS: parentAssetType } = PARENT_ASSET_TYPE;
   const [first, second] = lots.of([
@@ -125,7 +128,7 @@ function amounts({ lots, source, chain, amount }: Table): [Item, Item] {
   return [one, { ...one, assetType: second, amount: '70' }];
 }
 
-/** What the account `by` has, or an amount that anybody may have, for another thing or an amount. */
+/** What is offered and wanted: a thing that the account `by` owns or an amount, for another thing or amount. */
 function sides(table: Table): { offered: Item; wanted: Item; by?: string } {
   const [gold, coins] = amounts(table);
   const [first, second] = [table.thing(), table.thing()];
@@ -137,7 +140,7 @@ function sides(table: Table): { offered: Item; wanted: Item; by?: string } {
   ]);
 }
 
-/** Now and then, something else that the account has. */
+/** Sometimes a second thing that the account owns. */
 function others(table: Table, owner?: string): Item[] {
   const own = table.things().filter(({ by }) => by === owner);
   return own.length && table.lots.below(2) ? [table.lots.of(own).item] : [];
@@ -171,7 +174,7 @@ function wantedSide(item: Item) {
   };
 }
 
-/** Of the types that have no kinds. */
+/** The same fields for the transaction types that only exchange one kind of thing. */
 function named(offered: Item, wanted: Item) {
   return {
     cipherPublicKeys: [],
@@ -184,7 +187,7 @@ function named(offered: Item, wanted: Item) {
   };
 }
 
-/** What an amount costs at two for three, rounded up. */
+/** The price of an amount at the rate of two for three, rounded up. */
 function atRate(taken: string): string {
   return String((BigInt(taken) * 3n + 1n) / 2n);
 }

@@ -12,7 +12,7 @@ import { Lots } from '../testing/lots';
 import { Table } from './chance';
 import { doings } from './doings';
 
-/** What other apps can ask the wallet to sign. */
+/** The transaction types that other apps can ask the wallet to sign. */
 const asked = [
   'TO_EXCHANGE_ANY',
   'BE_EXCHANGE_ANY',
@@ -57,7 +57,7 @@ it.each([
     const add = (symbol: string, units = 1n) => expected.set(symbol, (expected.get(symbol) ?? 0n) + units);
     add(assetType, -fee);
     for (const { symbol, units = 1n } of gives) add(symbol, -units);
-    // What an offer asks for comes with its acceptance.
+    // An offer's price is paid only by the account that accepts it.
     if (!key.startsWith('TO_')) for (const { symbol, units } of gets) add(symbol, units);
     const after = holdingsOf(made.senderId);
     for (const [symbol, amount] of expected) expect(after.get(symbol) ?? 0n, `${key} ${symbol}`).toBe(amount);

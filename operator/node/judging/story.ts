@@ -12,25 +12,25 @@ export type Name = (typeof names)[number];
 type Fields = Readonly<Record<string, unknown>>;
 type Made = Fields | ((story: Story) => Fields | Promise<Fields>);
 
-/** One transaction after another, each of them judged by the state to which those before it have led. */
+/** One step of a test: a transaction that is checked by the state after the steps before it. */
 export interface Step {
   readonly key: TransactionTypeKey;
   readonly by: Name;
   readonly to?: Name;
-  /** Under this name, later steps find the transaction. */
+  /** The name by which later steps refer to the transaction. */
   readonly as?: string;
-  /** A function if it follows from earlier steps. */
+  /** A function if it depends on earlier steps. */
   readonly record?: Made;
-  /** To the fields of the transaction around the record. */
+  /** Changes to the fields of the transaction around the record. */
   readonly changes?: Fields;
-  /** Changes to the record, and to the transaction around it, with which it is refused. */
+  /** Changes to the record, and to the transaction around it, each with the refusal that it causes. */
   readonly wrong?: readonly (readonly [
     changes: Made,
     refusal: string,
     around?: Fields,
     only?: readonly GenerationName[],
   ])[];
-  /** How a new transaction that says the same is refused. */
+  /** The refusal of a new transaction with the same record. */
   readonly again?: string;
   readonly only?: readonly GenerationName[];
 }
@@ -58,7 +58,7 @@ export class Story {
 
   readonly signature = (step: string): string => this.transaction(step).signature;
 
-  /** What names a gift: its own signature, and that of its block. */
+  /** The two signatures by which a gift is named: its own, and that of its block. */
   readonly signatures = async (step: string) => {
     const transactionSignature = this.signature(step);
     const { transactionGetterHelper } = this.chain.node.host;
@@ -79,7 +79,7 @@ export class Story {
     }
   }
 
-  /** What everybody has of an asset, those with nothing left out. */
+  /** Balances of all accounts in an asset, without those that are 0. */
   async balances(assetType: string, magic = this.chain.node.config.magic): Promise<Fields> {
     const { host } = this.chain.node;
     const found = names.map(async (name) => {
@@ -89,7 +89,7 @@ export class Story {
     return Object.fromEntries((await Promise.all(found)).filter(([, amount]) => amount !== '0'));
   }
 
-  /** The refusal, or "accepted". */
+  /** Why a transaction is refused, or "accepted". */
   readonly verdict = async (transaction: Transaction): Promise<string> => {
     const { core, height } = this.chain.node;
     return core.transactionLogicVerifier.judge(transaction, height + 1).then(
@@ -117,7 +117,10 @@ export class Story {
     return typeof made === 'function' ? made(this) : made;
   }
 
-  /** It is accepted once, and refused without money for its fee, from a frozen account, and with what is wrong. */
+  /**
+   * Checks that the step's transaction is accepted exactly once, and refused when its sender cannot pay the fee, when
+   * the account is frozen, and with each wrong change.
+   */
   private async take(step: Step): Promise<void> {
     const { key, by, as = key, wrong = [], again } = step;
     const label = `${this.generation} ${as}`;
@@ -161,7 +164,7 @@ export class Story {
   }
 }
 
-/** What transactions say of what the chain knows already. */
+/** Fields that repeat something which the chain knows already, and so must equal it. */
 const copies = [
   'dappAsset',
   'dapp',
@@ -173,15 +176,15 @@ const copies = [
   'exchangeSpecialAsset',
   'exchangeAny',
 ];
-/** The same of acceptances. In offers, these are no copies. */
+/** The lists of things in an acceptance repeat those of the offer. In the offer itself they are no copies. */
 const lists = ['toExchangeAssets', 'beExchangeAssets'];
 
-/** Changes to the record, with each of which one member of a copy is another one. */
+/** Changes to the record, each of which makes one of the repeated fields wrong. */
 function* wrongCopies({ record }: Transaction): Iterable<Fields> {
   const all = JSON.parse(JSON.stringify(record ?? {})) as Fields;
   for (const name of 'transactionSignature' in all ? [...copies, ...lists] : copies)
     for (const changed of othersThan(all[name] ?? {})) {
-      // All nodes take any names of chains there.
+      // In these offers, the chain core accepts any name of a chain.
       const isFree = name === 'exchangeAny' && JSON.stringify(changed).includes('ExchangeChainName');
       if (!isFree) yield { [name]: changed };
     }
@@ -190,7 +193,7 @@ function* wrongCopies({ record }: Transaction): Iterable<Fields> {
 function* othersThan(value: unknown): Iterable<unknown> {
   if (typeof value === 'number') yield value + 1;
   else if (typeof value === 'string')
-    // "OLDG" is as good a name as "GOLD".
+    // A changed text stays a valid name ("OLDG" for "GOLD"), so that only a comparison with the chain can refuse it.
     yield /^\d+$/.test(value) ? String(BigInt(value) + 1n) : value.slice(1) + value[0];
   else if (Array.isArray(value)) {
     yield value.length ? value.slice(1) : ['0b'.repeat(32)];
@@ -205,7 +208,7 @@ function* othersThan(value: unknown): Iterable<unknown> {
       for (const changed of othersThan(member)) yield { [name]: changed };
 }
 
-/** Records inside a record keep what the changes do not name. */
+/** Changes a record; records inside it keep the fields that the changes do not name. */
 function merge(record: Fields, changes: Fields): Fields {
   const merged = Object.entries(changes).map(([name, value]) => {
     const inner = record[name];

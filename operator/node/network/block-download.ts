@@ -8,20 +8,26 @@ import { isSuccess } from '#chain-core/network/message-checks';
 import { reportedFailure } from '#chain-core/network/reported-failure';
 import { PromiseOut, cancelSleep, sleep } from '#toolkit/deferred';
 
-/** Blocks that one peer gives at a time. */
+/** How many blocks are requested from one peer at a time. */
 const STRETCH = 16;
-/** How far ahead of the reader blocks are fetched. */
+/** How many stretches are fetched ahead of the reader. */
 const STRETCHES_AHEAD = 16;
-/** Enough for peers that are a tenth of a second away. */
+/** How many stretches one peer delivers at the same time: enough where an answer takes a tenth of a second. */
 const STRETCHES_PER_PEER = 4;
-/** After this time another peer is asked, too, for what the reader waits for. */
+/** Milliseconds after which a second peer is asked for the stretch that the reader waits for. */
 const PATIENCE = 1000;
 const MOST_FAILURES = 3;
-/** Bytes in the headers of a stretch. They are small, but before they are checked, anybody can fill them. */
+/**
+ * The most bytes for the headers of a stretch. Honest ones are small, but before they are checked, a peer can put
+ * anything in.
+ */
 const LARGEST_HEADERS = 64 * 1024 * 1024;
-/** Bytes of blocks that are fetched ahead. A slow line must bring them before the peer counts as silent. */
+/**
+ * The most bytes of blocks that are fetched ahead. Even a slow connection must deliver them before the peer counts as
+ * silent.
+ */
 const MOST_AHEAD = 4 * 1024 * 1024;
-/** The same for one answer, as far as the transactions of a block are alike. */
+/** The most bytes for one answer, estimated from the average size of the block's transactions. */
 const LARGEST_ANSWER = 2 * 1024 * 1024;
 
 /** A block with its transactions, none of which has been checked against the chain. */
@@ -30,26 +36,26 @@ export interface FetchedBlock {
   readonly channel: ChainChannel;
 }
 
-/** Fails for a block that does not continue the chain. Blocks come in their order. */
+/** Fails for a header that does not continue the chain. Headers come in the order of their blocks. */
 export type HeaderCheck = (header: BlockModel, from: ChainChannel) => Promise<void>;
 
 interface Stretch {
   readonly from: number;
   to: number;
   readonly askedOf: Map<ChainChannel, number>;
-  /** Bytes of its blocks, once it is checked. */
+  /** The size of its blocks in bytes, known once it is checked. */
   size?: number;
-  /** Once it is clear that its blocks continue the chain. */
+  /** Resolves once the headers are known to continue the chain. */
   readonly checked: PromiseOut;
-  /** The same of the stretch before. */
+  /** The same promise of the stretch before. */
   readonly before?: PromiseOut;
   blocks?: readonly FetchedBlock[];
 }
 
-/** The whole block of a header. Fetches transactions and their blobs, and no more than the header says that there is. */
+/** Fetches the transactions of a header, and their blobs: no more than the header announces. */
 export async function withTransactions(block: BlockModel, channel: ChainChannel): Promise<BlockModel> {
   const { height, startTindex: first = 0 } = block;
-  // Where transactions count that took effect inside others, the block also says how many there are by themselves.
+  // On chains that also count transactions inside others, the block states separately how many stand by themselves.
   const count = block.offset ?? block.numberOfTransactions;
   const records: BlockModel['transactions'][number][] = [];
   const payload = new Payload();
@@ -68,19 +74,19 @@ export async function withTransactions(block: BlockModel, channel: ChainChannel)
     if (payload.length > Math.min(block.payloadLength, channel.config.maxBlockSize))
       throw new RangeError(`${channel.address} sends more than block ${height} holds`);
   }
-  // No lie: the peer may have gone over to another chain since it gave the header.
+  // Not blamed on the peer: it may have changed to another chain since it gave the header.
   if (bytesToHex(payload.digest().payloadHashBuffer) !== block.payloadHash)
     throw new Error(`${channel.address} has another block ${height}`);
-  // Made-up transactions would fill the disk with theirs.
+  // Checked before any blobs are fetched: those of invented transactions would fill the disk.
   await channel._downloadBlobFromTibs(records);
   if (channel.config.generation.name === 'dunmore') return block.with({ transactions: records });
   return block.with({ transactionInfo: block.transactionInfo.with({ transactionInBlocks: records }) });
 }
 
 /**
- * Fetches a run of blocks from several peers at once. Each gets the next stretch when it has delivered one, so that the
- * fast ones do most of the work; a silent one costs a second, and one that fails again and again is left alone. Of a block
- * that does not continue the chain, only the header is fetched.
+ * Fetches a run of blocks from several peers at once. Each peer gets its next stretch when it has delivered one, so
+ * fast peers do most of the work. After a second, another peer is asked as well; a peer that fails again and again gets
+ * no more requests. Of a block that does not continue the chain, only the header is fetched.
  */
 export class BlockDownload {
   private readonly stretches: Stretch[] = [];
@@ -92,7 +98,7 @@ export class BlockDownload {
   private failure: unknown;
   private isOver = false;
   readonly began = Date.now();
-  /** When a whole block last came, or was found right. */
+  /** When the last whole block arrived, or was found right. */
   lastProgress = 0;
 
   constructor(
@@ -104,7 +110,7 @@ export class BlockDownload {
     this.next = from;
   }
 
-  /** The next blocks, in their order. Nothing at the end. */
+  /** Waits for the next blocks, in their order. Nothing at the end. */
   async take(): Promise<readonly FetchedBlock[] | undefined> {
     while (!this.isOver) {
       this.assign();
@@ -125,7 +131,10 @@ export class BlockDownload {
     return undefined;
   }
 
-  /** What was taken last is of no use from this height on: others are asked for it, and for all that this peer gave. */
+  /**
+   * Rejects the blocks that were taken last, from this height on. They are fetched again from other peers, as is all
+   * else that this peer gave.
+   */
   refuse(height: number, channel: ChainChannel): void {
     this.failures.set(channel, MOST_FAILURES);
     for (const stretch of this.stretches) {
@@ -152,7 +161,7 @@ export class BlockDownload {
     for (const channel of this.peers()) {
       if (channel.isClosed || (this.failures.get(channel) ?? 0) >= MOST_FAILURES) continue;
       for (const stretch of this.stretches) {
-        // All others wait for the first one.
+        // All later stretches wait for the first one, so it is fetched even by a busy peer.
         const hasTime = stretch === this.stretches[0] || this.workOf(channel) < STRETCHES_PER_PEER;
         if (hasTime && this.isWanted(stretch, channel)) void this.fetch(stretch, channel);
       }
@@ -215,7 +224,7 @@ export class BlockDownload {
     this.change.resolve();
   }
 
-  /** Leaves the blocks that are too much at a time to a stretch of their own. */
+  /** Moves blocks that are too large for one answer into a stretch of their own. */
   private shorten(stretch: Stretch, headers: readonly BlockModel[]): readonly BlockModel[] {
     let size = 0;
     let count = 0;
@@ -236,7 +245,7 @@ export class BlockDownload {
     return headers.slice(0, count);
   }
 
-  /** Until the reader has taken most of what comes before. */
+  /** Waits until the reader has taken most of the earlier blocks. */
   private async roomFor(stretch: Stretch): Promise<void> {
     const isFar = () => {
       const before = this.stretches.slice(0, Math.max(0, this.stretches.indexOf(stretch)));
@@ -246,7 +255,10 @@ export class BlockDownload {
   }
 }
 
-/** Only the bytes wait for the check: made up of empty parts, a header takes a hundred times as much once it is read. */
+/**
+ * Keeps a header as bytes until it is checked: one that consists of empty parts takes a hundred times the memory once
+ * it is decoded.
+ */
 function readerOf({ constructor }: BlockModel, bytes: Uint8Array): () => BlockModel {
   return () => (constructor as ModelClass<BlockModel>).decode(bytes);
 }

@@ -8,7 +8,7 @@ import { firstBlockOf, FundedChain } from '../testing/funded-chain';
 import type { ChainArchive } from './chain-archive';
 import { NodeNetwork } from './node-network';
 
-/** For a look at a long chain: SYNC_BLOCKS=10000. */
+/** Set it to test with a long chain: SYNC_BLOCKS=10000. */
 const { SYNC_BLOCKS } = process.env;
 const BLOCKS = Number(SYNC_BLOCKS ?? 200);
 

@@ -8,12 +8,12 @@ import type { ChainNode } from '../chain-node';
 type Query = ArgumentOf<'QUERY_TRANSACTION'>;
 type Run = AnswerOf<'INDEX_TRANSACTION'>['tIndexes'][number];
 
-/** What one answer holds at most. Our own nodes ask for no more. */
+/** The most transactions in one answer. Our own nodes ask for no more. */
 const MOST_RECORDS = 100;
-/** Whoever asks for something rare must name more than the height. */
+/** The most transactions that one search reads. Whoever looks for rare ones has to name more than the height. */
 const MOST_SEARCHED = 5000;
 
-/** An honest request, but for more than this node does for others. */
+/** The request is valid, but costs more work than this node does for others. */
 export class TooMuchWork extends RangeError {}
 
 /** Answers peers from the chain that this node has. */
@@ -23,7 +23,7 @@ export class ChainArchive {
 
   constructor(private readonly node: ChainNode) {}
 
-  /** The whole answer, with the block as it is stored: peers that catch up ask for thousands. */
+  /** Answers with the stored bytes of the block, without decoding them: peers that catch up ask for thousands. */
   block({ query }: ArgumentOf<'QUERY_BLOCK'>): Uint8Array {
     const { blocks, core } = this.node;
     const height = query.signature ? blocks.heightOf(query.signature) : query.height;
@@ -42,7 +42,7 @@ export class ChainArchive {
     const block = blockSignature ? (blocks.heightOf(blockSignature) ?? NaN) : undefined;
     const minHeight = Math.max(query.minHeight ?? 0, block ?? 0);
     const maxHeight = Math.min(query.maxHeight ?? Number.MAX_SAFE_INTEGER, block ?? Infinity);
-    // Also when nobody knows the block.
+    // Also true for an unknown block, whose height is NaN.
     if (!(minHeight <= maxHeight)) return [];
     const end = offset + Math.min(limit || MOST_RECORDS, MOST_RECORDS);
     if (signature) {
@@ -71,7 +71,7 @@ export class ChainArchive {
     });
   }
 
-  /** By the places that the records name themselves. */
+  /** Transactions by the positions that are written in their records. */
   recordsAt(runs: readonly Run[]): TransactionInBlock[] {
     const found: TransactionInBlock[] = [];
     for (const run of runs.slice(0, MOST_RECORDS)) {

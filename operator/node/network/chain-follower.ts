@@ -12,23 +12,23 @@ const { log } = moduleExceptions('CHANNEL', 'ChainFollower');
 type Announcement = Pick<ArgumentOf<'NEW_BLOCK'>, 'height' | 'signature'>;
 
 export interface FollowerEvents {
-  /** The chain has another end than before, which came from this peer. */
+  /** Called when the chain has a new last block, with the peer that it came from. */
   readonly changed: (last: BlockModel, from: ChainChannel) => void;
-  /** The peer has given what no honest node has. */
+  /** Called when a peer has sent something that no honest node would send. */
   readonly lied: (channel: ChainChannel, reason: unknown) => void;
 }
 
 const STALLED = 5000;
-/** How many new blocks a single peer may bring at once. */
+/** How many new blocks are fetched from a single peer at once. */
 const MOST_FROM_ONE = 16;
 const TOLD_AGAIN_AFTER = 10 * 60_000;
 
 /**
- * Keeps a node's chain in step with those of its peers. What comes from a peer is fetched first, while the node goes on;
- * only then the chain changes, in one go, and is as before if the peer's turns out to be wrong.
+ * Keeps a node's chain in step with those of its peers. Blocks are fetched first, while the node goes on. Then the
+ * chain changes in one step, which is undone if the peer's blocks turn out to be wrong.
  */
 export class ChainFollower {
-  /** The last that each peer has told. */
+  /** The last block that each peer has announced. */
   private readonly heard = new WeakMap<ChainChannel, Announcement>();
   private readonly busy = new WeakSet<ChainChannel>();
   private readonly told = new Map<string, number>();
@@ -40,7 +40,10 @@ export class ChainFollower {
     private readonly events: FollowerEvents,
   ) {}
 
-  /** A peer that promises blocks and gives none must not keep the node from its own. */
+  /**
+   * Whether the node is fetching a longer chain, and so makes no blocks. A peer that announces blocks but sends none
+   * must not stop it for long.
+   */
   get isCatchingUp(): boolean {
     return !!this.download && Date.now() - this.download.lastProgress < STALLED;
   }
@@ -50,7 +53,10 @@ export class ChainFollower {
     void this.followPeer(channel);
   }
 
-  /** One after the other for each peer, so that a silent one holds up nobody else. */
+  /**
+   * Handles the announcements of one peer in turn. Each peer has a queue of its own, so that a silent one holds up
+   * nobody else.
+   */
   private async followPeer(channel: ChainChannel): Promise<void> {
     if (this.busy.has(channel)) return;
     this.busy.add(channel);
@@ -60,7 +66,7 @@ export class ChainFollower {
         await this.compare(channel, next);
       }
     } catch (error) {
-      // It has gone, or is slow, or this node has gone on meanwhile. The peer's next block is another chance.
+      // The peer has gone or is slow, or this node has moved on meanwhile. The peer's next block is another chance.
       log('%s is not followed: %o', channel.address, error);
       if (this.node.isOwnFailure(error))
         this.tellOwner('This node can take no blocks', (error as Error).message);
@@ -73,7 +79,7 @@ export class ChainFollower {
     const { node } = this;
     if (height < node.height || node.blocks.heightOf(signature) !== undefined) return;
     const header = await channel.findBlock({ signature });
-    // Meanwhile somebody else may have brought it.
+    // Another peer may have brought the block meanwhile.
     if (!header || node.blocks.heightOf(signature) !== undefined) return;
     const { last } = node.blocks;
     if (header.previousBlockSignature === last.signature) {
@@ -93,7 +99,10 @@ export class ChainFollower {
     this.events.changed(this.node.blocks.last, channel);
   }
 
-  /** Somebody has to look after it. Each new block brings it up again, and strangers can do so as well. */
+  /**
+   * Logs a problem that the node's owner has to solve; not each time, because every new block, or a stranger, can cause
+   * it again.
+   */
   private tellOwner(trouble: string, detail: string): void {
     const now = Date.now();
     if (now - (this.told.get(trouble) ?? 0) < TOLD_AGAIN_AFTER) return;
@@ -101,7 +110,7 @@ export class ChainFollower {
     console.error(`${trouble}: ${detail}`);
   }
 
-  /** Checks blocks that follow this one before anything more of them is fetched. */
+  /** Makes a check for headers that follow this block, to be used before their transactions are fetched. */
   private checkerAfter(base: BlockModel): HeaderCheck {
     const headers = new HeaderChain(this.node, base);
     return async (header, channel) => {
@@ -114,7 +123,10 @@ export class ChainFollower {
     };
   }
 
-  /** What went wrong in the node itself, as on a full disk, must not cost it its honest peers. */
+  /**
+   * Reports a peer for a wrong block, but not for a fault of this node, such as a full disk: it would lose its honest
+   * peers.
+   */
   private blame(channel: ChainChannel, error: unknown): void {
     if (!(error instanceof Unfitting) && !this.node.isOwnFailure(error)) this.events.lied(channel, error);
   }
@@ -130,7 +142,7 @@ export class ChainFollower {
     }
   }
 
-  /** Goes on from a common block with those of a peer, if they hold. Takes back the node's own for them. */
+  /** Replaces the node's own blocks after the common one with those of a peer, if they turn out to be right. */
   private async changeOver(channel: ChainChannel, common: number, to: number): Promise<void> {
     const { node } = this;
     const ours = node.blocks.last;
@@ -165,12 +177,13 @@ export class ChainFollower {
     });
   }
 
-  /** Fetches what is missing up to this height, of which the peer has told, from whoever has it. */
+  /** Fetches the blocks up to a height that one peer has announced, from all peers that have them. */
   private async catchUp(channel: ChainChannel, to: number): Promise<void> {
     const { last } = this.node.blocks;
     const { download: running } = this;
     if (last.height >= to || this.isCatchingUp) return;
-    // What others have promised may never come. Strangers could keep the node waiting for it again and again.
+    // The running download brings nothing: its peer may have announced blocks that do not exist. Meanwhile, the next
+    // blocks come from this peer alone.
     if (running && Date.now() - running.began < STALLED)
       return this.changeOver(channel, last.height, Math.min(last.height + MOST_FROM_ONE, to));
     running?.stop();
@@ -186,7 +199,7 @@ export class ChainFollower {
     }
   }
 
-  /** Gives the first that does not fit. */
+  /** Adds blocks one by one, and returns the first that is wrong. */
   private async addAll(
     part: readonly FetchedBlock[],
     download: BlockDownload,

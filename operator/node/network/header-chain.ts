@@ -2,12 +2,12 @@ import type { BlockGetterHelper } from '#chain-core/host/host-modules';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainNode } from '../chain-node';
 
-/** Nobody is to blame: the node has gone on meanwhile, or the peer follows another chain. */
+/** The block does not fit, but the peer is not to blame: this node has moved on, or the peer follows another chain. */
 export class Unfitting extends Error {}
 
 /**
- * Blocks that the node does not have yet, without their transactions. Anybody can sign a block, but only the owner of a
- * slot can make one that continues the chain: until that is clear, nothing more of it is worth fetching.
+ * Headers of blocks that the node does not have yet. Anybody can sign a block, but only the owner of a slot can make
+ * one that continues the chain. Until that is checked, its transactions are not worth fetching.
  */
 export class HeaderChain {
   private readonly headers = new Map<number, BlockModel>();
@@ -19,7 +19,7 @@ export class HeaderChain {
     private base: BlockModel,
   ) {}
 
-  /** Fails with `Unfitting`, or with what no honest node would have given. */
+  /** Adds the next header. Fails with `Unfitting`, or with another error if no honest node would have sent it. */
   async add(block: BlockModel): Promise<void> {
     const { height, timestamp } = block;
     const isThere = () => this.at(height)?.signature === block.signature;
@@ -37,9 +37,9 @@ export class HeaderChain {
       const isUnchanged = this.isInChain(this.base) && this.at(height - 1)?.signature === previous.signature;
       throw isUnchanged ? error : new Unfitting('What it follows has gone');
     }
-    // Another peer may have given it, too.
+    // Another peer may have sent the same header during the check.
     if (isThere()) return;
-    // What followed another one goes with it.
+    // A header replaces another one of its height, and those that followed it.
     for (const later of this.headers.keys()) if (later >= height) this.headers.delete(later);
     this.headers.set(height, block);
   }
@@ -62,7 +62,10 @@ export class HeaderChain {
     return this.node.blocks.heightOf(signature) === height;
   }
 
-  /** What the node has taken over need not be kept here, but who comes next depends on the whole round. */
+  /**
+   * Forgets headers that the node has added to its own chain, except those of the last round: they decide who forges
+   * next.
+   */
   private forgetKnown(): void {
     const { height: end, config } = this.node;
     for (const [height, header] of this.headers) {

@@ -14,14 +14,14 @@ import { ChainFollower } from './chain-follower';
 
 const { log } = moduleExceptions('CHANNEL', 'NodeNetwork');
 
-/** How often a peer may send what makes no sense within some minutes. */
+/** How many invalid messages a peer may send within some minutes, before it is disconnected. */
 const MOST_FAULTS = 10;
 const FORGIVEN_AFTER = 10 * 60_000;
 const MOST_WAITING = 20_000;
 const WATCH_INTERVAL = 5 * 60_000;
 const MOST_MISSED = 3;
 
-/** Searching is work: a peer can have ten pages a second. */
+/** Searches are expensive: each peer can ask for ten pages a second. */
 const SEARCH_LIMIT = { lockTimespan: 100, refuseTimespan: 100 };
 const searches = [ChannelCommand.QUERY_TRANSACTION_RETURN, ChannelCommand.INDEX_TRANSACTION_RETURN];
 
@@ -30,7 +30,7 @@ enum TransactionStatus {
   Refused = 2,
 }
 
-/** Lets a node live among others: it answers them, takes over their blocks and transactions, and forges in its turn. */
+/** Connects a node with others: it answers them, takes over their blocks and transactions, and forges in its turn. */
 export class NodeNetwork {
   readonly group: ChainChannelGroup;
   private readonly archive = new ChainArchive(this.node);
@@ -45,7 +45,7 @@ export class NodeNetwork {
     });
   }
 
-  /** A new connection, whoever began it. */
+  /** Adds a new connection, whichever side opened it. */
   add(endpoint: ChainChannelEndpoint, address = ''): ChainChannel {
     const channel = ChainChannel.create(this.node.core.moduleMap, endpoint);
     Object.assign(channel, {
@@ -61,7 +61,10 @@ export class NodeNetwork {
     return channel;
   }
 
-  /** Measures how far away the peer is, and lets go of one that no longer answers: its connection may not know. */
+  /**
+   * Asks the peer regularly for an answer, measures the delay, and disconnects one that is silent: a dead connection
+   * often reports no error.
+   */
   private async watch(channel: ChainChannel): Promise<void> {
     const { time } = this.node.core;
     let pause: Promise<void> | undefined;
@@ -77,13 +80,13 @@ export class NodeNetwork {
         missed++;
         continue;
       }
-      // News get lost, above all when there are many at once.
+      // Repeated, because announcements can get lost, above all when there are many at once.
       await this.inform(channel);
     }
     channel.close('No answer');
   }
 
-  /** Tells a peer of all that others should know already: the last block, and what waits for the next one. */
+  /** Tells a peer the last block and all waiting transactions, in case it has missed an announcement. */
   private async inform(channel: ChainChannel): Promise<void> {
     const { blocks, pool } = this.node;
     try {
@@ -143,18 +146,18 @@ export class NodeNetwork {
 
   // Transactions
 
-  /** Takes a transaction, and passes it on. One that the chain refuses fails. */
+  /** Adds a transaction to the waiting ones and sends it to the peers. Fails when the chain refuses it. */
   async send(transaction: Transaction): Promise<void> {
     await this.node.accept(transaction);
     await this.group.fastBroadcastTransaction(transaction);
   }
 
-  /** Tells of a transaction that the node has taken already. */
+  /** Sends a transaction that the node has already accepted to the peers. */
   passOn(transaction: Transaction): void {
     this.group.fastBroadcastTransaction(transaction).catch((error: unknown) => log('%o', error));
   }
 
-  /** Nothing when there are too many already: the peer hears that the node is busy. */
+  /** Returns nothing when too many transactions are being checked: the peer is told that the node is busy. */
   private async receive(transaction: Transaction, channel: ChainChannel): Promise<object | undefined> {
     const { node } = this;
     const verifier = node.core.transactionLogicVerifier.getTransactionLogicVerifierFromType(transaction.type);
@@ -163,14 +166,14 @@ export class NodeNetwork {
     if (node.pool.has(transaction.signature)) return taken;
     if (node.pool.size >= MOST_WAITING) return undefined;
     try {
-      // Whoever cannot pay for a transaction must not fill the disk with its blobs.
+      // Check the transaction before fetching its blobs: who cannot pay for them must not fill the disk.
       if (withCarried(transaction).some(({ blobMap }) => blobMap.size))
         await node.ahead(() => node.core.transactionLogicVerifier.judge(transaction, node.height + 1));
       await channel.downloadBlobFromTrs(transaction);
       await this.send(transaction);
       return taken;
     } catch (error) {
-      // Honest peers, too, pass on what has come into a block a moment ago.
+      // A refusal is no fault of the peer: honest ones also send transactions that have just come into a block.
       const { message: refuseReason, CODE: errorCode } = error as Exception;
       return { minFee, newTrsStatus: TransactionStatus.Refused, refuseReason, errorCode };
     }
@@ -178,7 +181,7 @@ export class NodeNetwork {
 
   // Blocks
 
-  /** The chain has another end. */
+  /** Announces the new last block to the peers. */
   tellOf(block: BlockModel): void {
     this.group.fastBroadcastBlock(block).catch((error: unknown) => log('%o', error));
   }
@@ -203,7 +206,7 @@ export class NodeNetwork {
         const slot = await blockGeneratorCalculator.fastCalcGenerateBlockDelegate(last, {
           toTimestamp: timestamp,
         });
-        // Peers take no block without the second signature, if its forger has a pay secret.
+        // The block of a forger with a pay secret needs a second signature, which this node cannot make.
         const canSign = forgers.has(slot.address) && !node.account(slot.address).secondPublicKey;
         return canSign ? steps.forge(forgers, { timestamp }) : undefined;
       });

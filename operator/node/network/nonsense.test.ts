@@ -12,7 +12,7 @@ import { Lots } from '../testing/lots';
 import { NodeNetwork } from './node-network';
 import { listenForPeers } from './websocket-connections';
 
-/** For a longer run with other messages: FUZZ_SECONDS=300 FUZZ_SEED=2. */
+/** Set them for a longer run with other messages: FUZZ_SECONDS=300 FUZZ_SEED=2. */
 const { FUZZ_SECONDS, FUZZ_SEED } = process.env;
 const SECONDS = Number(FUZZ_SECONDS ?? 1);
 const SEED = Number(FUZZ_SEED ?? 1);
@@ -31,7 +31,7 @@ function connect(): [near: ReturnType<NodeNetwork['add']>, far: ChainChannelEndp
   return [network.add(near, 'somebody'), far];
 }
 
-/** Requests as an honest peer sends them. */
+/** Requests as an honest peer sends them, which the test then damages. */
 const { height, signature, timestamp, generatorPublicKey, previousBlockSignature } = block;
 const place = { height: 2, tIndex: 0, length: 1 };
 const requests: Record<CommandName, object> = {
@@ -66,7 +66,7 @@ it(
   `goes on whatever is sent to it for ${SECONDS} s, seed ${SEED}`,
   async () => {
     const lots = new Lots(SEED);
-    /** Changed, cut, doubled or made longer, in one to four places. */
+    /** Changes, removes, doubles or inserts bytes in one to four places. */
     const damage = (bytes: Uint8Array) => {
       let parts = Uint8Array.from(bytes);
       for (let n = lots.below(5); n > 0; n--) {

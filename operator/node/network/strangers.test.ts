@@ -13,7 +13,7 @@ for (let block = 0; block < 5; block++) await chain.forge();
 const own = node.blocks.byHeight(node.height)!;
 const keypair = createKeypair('stranger');
 
-/** Signed by somebody who has no turn. */
+/** A block signed by somebody whose turn it is not. */
 function makeUp(previous: BlockModel, seconds = node.config.forgeInterval): BlockModel {
   const block = previous.with({
     height: previous.height + 1,
@@ -30,7 +30,7 @@ function makeUp(previous: BlockModel, seconds = node.config.forgeInterval): Bloc
   return block;
 }
 
-/** Somebody who has the whole chain, and announces other blocks. */
+/** Connects a peer that has the whole chain, and announces other blocks. */
 function meetStranger(blocks: readonly BlockModel[], network = new NodeNetwork(node)) {
   const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
   const dropped = vi.fn();

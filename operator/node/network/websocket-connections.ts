@@ -5,24 +5,30 @@ import type { Duplex } from 'node:stream';
 import { WebSocket, WebSocketServer, type ServerOptions } from 'ws';
 import type { ChainChannelEndpoint } from '#chain-core/node';
 
-/** A hundred transactions of the largest size, and some room. */
+/** Bytes of the largest message: a hundred transactions of the largest size, and some room. */
 const LARGEST_MESSAGE = 64 * 1024 * 1024;
-/** What waits for a peer that asks, but does not read. */
+/** The most bytes that may wait for peers which send requests but do not read the answers. */
 const MOST_UNSENT = 2 * LARGEST_MESSAGE;
 const MOST_UNSENT_TO_ALL = 4 * MOST_UNSENT;
 const MOST_PEERS = 100;
-/** One machine must not take all places, nor fill the memory with messages that it never ends. */
+/**
+ * Connections from one machine. A single one must not take all places, nor fill the memory with unfinished messages.
+ */
 const MOST_OF_ONE_MACHINE = 10;
 const options = {
   maxPayload: LARGEST_MESSAGE,
   perMessageDeflate: false,
-  // One message is worked on before the next is heard: limits would come too late for all that arrive together.
+  // One message is handled before the next is read. Otherwise, limits would come too late for messages that arrive
+  // together.
   allowSynchronousEvents: false,
-  // Whoever is dropped need not agree.
+  // A peer that was disconnected gets one second to confirm it.
   closeTimeout: 1000,
 };
 const PATIENCE = 10_000;
-/** After so long a silence, the other machine is asked whether it is there. It may have gone without a word. */
+/**
+ * Milliseconds of silence after which the other machine is asked for a sign of life: it may have gone without closing
+ * the connection.
+ */
 const SILENCE = 30_000;
 
 export type OnConnection = (endpoint: ChainChannelEndpoint, address: string) => void;
@@ -32,7 +38,7 @@ export interface Listener {
   close(): Promise<void>;
 }
 
-/** Waits for peers. With 0, any free port will do. */
+/** Listens for peers. With port 0, the system chooses a free one. */
 export async function listenForPeers(port: number, onConnection: OnConnection): Promise<Listener> {
   const server = serverFor(onConnection, { port });
   await once(server, 'listening');
@@ -46,7 +52,7 @@ export async function listenForPeers(port: number, onConnection: OnConnection): 
   };
 }
 
-/** Where another server lets peers in, beside what else it does. */
+/** A way for another server, which also serves other things, to let peers in. */
 export interface Entrance {
   /** Takes over a request that asks for a WebSocket. */
   admit(request: IncomingMessage, socket: Duplex, head: Buffer): void;
@@ -66,7 +72,7 @@ export function openEntrance(onConnection: OnConnection): Entrance {
   };
 }
 
-/** Turns away whom it has no place for before they can send anything. */
+/** A server that refuses connections beyond the limits before they can send anything. */
 function serverFor(onConnection: OnConnection, place: ServerOptions): WebSocketServer {
   const machines = new Map<WebSocket, string>();
   const server = new WebSocketServer({
@@ -86,7 +92,10 @@ function serverFor(onConnection: OnConnection, place: ServerOptions): WebSocketS
   });
 }
 
-/** With IPv6, the second half of its address is for each machine to choose, as often as it likes. */
+/**
+ * The part of an address that identifies a machine. With IPv6, a machine can choose the second half freely, so only the
+ * first half counts.
+ */
 function machineOf(address = ''): string {
   if (!isIPv6(address) || address.includes('.')) return address;
   const [start, end = []] = address.split('::').map((part) => part.split(':'));
@@ -97,14 +106,14 @@ function machineOf(address = ''): string {
 export async function connectToPeer(url: string, onConnection: OnConnection): Promise<void> {
   const socket = new WebSocket(url, { ...options, handshakeTimeout: PATIENCE });
   socket.once('upgrade', ({ socket: line }) => line.setKeepAlive(true, SILENCE));
-  // In the event itself: the peer's first message may come right after it.
+  // Called within the event itself: the peer's first message may come right after it.
   socket.once('open', () => onConnection(endpointOf(socket), url));
   await once(socket, 'open');
 }
 
 const connections = new Set<WebSocket>();
 
-/** Ends the connections for which the most waits, until the rest is not too much. */
+/** Ends the connections with the most unsent bytes, until the rest is below the limit. */
 function endSlowest(): void {
   const slowest = [...connections].sort((one, other) => other.bufferedAmount - one.bufferedAmount);
   let unsent = slowest.reduce((sum, { bufferedAmount }) => sum + bufferedAmount, 0);
@@ -119,7 +128,7 @@ function endSlowest(): void {
 function endpointOf(socket: WebSocket): ChainChannelEndpoint {
   connections.add(socket);
   socket.once('close', () => connections.delete(socket));
-  // An error is followed by the end of the connection. Without a listener it would end the process.
+  // An error is always followed by the end of the connection. Without a listener, it would end the process.
   let failure: Error | undefined;
   socket.on('error', (error) => (failure = error));
   return {
@@ -130,7 +139,7 @@ function endpointOf(socket: WebSocket): ChainChannelEndpoint {
     },
     onMessage(handler) {
       socket.on('message', (data: Buffer) => {
-        // Not as a buffer, whose parts would be views of this one.
+        // A plain Uint8Array, because `slice` of a Buffer copies nothing.
         const bytes = new Uint8Array(data.buffer, data.byteOffset, data.length);
         if (socket.readyState === WebSocket.OPEN) handler(bytes);
       });
@@ -140,7 +149,7 @@ function endpointOf(socket: WebSocket): ChainChannelEndpoint {
       socket.on('close', hear);
       return () => socket.off('close', hear);
     },
-    // A reason has room for 123 bytes.
+    // The protocol allows 123 bytes for the reason.
     close: (reason) =>
       socket.close(
         1000,

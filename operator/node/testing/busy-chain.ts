@@ -6,7 +6,10 @@ import { fundedChain, type FundedChain } from './funded-chain';
 
 const names = ['alice', 'bob', 'carol'] as const;
 
-/** A chain on which everybody does something else in each block. What it is follows from the blocks before. */
+/**
+ * A chain on which each account sends something else in each block. All of it follows from the blocks before, so two
+ * such chains are equal.
+ */
 export class BusyChain {
   private constructor(private readonly chain: FundedChain<(typeof names)[number]>) {}
 
@@ -31,10 +34,10 @@ export class BusyChain {
     const fee = '10000000';
     const [toSelf, toOther] = addresses.map((recipientId) => ({ recipientId, fee }));
     const coins = chain.coins(BigInt(height));
-    // Names of chains' own words consist of letters.
+    // Names may consist of letters only, so digits become letters.
     const id = String(height).replace(/\d/g, (digit) => 'abcdefghij'[Number(digit)]);
     const doings = [
-      // Nobody grabs it, so it goes back.
+      // A gift that nobody claims, so that it goes back to its sender.
       () => {
         const gift = { ...coins, cipherPublicKeys: [], totalGrabableTimes: 3, giftDistributionRule: 0 };
         return chain.create(by, 'GIFT_ASSET', gift, { fee, effectiveBlockHeight: height + 5 });

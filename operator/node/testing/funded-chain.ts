@@ -24,7 +24,10 @@ export interface FundedAccount {
   readonly address: string;
 }
 
-/** Of a "dev" network. No chain is of the Dunmore generation any more, so its document is made here. */
+/**
+ * The first block of a "dev" network. No real chain is of the Dunmore generation any more, so its document is made
+ * here.
+ */
 export async function firstBlockOf(generation: GenerationName): Promise<GenesisDocument> {
   if (generation === 'dunmore') {
     return JSON.parse(JSON.stringify(await genesisBlock(CHAIN_NAME.Caltris, 'dev', generation)));
@@ -66,14 +69,14 @@ export class FundedChain<Name extends string> {
     this.accounts = Object.fromEntries(accounts);
   }
 
-  /** All who can forge on a "dev" network, and the accounts, which may be elected. */
+  /** The keys of all accounts that can forge on a "dev" network, and of the test's accounts, which may be elected. */
   get forgers(): ReadonlyMap<string, Keypair> {
     const elected = Object.values<FundedAccount>(this.accounts);
     return new Map([...this.first, ...elected.map(({ address, keypair }) => [address, keypair] as const)]);
   }
   private readonly first = forgersOf(this.node);
 
-  /** Has the next block made as on any chain. A refused transaction fails the test. */
+  /** Makes the next block by all rules. A refused transaction fails the test. */
   async forge(...transactions: Transaction[]): Promise<BlockModel> {
     const { block, refused } = await this.forgeAccepted(transactions);
     const reasons = [...refused.values()];
@@ -81,7 +84,10 @@ export class FundedChain<Name extends string> {
     return block;
   }
 
-  /** The same with those that the chain takes. The others' signatures come back with the reasons. */
+  /**
+   * Makes the next block with the transactions that the chain accepts. The others are returned by signature, with the
+   * reasons.
+   */
   async forgeAccepted(transactions: readonly Transaction[]) {
     const { node, forgers } = this;
     const refused = new Map<string, unknown>();
@@ -93,7 +99,7 @@ export class FundedChain<Name extends string> {
     return { block, refused };
   }
 
-  /** What records of many types begin with. */
+  /** The fields with which the records of many types begin. */
   get source() {
     const { chainName: sourceChainName, magic: sourceChainMagic } = this.node.config;
     return { sourceChainName, sourceChainMagic };
@@ -105,7 +111,7 @@ export class FundedChain<Name extends string> {
   }
 
   /**
-   * A signed transaction for the next block.
+   * Signs a transaction for the next block.
    * @param record stands under its own name in the asset; some types have none.
    * @param changes to the other fields.
    * @param payKeys the second keys of the account, if it has some.
@@ -145,7 +151,7 @@ export class FundedChain<Name extends string> {
     );
   }
 
-  /** Brings the transactions into the chain with its next block, which nobody judges. */
+  /** Adds the transactions to the chain with its next block, without checking them. */
   async apply(...transactions: Transaction[]): Promise<BlockModel> {
     const { node } = this;
     const { keypair } = this.accounts.genesis;

@@ -1,4 +1,4 @@
-/** The same lots for the same seed, which is not 0. */
+/** Random choices that repeat with the same seed, which must not be 0. */
 export class Lots {
   constructor(private state: number) {}
 

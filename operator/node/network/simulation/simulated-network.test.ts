@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { SimulatedNetwork } from './simulated-network';
 
-/** `run.ts` plays whole days. */
+/** Short runs only: `run.ts` simulates whole days. */
 it.each([
   [5, 'homeChain'],
   [7, 'general'],

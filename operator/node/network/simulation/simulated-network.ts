@@ -20,24 +20,24 @@ const MINUTE = 60 * SECOND;
 export interface SimulationOptions {
   readonly generation?: GenerationName;
   readonly nodes?: number;
-  /** With faults, and after them. */
+  /** Hours with faults, and then `quietHours` without. */
   readonly hours?: number;
   readonly quietHours?: number;
   /** Seconds between two blocks. */
   readonly forgeInterval?: number;
 }
 
-/** What is left when a node crashes, and what runs there otherwise. */
+/** One machine: its store, which survives crashes, and the node that runs there. */
 interface Place {
   readonly name: string;
   readonly store: Store;
   readonly forgers: Forgers;
-  /** How far it is ahead, in milliseconds. */
+  /** How many milliseconds its clock is ahead. */
   readonly clock: number;
   network?: NodeNetwork;
-  /** Milliseconds on top of every way. */
+  /** Milliseconds that are added to the delay of each message. */
   slowness: number;
-  /** Places of different islands do not reach each other. */
+  /** Only machines with the same number can reach each other. */
   island: number;
 }
 
@@ -50,14 +50,17 @@ export interface SimulationResult {
   readonly transfers: number;
   readonly forks: number;
   readonly faults: number;
-  /** Minutes from the last fault until all have the same last block. */
+  /** Minutes from the last fault until all nodes have the same last block. */
   readonly settled: number;
   readonly heap: readonly number[];
-  /** What should not be. */
+  /** Descriptions of everything that went wrong; empty after a good run. */
   readonly problems: readonly string[];
 }
 
-/** Several nodes of a chain in one process, and everything that can happen between them, all from one seed. */
+/**
+ * Simulates several nodes of a chain in one process, with all faults that can happen between them. Everything follows
+ * from one seed.
+ */
 export class SimulatedNetwork {
   private readonly lots: Lots;
   private readonly places: Place[] = [];
@@ -65,11 +68,11 @@ export class SimulatedNetwork {
   private readonly payments: Payment[] = [];
   private readonly heap: number[] = [];
   private areFaulty = true;
-  /** Before the first reward. */
+  /** The supply of the main asset before the first reward. */
   private coins = 0n;
   private faults = 0;
   private settled = Infinity;
-  /** Honest nodes that another one took for liars. */
+  /** Honest nodes that another node took for liars. */
   private readonly wronged: string[] = [];
   private forks = 0;
 
@@ -134,7 +137,7 @@ export class SimulatedNetwork {
       if (!this.areFaulty && this.haveOneEnd())
         this.settled = Math.min(this.settled, minute + 1 - hours * 60);
     }
-    // Between two blocks everybody has heard of the last one.
+    // End in the middle between two blocks, when all nodes have received the last one.
     const interval = forgeInterval * SECOND;
     await time.runUntil(Math.ceil(time.time / interval) * interval + interval / 2);
     const problems = this.check();
@@ -153,7 +156,7 @@ export class SimulatedNetwork {
       this.forks++;
       return rollBack();
     };
-    // Clocks differ.
+    // Each node has a clock that is a little wrong.
     const { time } = node.core;
     const now = time.now.bind(time);
     time.now = (whole) => now(whole) + place.clock;
@@ -180,7 +183,7 @@ export class SimulatedNetwork {
     const delay = 10 + this.lots.below(200);
     const ends = linkedEndpoints((deliver) => {
       if (one.island !== other.island || (this.areFaulty && this.lots.below(500) === 0)) return;
-      // In their order, as on any connection.
+      // Messages of one connection arrive in the order in which they were sent.
       arrival = Math.max(arrival, Date.now() + delay + one.slowness + other.slowness + this.lots.below(50));
       setTimeout(deliver, arrival - Date.now());
     });
@@ -225,7 +228,7 @@ export class SimulatedNetwork {
     return () => (place.slowness = 0);
   }
 
-  /** Messages get lost between the islands, and nobody is told. */
+  /** Splits the machines into islands. Messages between them are lost without an error. */
   private divide() {
     const from = this.lots.below(this.places.length);
     const size = 1 + this.lots.below(3);
@@ -243,7 +246,7 @@ export class SimulatedNetwork {
     return undefined;
   }
 
-  /** Somebody connects who knows the protocol and says whatever he likes. */
+  /** Connects a liar, who knows the protocol and sends whatever he likes. */
   private letLie(place: Place) {
     const { network } = place;
     if (!network) return undefined;
@@ -264,12 +267,12 @@ export class SimulatedNetwork {
 
   // Money
 
-  /** A wallet has some node take a transfer. Half of them pass on what somebody has got by another one. */
+  /** A wallet sends a transfer to some node. Half of these transfers spend coins that came with an earlier one. */
   private async pay(wallet: FundedChain<Receiver>): Promise<void> {
     const place = this.lots.of(this.running);
     if (!place) return;
     const { height } = place.network!.node;
-    // Of two blocks, the one with fewer transactions may bring more.
+    // Random fees, so that of two competing blocks the one with fewer transactions can earn more.
     const fee = 100_000 * (1 + this.lots.below(100));
     const got = this.lots.below(2)
       ? this.lots.of(this.payments.filter(({ state }) => state === 'taken'))
@@ -289,7 +292,7 @@ export class SimulatedNetwork {
     await send(place, payment);
   }
 
-  /** Only what no node has taken is sent again. */
+  /** Sends transfers again that no node has accepted yet. */
   private async remind(): Promise<void> {
     const place = this.lots.of(this.running);
     if (!place) return;
@@ -324,7 +327,7 @@ export class SimulatedNetwork {
   }
 }
 
-/** In megabytes; without what is only garbage, where the process may collect it (`--expose-gc`). */
+/** Used memory in megabytes. With `--expose-gc`, garbage is collected first. */
 function measureHeap(): number {
   void globalThis.gc?.();
   return Math.round(process.memoryUsage().heapUsed / 1e6);
@@ -337,17 +340,17 @@ interface Payment {
   readonly transfer: Transaction;
   readonly to: Receiver;
   readonly amount: bigint;
-  /** What its wallet knows of it: a node has taken it, or none yet. It can be passed on once. */
+  /** Whether a node has accepted it; "passed on" once its coins were spent again, which happens only once. */
   state: 'refused' | 'taken' | 'passed on';
 }
 
-/** All of the main asset that anybody has. */
+/** The sum of the main asset in all accounts. */
 function coinsIn(store: Store, { config: { magic, assetType } }: ChainNode): bigint {
   const accounts = new ChainState(store, magic).accounts.find({});
   return accounts.reduce((sum, { assets }) => sum + (assets.get(assetKey(magic, assetType)) ?? 0n), 0n);
 }
 
-/** A node that is behind may not take it yet. */
+/** Sends a transfer to a node. One that is behind may refuse it for now. */
 async function send({ network }: Place, payment: Payment): Promise<void> {
   await network!.send(payment.transfer).then(
     () => (payment.state = 'taken'),
@@ -360,8 +363,8 @@ function countOf({ network }: Place, { signature }: Transaction): number {
 }
 
 /**
- * Announces chains that nobody has. Asked for them, he gives the blocks that all have and others that he has signed himself,
- * or nonsense, or nothing at all.
+ * A peer that announces blocks which nobody has. When asked for them, it sends true blocks mixed with others that it
+ * signed itself, or nonsense, or nothing at all.
  */
 class Liar {
   private readonly channel: ChainChannel;

@@ -9,8 +9,8 @@ type Replaced = [owner: object, name: string, was: PropertyDescriptor | undefine
 const nextTurn = setImmediate;
 
 /**
- * A clock that jumps from one timer to the next: while it is there, nothing in this process waits for real time. It also
- * draws all random numbers, so that everything happens again with the same seed.
+ * A clock that jumps from one timer to the next, so that nothing in this process waits for real time. It also replaces
+ * the random numbers, so that a run with the same seed repeats exactly.
  */
 export class VirtualTime {
   private readonly waiting = new TimerHeap();
@@ -49,7 +49,7 @@ export class VirtualTime {
     return timer;
   }
 
-  /** Lets everything happen up to that time. */
+  /** Runs all timers up to that time. */
   async runUntil(time: number): Promise<void> {
     await settled();
     for (let next = this.waiting.take(time); next; next = this.waiting.take(time)) {
@@ -61,7 +61,7 @@ export class VirtualTime {
   }
 }
 
-/** Whatever does not wait for a time is done by then. */
+/** Waits until everything is done that does not depend on a timer. */
 function settled(): Promise<void> {
   return new Promise((resolve) => nextTurn(resolve));
 }
@@ -72,7 +72,7 @@ function replace(owner: object, name: string, value: unknown): Replaced {
   return [owner, name, was];
 }
 
-/** Gives the earliest first, and those of one moment in the order in which they were set. */
+/** Returns the earliest timer first; timers of the same moment in the order in which they were set. */
 class TimerHeap {
   readonly cancelled = new WeakSet<Timer>();
   private readonly timers: Timer[] = [];
