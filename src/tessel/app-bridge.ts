@@ -13,24 +13,24 @@ import {
 import { WindowPlugin } from './host/window';
 import { WALLET_AUTHORIZE_PATH } from './request-paths';
 
-/** An app that asks, as far as the platform knows it. */
+/** The app that sent a request, as far as the platform knows it. */
 export interface CallerApp {
-  /** Given by the platform; everything else the app says of itself. */
+  /** The app's id, which the platform vouches for. All else is the app's own word. */
   readonly id?: string;
   readonly manifest?: MicroModuleManifest;
 }
 
 export type AppRequestHandler = (eventId: string, url: URL, caller?: string) => void;
 
-/** The app's dealings with the Tessel platform, and with other apps through it. */
+/** This app's connection to the Tessel platform, and through it to other apps. */
 export class TesselAppBridge {
   private readonly platform = new ServiceWorkerListener();
-  /** Requests without an answer. */
+  /** Requests that have not been answered yet. */
   private readonly pending = new Map<string, ServiceWorkerFetchEvent>();
   private requests = 0;
   private isListening = false;
 
-  /** Requests that came before are handed over at once. */
+  /** Sets the handler of requests. Those that came before are handed over at once. */
   initAppOndrelEventListener(handler: AppRequestHandler): void {
     if (this.isListening) throw new Error('Ondrel already exists for listening!');
     this.isListening = true;
@@ -42,7 +42,7 @@ export class TesselAppBridge {
     });
   }
 
-  /** Nothing once the request is answered. */
+  /** The app that sent a request; nothing once the request is answered. */
   async getCallerAppInfo(eventId: string): Promise<CallerApp | undefined> {
     const event = this.pending.get(eventId);
     if (!event) return undefined;
@@ -63,7 +63,7 @@ export class TesselAppBridge {
     return this.respondWith(eventId, null);
   }
 
-  /** Asks another app as this one is asked. */
+  /** Sends a request to another app. */
   getExternalAppData(mmid: string, path: string, params?: object) {
     const url = new URL(path, document.baseURI);
     const query =
@@ -84,7 +84,7 @@ export class TesselAppBridge {
     };
   }
 
-  /** Brings another app to the front. It is told from where. */
+  /** Brings another app to the front, and tells it which app it was opened from. */
   openApp(mmid: string): void {
     this.platform.externalFetch(mmid, new URL('/', document.baseURI)).catch((error) => console.warn(error));
   }
@@ -92,9 +92,9 @@ export class TesselAppBridge {
   canOpenUrl = canOpenUrl;
   getTesselBrowserVersion = getTesselBrowserVersion;
   appMaximize = WindowPlugin.maximize;
-  /** Whether the platform installs the version at that address. */
+  /** Asks the platform to install the version at that address. Answers whether it does. */
   appVersionUpdate = UpdateControllerPlugin.download;
-  /** Whether the platform takes the language over; the app has it after a restart. */
+  /** Asks the platform to change the app's language. The app has it after a restart. */
   setLang = (lang: string, reload = false): Promise<boolean> => ConfigPlugin.setLang(lang, reload);
   restart = async (): Promise<void> => void (await ServiceWorkerPlugin.restart());
 }

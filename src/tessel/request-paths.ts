@@ -1,4 +1,4 @@
-/** What other apps ask for, by the end of their requests' paths. */
+/** The requests of other apps, by the end of their paths. */
 export enum WALLET_AUTHORIZE_PATH {
   getAddress = '/wallet/authorize/address',
   signature = '/wallet/authorize/signature',

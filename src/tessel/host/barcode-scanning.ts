@@ -19,18 +19,18 @@ const search =
 
 export const BarcodeScanningPlugin = pluginOf('barcode-scanning.sys.tessel', {
   stop: asks('/stop', read.boolean),
-  /** All that is found in one picture. */
+  /** Everything that was found in a picture. */
   processV2: search,
-  /** The texts alone. */
+  /** Only the texts of the codes in a picture. */
   process:
     (plugin) =>
     async (...picture: Parameters<ReturnType<typeof search>>): Promise<string[]> =>
       (await search(plugin)(...picture)).map(({ data }) => data),
-  /** For one picture after another. */
+  /** A connection for many pictures, such as those of a camera. */
   createProcesser: (plugin) => async () => new BarcodeProcessor(await plugin.buildChannel('/process')),
 });
 
-/** The host answers pictures in the order in which they come. */
+/** Sends pictures to the host, which answers them in the order in which they come. */
 export class BarcodeProcessor {
   private readonly waiting: PromiseOut<BarcodeResult[]>[] = [];
 

@@ -43,7 +43,7 @@ class WindowBarPlugin extends BarStatePluginBase<WindowState> {
     super(WindowPlugin.mmid);
   }
 
-  // Pages may ask for these, too, though no bar can be hidden.
+  // Pages may call these operations, too, though no bar can be hidden.
   override show = async (): Promise<void> => undefined;
   override hide = async (): Promise<void> => undefined;
 }
@@ -68,6 +68,6 @@ export const TesselSafeAreaPlugin = { getOverlay: async (): Promise<boolean> => 
 defineElement('tessel-status-bar', () => TesselStatusBarPlugin);
 defineElement('tessel-navigation-bar', () => TesselNavigationBarPlugin);
 defineElement('tessel-safe-area', () => TesselSafeAreaPlugin);
-/** In a page, it takes the name of a part and its value. */
+/** The operations of the keyboard as a page element: `setState` takes the name of a part and its value. */
 const keyboardElement = { ...VirtualKeyboardPlugin, setState: VirtualKeyboardPlugin.setStateByKey };
 defineStateElement('tessel-virtual-keyboard', keyboardElement, WindowPlugin.state);

@@ -7,7 +7,7 @@ interface BrowserData {
   };
 }
 
-/** Of the platform's browser, by which it chooses among the packages of an app. */
+/** The version of the platform's browser, by which it chooses among the packages of an app. */
 export function getTesselBrowserVersion(): number {
   const { userAgent, userAgentData } = navigator as BrowserData;
   const brands = userAgentData?.brands;

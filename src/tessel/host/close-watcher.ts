@@ -1,7 +1,7 @@
 import { PromiseOut } from '#toolkit/deferred';
 import { messageHandler } from './haptics';
 
-/** What the host's web view tells by itself, or through an object of its own: that the user wants to go back. */
+/** The object through which the host's web view reports that the user wants to go back. */
 interface CloseWatcherKit {
   registryToken(token: string): void;
   tryClose(id: string): void;

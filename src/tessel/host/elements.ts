@@ -1,9 +1,9 @@
 import type { StateView } from './state-observer';
 
-/** A worker has no elements; the kit loads there all the same. */
+/** The class of page elements. A worker has none, but must be able to load the kit all the same. */
 export const ElementBase = globalThis.HTMLElement ?? (class {} as typeof HTMLElement);
 
-/** Gives an element the operations among a plugin's members. */
+/** Copies a plugin's operations to an element. */
 function equip(element: HTMLElement, members: object): void {
   for (const [name, value] of Object.entries(members)) {
     if (typeof value === 'function') Object.defineProperty(element, name, { value, enumerable: true });
@@ -21,7 +21,7 @@ export function defineElement(tag: string, members: (element: HTMLElement) => ob
   register(tag, PluginElement);
 }
 
-/** One that also dispatches "statechange" while it stands in a page. */
+/** Registers a page element that also dispatches "statechange" while it stands in a page. */
 export function defineStateElement<State>(tag: string, members: object, state: StateView<State>): void {
   class StateElement extends ElementBase {
     private stop?: () => void;

@@ -1,4 +1,7 @@
-/** An event that the plugin gets itself. It listens to it while somebody listens to what it makes of it. */
+/**
+ * An event that a plugin receives and converts into one of its own. It listens only while somebody listens to the
+ * plugin.
+ */
 export interface WindowListener {
   readonly windowEventName: string;
   readonly handler: EventListener;
@@ -7,18 +10,18 @@ export interface WindowListener {
 
 type DataListener<Data> = (data: Data) => void;
 
-/** Without its ways to register listeners: those of a plugin take data, and no events. */
+/** EventTarget without its methods for listeners: listeners of a plugin receive data, not events. */
 const Dispatcher: new () => Pick<EventTarget, 'dispatchEvent'> = EventTarget;
 
 /** A plugin that tells of events by their data alone. Events that are dispatched on it do not reach its listeners. */
 export abstract class EventPluginBase<Events extends object> extends Dispatcher {
-  /** Every plugin has its own: names like "change" are common. */
+  /** The listeners. Each plugin has a set of its own, because names like "change" are common. */
   protected readonly app_kit = {
     _listeners: new Map<string, readonly DataListener<never>[]>(),
     _windowListeners: new Map<string, WindowListener>(),
   };
 
-  /** The answer takes the registration back. */
+  /** Adds a listener. `remove` of the result takes it out again. */
   addEventListener<Name extends keyof Events & string>(
     event: Name,
     listener: DataListener<Events[Name]>,

@@ -45,7 +45,7 @@ export interface ShareOptions {
   readonly url?: string;
   readonly file?: File;
   readonly files?: readonly File[];
-  /** Draws the pictures anew, as JPEG unless another type is named. */
+  /** Converts the pictures, into JPEG unless another type is named. */
   readonly imageBlobOptions?: { readonly type?: string; readonly quality?: number };
 }
 
@@ -89,7 +89,7 @@ async function redrawn(
   });
 }
 
-// What the user starts from the app's icon. The choice comes back as the event "shortcut".
+// Shortcuts on the app's icon. The user's choice comes back as the event "shortcut".
 
 export interface ShortcutOptions {
   readonly title: string;

@@ -9,14 +9,14 @@ interface MessageHandlers {
   };
 }
 
-/** What the host's browser on iOS takes in place of requests. */
+/** The host's browser on iOS takes messages through this handler instead of requests. */
 export const messageHandler = (name: string) =>
   (globalThis as MessageHandlers).webkit?.messageHandlers?.[name];
 
 const handler = messageHandler('haptics');
 const plugin = new BasePlugin(handler ? 'haptics.browser.tessel' : 'haptics.sys.tessel');
 
-/** Gives the host's answer unread. */
+/** Sends a request for a vibration, and returns the host's answer without reading it. */
 async function vibrate(path: string, search: Readonly<Record<string, unknown>> = {}): Promise<unknown> {
   return handler ? handler.postMessage({ path, search }) : plugin.fetchApi(path, { search });
 }
@@ -29,7 +29,7 @@ export const TesselHapticsPlugin = {
   vibrateDoubleClick: () => vibrate('/vibrateDoubleClick'),
   vibrateHeavyClick: () => vibrate('/vibrateHeavyClick'),
   vibrateTick: () => vibrate('/vibrateTick'),
-  /** In ms, each followed by a pause. */
+  /** Durations in milliseconds, each followed by a pause. */
   vibrate: ({ duration = [300] }: { duration?: readonly number[] } = {}) =>
     vibrate('/customize', { duration }),
 };

@@ -27,9 +27,9 @@ const server = createServer((request, response) => {
   response.end(JSON.stringify(answers[pathname] ?? true));
 });
 
-/** Another app, which this one asks. */
+/** Answers in the place of another app that this one asks. */
 const answerApp = vi.fn<FetchHandler>();
-/** What the host does on a socket, by its path. */
+/** How the host answers on its sockets, by path. */
 const sockets: Record<string, (socket: WebSocket) => unknown> = {
   '/internal/registry-callback': async (socket) => {
     const ipc = socketIpc(socket, remoteOf('host.tessel'), IPC_ROLE.SERVER);
@@ -241,7 +241,7 @@ it('closes what lies on top when the user goes back, where the platform cannot',
   await Promise.resolve();
   for (const key of ['a', 'Escape', 'Escape']) listeners.get('keydown')!({ key });
   expect(closed).toEqual(['fourth', 'third']);
-  // The page stays when the user goes back, and not when it goes on by itself.
+  // The page must stay when the user goes back, and not when it navigates by itself.
   expect(['traverse', 'push', 'traverse'].map(navigate)).toEqual([false, true, true]);
   expect(closed).toEqual(['fourth', 'third', 'second', 'first']);
 });

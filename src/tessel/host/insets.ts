@@ -1,9 +1,9 @@
 export interface InsetsStyleOptions {
   readonly css_var_prefix?: string;
   readonly css_var_name?: string;
-  /** Device pixels in one of the page's. */
+  /** How many device pixels make one pixel of the page. */
   readonly density?: number;
-  /** The cascade layer that the variables go into. */
+  /** The cascade layer for the style variables. */
   readonly layer?: string;
 }
 
@@ -38,7 +38,7 @@ export class Insets {
     for (const [variable, value] of this.toCss(options)) style.setProperty(variable, value);
   }
 
-  /** As variables of the whole page, in place of those that were set before. */
+  /** Writes the insets into style variables of the whole page, and replaces earlier ones. */
   effect(options: InsetsStyleOptions = {}): void {
     const { css_var_prefix: prefix, css_var_name: name, layer } = options;
     const id = prefix ? `${prefix}<<prefix` : name ? `${name}<<name` : 'default';

@@ -21,7 +21,7 @@ interface ModalCallback {
 
 interface ModalRecord {
   readonly modalId: string;
-  /** Where the page of a sheet is drawn. */
+  /** The id of the place in which the page of a sheet is drawn. */
   readonly renderId: string;
 }
 
@@ -30,7 +30,7 @@ const module = new BasePlugin(WindowPlugin.mmid);
 /** An alert or sheet that the host draws over the window. */
 export class WindowModal {
   state = MODAL_STATE.INIT;
-  /** What the user chose in an alert. */
+  /** Whether the user confirmed an alert. */
   result = false;
   private readonly changes = new CachedSignal<[MODAL_STATE]>();
   readonly onStateChange = this.changes.listen;
@@ -73,7 +73,7 @@ export class WindowModal {
   open = () => this.change('/openModal', MODAL_STATE.OPENING, MODAL_STATE.OPEN);
   close = () => this.change('/closeModal', MODAL_STATE.CLOSING, MODAL_STATE.CLOSE);
 
-  /** The host says no more about it once it is removed. */
+  /** Removes the modal. The host sends no events about it afterwards. */
   async destroy(): Promise<void> {
     if (this.isDestroyed) return;
     this.enter(MODAL_STATE.DESTROYING);
@@ -97,7 +97,7 @@ export class WindowModal {
 async function createModal(type: string, args: object = {}): Promise<WindowModal> {
   const id = `${type}-${Math.random().toString(26).slice(2)}`;
   const callbackUrl = new URL(`/internal/callback?id=${id}`, api_url);
-  // The host takes it without encryption only; from a page with encryption the browser refuses.
+  // The host offers this socket without encryption only. From an encrypted page, the browser refuses to open it.
   const registry = new URL(`/internal/registry-callback?id=${id}`, api_url.replace(/^https?/, 'ws'));
   const ipc = await connectIpc(registry, remoteOf('localhost.tessel'));
   const callbacks = new CachedSignal<[ModalCallback]>(100);
@@ -105,7 +105,7 @@ async function createModal(type: string, args: object = {}): Promise<WindowModal
     callbacks.emit(JSON.parse(await ipcRequest.body.text()) as ModalCallback);
     return { body: '' };
   });
-  // Nobody else tells how the modal ends.
+  // Without this event, nobody would learn that the modal has gone.
   ipc.onClose(() => callbacks.emit({ type: 'close' }));
   const own = { callbackUrl: JSON.stringify(callbackUrl.href), open: true, once: true };
   const search: Query = { type, ...args, ...own };
@@ -119,7 +119,7 @@ export async function alert(args: object): Promise<boolean> {
   return modal.result;
 }
 
-/** A sheet with a page in it. */
+/** Opens a sheet that shows a page. */
 export async function createBottomSheets(url: string): Promise<WindowModal> {
   const sheet = await createModal('bottom-sheets');
   await new BasePlugin('webview.sys.tessel')

@@ -12,9 +12,9 @@ export type Query = URLSearchParams | string | Readonly<Record<string, unknown>>
 export interface PluginRequestInit extends RequestInit {
   readonly search?: Query;
   readonly base?: string;
-  /** Stands before the path in place of the module's id. */
+  /** Replaces the module's id at the beginning of the path. */
   readonly pathPrefix?: string;
-  /** Of a channel. */
+  /** For channels: the form in which binary messages arrive. */
   readonly binaryType?: BinaryType;
 }
 
@@ -40,7 +40,7 @@ export class BasePlugin {
   }
 }
 
-/** In a record, what is absent is left out, and lists and records are written as JSON. */
+/** Converts a record into query parameters: missing values are left out, and lists and records are written as JSON. */
 function parametersOf(search: Query = {}): URLSearchParams {
   if (search instanceof URLSearchParams) return search;
   if (typeof search === 'string') return new URLSearchParams(search);
@@ -50,7 +50,7 @@ function parametersOf(search: Query = {}): URLSearchParams {
   );
 }
 
-/** An operation that asks the module once, and reads the answer in one way. */
+/** An operation of a module: one request, and how its answer is read. */
 export type Operation<Options, Result> = (plugin: BasePlugin) => (options: Options) => Promise<Result>;
 
 /** @param query names the options that are sent, or makes the query of them */
@@ -87,6 +87,6 @@ export function pluginOf<Rows extends Operations>(mmid: string, operations: Rows
 export const read = {
   object: <T = unknown>(reply: Reply): Promise<T> => reply.object<T>(),
   boolean: (reply: Reply): Promise<boolean> => reply.boolean(),
-  /** Waited for, and no more. */
+  /** Waits for the answer and ignores its content. */
   nothing: async (reply: Reply): Promise<void> => void (await reply),
 };

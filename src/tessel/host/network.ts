@@ -32,7 +32,7 @@ const kinds: Readonly<Record<string, ConnectionStatus['connectionType']>> = {
   '6g': '6g',
 };
 
-/** What the web view itself knows of the network: the host is not asked. */
+/** Reports the state of the network from what the web view knows, without asking the host. */
 class NetworkPlugin extends EventPluginBase<NetworkEvents> {
   constructor() {
     super();
@@ -53,7 +53,7 @@ function statusOf(connected: boolean): ConnectionStatus {
   return { connected, connectionType: connected ? connectionType() : 'none' };
 }
 
-/** The kind of connection wins over its speed: Wi-Fi may be as fast as "4g". */
+/** The type of the connection decides before its speed, because Wi-Fi may report "4g" as its speed. */
 function connectionType(): ConnectionStatus['connectionType'] {
   const { connection } = navigator as { connection?: Connection };
   return kinds[connection?.type || connection?.effectiveType || ''] ?? 'unknown';

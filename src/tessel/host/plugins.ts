@@ -1,7 +1,7 @@
 import { defineElement } from './elements';
 import { asks, pluginOf, read } from './module-client';
 
-// Plugins that only forward, a row for each operation. Elements give them to page markup.
+// Plugins that only forward requests, with a row for each operation. Page elements offer the same operations in markup.
 
 export const TesselDevicePlugin = pluginOf('device.sys.tessel', { getUUID: asks('/uuid', read.object) });
 
@@ -56,7 +56,7 @@ export const TesselSplashScreenPlugin = pluginOf('splash-screen.nativeui.browser
   hide: asks<boolean, SplashHideOptions | void>('/hide', read.boolean, (options) => ({ ...options })),
 });
 
-/** Installs new versions of apps. The module is the platform's own browser. */
+/** Installs new versions of apps, through the platform's own browser. */
 export const UpdateControllerPlugin = pluginOf('browser.tessel', {
   download: asks<boolean, string>('/install', read.boolean, (url) => ({ url })),
 });

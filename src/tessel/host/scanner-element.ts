@@ -10,7 +10,7 @@ export enum SCAN_PERMISSION {
 }
 
 export interface ScanOptions {
-  /** In degrees. */
+  /** Rotation of the pictures, in degrees. */
   readonly rotation?: number;
   readonly direction?: 'user' | 'environment';
   readonly width?: number;
@@ -20,7 +20,7 @@ export interface ScanOptions {
 export interface ScanResult {
   readonly hasContent: boolean;
   readonly content: readonly string[];
-  /** Or what went wrong. */
+  /** Whether the camera may be used, or the error. */
   readonly permission: unknown;
 }
 
@@ -39,12 +39,12 @@ class BarcodeScanningElement extends ElementBase {
   private readonly dialog: HTMLDialogElement;
   private readonly video: HTMLVideoElement;
   private processor?: BarcodeProcessor;
-  /** In degrees; the host keeps it until it gets another one. */
+  /** In degrees. Sent only when it changes, because the host remembers it. */
   private rotation = 0;
-  /** Ends the scan that runs. */
+  /** Ends the running scan. */
   private scan?: AbortController;
   private capture?: PromiseOut<readonly string[]>;
-  /** While the dialog is open. */
+  /** Reports that the user wants to close the dialog; set while the dialog is open. */
   private watcher?: InstanceType<typeof CloseWatcher>;
 
   readonly process = BarcodeScanningPlugin.createProcesser;
@@ -57,14 +57,14 @@ class BarcodeScanningElement extends ElementBase {
     this.dialog = view.querySelector('dialog')!;
     this.video = view.querySelector('video')!;
     this.dialog.addEventListener('close', () => {
-      // Told late: another scan may have begun since this side closed it.
+      // This event comes late: since the dialog closed, another scan may have begun.
       if (this.watcher && !this.dialog.open) this.stopScanning();
     });
     this.dialog.addEventListener('dblclick', () => this.stopScanning());
     view.querySelector('button')!.addEventListener('click', () => this.stopScanning());
   }
 
-  /** What holds the camera's picture. */
+  /** The element that holds the camera's picture. */
   get getView(): HTMLElement {
     return this.dialog;
   }
@@ -74,7 +74,10 @@ class BarcodeScanningElement extends ElementBase {
     this.processor?.stop();
   }
 
-  /** Never fails: whoever closes the dialog or refuses the camera has no content. */
+  /**
+   * Scans until a code is found. Never fails: when the user closes the dialog or refuses the camera, there is no
+   * content.
+   */
   async startScanning(options: ScanOptions = {}): Promise<ScanResult> {
     this.scan?.abort();
     const scan = (this.scan = new AbortController());
@@ -144,14 +147,16 @@ class BarcodeScanningElement extends ElementBase {
     this.watcher.onclose = () => this.stopScanning();
   }
 
-  /** The texts that the camera sees next, for all who ask until then. None once the scan is stopped. */
+  /**
+   * Waits for the next code that the camera sees. Several callers get the same one; after a stop, the list is empty.
+   */
   taskPhoto(): Promise<readonly string[]> {
     if (this.capture) console.warn('already running taskPhoto');
     else void this.findCode((this.capture = new PromiseOut()));
     return this.capture.promise;
   }
 
-  /** One picture is under way at a time. */
+  /** Sends the camera's pictures one at a time, until one of them holds a code. */
   private async findCode(capture: PromiseOut<readonly string[]>): Promise<void> {
     try {
       if (!this.processor?.isOpen) this.processor = await BarcodeScanningPlugin.createProcesser();

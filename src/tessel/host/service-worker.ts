@@ -10,9 +10,12 @@ import { asks, external_url, pluginOf, read, socketUrl } from './module-client';
 
 const CALLER_HEADER = 'X-External-Tessel-Host';
 const EXTERNAL_URL = 'X-Ondrel-External-Url';
-/** Requests, and shortcuts, that wait for the app to listen: a dialog about a new version may keep it from that for long. */
+/**
+ * The most requests and shortcuts that wait for the app to listen, which a dialog about a new version may delay for
+ * long.
+ */
 const MOST_WAITING = 12;
-/** In ms: a user waits for it, to learn who asks. */
+/** Milliseconds to wait for the name of the app that asks: meanwhile, the user waits, too. */
 const LONGEST_QUERY = 5_000;
 
 export const ServiceWorkerPlugin = pluginOf('dns.std.tessel', {
@@ -36,13 +39,13 @@ export async function canOpenUrl(mmid: string): Promise<{ success: boolean; mess
   }
 }
 
-/** A request of another app. Whoever takes it answers it, once. */
+/** A request of another app. Its handler answers it once. */
 export class ServiceWorkerFetchEvent {
   private isAnswered = false;
 
   constructor(private readonly request: IpcRequest) {}
 
-  /** As the other app wrote it: it need not be one. */
+  /** The address as the other app wrote it. It may be invalid. */
   get address(): string {
     return this.request.url;
   }
@@ -51,7 +54,7 @@ export class ServiceWorkerFetchEvent {
     return this.request.parsed_url;
   }
 
-  /** The platform names the app, which cannot name itself. */
+  /** The id of the app that asks, as the platform gives it: an app cannot pretend to be another one. */
   get caller(): string | undefined {
     return this.request.headers.get(CALLER_HEADER) ?? undefined;
   }
@@ -61,7 +64,7 @@ export class ServiceWorkerFetchEvent {
     return this.caller ? ServiceWorkerPlugin.query(this.caller) : undefined;
   }
 
-  /** Answers in JSON. */
+  /** Answers the request with JSON. */
   respondWith(content: unknown): void {
     if (this.isAnswered) throw new Error('The request was answered already.');
     this.isAnswered = true;
@@ -72,12 +75,12 @@ export class ServiceWorkerFetchEvent {
   }
 }
 
-/** The connection over which apps reach each other, open from the start of the kit. */
+/** The connection to other apps, which is opened when the kit loads. */
 export class ServiceWorkerListener {
   private readonly ipc: Promise<StreamIpc>;
   private readonly requests = new CachedSignal<[ServiceWorkerFetchEvent]>(MOST_WAITING);
   private readonly shortcuts = new CachedSignal<[data: string]>(MOST_WAITING);
-  /** What comes before somebody listens waits for it, each for its own. */
+  /** Adds a listener for requests. Those that came before the first listener are kept for it. */
   readonly onFetch = this.requests.listen;
   readonly onShortcut = this.shortcuts.listen;
 
@@ -95,7 +98,7 @@ export class ServiceWorkerListener {
     );
   }
 
-  /** Asks another app. */
+  /** Sends a request to another app. */
   async externalFetch(mmid: string, url: URL, init: IpcRequestInit = {}): Promise<Response> {
     const headers = new IpcHeaders(init.headers).init('mmid', mmid);
     const ipc = await this.ipc;
@@ -104,8 +107,8 @@ export class ServiceWorkerListener {
 }
 
 /**
- * The host names the socket in the page's query, at the first start at least. Anybody can make a link to the page: no
- * name may lead to another path, and one that leads nowhere is not remembered.
+ * Connects to the socket that the page's query names, at least at the first start. Anybody can make a link to this
+ * page, so a name must not lead to another path, and is remembered only if the connection succeeds.
  */
 async function connectToHost(): Promise<StreamIpc> {
   const setting = `url:${EXTERNAL_URL}`;
@@ -128,7 +131,7 @@ const mmid = location.host.slice(9);
 const host = remoteOf(mmid, mmid);
 
 export const ConfigPlugin = pluginOf('config.sys.tessel', {
-  /** The app has the language after a restart. */
+  /** Changes the language of the app, which has it after a restart. */
   setLang:
     (plugin) =>
     async (lang: string, reload = true): Promise<boolean> => {
@@ -136,7 +139,7 @@ export const ConfigPlugin = pluginOf('config.sys.tessel', {
       if (isTaken && reload) ServiceWorkerPlugin.restart().catch((error: unknown) => console.warn(error));
       return isTaken;
     },
-  /** This one is asked of the page's own address. */
+  /** The current language. This request goes to the page's own address. */
   getLang: (plugin) => async () => plugin.fetchApi('/getLang', { base: location.href }).text(),
 });
 

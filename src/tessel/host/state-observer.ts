@@ -26,13 +26,13 @@ export class StateObserver<State> {
     return this.current;
   }
 
-  /** Asks the host only when nothing is known yet, or when forced. */
+  /** The state of the module. Asks the host only when nothing is known yet, or when forced. */
   async getState(force = false): Promise<State> {
     if (force || this.current === undefined) this.take(await this.fetchState());
     return this.current!;
   }
 
-  /** The same state in the form that another plugin has it in. */
+  /** The same state, converted for another plugin. */
   as<Form>(decode: (state: State) => Form): StateView<Form> {
     return {
       getState: async (force) => decode(await this.getState(force)),

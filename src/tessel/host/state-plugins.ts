@@ -2,14 +2,14 @@ import { Insets } from './insets';
 import { BasePlugin } from './module-client';
 import { StateObserver, type StateView } from './state-observer';
 
-/** What the host has beside the page: a bar, the keyboard. */
+/** State of a part of the screen that the host draws beside the page, such as a bar or the keyboard. */
 export interface SurfaceState {
-  /** Whether it lies over the page instead of making it smaller. */
+  /** Whether it covers the page instead of making it smaller. */
   readonly overlay?: boolean;
   readonly insets: Insets;
 }
 
-/** From the host's own form of a state, and back. Whoever sets one part encodes only that. */
+/** Converts a state from the host's form, and back. `encode` also takes a single part of a state. */
 export interface StateCoder<State, HostState> {
   decode(state: HostState): State;
   encode(state: Partial<State>): Partial<HostState>;
@@ -27,7 +27,7 @@ export abstract class StatePluginBase<
   protected abstract readonly coder: StateCoder<State, HostState>;
   protected readonly hostState = new StateObserver<HostState>(this, () => this.commonGetState());
 
-  /** For coders of hosts that write the insets as a plain record. */
+  /** Converts the insets, for hosts that send them as a plain record. */
   protected readonly baseCoder = {
     decode: <Given extends { insets: Distances }>({ insets, ...state }: Given) => ({
       ...state,

@@ -2,9 +2,9 @@ import { defineElement } from './elements';
 import type { BasePlugin } from './module-client';
 import { asks, pluginOf, read, type Query } from './module-client';
 
-/** Readings that come over time. */
+/** A sensor whose readings arrive over time. */
 export interface ChannelSubscription {
-  /** The last listener gets them. */
+  /** Sets the listener for readings, and replaces an earlier one. */
   listen(listener: (reading: unknown) => void): void;
   stop(): void;
 }
@@ -47,7 +47,7 @@ export const MotionSensorsPlugin = pluginOf('motion-sensors.sys.tessel', {
   startGyroscope: sensor('gyroscope'),
 });
 
-/** In markup, each reading is an event. */
+/** As a page element, the plugin dispatches each reading as an event. */
 const reporting =
   <Options>(
     element: HTMLElement,

@@ -21,7 +21,7 @@ const windowInfo = loadOnce(() =>
   module.fetchApi('/window-info', { pathPrefix: 'internal' }).object<WindowInfo>(),
 );
 
-/** Every request names the window it is about, whatever else is asked. */
+/** Sends a request about this window: each must name it. */
 async function ask(path: string, given: object = {}) {
   const search = { ...given, ...(await windowInfo()) };
   return { reply: module.fetchApi(path, { search }) };

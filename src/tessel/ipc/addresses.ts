@@ -1,6 +1,6 @@
 const PAGE_PROTOCOLS = ['http:', 'https:', 'file:', 'chrome-extension:'];
 
-/** Relative addresses are the page's; where there is none, those of a file. */
+/** Completes a relative address with that of the page, or with "file:" where there is no page. */
 export function resolveUrl(address: string, base = pageAddress()): URL {
   return new URL(address, base);
 }

@@ -14,13 +14,16 @@ import { META_BODY_TYPE, MetaBody, type MetaBodyFields } from './meta-body';
 
 export type BodyData = string | Bytes | ReadableStream<Bytes>;
 
-/** So much may wait unread before the sender is asked to pause. */
+/** Bytes that may wait unread before the sender is asked to pause. */
 const LONGEST_QUEUE = 2 ** 22;
 
-/** A sender that goes on all the same is cut off here. What was under way when it was asked to pause fits in. */
+/** A sender that ignores the pause is cut off at this limit. What was already on its way when it was asked fits in. */
 const MOST_UNREAD = 4 * LONGEST_QUEUE;
 
-/** The body of a request or response. Each of its forms is made once; to make another one reads a stream up. */
+/**
+ * The body of a request or response, in several forms. Each form is made once, and making one from a stream reads the
+ * stream to its end.
+ */
 export abstract class IpcBody {
   abstract readonly metaBody: MetaBody;
   private bytes?: Promise<Bytes>;
@@ -35,7 +38,7 @@ export abstract class IpcBody {
     return this.raw instanceof ReadableStream ? this.raw : new Blob([this.raw]).stream();
   }
 
-  /** For whoever does not read it: the sender of a stream would wait as long as the connection lasts. */
+  /** Drops a body that nobody will read: otherwise, the sender of its stream would wait until the connection ends. */
   letGo(): void {
     if (this.raw instanceof ReadableStream) this.raw.cancel().catch(() => undefined); // it has failed already
   }
@@ -56,18 +59,20 @@ async function collect(data: BodyData): Promise<Bytes> {
 
 // Sending
 
-/** One stream is one body, however often it is sent. */
+/** The body of each stream, so that a stream which is sent twice still has only one. */
 const bodiesByStream = new WeakMap<object, IpcBodySender>();
-/** Streams that are under way, by their descriptors: one that comes back is read right here. */
+/** Streams that are being sent, by their descriptors. One that comes back is read directly. */
 const sendersByMetaId = new Map<string, IpcBodySender>();
 
 const contextId = crypto.randomUUID();
 let streamCount = 0;
 
-/** Text and bytes travel within the message. A stream is read while somebody pulls it. */
+/** A body to be sent. Text and bytes travel within the message; a stream is read while the other side asks for data. */
 export class IpcBodySender extends IpcBody {
   readonly metaBody: MetaBody;
-  /** Each endpoint that carries the descriptor. Who has not pulled when the first bytes go is left out. */
+  /**
+   * The endpoints to which the stream was sent. One that has not asked for data when the first bytes leave gets none.
+   */
   private readonly readers = new Map<Ipc, 'waiting' | 'pulling' | 'paused'>();
   private readonly stops: (() => void)[] = [];
   private gate = new PromiseOut();
@@ -122,7 +127,7 @@ export class IpcBodySender extends IpcBody {
     }
   }
 
-  /** The last one to leave ends the stream. */
+  /** Removes an endpoint from the readers. After the last one, the stream is cancelled. */
   private leave(ipc: Ipc): void {
     this.readers.delete(ipc);
     if (!this.readers.size) this.close();
@@ -154,7 +159,10 @@ export class IpcBodySender extends IpcBody {
     this.close();
   }
 
-  /** Waits until it is on its way: the source is read no faster than the slowest connection takes it. */
+  /**
+   * Sends a message and waits until it has left, so that the source is read no faster than the slowest connection
+   * allows.
+   */
   private async post(message: IpcStreamMessage): Promise<void> {
     this.isOpened = true;
     for (const [ipc, state] of this.readers) if (state === 'waiting') this.readers.delete(ipc);
@@ -166,7 +174,7 @@ export class IpcBodySender extends IpcBody {
 
 // Receiving
 
-/** Which endpoint brings a stream: the first that heard of it. */
+/** The endpoint that brings each stream: the first one that received its descriptor. */
 const receiversByStream = new Map<string, Ipc>();
 
 export class IpcBodyReceiver extends IpcBody {
@@ -233,7 +241,7 @@ function receivedStream(metaBody: MetaBody, claimant: Ipc): ReadableStream<Bytes
   return new ReadableStream<Bytes>(
     {
       start,
-      // Called when a reader waits and nothing is there.
+      // Called when a reader waits and no data is there.
       pull() {
         if (isPulling) return;
         isPulling = true;

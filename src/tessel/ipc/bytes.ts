@@ -1,6 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 
-/** Of a buffer that can be sent, which a shared one cannot. */
+/** Bytes in a buffer that can be sent, which a shared buffer cannot. */
 export type Bytes = Uint8Array<ArrayBuffer>;
 
 export type DataEncoding = 'utf8' | 'base64' | 'hex';
@@ -32,7 +32,7 @@ function readBase64(text: string): Bytes {
 
 function writeBase64(this: Uint8Array): string {
   let characters = '';
-  // In parts: a call takes only so many arguments. To spread them would be slow.
+  // In parts, because a call takes a limited number of arguments.
   for (let i = 0; i < this.length; i += 8_192)
     characters += String.fromCharCode.apply(null, this.subarray(i, i + 8_192) as unknown as number[]);
   return btoa(characters);
@@ -42,7 +42,7 @@ export function isBinaryData(value: unknown): value is ArrayBuffer | ArrayBuffer
   return value instanceof ArrayBuffer || ArrayBuffer.isView(value);
 }
 
-/** The same memory, nothing copied. */
+/** Views the same memory as bytes, without copying. */
 export function toByteArray(data: ArrayBuffer | ArrayBufferView<ArrayBuffer>): Bytes {
   if (data instanceof Uint8Array) return data as Bytes;
   if (data instanceof ArrayBuffer) return new Uint8Array(data);

@@ -7,12 +7,12 @@ import { PushReadableStream } from './streams';
 /** A text or some bytes: what a WebSocket carries, too. */
 export type DuplexFrame = string | Bytes;
 
-/** The events of one channel carry the same number, by which the platform keeps their order. */
+/** The last number of a channel. Its events all carry the same one, by which the platform keeps their order. */
 let orders = 0;
 
 /**
- * Frames both ways, as events under the key with which a request was upgraded. What is written before the other side is
- * there waits for it.
+ * Sends and receives frames, as events under the key with which a request was upgraded. Frames wait until the other
+ * side is there.
  */
 export class IpcDuplexChannel {
   private readonly income = new PushReadableStream<DuplexFrame>(() => this.close());
@@ -35,7 +35,7 @@ export class IpcDuplexChannel {
     this.outgoing.enqueue(frame);
   }
 
-  /** What was sent before still arrives. */
+  /** Closes the channel. Frames that were sent before still arrive. */
   close(): void {
     this.outgoing.close();
     this.income.close();
@@ -58,7 +58,7 @@ export class IpcDuplexChannel {
   private async pump(): Promise<void> {
     const { ipc, key, order } = this;
     try {
-      // Whoever comes second has missed this side's start: its own comes back to it.
+      // The side that starts second has missed the first one's start event, so each sends back what it receives.
       ipc.postMessage(await this.peer.promise);
       const reader = this.outgoing.stream.getReader();
       for (let step = await reader.read(); !step.done; step = await reader.read()) {
@@ -67,7 +67,7 @@ export class IpcDuplexChannel {
       }
       ipc.postMessage(IpcEvent.fromText(`${key}/close`, '', order));
     } catch {
-      // The connection was closed, which `frames` tells.
+      // The connection was closed. Readers learn that from `frames`.
     }
     for (const stop of this.stops) stop();
   }

@@ -5,7 +5,7 @@ import { MicroModule } from './micro-module';
 import { IpcRequest, IpcResponse, type IpcRequestInit } from './requests';
 import { CachedSignal } from './signals';
 
-/** What an endpoint is told of its other side. */
+/** What is known of the other side of an endpoint. */
 export interface IpcRemote {
   readonly mmid: string;
   readonly name: string;
@@ -18,16 +18,16 @@ export interface IpcRemote {
   readonly categories: readonly string[];
 }
 
-/** One that tells no more of itself. Without CBOR, it speaks JSON. */
+/** Describes another side of which only the id is known. Without CBOR, messages are JSON. */
 export function remoteOf(mmid: string, name = '', cbor = false): IpcRemote {
   const ipc_support_protocols = { cbor, protobuf: false, raw: false };
   return { mmid, name, ipc_support_protocols, tessel_deeplinks: [], categories: [] };
 }
 
-/** Pings go out after these many ms; the other side may not listen yet. */
+/** Milliseconds after which pings are sent: the other side may not listen yet. */
 const PING_TIMES = [0, 50, 200, 650, 2_000];
 
-/** Requests, and events, that wait for their first listener. */
+/** The most requests, and the most events, that are kept for their first listener. */
 const MOST_UNHEARD = 1_000;
 
 let uids = 0;
@@ -43,9 +43,9 @@ export abstract class Ipc {
   private readonly streams = new CachedSignal<[IpcStreamMessage, Ipc]>();
   private readonly closing = new CachedSignal();
 
-  /** Of every kind, answers too. */
+  /** Adds a listener for all messages, answers included. */
   readonly onMessage = this.messages.listen;
-  /** What comes before the first listener waits for it. */
+  /** Adds a listener for requests. Those that came before the first listener are kept for it. */
   readonly onRequest = this.requests.listen;
   readonly onEvent = this.events.listen;
   readonly onStream = this.streams.listen;
@@ -59,15 +59,15 @@ export abstract class Ipc {
 
   protected abstract _doPostMessage(message: IpcMessage): void;
   protected abstract _doClose(): void;
-  /** Resolves once what was posted is on its way. */
+  /** Resolves once all posted messages are on their way. */
   abstract drained(): Promise<void>;
 
-  /** Dropped once the connection is closed. */
+  /** Sends a message. After the connection was closed, it is dropped. */
   postMessage(message: IpcMessage): void {
     if (!this.isClosed) this._doPostMessage(message);
   }
 
-  /** For transports: a message has come in. */
+  /** Called by transports when a message has arrived. */
   emitMessage(message: IpcMessage): void {
     this.messages.emit(message, this);
     if (message instanceof IpcRequest) this.requests.emit(message, this);
@@ -88,14 +88,14 @@ export abstract class Ipc {
     return this.reqIds++;
   }
 
-  /** Gets the answer to the request of that number: whoever posts one by hand begins here. */
+  /** Returns a promise of the answer to the request with that number, for callers that post the request themselves. */
   registerReqId(req_id = this.allocReqId()): PromiseOut<IpcResponse> {
     const waiter = this.waiters.get(req_id) ?? new PromiseOut<IpcResponse>();
     this.waiters.set(req_id, waiter);
     return waiter;
   }
 
-  /** For whoever needs the request itself, as for its channel. */
+  /** Makes a request without sending it, for callers that need the request itself, such as for its channel. */
   createRequest(address: string | URL, init?: IpcRequestInit): IpcRequest {
     return IpcRequest.fromRequest(this.allocReqId(), this, String(address), init);
   }
@@ -121,12 +121,12 @@ export abstract class Ipc {
     return chain;
   }
 
-  /** The other side itself, where it is a module that runs right here. */
+  /** The other side's object, if it is a module within this process. */
   asRemoteInstance(): MicroModule | undefined {
     return this.remote instanceof MicroModule ? this.remote : undefined;
   }
 
-  /** Resolves when the other side answers a ping. Both sides have to ask. */
+  /** Sends pings and resolves when one is answered. Both sides have to do this. */
   ready(): Promise<IpcEvent> {
     if (this.pong) return this.pong.promise;
     const pong = (this.pong = new PromiseOut<IpcEvent>());
@@ -142,7 +142,7 @@ export abstract class Ipc {
     return pong.promise;
   }
 
-  /** Whoever waits for an answer learns that none will come. */
+  /** Closes the connection. Requests without an answer fail. */
   close(): void {
     if (this.isClosed) return;
     this.isClosed = true;

@@ -32,7 +32,7 @@ export class IpcFetchEvent {
     return this.url.searchParams;
   }
 
-  /** The web's own form. */
+  /** The request in the browser's own form. */
   get request(): Request {
     return (this.built ??= this.ipcRequest.toRequest());
   }
@@ -50,7 +50,7 @@ export class IpcFetchEvent {
   text = () => this.request.text();
 }
 
-/** Refuses a request with a status. */
+/** An error with a status, which refuses a request. */
 export class IpcFetchError extends Error {
   readonly code: number;
 
@@ -60,7 +60,7 @@ export class IpcFetchError extends Error {
   }
 }
 
-/** A handler that answers nothing leaves the answer as it is. */
+/** What a handler may return. With nothing, the answer stays as it is. */
 export type FetchResult =
   | IpcResponse
   | Response
@@ -70,32 +70,32 @@ export type FetchHandler = (event: IpcFetchEvent) => FetchResult | Promise<Fetch
 type Middleware = (response: IpcResponse, event: IpcFetchEvent) => ReturnType<FetchHandler>;
 type EndHandler = (event: IpcFetchEvent, response?: IpcResponse) => ReturnType<FetchHandler>;
 
-/** Answers requests like a small web server: each handler sees what those before it have made. */
+/** Answers requests like a small web server: each handler can see and change the answer of those before it. */
 export class FetchHandlerChain {
   private readonly steps: EndHandler[] = [];
-  /** Ends the chain's work. */
+  /** Stops answering requests. */
   stop: () => void = () => undefined;
 
   constructor(handlers: readonly FetchHandler[] = []) {
     for (const handler of handlers) this.onFetch(handler);
   }
 
-  /** Runs while there is no answer. */
+  /** Adds a handler that runs while there is no answer. */
   onFetch(handler: FetchHandler): this {
     return this.end((event, response) => (response ? undefined : handler(event)));
   }
 
-  /** A request that opens a WebSocket is one like others. */
+  /** Adds a handler for requests that open a WebSocket. */
   onWebSocket(handler: FetchHandler): this {
     return this.onFetch(handler);
   }
 
-  /** Runs once there is an answer. */
+  /** Adds a handler that runs once there is an answer. */
   mid(handler: Middleware): this {
     return this.end((event, response) => (response ? handler(response, event) : undefined));
   }
 
-  /** Runs always. */
+  /** Adds a handler that always runs. */
   end(handler: EndHandler): this {
     this.steps.push(handler);
     return this;
@@ -111,7 +111,7 @@ export class FetchHandlerChain {
     });
   }
 
-  /** Refuses what nobody has answered. */
+  /** Refuses requests that no handler has answered. */
   otherwise(message: string, status: number): this {
     return this.onFetch(() => {
       throw new IpcFetchError(message, { status });
@@ -155,7 +155,7 @@ async function answerOf(
   return IpcResponse.from(req_id, ipc, data, { status, headers });
 }
 
-/** Goes to another app, which learns why, but nothing of how this one is made. */
+/** The refusal for another app. It gives the reason, but nothing about the code of this app. */
 function refusal(error: unknown, { req_id, headers: asked, ipc }: IpcFetchEvent): IpcResponse {
   const status = error instanceof IpcFetchError ? error.code : 500;
   const message = error instanceof Error ? error.message : String(error);

@@ -4,7 +4,9 @@ import { remoteOf } from './endpoint';
 import { IpcEvent, IpcStreamData } from './messages';
 import type { StreamIpc } from './stream-ipc';
 
-/** Code that was loaded apart knows nothing of the other side's streams, just as in another app. */
+/**
+ * Loads the modules a second time, so that the copy knows nothing of the other side's streams, as another app would.
+ */
 async function loadContext() {
   vi.resetModules();
   const [{ StreamIpc }, { IPC_ROLE }, { IpcFetchError }] = await Promise.all([
@@ -19,7 +21,7 @@ const [, { IpcFetchError }] = contexts;
 
 type Cut = (chunk: Bytes) => readonly Bytes[];
 
-/** An app and a platform; what goes between them may be cut anywhere. */
+/** Connects an app and a platform. `cut` splits the bytes between them anywhere. */
 function connect(cbor: boolean, cut: Cut = (chunk) => [chunk]): [StreamIpc, StreamIpc] {
   const remote = remoteOf('other.tessel', 'Other', cbor);
   const [app, platform] = contexts.map((context) => new context.StreamIpc(remote, context.role)) as [
@@ -34,7 +36,7 @@ function connect(cbor: boolean, cut: Cut = (chunk) => [chunk]): [StreamIpc, Stre
   return [app, platform];
 }
 
-/** Cuts once, after so many bytes have passed. */
+/** Splits the bytes once, at this position. */
 function cutAt(place: number): Cut {
   let passed = 0;
   return (chunk) => {
@@ -56,7 +58,7 @@ const streamOf = (...parts: readonly string[]) =>
 
 const upgrade = { 'X-Tessel-Ipc-Upgrade-Key': '§1' };
 
-/** A JSON answer, a streamed one, and a channel, all at once. */
+/** Sends a JSON answer, a streamed one and a channel's frames at the same time. */
 async function talk([app, platform]: [StreamIpc, StreamIpc]) {
   const heard = new Promise<unknown[]>((resolve) => {
     platform.onFetch(async ({ ipcRequest }) => {

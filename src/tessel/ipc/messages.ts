@@ -1,6 +1,6 @@
 import { bytesToText, textToBytes, type Bytes } from './bytes';
 
-/** What two endpoints say to each other. Peers rely on every number and on the order of the fields. */
+/** The kinds of messages between two endpoints. Peers rely on each number and on the order of the fields. */
 export enum IPC_MESSAGE_TYPE {
   REQUEST,
   RESPONSE,
@@ -12,7 +12,7 @@ export enum IPC_MESSAGE_TYPE {
   EVENT,
 }
 
-/** How `data` is held; also the encoding bits of a body's type. */
+/** The form of `data`. The same bits stand in the type of a body. */
 export enum IPC_DATA_ENCODING {
   UTF8 = 2,
   BASE64 = 4,
@@ -40,7 +40,7 @@ export class IpcHeaders extends Headers {
     return this;
   }
 
-  /** With names as "Content-Type". */
+  /** The headers with names like "Content-Type". */
   toJSON(): Record<string, string> {
     const named: Record<string, string> = {};
     this.forEach((value, name) => (named[name.replace(/\w+/g, capitalised)] = value));
@@ -81,7 +81,7 @@ abstract class DataMessage extends IpcMessage {
     return dataToText(this.data, this.encoding);
   }
 
-  /** JSON has no bytes: there they travel as base64. */
+  /** As JSON, bytes are written in base64. */
   toJSON(): object {
     if (this.encoding !== IPC_DATA_ENCODING.BINARY) return { ...this };
     return {
@@ -142,9 +142,9 @@ export class IpcEvent extends DataMessage {
   }
 }
 
-// The control of a stream
+// Messages that control a stream
 
-/** A consumer wants data, from now on until it says otherwise. */
+/** Asks for the data of a stream, until another message stops it. */
 export class IpcStreamPulling extends IpcMessage {
   constructor(
     readonly stream_id: string,
@@ -169,7 +169,7 @@ export class IpcStreamEnd extends IpcMessage {
   }
 }
 
-/** A consumer wants no more; or the sender has failed. */
+/** Ends a stream: its reader wants no more, or its sender has failed. */
 export class IpcStreamAbort extends IpcMessage {
   constructor(readonly stream_id: string) {
     super(IPC_MESSAGE_TYPE.STREAM_ABORT);

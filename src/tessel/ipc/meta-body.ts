@@ -3,7 +3,7 @@ import { dataToBinary, IPC_DATA_ENCODING } from './messages';
 
 const INLINE = 1;
 
-/** The lowest bit says that the whole body is here; the others hold the encoding of `data`. */
+/** The lowest bit says that `data` is the whole body; the others hold the encoding of `data`. */
 export enum META_BODY_TYPE {
   STREAM_ID = 0,
   INLINE = 1,
@@ -15,15 +15,15 @@ export enum META_BODY_TYPE {
   INLINE_BINARY = 9,
 }
 
-/** What travels in place of a body: the body itself, or the name of the stream that brings it. */
+/** The description of a body within a message: the body itself, or the id of the stream that brings it. */
 export interface MetaBodyFields {
   readonly type: META_BODY_TYPE;
-  /** The endpoint that made the body. */
+  /** The number of the endpoint that made the body. */
   readonly senderUid: number;
   /** The body, or the beginning of its stream. */
   readonly data: string | Uint8Array;
   readonly streamId?: string;
-  /** The endpoint that reads the stream. */
+  /** The number of the endpoint that reads the stream. */
   readonly receiverUid?: number;
   readonly metaId?: string;
 }
@@ -66,7 +66,7 @@ export class MetaBody implements MetaBodyFields {
     return dataToBinary(this.data, this.type_encoding);
   }
 
-  /** Bytes travel as base64, whatever carries the message: no transport says that it could do better. */
+  /** Writes bytes in base64 for every transport, because none of them tells whether it can carry bytes. */
   toJSON(): MetaBodyFields {
     if (this.type_encoding !== IPC_DATA_ENCODING.BINARY) return { ...this };
     const type = this.type_isStream ? META_BODY_TYPE.STREAM_WITH_BASE64 : META_BODY_TYPE.INLINE_BASE64;

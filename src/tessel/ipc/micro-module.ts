@@ -4,7 +4,7 @@ import { readable, type Reply } from './replies';
 import { resolveUrl } from './addresses';
 import { CachedSignal } from './signals';
 
-/** What a module tells of itself, in this order. Most of it is as in a web app's manifest. */
+/** The fields of a module's manifest, in this order. Most are those of a web app's manifest. */
 const MANIFEST_FIELDS = [
   'mmid',
   'name',
@@ -39,7 +39,7 @@ type FetchAdapter = (
   init: RequestInit,
 ) => Promise<Response | undefined> | Response | undefined;
 
-/** Who may answer a module's requests before the network does; the highest order is asked first. */
+/** Adapters that may answer a module's requests before the network does; the highest order is asked first. */
 export class FetchAdapterRegistry {
   private readonly adapterOrderMap = new Map<FetchAdapter, number>();
 
@@ -119,7 +119,7 @@ export abstract class MicroModule implements IpcRemote {
     });
   }
 
-  /** A step that fails counts as done, and its failure goes to the caller. */
+  /** Runs a start or a stop. After a failure, the step still counts as done, and the caller gets the error. */
   private change(isStart: boolean, refusal: string, step: () => Promise<void>): Promise<void> {
     const before = this.running;
     const done = before.then(async (isRunning) => {
@@ -147,14 +147,14 @@ export abstract class MicroModule implements IpcRemote {
     return (await this.context?.dns.connect(mmid))?.[0];
   }
 
-  /** The connection ends with the module's work. */
+  /** Keeps a connection, which is closed when the module stops. */
   addToIpcSet(ipc: Ipc): void {
     this.ipcSet.add(ipc);
     ipc.onClose(() => this.ipcSet.delete(ipc));
     void this.running.then((isRunning) => isRunning && greet(ipc));
   }
 
-  /** Another module has made the connection. */
+  /** Called when another module has opened a connection to this one. */
   beConnect(ipc: Ipc, reason: unknown): void {
     this.addToIpcSet(ipc);
     ipc.onEvent((event) => {
@@ -182,5 +182,5 @@ export abstract class MicroModule implements IpcRemote {
   }
 }
 
-/** A module that never answers is no failure of this one. */
+/** Another module that never answers is no failure of this one. */
 const greet = (ipc: Ipc): void => void ipc.ready().catch(() => undefined);

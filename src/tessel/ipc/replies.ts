@@ -9,7 +9,7 @@ export function readable(address: string, answer: Promise<Response>): Reply {
 }
 
 function readersOf(address: string, answer: Promise<Response>) {
-  /** Fails with the server's own words. */
+  /** Waits for the answer. Fails with the server's message if the status is an error. */
   const ok = async (): Promise<Response> => {
     const response = await answer;
     if (response.status >= 400) throw new Error(response.statusText || (await response.text()));

@@ -5,7 +5,7 @@ import { IpcDuplexChannel } from './duplex-channel';
 import type { Ipc } from './endpoint';
 import { IPC_MESSAGE_TYPE, IpcHeaders, IpcMessage, toIpcMethod, type IPC_METHOD } from './messages';
 
-/** Longer bodies, and those of unknown length, travel as streams. */
+/** Bytes up to which a body travels within its message. Longer ones, and those of unknown length, travel as streams. */
 const INLINE_LIMIT = 16_777_216;
 
 const UPGRADE_KEY = 'X-Tessel-Ipc-Upgrade-Key';
@@ -15,11 +15,11 @@ export interface IpcRequestInit {
   readonly method?: string;
   readonly headers?: HeadersInit;
   readonly body?: BodyInit | null;
-  /** Ends the wait for the answer. */
+  /** Stops waiting for the answer. */
   readonly signal?: AbortSignal;
 }
 
-/** What an exchange carries, whichever way it goes. */
+/** What requests and responses have in common. */
 abstract class IpcExchange extends IpcMessage {
   abstract readonly headers: IpcHeaders;
 
@@ -64,13 +64,13 @@ export class IpcRequest extends IpcExchange {
     return resolveUrl(this.url);
   }
 
-  /** Of the duplex channel that the request opens, if it opens one. */
+  /** The id of the channel that the request opens, if any. */
   get channelId(): string | undefined {
     const key = this.headers.get(UPGRADE_KEY);
     return key?.startsWith('§') ? key : undefined;
   }
 
-  /** The channel that the request opens; the other side has its own end of it. */
+  /** This side's end of the channel that the request opens. */
   getChannel(): IpcDuplexChannel {
     if (!this.channelId) throw new Error(`The request opens no channel: ${UPGRADE_KEY} is missing.`);
     return (this.channel ??= new IpcDuplexChannel(this.ipc, this.channelId));
@@ -121,7 +121,9 @@ export class IpcResponse extends IpcExchange {
     return IpcResponse.from(req_id, ipc, data, { status, headers: new IpcHeaders(headers), label: url });
   }
 
-  /** The platform makes no response of some statuses that travel here; they are written over it. */
+  /**
+   * Converts into the browser's Response. It cannot be made with some valid statuses, so the status is set afterwards.
+   */
   toResponse(url?: string, signal?: AbortSignal): Response {
     const { statusCode, headers } = this;
     const { raw } = this.body;
@@ -147,7 +149,7 @@ export class IpcResponse extends IpcExchange {
 export interface ResponseFrame {
   readonly status?: number;
   readonly headers?: IpcHeaders;
-  /** Names a stream. */
+  /** Part of the stream's name. */
   readonly label?: string;
 }
 
@@ -157,7 +159,7 @@ function describe(headers: IpcHeaders, data: BodyData): void {
   if (!(data instanceof ReadableStream)) headers.init('Content-Length', String(data.length));
 }
 
-/** What a handler answers with, as a body. Other values than the web's own go through the serializer. */
+/** Converts the answer of a handler into a body. Values that the browser cannot send go through the serializer. */
 export async function normalizeBodyData(
   body: unknown,
   serializer?: (value: unknown) => string,
@@ -173,7 +175,10 @@ export async function normalizeBodyData(
   return serializer(body);
 }
 
-/** The platform allows no body in a GET, but the request that opens a WebSocket has one here. */
+/**
+ * Makes the browser's Request. It allows no body in a GET, but the request that opens a WebSocket has one here: that
+ * one is made as a POST and renamed.
+ */
 export function buildRequest(
   url: string | URL,
   { method = 'GET', headers, body }: IpcRequestInit & { readonly body?: BodyData | null },

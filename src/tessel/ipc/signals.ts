@@ -1,9 +1,9 @@
 import { EventEmitter, type Listener } from '#toolkit/emitters';
 
-/** Listeners of one thing that happens. One that fails does not disturb the others. */
+/** Listeners of one event. When one of them fails, the others still run. */
 export class CachedSignal<Args extends unknown[] = []> {
   private readonly emitter = new EventEmitter<{ emit: Args }>();
-  /** What happened before the first listener came. */
+  /** Events from before the first listener. */
   private kept?: Args[];
 
   /** @param mostKept for the first listener: of what happens before it comes, so much */
@@ -12,7 +12,7 @@ export class CachedSignal<Args extends unknown[] = []> {
     if (mostKept) this.kept = [];
   }
 
-  /** Answers how to stop listening. */
+  /** Adds a listener. The returned function removes it. */
   readonly listen = (listener: Listener<Args>): (() => void) => {
     this.emitter.on('emit', listener);
     const { kept = [] } = this;
@@ -21,7 +21,7 @@ export class CachedSignal<Args extends unknown[] = []> {
     return () => void this.emitter.off('emit', listener);
   };
 
-  /** False for what nobody will hear, since too much waits already. */
+  /** Calls the listeners. False if the event is lost, because too many wait for the first listener already. */
   emit(...args: Args): boolean {
     if (!this.kept) this.emitter.emit('emit', ...args);
     else if (this.kept.length < this.mostKept) this.kept.push(args);

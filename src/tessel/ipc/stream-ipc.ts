@@ -19,7 +19,9 @@ import type { MetaBodyFields } from './meta-body';
 import { IpcRequest, IpcResponse } from './requests';
 import { ByteReader, PushReadableStream } from './streams';
 
-/** An inline body just fits, in base64. Longer frames are refused without being kept. */
+/**
+ * The most bytes of a frame: the largest inline body in base64 just fits. Longer frames are refused without being kept.
+ */
 const LONGEST_FRAME = 2 ** 25;
 
 const encoder = new TextEncoder();
@@ -27,10 +29,10 @@ const encoder = new TextEncoder();
 type Control = 'ping' | 'pong' | 'close';
 const controls: readonly unknown[] = ['ping', 'pong', 'close'] satisfies Control[];
 
-/** An endpoint over two streams of bytes, in which each frame follows its length. */
+/** An endpoint over two streams of bytes. Each frame follows its length. */
 export class StreamIpc extends Ipc {
   private readonly outgoing = new PushReadableStream<Bytes>();
-  /** What this side writes, a frame in each chunk. */
+  /** The outgoing stream, with a frame in each chunk. */
   readonly stream = this.outgoing.stream;
   readonly support_cbor: boolean;
   private isBound = false;
@@ -57,7 +59,7 @@ export class StreamIpc extends Ipc {
         else this.take(await reader.readBinary(length));
       }
     } catch (error) {
-      // Whoever closes the endpoint may cut a frame.
+      // Closing the endpoint may cut a frame, which is no error.
       if (!this.isClosed) throw error;
     } finally {
       this.close();
@@ -72,21 +74,21 @@ export class StreamIpc extends Ipc {
       else if (content === 'close') this.close();
       else if (content !== 'pong') this.emitMessage(this.messageOf(content as WireMessage));
     } catch (error) {
-      // Other apps' messages come through here: one that makes no sense must not end the connection for all.
+      // Messages of other apps arrive here as well. An invalid one must not end the connection for all of them.
       console.warn('unkonwn message', error);
       const { type, req_id } = (content ?? {}) as Partial<WireMessage>;
       if (type === IPC_MESSAGE_TYPE.REQUEST && req_id !== undefined) this.refuse(req_id, 400);
     }
   }
 
-  /** The number of a request stands near its beginning. */
+  /** Answers a request whose frame is too long. Its number stands near the beginning of the frame. */
   private async refuseFrame(reader: ByteReader, length: number): Promise<void> {
     const head = bytesToText(await reader.readBinary(64));
     await reader.skip(length - 64);
     console.warn(`a frame of ${length} bytes was refused`);
     const [, type, id] = /^\{"type":([01]),"req_id":(\d+)/.exec(head) ?? [];
     if (Number(type) === IPC_MESSAGE_TYPE.REQUEST) this.refuse(Number(id), 413);
-    // Whoever waits for the answer gets another one in its place.
+    // Replaces an answer that is too long by an error, so that nobody waits for it.
     if (Number(type) === IPC_MESSAGE_TYPE.RESPONSE)
       this.emitMessage(IpcResponse.from(Number(id), this, '', { status: 413 }));
   }
@@ -111,14 +113,14 @@ export class StreamIpc extends Ipc {
   private frame(content: IpcMessage | Control): Bytes {
     if (this.support_cbor) {
       const record = recordOf(content);
-      // In place: the pieces of a stream are long, and copying them costs more than all else.
+      // Encoded in place, because copying the long pieces of a stream costs more than all other work.
       const length = encodedLength(record, IN_GIVEN_ORDER);
       const frame = emptyFrame(length);
       encodeInto(record, frame.subarray(4), IN_GIVEN_ORDER);
       return frame;
     }
     const text = typeof content === 'string' ? content : jsonOf(content);
-    // Long frames are ASCII: written in place, they take a quarter of the time.
+    // Long frames are ASCII, so they can be written in place, in a quarter of the time.
     const plain = emptyFrame(text.length);
     if (encoder.encodeInto(text, plain.subarray(4)).read === text.length) return plain;
     const payload = textToBytes(text);
@@ -161,7 +163,7 @@ export class StreamIpc extends Ipc {
   }
 }
 
-/** The decoder would copy the bytes that it finds: the pieces of a stream are long, and nobody changes them. */
+/** Bytes that the CBOR decoder does not copy. The pieces of a stream are long, and nobody changes them. */
 class Uncopied extends Uint8Array<ArrayBuffer> {
   override slice(start?: number, end?: number): Bytes {
     return new Uint8Array(this.buffer, this.byteOffset, this.length).subarray(start, end);

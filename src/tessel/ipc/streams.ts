@@ -1,7 +1,7 @@
 import { PromiseOut } from '#toolkit/deferred';
 import { concatBytes, type Bytes } from './bytes';
 
-/** A stream that its owner writes by hand. */
+/** A stream whose owner pushes values into it. */
 export class PushReadableStream<T> {
   readonly stream: ReadableStream<T>;
   private controller!: ReadableStreamDefaultController<T>;
@@ -36,7 +36,7 @@ export class PushReadableStream<T> {
     this.end();
   }
 
-  /** Resolves once the reader wants more: whoever has much to write waits for it. */
+  /** Resolves once the reader wants more. Writers of large amounts wait for this. */
   async drained(): Promise<void> {
     if (this.isOpen && this.controller.desiredSize! <= 0) await (this.drain ??= new PromiseOut()).promise;
   }
@@ -52,7 +52,7 @@ export class PushReadableStream<T> {
   }
 }
 
-/** Cuts a stream of bytes into pieces of wanted lengths, wherever its chunks end. */
+/** Reads a given number of bytes at a time from a stream, however its chunks are cut. */
 export class ByteReader {
   private readonly reader: ReadableStreamDefaultReader<Bytes>;
   private readonly chunks: Bytes[] = [];
@@ -62,7 +62,7 @@ export class ByteReader {
     this.reader = stream.getReader();
   }
 
-  /** How many bytes wait; at least one, or -1 at the end of the stream. */
+  /** Waits for data, and gives the number of bytes that are there; -1 at the end of the stream. */
   async available(): Promise<number> {
     while (!this.buffered) if (!(await this.pull())) return -1;
     return this.buffered;
@@ -82,7 +82,7 @@ export class ByteReader {
     return this.take(length);
   }
 
-  /** Reads on without keeping what it reads. */
+  /** Skips this number of bytes without keeping them. */
   async skip(length: number): Promise<void> {
     for (let left = length; left > 0;) {
       if ((await this.available()) < 0) throw new Error(`fail to skip bytes(${left} byte) in stream`);
@@ -119,7 +119,7 @@ export class ByteReader {
   }
 }
 
-/** From text to the JSON values that stand on its lines. A line that is none ends the stream as a failure. */
+/** Parses a text with one JSON value in each line. An invalid line fails the stream. */
 export class JsonLinesTransform<T = unknown> extends TransformStream<string, T> {
   constructor(map = (value: unknown) => value as T) {
     let pending = '';

@@ -5,10 +5,13 @@ import { IPC_ROLE } from './messages';
 import { StreamIpc } from './stream-ipc';
 import { PushReadableStream } from './streams';
 
-/** So much may wait in a socket before more is handed to it. It tells only how much that is, not when it has left. */
+/**
+ * Bytes that may wait in a socket before more is written. A socket tells only how much waits, and has no event when it
+ * has left.
+ */
 const FULL_SOCKET = 2 ** 22;
 
-/** A socket that is open. Whatever keeps it from opening is the failure. */
+/** Opens a socket. Fails with whatever keeps it from opening. */
 export function openSocket(address: string | URL, binaryType: BinaryType = 'blob'): Promise<WebSocket> {
   return new Promise((resolve, reject) => {
     const socket = new WebSocket(address);
@@ -24,7 +27,7 @@ export async function connectIpc(address: string | URL, remote: IpcRemote): Prom
   return socketIpc(await openSocket(address, 'arraybuffer'), remote);
 }
 
-/** The frames may be cut into messages in any way. */
+/** An endpoint over a socket, whose messages may cut the frames in any way. */
 export function socketIpc(socket: WebSocket, remote: IpcRemote, role = IPC_ROLE.CLIENT): StreamIpc {
   const ipc = new StreamIpc(remote, role);
   const income = new PushReadableStream<Bytes>();

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { CommunicationDuplex, DuplexError } from './communication-duplex';
 
-/** Two windows; what they post is kept. */
+/** Two fake windows that record what they post. */
 function openWindows() {
   const posted: unknown[] = [];
   const takers: ((data: unknown) => void)[] = [];

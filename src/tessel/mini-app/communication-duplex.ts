@@ -1,15 +1,15 @@
 import { PromiseOut } from '#toolkit/deferred';
 
-/** How a failure travels to the other window. */
+/** An error in the form in which it is sent to the other window. */
 export interface DuplexErrorRecord {
   readonly code?: unknown;
   readonly details?: unknown;
-  /** For people to read. */
+  /** A translated message for the user. */
   readonly i18n_message?: string;
   readonly stack?: string;
 }
 
-/** What the other window's handler failed with. */
+/** An error from the other window's handler. */
 export class DuplexError extends Error {
   readonly code: string;
   readonly details: unknown;
@@ -34,7 +34,7 @@ export class DuplexError extends Error {
 
 export interface DuplexRequest {
   readonly cmd: string;
-  /** Only of a request, which wants a reply. */
+  /** Only requests have one: they want a reply. */
   readonly req_id?: string;
   readonly message?: unknown;
 }
@@ -48,7 +48,7 @@ export interface DuplexResponse {
 
 type CommandHandler = (message: unknown) => unknown;
 
-/** Requests with replies, and notices, both ways between two windows. */
+/** Sends requests and notices between two windows, in both directions. */
 export class CommunicationDuplex {
   private readonly pending = new Map<string, PromiseOut<unknown>>();
   private readonly commands = new Map<string, CommandHandler>();
@@ -66,7 +66,7 @@ export class CommunicationDuplex {
     listen((data) => this.take(data));
   }
 
-  /** The last handler of a command counts. */
+  /** Sets the handler of a command, and replaces an earlier one. */
   registryCMD(cmd: string, handle: CommandHandler): void {
     this.commands.set(cmd, handle);
   }
@@ -79,7 +79,7 @@ export class CommunicationDuplex {
     return reply.promise as Promise<Result>;
   }
 
-  /** A notice: nobody answers it. */
+  /** Sends a notice, which gets no reply. */
   sendMessage(cmd: string, message?: unknown): void {
     this.post({ cmd, message });
   }

@@ -3,7 +3,7 @@ import { Environment } from '#shell/framework/environment';
 import { LoggerService } from '#shell/framework/logger';
 import { CommunicationDuplex } from './communication-duplex';
 
-/** For an app that a host's page shows in a frame: its link to that page. */
+/** The connection to the host's page, for an app that is shown in a frame there. */
 @Injectable({ providedIn: 'root' })
 export class MappSdkService {
   private readonly host = inject(Environment).MINI_APP_HOST_URL;
@@ -14,13 +14,13 @@ export class MappSdkService {
       if (parent !== window) parent.postMessage(record, this.host);
     },
     (take) =>
-      // Any page can show this one in a frame: only the host's own is listened to.
+      // Any site can show this page in a frame, so only messages of the host's own page are accepted.
       addEventListener('message', ({ source, origin, data }) => {
         if (source === parent && parent !== window && origin === this.host) take(data);
       }),
   );
 
-  /** What the host says of itself. */
+  /** Information about the host. */
   async getEnv(): Promise<unknown> {
     const environment = await this.link.request('getEnv');
     this.console.log('getEnv: %o', environment);
@@ -31,7 +31,7 @@ export class MappSdkService {
     this.link.sendMessage('bootstrap', { start: true });
   }
 
-  /** The host shows the title in place of the page's own header. */
+  /** Sends the title to the host, which shows it in place of the page's own header. */
   setTitle(title: string): void {
     this.link.sendMessage('setTitle', title);
   }
