@@ -5,7 +5,7 @@ import { multiplyFractions, parseDecimal, toFixedText } from '#toolkit/exact-num
 
 /** A payment was refused because its fee is too low. */
 export class FeeError extends FetchError {
-  /** What the server asks for and a fifth more, since the least fee may rise until the next try. */
+  /** A fifth more than the fee that the server asks for, because the least fee may rise until the next try. */
   readonly minFee: string;
 
   constructor({ errorMessage, code, reply }: FetchError, leastFee: string) {
@@ -35,7 +35,7 @@ export class VariableUrl {
 
 const encode = (value: unknown): string => encodeURIComponent(String(value));
 
-/** The way to the operator's wallet server. */
+/** Sends requests to the operator's wallet server. */
 @Injectable({ providedIn: 'root' })
 export class WalletFetchService {
   private readonly http = inject(FetchService);

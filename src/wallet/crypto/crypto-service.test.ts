@@ -19,7 +19,7 @@ it('uses the key and a fresh counter of each call, also when calls overlap', asy
   const materials = Array.from({ length: 6 }, (_, i) => Uint8Array.of(i % 3));
   const encrypted = await Promise.all(materials.map((material) => service.encryptBinary(material, content)));
   expect(new Set(encrypted.map(({ counter }) => counter.join())).size).toBe(6);
-  // Each is read by a service that has no key at hand.
+  // Each text is decrypted by a new service, which has no imported key yet.
   const decrypted = encrypted.map(({ encrypt, counter }, i) =>
     new CryptoService().decryptBinary(materials[i], encrypt, counter),
   );

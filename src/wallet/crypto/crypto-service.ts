@@ -10,14 +10,20 @@ export interface PasswordHash {
   readonly hash: Uint8Array;
 }
 
-/** Texts encrypted with another count could not be read any more: this number can never change. */
+/** Rounds of PBKDF2. The number can never change, or texts that were encrypted before could not be read any more. */
 const ITERATIONS = 600_000;
 const BLOCK = 16;
 
-/** Digests, AES-256-CTR and passwords. Its cipher does not notice a wrong key: who stores secrets adds a tag. */
+/**
+ * Digests, AES-256-CTR and passwords. The cipher does not notice a wrong key, so stored secrets need a tag of their
+ * own.
+ */
 @Injectable({ providedIn: 'root' })
 export class CryptoService {
-  /** Importing a key costs more than encrypting a secret. It is forgotten together with the bytes of which it was made. */
+  /**
+   * Imported keys, because importing costs more than encrypting a secret. Each is forgotten together with the bytes it
+   * was made of.
+   */
   private readonly keys = new WeakMap<Uint8Array, Promise<CryptoKey>>();
 
   sha256Binary(bytes: Uint8Array): Promise<Uint8Array> {
@@ -79,7 +85,7 @@ export class CryptoService {
     if (typeof stored === 'string') return password === stored;
     const { salt, iterations, hash } = stored;
     const typed = await pbkdf2('SHA-256', password, salt, iterations, 32);
-    // Every byte is compared, so that the time tells nothing about where they differ.
+    // Compare all bytes, so that the time does not reveal where they differ.
     return typed.reduce((difference, byte, i) => difference | (byte ^ hash[i]), 0) === 0;
   }
 
@@ -99,7 +105,7 @@ const passwordKey = async (password: string, salt: Uint8Array): Promise<CryptoKe
 const aesKey = (bytes: Bytes): Promise<CryptoKey> =>
   crypto.subtle.importKey('raw', bytes, 'AES-CTR', false, ['encrypt', 'decrypt']);
 
-/** Encrypts and decrypts alike. */
+/** Encrypts or decrypts: in this mode, both are the same operation. */
 async function aesCtr(key: CryptoKey, counter: Uint8Array, content: Uint8Array): Promise<Uint8Array> {
   const cipher = { name: 'AES-CTR', counter: toBytes(counter), length: 8 * BLOCK };
   return new Uint8Array(await crypto.subtle.encrypt(cipher, key, toBytes(content)));

@@ -2,7 +2,8 @@ import { pbkdf2, sha, type Bytes } from '#wallet/crypto/digests';
 import type { WordList } from './word-lists';
 
 /**
- * The BIP-39 rules, which packages enforce for up to 24 words only: the wallet also makes and reads phrases of 36.
+ * The BIP-39 rules, written here because packages enforce them for up to 24 words only: the wallet also makes and reads
+ * phrases of 36.
  */
 export const bip39 = {
   /** @param random gives that many fresh bytes from a secure source. */
@@ -29,14 +30,17 @@ export const bip39 = {
     return expected.every((word, i) => word === words[i]);
   },
 
-  /** 64 bytes, for the empty passphrase. */
+  /** The seed of a phrase: 64 bytes, made with an empty passphrase. */
   mnemonicToSeed: (phrase: string): Promise<Bytes> =>
     pbkdf2('SHA-512', phrase.normalize('NFKD'), 'mnemonic', 2048, 64),
 };
 
 const FIRST_JAPANESE_WORD = 'あいこくしん';
 
-/** 11 bits for each word: the entropy, followed by one bit of its digest for every 4 bytes. */
+/**
+ * The words for some entropy. Each stands for 11 bits of the entropy and its checksum, which has one bit for every 4
+ * bytes.
+ */
 async function wordsOf(entropy: Uint8Array, wordlist: WordList): Promise<string[]> {
   const checksum = bitsOf(await sha('SHA-256', entropy)).slice(0, entropy.length / 4);
   return (bitsOf(entropy) + checksum).match(/.{11}/g)!.map((bits) => wordlist[parseInt(bits, 2)]);

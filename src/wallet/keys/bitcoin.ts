@@ -9,7 +9,7 @@ export enum BitcoinAddressType {
   LEGACY_P2PKH = 'Legacy P2PKH',
 }
 
-/** Tells the type by prefix and length alone. */
+/** The type of an address, by its prefix and length alone. */
 export function getBitcoinAddressType(address: string): BitcoinAddressType {
   if (/^(tb|bc)1q/.test(address)) return BitcoinAddressType.NATIVE_SEGWIT_P2WPKH;
   if (/^(tb|bc)1p/.test(address)) return BitcoinAddressType.TAPROOT_P2TR;
@@ -33,7 +33,7 @@ interface Payment {
   readonly redeemScript?: Uint8Array;
 }
 
-/** An empty text for a purpose that Bitcoin does not have. */
+/** The address for a purpose; an empty text for one that Bitcoin does not have. */
 export async function getBitcoinAddress(
   publicKey: Uint8Array,
   coinKey: string,
@@ -69,11 +69,11 @@ export interface BitcoinTransfer {
   readonly utxos: readonly BitcoinOutput[];
   readonly senderId: string;
   readonly recipientId: string;
-  /** Satoshi, as `fee` of the result. */
+  /** In satoshi, as is `fee` of the result. */
   readonly amount: string;
   /** Satoshi per byte. */
   readonly feeRate: string;
-  /** Answers a raw transaction. Outputs that bring none with them are proved by it. */
+  /** Reads a raw transaction. It proves the values of outputs that come without `txHex`. */
   readonly readTransaction?: (txid: string) => Promise<string>;
 }
 
@@ -91,14 +91,14 @@ export interface SignedBitcoinTransfer {
   readonly txId: string;
 }
 
-/** Far above what any fee market asked for so far: a false estimate must not burn money. */
+/** In satoshi per byte, far above what any fee market has asked for so far: a wrong estimate must not burn money. */
 const HIGHEST_FEE_RATE = 1_000n;
-/** In satoshi: nodes pass on no payment below it. Change below it goes to the fee. */
+/** In satoshi. Nodes refuse payments below it, and smaller change goes to the fee. */
 const DUST = 546n;
 
 /**
- * Chooses among the sender's outputs, returns the change to the sender, and signs. Outputs that cost more than they bring
- * stay where they are.
+ * Chooses outputs of the sender, returns the change to the sender, and signs. Outputs that cost more in fees than they
+ * are worth are not used.
  */
 export async function createBitcoinPsbt(transfer: BitcoinTransfer): Promise<SignedBitcoinTransfer> {
   const { coinName, senderId, recipientId } = transfer;
@@ -120,7 +120,7 @@ export async function createBitcoinPsbt(transfer: BitcoinTransfer): Promise<Sign
     redeemScript: sender.redeemScript,
     tapInternalKey: sender.type === 'tr' ? publicKey.subarray(1) : undefined,
   };
-  // The values are the server's word until the chosen outputs are proved.
+  // The server may lie about these values. They are proved below for the outputs that are chosen.
   const claimed = transfer.utxos.map(({ txid, vout, value }) => ({
     ...spending,
     txid,
@@ -144,7 +144,8 @@ export async function createBitcoinPsbt(transfer: BitcoinTransfer): Promise<Sign
         if (made !== BigInt(value)) throw new Error(`${txid} made an output of ${made}, not of ${value}`);
         return { ...spending, txid, index: vout, nonWitnessUtxo: txHex };
       }
-      // A signature proves the value of its own output alone: whoever may ask for the others' proof needs it.
+      // A signature proves only the value of its own output, so all others need their transactions, unless the caller
+      // cannot read any.
       if (sender.type === 'pkh' || transfer.readTransaction)
         throw new Error(`the transaction ${txid} is needed to prove its output`);
       const witnessUtxo = { script: sender.script, amount: BigInt(value) };
@@ -157,7 +158,7 @@ export async function createBitcoinPsbt(transfer: BitcoinTransfer): Promise<Sign
   return { fee: String(tx!.fee), txHex: tx!.hex, txId: tx!.id };
 }
 
-/** Decoded on the device, with its checksum. */
+/** Whether the text is an address of the coin, by decoding it with its checksum. */
 export async function isBitcoinAddress(address: string, coinKey: string): Promise<boolean> {
   const [{ Address }, { getCoin }] = await Promise.all([modules.getBitcoinLib(), modules.getCoins()]);
   try {
@@ -181,7 +182,7 @@ async function readPrivateKey(
   return { key, publicKey: secp256k1.getPublicKey(key), network };
 }
 
-/** The library's own errors would quote from the key. */
+/** Replaces the library's errors, which could contain parts of the key. */
 function decodeKey(decode: () => Uint8Array): Uint8Array {
   try {
     return decode();

@@ -52,7 +52,7 @@ export class CaltrisSignUtil {
     return accounts.detachedSign(message, secretKey);
   }
 
-  /** Spelt as its callers call it. */
+  /** Misspelt, because other apps call it by this name. */
   async detachedVeriy(message: Uint8Array, signature: Uint8Array, publicKey: Uint8Array): Promise<boolean> {
     return accounts.detachedVerify(message, signature, publicKey);
   }
@@ -65,7 +65,7 @@ export class CaltrisSignUtil {
     return accounts.asymmetricEncrypt(message, publicKey, secretKey);
   }
 
-  /** The message, or false when it was not sealed by these keys under this nonce. */
+  /** The decrypted message, or false when it was not encrypted with these keys and this nonce. */
   asymmetricDecrypt(
     encryptedMessage: Uint8Array,
     publicKey: Uint8Array,

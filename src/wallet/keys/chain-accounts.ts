@@ -42,7 +42,7 @@ export async function calcForDerivationPath(
     return { privkey: '0x' + privkey, pubkey: '0x' + pubkey, address };
   }
   const { WIF } = await modules.getBitcoinLib();
-  // The wallet derives no other coin: only Bitcoin has an address form here.
+  // Of the coins that the wallet derives, only Bitcoin has several kinds of addresses.
   const address = btc.isBitcoin(coinKey) ? await getBitcoinAddress(publicKey, coinKey, purpose) : '';
   return { privkey: WIF(network).encode(privateKey), pubkey, address };
 }

@@ -1,6 +1,6 @@
 import json from './published-coins.json';
 
-/** Version numbers that open a network's keys and addresses; above 255 they stand for two bytes. */
+/** Version numbers at the beginning of a network's keys and addresses. A number above 255 fills two bytes. */
 export interface CoinNetwork {
   /** Stands before a message that is signed in the coin's own way. */
   readonly messagePrefix: string;
@@ -20,7 +20,7 @@ export interface CoinRecord {
   readonly derivationPath: string;
 }
 
-/** What the coins have published of themselves. The wallet derives accounts of the families below only. */
+/** The coins' published parameters. The wallet derives accounts only for the families below. */
 const published = json as unknown as {
   /** The fields of `CoinNetwork`, in their order. */
   readonly networks: Readonly<
@@ -40,7 +40,7 @@ export const networks: Readonly<Record<string, CoinNetwork>> = table(
   ),
 );
 
-/** A family has one form of keys and addresses. */
+/** How each family of coins writes its keys and addresses. */
 const families = {
   btc: ['BTC - Bitcoin', 'BTC - Bitcoin RegTest', 'BTC - Bitcoin Testnet'],
   etc: [
@@ -65,7 +65,7 @@ const families = {
   tron: ['TRX - Tron'],
 };
 
-/** From a coin key, as "TRX - Tron", to its record. */
+/** The record of each coin, by a key such as "TRX - Tron". */
 export const coins: Readonly<Record<string, CoinRecord>> = table(
   Object.fromEntries(
     Object.entries(published.coins).map(([key, [network, hdCoin]]) => {
@@ -86,7 +86,7 @@ export const etc = { isEthereum: (key: string) => families.etc.includes(key) };
 export const rsk = { isRsk: (key: string) => families.rsk.includes(key) };
 export const tron = { isTron: (key: string) => families.tron.includes(key) };
 
-/** A lookup finds rows only, never a built-in property such as "toString". */
+/** An object without built-in properties, so that a lookup of "toString" finds nothing. */
 function table<T>(rows: Record<string, T>): Record<string, T> {
   return Object.assign(Object.create(null) as Record<string, T>, rows);
 }

@@ -14,7 +14,7 @@ export enum MnemonicLanguage {
 /** Makes and checks phrases, and restores accounts of the outside chains from them. */
 @Injectable({ providedIn: 'root' })
 export class MnemonicService {
-  /** Weak: a secret stays no longer than memory is not needed. */
+  /** The seed of the last phrase. A weak reference, so that the secret goes as soon as its memory is needed. */
   private lastSeed?: WeakRef<{ readonly mnemonic: string; readonly seed: Promise<string> }>;
 
   async createMnemonic(
@@ -57,7 +57,10 @@ export class MnemonicService {
     return mnemonics.wordArrayToPhrase(words);
   }
 
-  /** A wallet asks for the accounts of one phrase in a row, and the seed costs as much as half of them. */
+  /**
+   * The seed of a phrase. The last one is kept, since accounts of one phrase are made in a row, and the seed takes half
+   * of the time.
+   */
   private seedOf(mnemonic: string): Promise<string> {
     let last = this.lastSeed?.deref();
     if (last?.mnemonic !== mnemonic) {

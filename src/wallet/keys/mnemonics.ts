@@ -37,7 +37,7 @@ export async function findPhraseErrors(phrase: string, language?: string): Promi
   if (stranger !== undefined) {
     return `${stranger} not in wordlist, did you mean ${await findNearestWord(stranger, languages[0])}?`;
   }
-  // English and French share words under other numbers: the phrase may be valid in either.
+  // English and French share some words, under different numbers, so the phrase may be valid in either.
   const valid = await Promise.all(lists.map((list) => bip39.validateMnemonic(phrase, list)));
   return valid.includes(true) ? undefined : 'Invalid mnemonic';
 }

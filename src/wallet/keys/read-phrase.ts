@@ -2,19 +2,25 @@ import { allLists, editDistance, findPhraseErrors, wordArrayToPhrase } from './m
 import { modules } from './wallet-modules';
 import type { WordList } from './word-lists';
 
-/** What a typed text says as a phrase. */
+/** The result of reading a typed text as a phrase. */
 export interface ReadPhrase {
-  /** In the word list's own spelling, of which internal chains make their keys; none when the text is no phrase. */
+  /**
+   * The phrase in the spelling of the word list, from which internal chains make their keys; missing when the text is
+   * no phrase.
+   */
   readonly phrase?: string;
-  /** Whether that was typed. Other blanks, capitals or commas make another text, and on internal chains another key. */
+  /**
+   * Whether the typed text equals the phrase. Other blanks, capitals or commas make another text, and on internal
+   * chains another key.
+   */
   readonly isExact: boolean;
-  /** Why there is no phrase. Internal chains take any other text for a secret, too. */
+  /** Why the text is no phrase. Internal chains accept any other text as a secret, too. */
   readonly problem?: 'mistyped' | 'other text';
-  /** The phrases that may be meant instead: in the other Chinese characters, or without the typing error. */
+  /** Phrases that the user may have meant: in the other Chinese script, or without the typing error. */
   readonly others: readonly string[];
 }
 
-/** The one way from a text field to a phrase. */
+/** Reads a typed text as a phrase. Every text field for phrases has to use this. */
 export async function readPhrase(text: string): Promise<ReadPhrase> {
   const words = wordsOf(text);
   const spelled = await wordArrayToPhrase(words);
@@ -31,12 +37,12 @@ export async function readPhrase(text: string): Promise<ReadPhrase> {
   return { isExact: false, problem: slip || others.length ? 'mistyped' : 'other text', others };
 }
 
-/** Keyboards write an accented letter as one sign, word lists as two. */
+/** Whether two texts are equal. Keyboards write an accented letter as one character, word lists as two. */
 export const isSameText = (a: string, b: string): boolean => plain(a) === plain(b);
 
 const plain = (text: string) => text.trim().normalize('NFKD');
 
-/** Whatever stands between them, numbers included. Chinese words are single signs, which need nothing between them. */
+/** The words of a text, whatever stands between them, numbers included. Each Chinese character is a word. */
 const wordsOf = (text: string): string[] =>
   plain(text)
     .toLowerCase()
@@ -45,7 +51,10 @@ const wordsOf = (text: string): string[] =>
 
 const isPhrase = async (text: string) => (await findPhraseErrors(text)) === undefined;
 
-/** Both Chinese lists have the same words at the same places: a phrase of one is always valid in the other, too. */
+/**
+ * A phrase in both Chinese scripts. Their word lists match line by line, so a phrase that is valid in one is valid in
+ * the other.
+ */
 async function inBothScripts(words: readonly string[]): Promise<string[]> {
   const { wordlists } = await modules.getBip39();
   const lists = await Promise.all(['chinese_simplified', 'chinese_traditional'].map(wordlists.getWordList));
@@ -57,11 +66,11 @@ async function inBothScripts(words: readonly string[]): Promise<string[]> {
 interface Slip {
   readonly language: string;
   readonly list: WordList;
-  /** The places of the words that the list does not have. */
+  /** The positions of the words that the list does not contain. */
   readonly places: readonly number[];
 }
 
-/** What is wrong with a text that is nearly a phrase: as long as one, and most of its words from one list. */
+/** Finds the wrong words in a text that is nearly a phrase: as long as one, with most of its words from one list. */
 async function findSlip(words: readonly string[]): Promise<Slip | undefined> {
   if (words.length < 10) return undefined;
   const slips = (await allLists()).map(({ language, list }) => ({
@@ -73,14 +82,17 @@ async function findSlip(words: readonly string[]): Promise<Slip | undefined> {
   return least.places.length <= words.length / 4 ? least : undefined;
 }
 
-/** With the nearest words of the list in place of up to two wrong ones: for more of them, there are too many ways. */
+/**
+ * Valid phrases with the nearest words of the list in place of the wrong ones, of which there may be two at most: for
+ * more, there are too many combinations.
+ */
 async function withoutSlip(words: readonly string[], { language, list, places }: Slip): Promise<string[]> {
   if (places.length > 2 || words.length % 3) return [];
   let versions = [words];
   for (const place of places) {
     const distances = list.map((word) => editDistance(words[place], word));
     const least = Math.min(...distances);
-    // A Chinese sign resembles no other.
+    // No word is near one that differs from it in every letter, as a Chinese character does.
     const nearest = least < words[place].length ? list.filter((_, i) => distances[i] === least) : [];
     versions = versions.flatMap((version) => nearest.map((word) => version.with(place, word)));
   }

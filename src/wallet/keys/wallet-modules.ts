@@ -1,8 +1,8 @@
 import { once } from '#toolkit/call-once';
 
 /**
- * The facilities that make phrases, keys and addresses. Each is loaded when something first needs it: the app starts
- * without them.
+ * The code that makes phrases, keys and addresses. Each part is loaded when it is first needed, so that the app starts
+ * without it.
  */
 export const modules = {
   getBitcoinLib: once(() => import('@scure/btc-signer')),
@@ -16,7 +16,7 @@ export const modules = {
   getEthereumUtil: once(() => import('./ethereum-addresses')),
 };
 
-/** Optionally loads everything ahead, one facility in each idle period. Only the first call counts. */
+/** Loads all parts ahead if wanted, one in each idle period. Only the first call counts. */
 export const setup = once(async ({ preload = false } = {}): Promise<void> => {
   if (!preload || !('requestIdleCallback' in globalThis)) return;
   for (const load of Object.values(modules)) {

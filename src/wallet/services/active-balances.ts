@@ -12,7 +12,7 @@ export type ActiveWallet = ChainWallet | NotMainWallet;
 
 const REFRESH_MS = 30_000;
 
-/** What the active wallet holds: first as it was stored, then as its chain says, every half a minute. */
+/** The balances of the active wallet: first the stored ones, then those that its chain reports every half a minute. */
 @Injectable({ providedIn: 'root' })
 export class ActiveBalances {
   private readonly walletStore = inject(WalletDataStorageService);
@@ -22,12 +22,12 @@ export class ActiveBalances {
 
   readonly wallet$ = new BehaviorSubject<ActiveWallet | undefined>(undefined);
   private readonly isUnanswered = signal(false);
-  /** Whether the active wallet's chain could not be asked last time: its assets are shown as they were. */
+  /** Whether the last request to the active wallet's chain has failed, so that the page shows older balances. */
   readonly isOutdated = this.isUnanswered.asReadonly();
-  /** Another one after each sign-out: what began before must not be published. */
+  /** Replaced at each sign-out, so that results of earlier requests are not published. */
   private session = {};
   private shownAddressKey?: string;
-  /** How often the active wallet's chain was asked. */
+  /** Number of requests to the active wallet's chain. */
   private questions = 0;
 
   constructor() {
@@ -44,12 +44,12 @@ export class ActiveBalances {
     this.publish(info);
   }
 
-  /** The pages that show the address follow its balances. */
+  /** Passes the balances of an address on to the pages that show them. */
   publish({ chain, address, assets }: PublicAddressInfo): void {
     this.chains.updateChainBalance(chain, address, balancesOf(assets));
   }
 
-  /** Takes over what the active wallet's chain reports, now and every half a minute from now on. */
+  /** Asks the active wallet's chain for its balances, now and every half a minute from now on. */
   async refresh(): Promise<void> {
     const wallet = this.wallet$.value;
     if (!wallet) return;
@@ -57,7 +57,7 @@ export class ActiveBalances {
     const question = ++this.questions;
     const info = await this.walletStore.getPublicAddressInfo(wallet.addressKey);
     const isAnswered = await this.logged(this.ask(info, session));
-    // The failure of an earlier question says nothing about a later one, nor about another wallet.
+    // The failure of an earlier request says nothing about a later one, nor about another wallet.
     if (question !== this.questions) return;
     if (wallet.addressKey === this.wallet$.value?.addressKey) this.isUnanswered.set(!isAnswered);
     void this.logged(this.refreshLater(question));
@@ -76,7 +76,7 @@ export class ActiveBalances {
     }
   }
 
-  /** After a sign-out nothing is known. */
+  /** Forgets everything after a sign-out. */
   clear(): void {
     this.session = {};
     this.questions++;
@@ -85,7 +85,7 @@ export class ActiveBalances {
     this.chains.chainBalanceReturnZero();
   }
 
-  /** Whether the work succeeded. */
+  /** Logs a failure, and answers whether the work succeeded. */
   private async logged(work: Promise<unknown>): Promise<boolean> {
     try {
       await work;

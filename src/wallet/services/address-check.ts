@@ -8,8 +8,8 @@ import type { ActiveWallet } from './active-balances';
 import { WalletService } from './wallet-service';
 
 /**
- * Holds the wallets' addresses against their keys. Addresses are stored readably: who gets hold of a locked device could
- * put his own in their place, and would be paid by everybody who means its owner.
+ * Compares the wallets' stored addresses with their keys. Addresses are not encrypted: a thief of a locked device could
+ * replace them with his own, and would receive what others pay to the owner.
  */
 @Injectable({ providedIn: 'root' })
 export class AddressCheck {
@@ -19,12 +19,12 @@ export class AddressCheck {
   private readonly console = inject(LoggerService).createLoggerForService(this, 'AddressCheck');
   private readonly foreign = signal<readonly string[]>([]);
 
-  /** Whether the address is known to belong to another key than the wallet's. It is no address for receiving. */
+  /** Whether the address is known to belong to another key than the wallet's. Nobody must be asked to pay to it. */
   isForeign(address: string): boolean {
     return this.foreign().includes(address);
   }
 
-  /** For an idle moment after signing in. */
+  /** Checks all wallets. To be called in an idle moment after signing in. */
   async run(): Promise<void> {
     const [main, imported] = await Promise.all([
       this.walletStore.getAllChainMainWallet(),
@@ -36,7 +36,7 @@ export class AddressCheck {
       wallets.map(({ addressKey }) =>
         this.walletStore.getPublicAddressInfo(addressKey).then(
           () => true,
-          // Any other failure says nothing about the address.
+          // Any other failure, such as a missing network, says nothing about the address.
           (error: unknown) => !String(error).includes('is not fond'),
         ),
       ),
@@ -44,17 +44,20 @@ export class AddressCheck {
     for (const [index, wallet] of wallets.entries()) {
       await whenIdle();
       const isOwn = hasRecord[index] && (await this.isOwn(wallet));
-      // One that was found before may have been restored since.
+      // The address may have been found wrong before, and restored since.
       const others = this.foreign().filter((address) => address !== wallet.address);
       this.foreign.set(isOwn ? others : [...others, wallet.address]);
     }
   }
 
-  /** Keys are read one by one: none stays in memory when the app locks meanwhile. */
+  /**
+   * Whether the address belongs to its key. Keys are read one by one, so that none stays in memory when the app locks
+   * meanwhile.
+   */
   private async isOwn({ addressKey, chain, address }: ActiveWallet): Promise<boolean> {
     const info = await this.walletStore.getChainAddressInfo(addressKey).catch(() => undefined);
     if (!info) return true; // deleted meanwhile
-    // A lost private key is made again from the phrase, with the next start.
+    // A lost private key is restored from the phrase at the next start.
     if (!info.privateKey) return !!info.mnemonic;
     try {
       const own = await this.chains.getChainAddressByPrivateKey(info.privateKey, chain);

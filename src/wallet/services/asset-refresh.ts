@@ -13,29 +13,29 @@ export interface ReportedAsset {
   readonly assetType: string;
   readonly amount: string;
   readonly icon?: string;
-  /** Outside chains only; 0 or none where the contract was not asked yet. */
+  /** Outside chains only; 0 or missing if the token's contract has not been asked yet. */
   readonly decimals?: number | string;
   readonly contractAddress?: string;
 }
 
-/** Keeps the stored assets of an address true to its chain. */
+/** Updates the stored assets of an address from its chain. */
 @Injectable({ providedIn: 'root' })
 export class AssetRefresh {
   private readonly chains = inject(ChainService);
   private readonly walletStore = inject(WalletDataStorageService);
-  /** Questions are numbered; of each address, the latest one that was answered. */
+  /** Number of requests so far; `answered` holds the latest answered one of each address. */
   private asked = 0;
   private readonly answered = new Map<AddressKey, number>();
 
-  /** Answers the new amounts, or nothing when there is no news. */
+  /** Returns the new amounts, or nothing when there is no news. */
   async refresh(stored: PublicAddressInfo): Promise<Record<string, string> | undefined> {
     const { addressKey, chain } = stored;
     const question = ++this.asked;
     const reported = await this.ask(stored);
-    // An answer that took longer than a later one is older: it would bring back what was paid meanwhile.
+    // The answer to a later request has come first. This one is older, and would show coins that have been spent since.
     if (!reported || question < (this.answered.get(addressKey) ?? 0)) return undefined;
     this.answered.set(addressKey, question);
-    // Read again: the user may have chosen other assets meanwhile. Nobody has asked for the balance of a new token.
+    // Read again: the user may have chosen other assets during the request, whose balances nobody has asked for.
     const current = await this.walletStore.getPublicAddressInfo(addressKey);
     const asked = stored.assets.map(({ contractAddress }) => contractAddress);
     const isUnasked = ({ contractAddress }: ChainAddressAsset) =>
@@ -47,7 +47,7 @@ export class AssetRefresh {
     return balancesOf(kept);
   }
 
-  /** No answer means that the address holds nothing; an empty one says nothing. */
+  /** Asks the chain for the assets. Null means that the address holds nothing; an empty answer is no news. */
   private async ask(stored: PublicAddressInfo): Promise<ReportedAsset[] | undefined> {
     const { chain, address, assets } = stored;
     let reported: ReportedAsset[];
@@ -79,7 +79,7 @@ export class AssetRefresh {
     return reported.map((asset) => ({ ...asset, amount: String(toBigInt(asset.amount ?? 0)) }));
   }
 
-  /** Where a phrase was restored, nobody has listed the tokens that the address has held for long. */
+  /** Known tokens that the address may hold but does not list, as after a phrase was restored. */
   private unlistedTokens({ chain, assets, isCustomAssets }: PublicAddressInfo): string[] {
     if (isCustomAssets) return [];
     const { network } = this.chains.getChainService(chain as OutsideChain).config;
@@ -90,7 +90,9 @@ export class AssetRefresh {
       );
   }
 
-  /** The chain's picture, the app's own, which needs no address, or a drawn one. */
+  /**
+   * The asset's picture: the one that the chain reports, nothing where the app has its own, or else a generated one.
+   */
   private async logoOf(
     chain: string,
     asset: ChainAddressAsset,
@@ -105,7 +107,7 @@ export class AssetRefresh {
   }
 }
 
-/** What nobody has asked the chain for yet is unknown, and not nothing. */
+/** The known balances. An asset that was never asked for is left out, because its balance is unknown, not 0. */
 export function balancesOf(assets: readonly ChainAddressAsset[]): Record<string, string> {
   return Object.fromEntries(
     assets.flatMap(({ assetType, amount }) => (amount === undefined ? [] : [[assetType, amount]])),
@@ -113,8 +115,8 @@ export function balancesOf(assets: readonly ChainAddressAsset[]): Record<string,
 }
 
 /**
- * Lays a report over the stored assets. What it does not name is gone, but the main asset, tokens with a contract, which
- * no chain reports by itself, and whatever the user chose stay, with nothing in them.
+ * Merges a report into the stored assets. Assets that it does not name are removed, except the main asset, tokens with
+ * a contract, which no chain reports by itself, and those that the user chose: these stay with a balance of 0.
  */
 export function mergeAssets(
   { assets, isCustomAssets }: PublicAddressInfo,
@@ -137,7 +139,10 @@ export function mergeAssets(
   };
 }
 
-/** Anybody can issue a token under the name of another: where a report names the contract, that alone counts. */
+/**
+ * The report of an asset. Anybody can issue a token under the name of another, so where a report names the contract,
+ * only that counts.
+ */
 function reportOf(
   { assetType, contractAddress }: ChainAddressAsset,
   reported: readonly ReportedAsset[],

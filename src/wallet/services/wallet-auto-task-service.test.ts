@@ -10,7 +10,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** A chain with these transactions on their way; `sent` grows with each that is sent again. */
+/** A chain with these waiting transactions. `sent` grows with each one that is sent again. */
 function chainWith(pending: object[]) {
   const sent: unknown[] = [];
   const service = {

@@ -9,7 +9,7 @@ import { LoggerService } from '#shell/framework/logger';
 import { whenVisible } from '#shell/framework/pacing';
 import { sleep } from '#toolkit/deferred';
 
-/** Between two rounds for an address of an outside chain; internal chains have one with each block. */
+/** Milliseconds between two rounds for an address of an outside chain. Internal chains have a round with each block. */
 const OUTSIDE_ROUND_MS = 60_000;
 const BURST = 4;
 const PAUSE_MS = 500;
@@ -21,8 +21,8 @@ interface Task {
 }
 
 /**
- * Sends what waits for a block to the wallet server again, so that a payment is not lost on its way. The same signed
- * bytes are only ever paid once.
+ * Sends waiting transactions to the wallet server again, so that no payment gets lost on its way. The signed bytes are
+ * the same, so nothing is paid twice.
  */
 @Injectable({ providedIn: 'root' })
 export class WalletAutoTaskService {
@@ -30,7 +30,7 @@ export class WalletAutoTaskService {
   private readonly console = inject(LoggerService).createLoggerForService(this, 'WalletServiceError');
   private task?: Task;
 
-  /** For this address, and no longer for the one before it. */
+  /** Starts the rounds for this address, and ends those for the one before. */
   startLarkspireChainAutoBroadcast(chain: string, address: string): void {
     const service = this.chains.chainConfig_Map.get(chain)?.service;
     if (!service || (this.task?.service === service && this.task?.address === address)) return;
@@ -42,20 +42,20 @@ export class WalletAutoTaskService {
     this.task = undefined;
   }
 
-  /** The first round waits, too: the start of the app has other things to load. */
+  /** Runs the rounds. The first one waits, too, because the app has other things to load at its start. */
   private async run(task: Task): Promise<void> {
     let isDone = false;
     while (this.task === task) {
       await sleep(task.isInternal ? 1000 * task.service.config.forgeInterval : OUTSIDE_ROUND_MS);
       if (this.task !== task) return;
-      // A payment may have been the last thing before the app went to the background: one more round follows there.
+      // The user may have paid just before the app went to the background, so one more round follows there.
       const isHidden = globalThis.document?.hidden;
       await this.logged(this.broadcastPending(task).then((isNoneLeft) => (isDone = isNoneLeft)));
       if (isHidden && isDone) await whenVisible();
     }
   }
 
-  /** Whether nothing waits any more. */
+  /** Sends the waiting transactions again. Answers whether there were none. */
   private async broadcastPending(task: Task): Promise<boolean> {
     const pending = await task.service.getAssetTypePendingTrans(task.address, '', 0);
     const waiting = pending.filter(
@@ -64,7 +64,7 @@ export class WalletAutoTaskService {
     for (const [index, record] of waiting.entries()) {
       if (index > 0 && index % BURST === 0) await sleep(PAUSE_MS);
       if (this.task !== task) break;
-      // One that the server refuses must not hold back the others.
+      // When the server refuses one transaction, the others must still be sent.
       await this.logged(
         task.isInternal ? task.service.broadcast(record.transaction) : broadcastOutside(task.service, record),
       );

@@ -38,15 +38,15 @@ const imported: ImportedWallet = {
   password: 'p',
 };
 
-/** What the app does by itself takes a busy machine a while. */
+/** Waits for work that the app does by itself, which takes a busy machine a while. */
 const until = (check: () => unknown) => vi.waitFor(check, 15_000);
 
-/** What the wallet server says an address holds. It has no other answers. */
+/** How the wallet server answers a request for an address's assets. It answers no other requests. */
 let answer: () => Promise<unknown>;
 const ask = async (path: string) => (path.endsWith('/address/asset') ? answer() : null);
 const server = { APP_URL: (path: string) => path, get: ask, post: ask };
 
-/** A start of the app, without some of the chains. */
+/** Starts the app's services, without some of the chains. */
 function start(needRemoveChain: string[] = [], ...providers: Provider[]) {
   const services = rootInjector(
     { provide: Environment, useValue: new AppEnvironment('test') },
@@ -122,7 +122,7 @@ describe('the identity wallet', () => {
       address: tron.address,
       assets: [{ assetType: 'TRX', decimals: 6 }],
     });
-    // Without an authorisation, the operator would refuse payments from it.
+    // The operator refuses payments from an address without an authorisation.
     await until(async () =>
       expect((await authorisations.getAuthorized('device'))?.authInfos).toHaveLength(4),
     );
@@ -130,7 +130,7 @@ describe('the identity wallet', () => {
 
   it('is authorised for a chain that joined later with the address of another one', async () => {
     await start([CHAIN_NAME.Binance]).wallet.createMainWallet(identity);
-    // The app is closed, or the code cannot be loaded, before the new address is authorised.
+    // The app is closed, or its code cannot be loaded, before the new address is authorised.
     const cut = vi.spyOn(BinanceChainService.prototype, 'getChainAuthInfo');
     cut.mockRejectedValue(new CodeUnavailableError('offline'));
     start();
@@ -167,13 +167,13 @@ describe('the identity wallet', () => {
     await before.wallets.saveChainAddressInfo('Caltris-y', lost);
     const listed = [broken, lost].map(({ addressKey }) => ({ ...imported, address: addressKey, addressKey }));
     await before.wallets.saveNotMainWallet('Caltris-CLQTEST', listed);
-    // Left of an import that was cut off.
+    // A record that an interrupted import has left.
     await before.wallets.saveChainAddressInfo('Caltris-z', { ...info, addressKey: 'Caltris-z' });
 
     vi.mocked(DevicePlugin.uuid).mockResolvedValue('another');
     const { authorisations, wallets } = start([...OUTSIDE_AND_MORE, CHAIN_NAME.Dunmore]);
     await until(async () => expect(await authorisations.getAllAuthorized()).toHaveLength(1));
-    // The addresses on the chains that are left, and the one whose key was made again.
+    // The addresses on the remaining chains, and the one whose key was restored.
     const left = served - OUTSIDE_AND_MORE.length - 1;
     await until(async () =>
       expect((await authorisations.getAuthorized('another'))?.authInfos).toHaveLength(left + 1),
@@ -257,7 +257,7 @@ it('finds an address that was put in the place of the own one', async () => {
   for (const [wallet, isForeign] of [
     [stored, false],
     [{ ...stored, address }, true],
-    // With a record of its own, which has no key.
+    // An address with a record of its own, which has no key.
     [{ ...stored, address, addressKey: `Ethereum-${address}` }, true],
   ] as const) {
     await before.wallets.saveChainWallet(CHAIN_NAME.Ethereum, wallet);
@@ -271,7 +271,7 @@ it('finds an address that was put in the place of the own one', async () => {
     expect(foreign).toEqual(isForeign ? [address] : []);
   }
 
-  // Without a network, the code that makes addresses does not come: that says nothing about them.
+  // Without a network, the code that makes addresses cannot be loaded, which says nothing about the addresses.
   await before.wallets.saveChainWallet(CHAIN_NAME.Ethereum, stored);
   const offline = () => Promise.reject(new TypeError('Failed to fetch dynamically imported module'));
   vi.doMock('#chains/outside/index', offline);

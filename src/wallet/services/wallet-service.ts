@@ -49,13 +49,13 @@ export interface WalletServiceExpansionTools {
     wallet: { chain: string; phrase: string; phraseType: 'mnemonic' },
   ): Promise<WalletName>;
   checkNotMainWalletName?(wallet: ImportedWallet): Promise<WalletName>;
-  /** A second wallet that comes with an imported one. */
+  /** Whether a second wallet comes with an imported one, and which. */
   checkNotMainWalletNeedMappedAddress?(wallet: ImportedWallet): Promise<{
     readonly need: boolean;
     readonly mappedAddressInfo: ImportedWallet;
     readonly mappedAddressNotMainWalletKey: string;
   }>;
-  /** Whose wallet is active at first. */
+  /** The chain whose wallet is active at first. */
   readonly mainDefaultChain?: string;
   /** Asks for the assets of every newly active wallet at once. */
   readonly enableQueryLastWalletAssets?: boolean;
@@ -66,39 +66,39 @@ export const WALLET_SERVICE_EXPANSION_TOOLS = new InjectionToken<WalletServiceEx
   { providedIn: 'root', factory: () => ({}) },
 );
 
-/** Stands beside a stored wallet where browsers delete nothing to make room. */
+/** Marks in the local storage that there is a wallet: browsers may delete databases to make room, but not this. */
 const HAS_WALLET = 'hasWallet';
-/** They go when the identity signs out: the next one has invite codes of its own. */
+/** Settings that are deleted when the identity signs out: the next one has invite codes of its own. */
 const OWNERS_SETTINGS = ['inviteCode', 'superiorCode', HAS_WALLET];
-/** When a wallet was deleted last: other windows hear of the change. */
+/** The setting with the time at which a wallet was last deleted. Its change tells other windows. */
 const DELETED_AT = 'walletDeletedAt';
 
-/** The identity wallet as the running app sees it, and the wallets beside it. */
+/** The identity wallet and the wallets beside it, as the running app sees them. */
 @Injectable({ providedIn: 'root' })
 export class WalletService {
   private readonly walletStore = inject(WalletDataStorageService);
   private readonly authorisations = inject(KyvoDataStorageService);
   private readonly chains = inject(ChainService);
-  /** For what no start of the app needs. */
+  /** For services that the app does not need at its start. */
   private readonly injector = inject(Injector);
   private readonly balances = inject(ActiveBalances);
   private readonly autoTask = inject(WalletAutoTaskService);
   private readonly tools = inject(WALLET_SERVICE_EXPANSION_TOOLS);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'WalletServiceError');
 
-  /** Pages read it, follow it and set it. */
+  /** The active wallet, which pages read, follow and set. */
   readonly lastWalletActivate_subject = this.balances.wallet$;
-  /** Whether the active wallet's chain could not be asked last time: its assets are shown as they were. */
+  /** Whether the last request to the active wallet's chain has failed, so that the page shows older balances. */
   readonly isOutdated = this.balances.isOutdated;
   private mainWalleter = new PromiseOut<PublishedWalleter>();
-  /** Another one after each sign-out: what began before must neither be published nor go on. */
+  /** Replaced at each sign-out, so that earlier work is neither published nor continued. */
   private session = {};
-  /** The active wallet, while it is not stored as such. */
+  /** The active wallet, if the choice could not be stored. */
   private unstored?: ActiveWallet;
-  /** Those that are under way. */
+  /** Imports that are running. */
   private readonly imports = new Set<Promise<string>>();
 
-  /** Whether there was an identity wallet when the app started. The first page waits for it: it is read once. */
+  /** Whether there was an identity wallet when the app started. Read only once, because the first page waits for it. */
   readonly wasFound: Promise<boolean>;
 
   constructor() {
@@ -112,7 +112,7 @@ export class WalletService {
     globalThis.addEventListener?.('storage', ({ key }) => key === DELETED_AT && void this.leaveDeleted());
   }
 
-  /** Waits until there is one. */
+  /** The identity wallet. Waits until there is one. */
   getMainWalletInfo(): Promise<PublishedWalleter> {
     return this.mainWalleter.promise;
   }
@@ -139,7 +139,9 @@ export class WalletService {
     return walleter;
   }
 
-  /** Every page that shows the active wallet follows, also where the device is too full to store the choice. */
+  /**
+   * Makes a wallet the active one, also when the device is too full to store the choice. All pages that show it follow.
+   */
   async activate(wallet: ActiveWallet): Promise<void> {
     this.unstored = wallet;
     this.lastWalletActivate_subject.next(wallet);
@@ -155,7 +157,7 @@ export class WalletService {
     const deviceId = await DevicePlugin.uuid();
     const created: ChainWallet[] = [];
     const addresses: ChainAddressInfo[] = [];
-    /** By their texts: internal chains share one. */
+    /** Authorisations by their texts, because internal chains share one. */
     const authInfos = new Map<string, ChainAuthInfo>();
     for (const entry of this.chains.chainConfig_Map.values()) {
       const { chain, coinId, symbol } = entry;
@@ -174,7 +176,7 @@ export class WalletService {
     }
     const { mainDefaultChain = CHAIN_NAME.Pellor } = this.tools;
     const lastWalletActivate = created.find(({ chain }) => chain === mainDefaultChain) ?? created[0];
-    // Those of a wallet whose making was cut off are replaced.
+    // Replaces the authorisations of a wallet whose creation was interrupted.
     const authorisation = { deviceId, authInfos: [...authInfos.values()], dirty: true };
     await this.authorisations.saveAuthorized(deviceId, authorisation);
     await this.walletStore.createWalleter(
@@ -246,14 +248,14 @@ export class WalletService {
     tellDeletion();
   }
 
-  /** A window must not go on offering the address of a wallet that another one has deleted. */
+  /** Stops offering a wallet's address after another window has deleted the wallet. */
   private async leaveDeleted(): Promise<void> {
     const active = this.lastWalletActivate_subject.value;
     if (active) await this.walletStore.getPublicAddressInfo(active.addressKey).catch(() => location.reload());
   }
 
   async mainWalletSignOut(): Promise<void> {
-    // Neither may store a key after the stores are cleared.
+    // Neither of them may store a key after the stores are cleared.
     const allChains = this.injector.get(ChainV2Service);
     const stopping = [this.chains.stopCompletion(), allChains.stopCompletion(), ...this.imports];
     this.walletStore.lock.abandon();
@@ -270,7 +272,7 @@ export class WalletService {
     this.balances.clear();
   }
 
-  /** Where there is no wallet: whether there was one that nobody has signed out. */
+  /** For a start without a wallet: whether there was one that was lost without a sign-out. */
   get wasCleared(): boolean {
     return localStorage.getItem(HAS_WALLET) !== null;
   }
@@ -281,23 +283,23 @@ export class WalletService {
 
   // Assets
 
-  /** Adds a token to what an address lists, in the place of another one of its name: its contract tells it from others. */
+  /** Adds a token to the assets of an address. Replaces another one of the same name, which has another contract. */
   async listToken(addressKey: AddressKey, token: ChainAddressAsset): Promise<void> {
     const { chain, assets } = await this.walletStore.getPublicAddressInfo(addressKey);
     const namesake = assets.find(({ assetType }) => assetType === token.assetType);
     if (namesake && isSameContract(chain, namesake.contractAddress, token.contractAddress)) return;
-    // Removed first: merged with the new one, it would keep its contract.
+    // Remove the old token first: if both were merged, the old contract would stay.
     await this.walletStore.updateChainAddressAssetsInfo(addressKey, [], { delAssets: [token] });
     await this.walletStore.updateChainAddressAssetsInfo(addressKey, [token]);
     await this.publishAssets(addressKey);
   }
 
-  /** For pages that have changed what an address lists. */
+  /** Shows the changed list of an address's assets on all pages. */
   async publishAssets(addressKey: AddressKey): Promise<void> {
     this.balances.publish(await this.walletStore.getPublicAddressInfo(addressKey));
   }
 
-  /** Takes over what the active wallet's chain reports, now and every half a minute from now on. */
+  /** Asks the active wallet's chain for its balances, now and every half a minute from now on. */
   getActivateWalletAssets(): Promise<void> {
     return this.balances.refresh();
   }

@@ -8,11 +8,11 @@ export class AddressRecords<Info extends ChainAddressInfo> {
   constructor(
     private readonly table: Table<Info>,
     private readonly protection: RecordProtection,
-    /** Everything waits for the store's upgrade. */
+    /** Resolves when the store's upgrade is done. Every access waits for it. */
     private readonly upgraded: Promise<void>,
   ) {}
 
-  /** A stored private key is never overwritten. */
+  /** Stores an address. An existing private key is never overwritten. */
   async save(addressKey: AddressKey, info: Info): Promise<true> {
     const record = await this.protect(info);
     await this.table.update(addressKey, (stored) => ({
@@ -22,7 +22,7 @@ export class AddressRecords<Info extends ChainAddressInfo> {
     return true;
   }
 
-  /** Changes these fields alone, whatever else happens to the record meanwhile. */
+  /** Changes only these fields, in one step, so that other changes to the record are kept. */
   async update(addressKey: AddressKey, fields: Partial<Info>): Promise<true> {
     const changed = await this.protect(fields);
     return this.change(addressKey, (stored) => ({
@@ -69,7 +69,7 @@ export class AddressRecords<Info extends ChainAddressInfo> {
     return (await this.protection.reveal(await this.table.values())).map(withPossibleDecimals);
   }
 
-  /** Those whose private key is lost, while their phrase is not. */
+  /** Addresses whose private key is lost, but whose phrase is stored. */
   async getKeyless(): Promise<Info[]> {
     await this.upgraded;
     const keyless = (await this.table.values()).filter(({ mnemonic, privateKey }) => mnemonic && !privateKey);

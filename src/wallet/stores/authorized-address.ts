@@ -3,8 +3,8 @@ import type { WalletDataStorage } from './wallet-data-storage';
 import type { ChainAddressInfo, ChainAuthInfo } from './wallet-records';
 
 /**
- * Stores an address with its keys, then its signed authorisation for this device. What lists the address, a wallet or a
- * list of imported ones, is stored after it: a stop in between leaves nothing that hinders a second try.
+ * Stores an address with its keys, then its signed authorisation for this device. Callers add the address to a wallet
+ * or list only afterwards: after an interruption in between, it can simply be stored again.
  */
 export async function saveAuthorizedAddress(
   wallets: WalletDataStorage,

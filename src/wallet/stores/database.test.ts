@@ -7,7 +7,7 @@ import { Database } from './database';
 
 afterEach(() => vi.unstubAllGlobals());
 
-/** Another release has left its data behind. */
+/** Creates a database as another release would have left it. */
 const leave = async (name: string, version: number) => (await openDB(name, version)).close();
 
 it('a window with an older release than the data reloads, and says so when that does not help', async () => {
@@ -24,7 +24,7 @@ it('a window with an older release than the data reloads, and says so when that 
   void new Database('newer', 1, []).open();
   await vi.waitFor(() => expect(reload).toHaveBeenCalledOnce());
   await expect(new Database('newer', 1, []).open()).rejects.toThrow('newer version of Ravelin');
-  // The update that comes later finds its data, and the next one may reload again.
+  // Once the update is there, it finds its data, and a window may reload again for the next one.
   await new Database('newer', 2, []).open();
   expect([reload.mock.calls.length, marks.size]).toEqual([1, 0]);
 });

@@ -4,14 +4,14 @@ import { PromiseOut } from '#toolkit/deferred';
 import { UserFacingError } from '#toolkit/user-facing-error';
 
 /**
- * Whether what is stored stays when space runs out: a browser promises it to some sites, an app's own storage always does.
- * The browser hears the wish with each question.
+ * Whether stored data is safe when space runs out. Browsers promise that to some sites, and each call asks for it; an
+ * app's own storage is always safe.
  */
 export async function isStorageKept(): Promise<boolean> {
   return onPhone || (await navigator.storage?.persist?.().catch(() => false)) === true;
 }
 
-/** A newer release has written the data. Nothing is lost: that release reads it. */
+/** The data was written by a newer release, which can still read it. */
 export class NewerDataError extends UserFacingError {
   constructor() {
     super(
@@ -20,7 +20,10 @@ export class NewerDataError extends UserFacingError {
   }
 }
 
-/** Other windows let go of an older form of the data as soon as they are asked, unless the browser has put them to sleep. */
+/**
+ * Milliseconds to wait for other windows to close an older form of the data. They do so at once, unless the browser has
+ * put them to sleep.
+ */
 const LET_GO_MS = 5000;
 
 type Transaction<Mode extends IDBTransactionMode> = IDBPTransaction<unknown, string[], Mode>;
@@ -50,7 +53,7 @@ export class Database {
     const heldText = () =>
       $localize`:@@stores.held:Ravelin is open in another window. Please close it, then try again`;
     const opening = this.openOrReload(() => held.reject(new UserFacingError(heldText())));
-    // While another window holds the database, every call fails at once. After that, they find it open.
+    // While another window blocks the database, calls fail at once. After that, later calls find it open.
     opening.then(
       () => (this.connection = opening),
       () => (this.connection = undefined),
@@ -80,7 +83,8 @@ export class Database {
       return database;
     } catch (error) {
       if ((error as Error).name !== 'VersionError') throw error;
-      // A window that was open while the app was updated reloads, once: a release that was taken back stays older.
+      // A window that was open during an update reloads once to get the new release. If that one was withdrawn,
+      // reloading again would not help.
       if (globalThis.sessionStorage?.getItem(reloads) !== null) throw new NewerDataError();
       sessionStorage.setItem(reloads, '1');
       location.reload();
@@ -89,8 +93,8 @@ export class Database {
   }
 
   /**
-   * Everything that `change` reads and writes is one step: no other writer comes in between, from other tabs neither. It
-   * may wait for nothing but the transaction. Once done, it is on the disk.
+   * Reads and writes in one step: no other writer comes in between, not even from another tab. `change` may wait for
+   * nothing but the transaction. When this resolves, the data is on the disk.
    */
   async write<T>(
     tables: readonly string[],
@@ -119,7 +123,7 @@ export class Table<T> {
     return (await this.database.open()).get(this.name, key) as Promise<T | undefined>;
   }
 
-  /** In the order of their keys. */
+  /** All values, in the order of their keys. */
   async values(): Promise<T[]> {
     return (await this.database.open()).getAll(this.name) as Promise<T[]>;
   }
@@ -144,7 +148,7 @@ export class Table<T> {
     return this.database.clear(this.name);
   }
 
-  /** Replaces a value by what is made of the stored one, in one step; nothing is written when that is undefined. */
+  /** Replaces a value by the result of `change`, in one step. Writes nothing when that is undefined. */
   async update(key: string, change: (stored: T | undefined) => T | undefined): Promise<T | undefined> {
     return this.database.write([this.name], async (transaction) => {
       const store = transaction.objectStore(this.name);

@@ -17,11 +17,11 @@ export class KyvoDataStorage {
   private readonly icons = this.database.table<string>('icon');
   private readonly pools = this.database.table<object>('poolInfo');
   private readonly protection: RecordProtection;
-  /** Writers of authorisations wait for it. */
+  /** Resolves when the upgrade is done. Writers of authorisations wait for it. */
   private readonly upgraded: Promise<void>;
 
   constructor(crypto: CryptoService, keyStore: SecureKeyStore, logger: { error(...args: unknown[]): void }) {
-    // A lost token is asked for again, so a lost key may be replaced.
+    // The key may be replaced when it is lost, because the app can ask for a new token.
     this.protection = new RecordProtection(
       crypto,
       openKey(keyStore, 'kyvo-data'),
@@ -50,7 +50,7 @@ export class KyvoDataStorage {
     return this.saveAuthorized(deviceId, record);
   }
 
-  /** Adds the authorisations that the stored record lacks, and takes over whether the operator must see the list. */
+  /** Adds authorisations to the stored record, and marks whether the operator has to see the list again. */
   async appendAuthorized(deviceId: string, record: VerifyTokenInfo): Promise<true> {
     const added = await this.protectToken(record);
     await this.authorized.update(deviceId, (stored) => {
@@ -63,8 +63,8 @@ export class KyvoDataStorage {
   }
 
   /**
-   * Takes over the operator's answer to the authorisations of the sent record. Those that came or went meanwhile stay as
-   * they are, and the operator must see them.
+   * Stores the operator's answer to a list of authorisations. If some were added or removed since it was sent, they
+   * stay so, and the list has to be sent again.
    */
   async renewAuthorized(
     deviceId: string,
@@ -93,7 +93,7 @@ export class KyvoDataStorage {
     return this.withdrawTimes.values();
   }
 
-  /** Withdrawals made today. */
+  /** How many withdrawals were made today. */
   async getWithdrawTimes(inviteCode: string): Promise<number> {
     return (await this.withdrawTimes.get(todayKey(inviteCode))) ?? 0;
   }
@@ -139,7 +139,7 @@ export class KyvoDataStorage {
     return this.pools.put(coinName.toLocaleUpperCase(), pool);
   }
 
-  /** Signing out: the pools stay. */
+  /** Deletes everything at a sign-out, except the pools. */
   clearAll(): Promise<void> {
     return this.database.clear(this.authorized.name, this.withdrawTimes.name, this.icons.name);
   }
@@ -159,7 +159,7 @@ export class KyvoDataStorage {
   }
 }
 
-/** By the device's own calendar. */
+/** The key of today's counter, by the device's calendar. */
 function todayKey(inviteCode: string): string {
   const today = new Date();
   return `${inviteCode}:${today.getFullYear()}-${today.getMonth() + 1}-${today.getDate()}`;

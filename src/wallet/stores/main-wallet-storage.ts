@@ -7,22 +7,22 @@ import type { SecureKeyStore } from './secure-key-store';
 import type { WalletDataStorageExpansionTools } from './wallet-data-storage';
 import type { AddressKey, ChainAddressInfo, WalletImportType } from './wallet-records';
 
-/** One of any number of identities, with all its addresses. */
+/** An identity with all its addresses. This store can hold any number of them. */
 export interface MainWalletInfo {
   readonly mainWalletId: string;
   readonly importType: WalletImportType;
-  /** The mnemonic or private key that it was made of. */
+  /** The mnemonic or private key from which it was made. */
   readonly importPhrase: string;
   readonly addressKeyList: readonly AddressKeyEntry[];
 }
 
-/** What its keys were derived by. */
+/** The parameters by which its keys were derived. */
 interface Derivation {
   readonly mainWalletId: string;
   readonly symbol: string;
   /** The last number of the derivation path. */
   readonly index: number;
-  /** The first one: Bitcoin has a kind of address for each. */
+  /** The first number of the derivation path. Bitcoin has a kind of address for each. */
   readonly purpose: number;
 }
 
@@ -49,7 +49,7 @@ export class MainWalletStorage {
     crypto: CryptoService,
     keyStore: SecureKeyStore,
     readonly expansionTools: WalletDataStorageExpansionTools,
-    /** Nobody else reaches these contacts. */
+    /** The address book, which only this store uses. */
     readonly addressBook: AddressBookStore & { clearAll(): Promise<void> },
   ) {
     this.protection = new RecordProtection(
@@ -99,7 +99,7 @@ export class MainWalletStorage {
     return this.addressRecords.getKeyless();
   }
 
-  /** Signing out. */
+  /** Deletes everything at a sign-out. */
   async clearAll(): Promise<void> {
     await this.database.clear(this.mainWallets.name, this.addresses.name);
     await this.addressBook.clearAll();

@@ -7,7 +7,7 @@ import { PhoneKeyStore } from './secure-key-store';
 
 it('makes one key for all who ask a phone at the same time, and finds it at the next start', async () => {
   const own = phone();
-  // The first key is there, and given out, before the next one would replace it.
+  // The first key must be stored and returned before another one could replace it.
   const setData = own.setData.bind(own);
   const delays = [0, 20];
   own.setData = (options) => sleep(delays.shift() ?? 0).then(() => setData(options));
@@ -67,7 +67,7 @@ it('an unreadable key on which nothing depends hinders no new wallet', async () 
   const own = phone();
   await secretOf(own);
   const getData = own.getData.bind(own);
-  // As after a backup from another phone: what is written now can be read.
+  // Like data in a backup from another phone, the old key cannot be read; new ones can.
   own.getData = async () => {
     throw new Error('Failed to get data');
   };

@@ -12,23 +12,23 @@ import { sleep } from '#toolkit/deferred';
 import { randomBytes, toBytes } from '#wallet/crypto/digests';
 import { Database } from './database';
 
-/** Keeps 256-bit keys, and what is made of them, where only this app reaches them. */
+/** Keeps 256-bit keys, and values made from them, where only this app can reach them. */
 export interface SecureKeyStore {
-  /** Nothing when there is no key; fails when there is one that cannot be read now. */
+  /** The stored value, or nothing. Fails when there is one that cannot be read now. */
   read(alias: string): Promise<Uint8Array | undefined>;
   /** Makes a key, unless there is one that can be read, as another tab's. Only for stores that hold no secrets. */
   create(alias: string): Promise<Uint8Array>;
-  /** Replaces what is there in one step. */
+  /** Replaces the stored value in one step. */
   write(alias: string, value: Uint8Array): Promise<void>;
   /**
-   * Keeps a text beside the key that the phone gives out for a matching finger alone: one of those that it knows now. False
-   * where it cannot.
+   * Stores a text that the phone gives out only for a fingerprint that it already knows now, not for one that is added
+   * later. False where the phone cannot do that.
    */
   writeForFingerprint(alias: string, text: string): Promise<boolean>;
   isKeptForFingerprint(alias: string): Promise<boolean>;
   readByFingerprint(alias: string, prompt: FingerprintPrompt): Promise<string>;
   dropForFingerprint(alias: string): Promise<void>;
-  /** Whether the device knows a finger or a face at the moment. */
+  /** Whether a fingerprint or face is set up on the device. */
   hasFinger(): Promise<boolean>;
 }
 
@@ -40,13 +40,13 @@ export const SECURE_KEY_STORE = new InjectionToken<SecureKeyStore>('secure-key-s
 });
 
 /**
- * Android says that it has stored a text before it is on the disk, a tenth of a second later at least. What is encrypted
- * with a key must not be there before the key is: the app may be killed in between.
+ * Android reports a text as stored at least a tenth of a second before it is on the disk. Nothing may be encrypted with
+ * a key before the key is there, because the app may be killed in between.
  */
 const DISK_MS = 500;
 
 export class PhoneKeyStore implements SecureKeyStore {
-  /** What is stored: an open key, or the form of a locked one. The phone takes its time to decrypt it. */
+  /** Stored values by alias, because the phone takes its time to decrypt them. */
   private readonly known = new Map<string, Uint8Array>();
   private writes = 0;
   private lastCreation: Promise<unknown> = Promise.resolve();
@@ -61,17 +61,20 @@ export class PhoneKeyStore implements SecureKeyStore {
     if (known) return known;
     const { writes } = this;
     const stored = await this.phone.getData({ key: alias }).catch(async (cause: unknown) => {
-      // A locked phone gives nothing out. What came in a backup from another phone can never be read.
+      // A locked phone gives out nothing for now. A value from the backup of another phone can never be read.
       if (await this.isSaved(alias))
         throw new Error('The phone does not give the key of the wallets now', { cause });
     });
     const value = stored ? base64.decode(stored.value) : undefined;
-    // What has been replaced meanwhile would pass for the stored one until the next start.
+    // Remember the value only if nothing was written meanwhile: otherwise, an old one would count as the stored one
+    // until the next start.
     if (value && writes === this.writes) this.known.set(alias, value);
     return value;
   }
 
-  /** One after another: of two keys made at the same time, the second would replace the first. */
+  /**
+   * Makes a key. Calls run one after another: of two keys made at the same time, the second would replace the first.
+   */
   create(alias: string): Promise<Uint8Array> {
     const creation = this.lastCreation.then(() => this.makeMissing(alias));
     this.lastCreation = creation.catch(() => undefined);
@@ -90,7 +93,7 @@ export class PhoneKeyStore implements SecureKeyStore {
 
   async writeForFingerprint(alias: string, value: string): Promise<boolean> {
     try {
-      // Some phones only have what counts as a weak check, such as a look at the face.
+      // Some phones only have a check that counts as weak, such as face recognition.
       await this.phone.setData({
         key: forFingerprint(alias),
         value,
@@ -127,7 +130,7 @@ export class PhoneKeyStore implements SecureKeyStore {
     return (await this.phone.isDataSaved({ key })).isSaved;
   }
 
-  /** What stays after a failure opens for the owner's finger alone. */
+  /** Deletes a text. If that fails, it stays readable for the owner's fingerprint only. */
   private async delete(key: string): Promise<void> {
     await this.phone.deleteData({ key }).catch(() => undefined);
   }
@@ -136,7 +139,7 @@ export class PhoneKeyStore implements SecureKeyStore {
     if (!(await this.read(alias).catch(() => undefined))) {
       await this.write(alias, randomBytes(32));
     }
-    // Only what can be read again may encrypt anything.
+    // Use the key only if it can be read again.
     const key = await this.read(alias);
     if (!key) throw new Error('This phone does not keep keys');
     return key;
@@ -144,7 +147,7 @@ export class PhoneKeyStore implements SecureKeyStore {
 }
 
 const forFingerprint = (alias: string): string => `${alias}-current-fingers`;
-/** Where earlier releases kept a copy that also opens for fingers that were added since. */
+/** The place where earlier releases kept a copy that also opens for fingerprints added later. */
 const forAnyFingerprint = (alias: string): string => `${alias}-fingerprint`;
 
 interface WrappedKey {
@@ -153,7 +156,7 @@ interface WrappedKey {
   readonly wrapped: Uint8Array;
 }
 
-/** Wraps each key with one that the browser keeps and that no script can read out. */
+/** Encrypts each key with one that the browser keeps and no script can read. */
 export class BrowserKeyStore implements SecureKeyStore {
   private readonly keys = new Database('secure-keys', 1, ['keys']).table<WrappedKey>('keys');
 

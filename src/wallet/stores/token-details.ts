@@ -3,7 +3,7 @@ import type { ChainTokenDetail, TokenLogoRecord } from './wallet-records';
 
 type NamedTokenDetail = Partial<ChainTokenDetail> & Pick<ChainTokenDetail, 'chain' | 'assetType'>;
 
-/** Details, logos and contract information of tokens lie in one table, under keys of three forms. */
+/** Details, logos and contract information of tokens, in one table under keys of three forms. */
 export class TokenDetailStore {
   constructor(private readonly table: Table<unknown>) {}
 

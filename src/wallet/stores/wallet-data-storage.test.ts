@@ -128,7 +128,7 @@ describe('changes', () => {
   });
 
   const wallets = [CHAIN_NAME.Tron, CHAIN_NAME.Pellor].map((chain) => chainWallet(chain));
-  /** An identity wallet whose wallets bear its phrase as their name. */
+  /** Creates an identity wallet whose wallets have its phrase as their name. */
   const create = (store: WalletDataStorage, mnemonic: string) =>
     store.createWalleter(
       { name: 'me', mnemonic, password: 'old', passwordTips: '', lastWalletActivate: wallets[0] },
@@ -266,7 +266,7 @@ it('runs an upgrade again that failed at an earlier start', async () => {
   await old.put('chainWallet', orvane, 'Orvane-0');
   await old.put('chainWallet', chainWallet(CHAIN_NAME.Tron), 'Tron-0');
   await old.put('chainAddress', { ...addressInfo(), assets: undefined }, 'Tron-T1');
-  // Its phrase may lie nowhere else; another release serves its address on the home chain.
+  // The phrase may be stored nowhere else. Another release serves its address on the leading chain.
   const imported = { ...importedWallet(CHAIN_NAME.Tron, 'x'), chain: 'Orvane', addressKey: 'Orvane-x' };
   await old.put('notMainWallet', [imported], 'Orvane-ORV');
   await old.put('chainAddress', { ...addressInfo(), address: 'x', chain: 'Orvane' }, 'Orvane-x');

@@ -21,7 +21,7 @@ import type {
 } from './wallet-records';
 import { inTurn, isSameHash, WalletLock } from './wallet-lock';
 
-/** Reorders lists after the store ordered them. */
+/** Functions that sort the lists of wallets after the store has sorted them. */
 export interface WalletDataStorageExpansionTools {
   sortMainWalletList?(list: ChainWallet[]): Promise<ChainWallet[]>;
   sortNotMainWalletList?(lists: NotMainWallet[][]): Promise<NotMainWallet[][]>;
@@ -29,7 +29,7 @@ export interface WalletDataStorageExpansionTools {
 }
 
 const MAIN_WALLETER = 'main-Walleter';
-/** Stands beside the walleter while records of an older version, the value, wait for their upgrade. */
+/** The key of the version of older records that still have to be upgraded. */
 const PENDING_UPGRADE = 'pending-upgrade';
 
 /**
@@ -50,10 +50,10 @@ export class WalletDataStorage {
   private readonly addressBook = this.database.table<ChainAddressBook>('chainAddressBook');
 
   private readonly key: KeyLock;
-  /** For the pages that ask for the wallet's owner. */
+  /** The lock for pages that ask for the wallet's owner. */
   readonly lock: WalletLock;
   private readonly protection: RecordProtection;
-  /** Everything that touches wallet records waits for it. */
+  /** Resolves when the upgrade is done. Every access to wallet records waits for it. */
   private readonly upgraded: Promise<void>;
   private readonly addressRecords: AddressRecords<ChainAddressInfo>;
 
@@ -84,8 +84,8 @@ export class WalletDataStorage {
   }
 
   /**
-   * The first record of an identity wallet, with its wallet and its keys on every chain, in one step: neither a stop nor
-   * another tab leaves the phrase of one beside the addresses of another.
+   * Stores a new identity wallet with its wallets and keys on every chain, in one step: after an interruption, or with
+   * another tab, the phrase of one wallet must not stand beside the addresses of another.
    */
   async createWalleter(
     walleter: WithTypedPassword<Walleter>,
@@ -111,8 +111,9 @@ export class WalletDataStorage {
   }
 
   /**
-   * Keys that no wallet lists are left of one whose making was cut off. They go here alone: at any other time, the wallet of
-   * a key may be about to be stored. What lies under a lock without a wallet nobody opens any more.
+   * Deletes keys that no wallet lists, left from a wallet whose creation was interrupted. Only safe here: at any other
+   * time, the wallet of a key may be about to be stored. What is encrypted under a lock without a wallet can never be
+   * read again.
    */
   private async dropLeftKeys(): Promise<void> {
     if (await this.key.isClosed()) return this.database.clear(this.notMainWallets.name, this.addresses.name);
@@ -127,14 +128,16 @@ export class WalletDataStorage {
     return true;
   }
 
-  /** Changes these fields alone, whatever else happens to the record meanwhile. */
+  /** Changes only these fields, in one step, so that other changes to the record are kept. */
   async updateWalleterInfo(fields: Partial<WithTypedPassword<Walleter>>): Promise<true> {
     const changed = await this.protectWalleter(fields as Partial<Walleter>);
     await this.lock.change(fields, () => this.updateWalleter(changed));
     return true;
   }
 
-  /** Wallets that took over the identity wallet's password when they were made go on sharing it, with its hint. */
+  /**
+   * Changes the identity wallet. Wallets that took over its password when they were made get the new one, and its hint.
+   */
   private async updateWalleter(changed: Partial<Walleter>): Promise<void> {
     const { password, passwordTips } = changed;
     await this.database.write([this.walleters.name, this.notMainWallets.name], async (transaction) => {
@@ -158,7 +161,7 @@ export class WalletDataStorage {
     return this.reveal(() => this.walleters.get(MAIN_WALLETER));
   }
 
-  /** Without its phrase, which nobody but its owner may bring into the memory of a locked app. */
+  /** The identity wallet without its phrase: a locked app must not have that in memory. */
   async getPublicWalleter(): Promise<PublicWalleter | undefined> {
     await this.upgraded;
     const stored = await this.walleters.get(MAIN_WALLETER);
@@ -193,7 +196,7 @@ export class WalletDataStorage {
     return this.orderedMainWallets();
   }
 
-  /** The chain's main wallet, then its imported ones; none when the identity wallet has none on that chain. */
+  /** The wallets on a chain: the identity's, then the imported ones. Empty if the identity has none there. */
   async getChainAllWalletInfoByChain(chain: string): Promise<ChainWalletInfo[]> {
     const main = (await this.getAllChainMainWallet()).find((wallet) => wallet.chain === chain);
     if (!main) return [];
@@ -226,7 +229,7 @@ export class WalletDataStorage {
     return this.notMainWallets.delete(listKey);
   }
 
-  /** Replaces the entry with the same address, or appends it. */
+  /** Adds an imported wallet to a list, or replaces the one with the same address. */
   async updateNotMainWallet(listKey: string, entry: WithTypedPassword<NotMainWallet>): Promise<true> {
     const changed = await this.protect(entry as NotMainWallet);
     await this.notMainWallets.update(listKey, (list = []) =>
@@ -237,7 +240,7 @@ export class WalletDataStorage {
     return true;
   }
 
-  /** Changes these fields of an imported wallet alone, whatever else happens to it meanwhile. */
+  /** Changes only these fields of an imported wallet, in one step, so that other changes to it are kept. */
   async changeNotMainWallet(
     listKey: string,
     address: string,
@@ -253,7 +256,7 @@ export class WalletDataStorage {
     return true;
   }
 
-  /** Deletes a wallet with its address record, and gives it back; nothing when the list has no such address. */
+  /** Deletes an imported wallet with its address record, and returns it; nothing when the list has no such address. */
   async deleteNotMainWallet(listKey: string, address: string): Promise<NotMainWallet | undefined> {
     return this.reveal(() =>
       this.database.write([this.notMainWallets.name, this.addresses.name], async (transaction) => {
@@ -286,7 +289,7 @@ export class WalletDataStorage {
     return this.orderedLists(await this.reveal(() => this.notMainWallets.values()));
   }
 
-  /** For lists of wallets: their phrases and keys are empty texts, which nobody may store. */
+  /** The imported wallets for display. Their phrases and keys are empty texts, so they must not be stored again. */
   async getPublicNotMainWalletList(): Promise<NotMainWallet[][]> {
     await this.upgraded;
     return this.orderedLists(this.protection.strip(await this.notMainWallets.values()));
@@ -351,7 +354,7 @@ export class WalletDataStorage {
   readonly updateChainAddressBook = this.contacts.updateChainAddressBook;
   readonly deleteChainAddressBook = this.contacts.deleteChainAddressBook;
 
-  /** Signing out: token details, logos and contract information stay. */
+  /** Deletes all wallets at a sign-out. Token details, logos and contract information stay. */
   async clearAll(): Promise<void> {
     const { walleters, chainWallets, notMainWallets, addresses, addressBook } = this;
     const tables = [walleters, chainWallets, notMainWallets, addresses, addressBook];
@@ -359,7 +362,7 @@ export class WalletDataStorage {
   }
 
   private protectWalleter<T>(record: T): Promise<T> {
-    // The mnemonic has no other home: the browser must not clear it away when space runs out.
+    // The mnemonic may be stored nowhere else, so the browser must not delete it when space runs out.
     void isStorageKept();
     return this.protect(record);
   }
@@ -379,7 +382,10 @@ export class WalletDataStorage {
     return this.expansionTools.sortMainWalletList?.(wallets) ?? wallets;
   }
 
-  /** Every step can be repeated: what fails or is interrupted runs again at the next start. */
+  /**
+   * Upgrades the records of earlier releases. Every step can be repeated: one that fails or is interrupted runs again
+   * at the next start.
+   */
   private async upgrade(): Promise<void> {
     try {
       const pending = this.database.table<number>(this.walleters.name);
@@ -393,7 +399,7 @@ export class WalletDataStorage {
       this.logger.error(error);
     }
     const conversion = this.protectPlainRecords().catch((error: unknown) => this.logger.error(error));
-    // What is left to convert under a locked key waits for the owner, but nobody waits for that.
+    // Records under a locked key are converted once the owner opens it. Nobody waits for that.
     if (!(await this.key.isClosed())) await conversion;
   }
 
@@ -431,7 +437,10 @@ export class WalletDataStorage {
     );
   }
 
-  /** Nobody else may have the phrase of an imported wallet. It has the same address on every internal chain. */
+  /**
+   * Moves imported wallets of retired chains to the leading chain, where they have the same address: their phrases may
+   * be stored nowhere else.
+   */
   private async moveImportedToHomeChain(): Promise<void> {
     const { symbol, coinId, decimals } = rowOf(LEADING_CHAIN)!;
     const notMainWalletKey = `${LEADING_CHAIN}-${symbol}`;
@@ -462,7 +471,7 @@ export class WalletDataStorage {
 const isRetired = (record: { chain: string } | undefined): boolean =>
   record !== undefined && Object.values<string>(RETIRED_CHAIN).includes(record.chain);
 
-/** By the chains' priority, then by their names; a list without entries comes last. */
+/** Sorts lists by the chains' priority, then by their names. An empty list comes last. */
 function byChain(a: { chain: string } | undefined, b: { chain: string } | undefined): number {
   if (!a || !b) return Number(!a) - Number(!b);
   const rank = (rowOf(b.chain)?.priority ?? 0) - (rowOf(a.chain)?.priority ?? 0);

@@ -13,17 +13,19 @@ export interface Walleter {
   password: PasswordHash;
   passwordTips: string;
   lastWalletActivate: ChainWallet | NotMainWallet;
-  /** The user did not confirm the mnemonic yet. */
+  /** The user has not confirmed the mnemonic yet. */
   skipBackup?: boolean;
   /** The application lock: by password, and by fingerprint. */
   passwordLock?: boolean;
   fingerprint?: boolean;
 }
 
-/** What may be known of it before its owner has signed in: no phrase, of the active wallet neither. */
+/**
+ * The identity wallet as it may be known before its owner has signed in: without the phrase, also in the active wallet.
+ */
 export type PublicWalleter = Omit<Walleter, 'mnemonic'>;
 
-/** What both kinds of wallets tell about themselves. */
+/** Fields of both kinds of wallets. */
 interface WalletEntry {
   name: string;
   address: string;
@@ -59,7 +61,7 @@ export interface ChainAddressInfo {
   addressKey: AddressKey;
   address: string;
   chain: CHAIN_NAME;
-  /** Empty for an import by private key, as the public key is. */
+  /** Empty if the address was imported by private key, as is the public key. */
   mnemonic: string;
   privateKey: string;
   publicKey: string;
@@ -72,31 +74,31 @@ export interface ChainAddressInfo {
   refusedTransfers?: readonly RefusedTransfer[];
 }
 
-/** What most pages need of it: no secret comes into the memory for it. */
+/** An address without its secrets, which is enough for most pages. */
 export type PublicAddressInfo = Omit<ChainAddressInfo, 'mnemonic' | 'privateKey'>;
 
-/** The payments of an address that were refused, or never answered, and could still be made. */
+/** Payments of an address that were refused or never answered, and could still be carried out. */
 export interface RefusedPayments {
-  /** Of the first one. */
+  /** The nonce of the first payment. */
   readonly nonce: string;
   readonly txIds: readonly string[];
-  /** Some have another nonce. */
+  /** Whether some of the payments have another nonce. */
   readonly isMixed?: boolean;
-  /** Nobody has answered the last one. */
+  /** Whether the last payment was never answered. */
   readonly isUnanswered?: boolean;
-  /** Signed in its place. */
+  /** The id of the payment that was signed to replace the refused one. */
   readonly successor?: string;
-  /** Signed with a higher nonce: once it is in a block, that one is used up. */
+  /** The id of a payment with a higher nonce. Once it is in a block, the refused payment's nonce is used up. */
   readonly later?: string;
 }
 
-/** A payment that was refused, or never answered, where payments run out by themselves. */
+/** A payment that was refused or never answered, on a chain where payments expire. */
 export interface RefusedTransfer {
   readonly txId: string;
   readonly receiver: string;
-  /** The last moment at which it could be made: a height on internal chains, on Tron milliseconds since 1970. */
+  /** When it expires: a height on internal chains, on Tron milliseconds since 1970. */
   readonly end: number;
-  /** The same by the device's clock. */
+  /** When it expires by the device's clock, in milliseconds since 1970. */
   readonly until?: number;
 }
 
@@ -110,7 +112,7 @@ export interface ChainAddressAsset {
   useDefaultDecimals?: boolean;
 }
 
-/** A wallet of a chain as the password checks and pickers need it. */
+/** A wallet of a chain, with the fields that password checks and pickers need. */
 export interface ChainWalletInfo {
   name: string;
   address: string;
@@ -118,7 +120,7 @@ export interface ChainWalletInfo {
   password: PasswordHash;
   passwordTips?: string;
   importType: WalletImportType;
-  /** Imported wallets have one. */
+  /** Only imported wallets have one. */
   notMainWalletKey?: string;
 }
 
@@ -143,7 +145,7 @@ export interface ChainTokenDetail {
 
 export interface TokenLogoRecord {
   readonly logoUrl: string;
-  /** The chain was asked for the logo already. */
+  /** Whether the chain was already asked for the logo. */
   readonly queried: boolean;
 }
 
@@ -161,19 +163,19 @@ export interface ChainAddressBook {
 export interface ChainAuthInfo {
   readonly chainId: string;
   readonly address: string;
-  /** Internal chains have one. */
+  /** Only internal chains have one. */
   readonly publicKey?: string;
   readonly signature: string;
 }
 
-/** The device's authorisations, and what the operator answered to them. */
+/** The device's authorisations, and the operator's answer to them. */
 export interface VerifyTokenInfo {
   readonly deviceId: string;
   readonly authInfos: readonly ChainAuthInfo[];
-  /** The operator did not see the present list yet. */
+  /** Whether the operator has not seen the present list yet. */
   readonly dirty: boolean;
   readonly token?: string;
   readonly expiredTime?: string | number;
-  /** From an address to its invite code; Tron addresses stand in hex form. */
+  /** Invite codes by address; Tron addresses are in hex form. */
   readonly addressCode?: Readonly<Record<string, string>>;
 }

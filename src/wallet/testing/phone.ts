@@ -3,16 +3,16 @@ import type { NativeBiometric } from '#shell/device/biometric';
 /** A refusal as the plugin's native side words it. */
 const refusal = (message: string, code?: string) => Object.assign(new Error(message), { code });
 
-/** So many misread fingers in a row lock the phone's sensor. */
+/** Misread fingerprints in a row that lock the phone's sensor. */
 const MOST_MISREADS = 5;
 
 /**
- * A phone that keeps texts, unless it is broken, and gives them out, unless it is locked. It answers as Android's side of
- * the plugin does.
+ * A fake phone that stores texts unless it is broken, and gives them out unless it is locked. It answers as the plugin
+ * does on Android.
  */
 export function phone({ isBroken = false, hasStrongCheck = true } = {}) {
   const texts = new Map<string, string>();
-  /** Those for a finger, with the fingers that the phone must still know. */
+  /** Texts that need a fingerprint, with the fingerprints that the phone must still know. */
   const textsForFinger = new Map<string, { readonly value: string; readonly fingers?: string }>();
   let misreads = 0;
 
@@ -30,11 +30,11 @@ export function phone({ isBroken = false, hasStrongCheck = true } = {}) {
 
   const own: typeof NativeBiometric & {
     isLocked: boolean;
-    /** Those that the phone knows. There are none without a lock on its screen. */
+    /** The fingerprints that the phone knows. There are none without a screen lock. */
     fingers: string[];
-    /** What lies on the sensor. */
+    /** The finger on the sensor. */
     finger: string;
-    /** The sensor rests: for half a minute, or until the owner types the phone's own password. */
+    /** The sensor is locked: for half a minute, or until the owner types the phone's own password. */
     lockOut?: 'for a while' | 'for good';
   } = {
     isLocked: false,
