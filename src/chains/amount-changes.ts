@@ -25,7 +25,7 @@ export function describeTransactionAmountChange(
   const texts = own.map((movement) => {
     const { from, amount, assetType, sourceChainMagic: source } = movement;
     const name = shorten ? addressHidden(assetType) : assetType;
-    // Another chain's asset may have the name of this one's.
+    // An asset of another chain may have the same name as this chain's own.
     const symbol = source && source !== transaction.fromMagic ? `${assetType} (${source})` : assetType;
     const moved = isThing(movement) ? name : `${amountFixed(amount, decimals, { removeZero })} ${symbol}`;
     return `${from === address ? '-' : '+'} ${moved}`;
@@ -41,15 +41,17 @@ const LABELS: Readonly<Record<number, string>> = {
   [PARENT_ASSET_TYPE.CERTIFICATE]: 'Certificate',
 };
 
-/** Something passes from one account to another. New things come from nobody, and what a chain keeps has no receiver. */
+/**
+ * A transfer from one account to another. New things have no sender, and what the chain itself keeps has no receiver.
+ */
 interface Movement {
   readonly from?: string;
   readonly to?: string;
   readonly assetType: string;
   readonly amount: string;
-  /** Of the chain whose asset it is: its own, unless it says otherwise. */
+  /** The chain of the asset; by default the transaction's own. */
   readonly sourceChainMagic?: string;
-  /** Amounts of an asset, unless it says otherwise. */
+  /** The kind of asset; by default an amount. */
   readonly parentAssetType?: PARENT_ASSET_TYPE;
 }
 
@@ -66,7 +68,7 @@ function movementsOf(transaction: TransactionJson, chain: string): Movement[] {
   return [{ from, amount, assetType: mainAssetOf(transaction) }];
 }
 
-/** A type in full begins with it. */
+/** The main asset's symbol, with which a transaction's full type begins. */
 const mainAssetOf = ({ type }: TransactionJson): string => type.split('-')[0];
 
 type Movements = {
@@ -97,14 +99,14 @@ const wanted = (side: BeSide, amount = '1'): Movement => ({
 const passes: MovementRule = (record, { senderId: from, recipientId: to }) => [{ ...record, from, to }];
 const leaves: MovementRule = (record, { senderId: from }) => [{ ...record, from }];
 const arrives: MovementRule = (record, { recipientId: to }) => [{ ...record, to }];
-/** The one who accepts gets what was offered and pays the one who offered. */
+/** Exchanged things: whoever accepts the offer gets what was offered, and pays whoever made it. */
 const exchanged = (got: Movement[], paid: Movement[], { senderId, recipientId }: TransactionJson) => [
   ...got.map((movement) => ({ ...movement, to: senderId })),
   ...paid.map((movement) => ({ ...movement, from: senderId, to: recipientId })),
 ];
 type MovementRule = (record: Movement, transaction: TransactionJson) => Movement[];
 
-/** Of the types that move something beside the fee. */
+/** What each type of transaction moves besides its fee. Other types move nothing. */
 const movements: Movements = {
   TRANSFER_ASSET: passes,
   TRANSFER_ANY: passes,

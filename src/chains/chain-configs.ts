@@ -12,7 +12,7 @@ import {
 /** Outside chains with accounts and tokens. */
 export type OutsideChain = Exclude<CHAIN_NAME, InternalChain | 'Bitcoin'>;
 
-/** Where the explorers of the internal chains answer. Set the real addresses here before a release is packed. */
+/** Addresses of the internal chains' explorers. Set the real ones here before a release is packed. */
 const trackers: Readonly<Record<ChainNetwork, string>> = {
   pub: 'https://tracker.ravelin.example',
   dev: 'https://test-tracker.ravelin.example',
@@ -22,14 +22,14 @@ const trackers: Readonly<Record<ChainNetwork, string>> = {
 /** One of an internal chain's three networks. */
 export interface ChainNetworkConfig extends ChainConfig, Omit<GenesisIdentity, 'chainName'> {
   readonly chainName: InternalChain;
-  /** Where the whole genesis document lies, from which the chain core is made. */
+  /** The path of the whole genesis document, from which the chain core is made. */
   readonly genesisDocument: string;
 }
 
 /** One of an outside chain's three networks. */
 export interface OutsideNetworkConfig extends ChainConfig {
   readonly network: ChainNetwork;
-  /** Ethereum's family signs it into every transaction. */
+  /** The number that Ethereum's family signs into every transaction. */
   chainId?: number;
   /** The coin by which the wallet derives its keys. */
   readonly coinId: string;
@@ -45,7 +45,7 @@ export class ChainConfigs {
   private readonly environment = inject(Environment);
   private readonly chosen = new Map<CHAIN_NAME, ChainConfig>();
 
-  /** One record for the app's whole run. */
+  /** The chain's settings, in one record for the app's whole run. */
   get<Chain extends CHAIN_NAME>(chain: Chain): ConfigOf<Chain>;
   get(chain: CHAIN_NAME): ChainConfig {
     let config = this.chosen.get(chain);

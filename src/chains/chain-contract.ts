@@ -3,7 +3,7 @@ import type { ChainTokenDetail, ChainAuthInfo } from '#wallet/stores/wallet-reco
 import type { CHAIN_NAME } from './vocabulary/chain-names';
 import { ExternalTransStateID } from './vocabulary/payment-types';
 
-/** How far a transaction is. */
+/** The state of a transaction. */
 export enum TRANS_STATUS {
   EFFECTIVED = 1,
   BROADCASTED,
@@ -40,8 +40,8 @@ export enum FROM_TYPE {
 }
 
 /**
- * What every chain offers. All answers come later: the code of a chain is loaded with the first call. Amounts are whole
- * numbers of the asset's smallest unit, as texts, unless they are said to be decimal texts.
+ * What every chain offers. All methods are asynchronous, because the code of a chain is loaded with the first call.
+ * Amounts are whole numbers of the asset's smallest unit, as texts, unless described as decimal texts.
  */
 export interface ChainServiceInterface<Transaction = unknown> {
   readonly config: ChainConfig;
@@ -52,11 +52,11 @@ export interface ChainServiceInterface<Transaction = unknown> {
    */
   isDeadEnd(address: string, contracts: readonly string[]): Promise<boolean>;
   getAddressByPrivateKey(privateKey: string): Promise<string>;
-  /** From a decimal text, as "1.5". */
+  /** Converts a decimal text such as "1.5" into smallest units. */
   toUnit(amount: string): Promise<string>;
-  /** To a decimal text. */
+  /** Converts smallest units into a decimal text. */
   fromUnit(units: string): Promise<string>;
-  /** Of the main asset. A balance is asked for at most once in half a minute, unless forced. */
+  /** The balance of the main asset. The chain is asked at most once in half a minute, unless forced. */
   getAddressBalance(address: string, force?: boolean): Promise<string>;
   getAddressAssets(address: string, contracts?: readonly string[]): Promise<unknown>;
   /** Signs a transfer. A fee that is left out is computed and written into the caller's record. */
@@ -65,15 +65,18 @@ export interface ChainServiceInterface<Transaction = unknown> {
   /** Whether the chain has a transaction of the sender, in a block or waiting for one. */
   hasArrived(sendAddress: string, txId: string): Promise<boolean>;
   /**
-   * Whoever sends a signed transaction says so before, when its fate is unknown, and once it is taken or refused: until it
-   * is taken, the next one must not be paid beside it.
+   * Records what happened to a signed transaction. To be called before it is sent (as "unknown"), and once it was
+   * accepted or refused: until it is accepted, the user must not pay a second time without being asked.
    */
   noteDelivery(sent: SentTransaction<Transaction>, state: DeliveryState): Promise<void>;
-  /** What came of an earlier payment that nobody took, where a new one might be the second. An arrival is told once. */
+  /**
+   * Whether an earlier payment that was not accepted may still arrive, so that a new one would be the second. An
+   * arrival is reported once.
+   */
   earlierPayment(sendAddress: string, receiveAddress: string): Promise<EarlierPayment | undefined>;
-  /** Whether another payment of the sender's waits in the place of this one, which would push it out. */
+  /** Whether another payment of the sender waits with the same nonce. Sending this one would replace it. */
   isReplaced(sent: SentTransaction<Transaction>): Promise<boolean>;
-  /** Whether the transaction has run out for good, so that what the chain does not have it will never have. */
+  /** Whether the transaction has expired. If the chain does not have it by then, it will never have it. */
   isOver(sent: SentTransaction<Transaction>): Promise<boolean>;
   getAssetTypeTrans(query: HistoryQuery): Promise<HistoryPage<Transaction>>;
   /** @param assetType every asset's when empty */
@@ -88,22 +91,22 @@ export interface ChainServiceInterface<Transaction = unknown> {
   /** The signed authorisation of the key's address for the device. */
   getChainAuthInfo(privateKey: string, deviceId: string): Promise<ChainAuthInfo>;
   /**
-   * What a signature of the text says, which may be something else than the text. Fails where it would mean something to
-   * a chain or to the operator.
+   * The meaning of the text's signature, which may differ from the text. Fails if the signature would be valid for a
+   * chain or for the operator.
    */
   readMessage(message: string): Promise<string>;
   /** @param secret the mnemonic on internal chains, the private key on the others */
   signMessage(message: string, secret: string): Promise<string>;
 }
 
-/** What is known of a chain's network before anything of the chain is loaded. */
+/** A chain's settings that are known before its code is loaded. */
 export interface ChainConfig {
-  /** The main asset. */
+  /** The main asset's symbol. */
   readonly symbol: string;
   readonly decimals: number;
   /** Seconds from block to block. */
   readonly forgeInterval: number;
-  /** The chain's explorer. */
+  /** The address of the chain's explorer. */
   readonly scan: string;
 }
 
@@ -118,38 +121,38 @@ export interface CreateTransactionArgs {
   /** Internal chains: the mnemonic, and the pay password of accounts that have one. */
   mainSecret?: string;
   paySecret?: string;
-  /** The account's pay password was registered in its earlier form. */
+  /** Whether the account's pay password was registered in the earlier form. */
   usePaySecretV1?: boolean;
   remark?: Record<string, string>;
-  /** How many blocks the transaction may wait for. */
+  /** For how many blocks the transaction is valid. */
   validityHeight?: number;
 
-  /** Outside chains. */
+  /** The sender's private key; outside chains only. */
   privateKey?: string;
-  /** Of a token; the main asset has none. */
+  /** The token's contract; missing for the main asset. */
   contractAddress?: string;
   chainSymbol?: string;
-  /** How many transactions of the sender are signed before this one, and sent together with it. */
+  /** How many transactions of the sender are signed before this one, to be sent together with it. */
   turn?: number;
   gasLimit?: string | number;
   gasPrice?: string | number;
   maxPriorityFeePerGas?: string | number;
 
-  /** Bitcoin: what the sender can spend. */
+  /** Bitcoin: the outputs that the sender can spend. */
   utxos?: readonly BitcoinOutput[];
 
-  /** Tron: the receiver has no account yet, which costs `precisionInteger` sun. */
+  /** Tron: whether the receiver has no account yet. Making one costs `precisionInteger` sun. */
   trxAddressNotActive?: boolean;
   assetBalance?: string;
   precisionInteger?: string;
 }
 
 export interface CreatedTransaction<Transaction = unknown> {
-  /** Signed, as `broadcast` takes it. */
+  /** The signed transaction, in the form that `broadcast` takes. */
   readonly transaction: Transaction;
   readonly txId: string;
   readonly fee: string;
-  /** None where nothing is transferred. */
+  /** Missing where nothing is transferred. */
   readonly amount?: string;
   /** Internal chains: the signature by the pay password. */
   readonly trsSignSignature?: string;
@@ -157,17 +160,19 @@ export interface CreatedTransaction<Transaction = unknown> {
   readonly maxFeePerGas?: string;
 }
 
-/** What is known of a signed transaction that was sent. */
+/** What is known about a signed transaction that was sent. */
 export type DeliveryState = 'taken' | 'unknown' | 'refused';
 
-/** It could still be made beside a new one; or it has been made after all. */
+/**
+ * "open": the earlier payment may still be carried out beside a new one. "arrived": it has been carried out after all.
+ */
 export type EarlierPayment = 'open' | 'arrived';
 
-/** A signed transaction on its way to its chain. */
+/** A signed transaction that is being sent to its chain. */
 export interface SentTransaction<Transaction = unknown> {
   readonly senderAddress: string;
   readonly created: CreatedTransaction<Transaction>;
-  /** Of a payment. The operators of outside chains get it, too. */
+  /** Details of a payment. The operators of outside chains receive them, too. */
   readonly note?: ExternalBroadcastDetail;
 }
 
@@ -182,7 +187,7 @@ export interface ExternalBroadcastDetail {
 
 export interface HistoryQuery {
   readonly address: string;
-  /** From 1. Tron goes by `fingerprint` instead. */
+  /** The page's number, from 1. Tron uses `fingerprint` instead. */
   readonly page?: number;
   readonly pageSize: number;
 
@@ -191,7 +196,7 @@ export interface HistoryQuery {
   readonly assetType?: string;
   readonly height?: number;
 
-  /** Outside chains. */
+  /** The asset's decimals; outside chains only. */
   readonly decimals?: number;
   readonly contractaddress?: string;
   readonly fingerprint?: string;
@@ -206,7 +211,7 @@ export interface HistoryPage<Transaction = unknown> {
 export interface ChainTransactionRecord<Transaction = unknown> {
   readonly chain: CHAIN_NAME;
   readonly status: TRANS_STATUS;
-  /** As the operator gave it. */
+  /** The transaction in the operator's form. */
   readonly transaction: Transaction;
   /** Milliseconds since 1970. */
   readonly timestamp: number;
@@ -216,14 +221,14 @@ export interface ChainTransactionRecord<Transaction = unknown> {
   readonly senderId: string;
   readonly recipientId?: string;
 
-  /** Outside chains: 0 waits, 1 moved the main asset, 2 a token. */
+  /** Outside chains: 0 for a waiting transaction, 1 for one of the main asset, 2 for one of a token. */
   readonly type?: 0 | 1 | 2;
   readonly amount?: string;
   readonly assetSymbol?: string;
   readonly fee?: string;
 }
 
-/** What an address of an outside chain holds, by the assets' symbols. */
+/** The assets of an address of an outside chain, by their symbols. */
 export interface OutsideAddressAssets {
   readonly address: string;
   readonly assets: Readonly<Record<string, OutsideAsset>>;
@@ -240,7 +245,7 @@ export interface OutsideAsset {
 export interface TokenListQuery {
   readonly page: number;
   readonly pageSize: number;
-  /** A name or its beginning, or a contract's address. */
+  /** The beginning of a name, or a contract's address. */
   readonly keywords?: string;
 }
 
@@ -257,7 +262,7 @@ export interface TokenEntry {
   readonly decimals: number;
   /** Empty where the app has an icon of its own. */
   readonly logoUrl: string;
-  /** The issuer, or the contract. */
+  /** The address of the issuer or contract. */
   readonly applyAddress?: string;
   isSelect?: boolean;
 }
@@ -268,14 +273,14 @@ export interface TokenDetailQuery {
   readonly notCheckLogo?: boolean;
 }
 
-/** What the operator's state of a waiting transaction means. */
+/** Converts the operator's state of a waiting transaction. */
 export function statusOfState(state: number): TRANS_STATUS {
   const { INIT, WAIT_ON_CHAIN, SUCCESS } = ExternalTransStateID;
   if (state === INIT || state === WAIT_ON_CHAIN) return TRANS_STATUS.BROADCASTED;
   return state === SUCCESS ? TRANS_STATUS.CONFIRM : TRANS_STATUS.FAILED;
 }
 
-/** A private key of another size than the chain's keys. It tells nothing of the key. */
+/** The private key has the wrong size for the chain. The message must not contain any of the key. */
 export class PrivateKeySizeError extends Error {
   /** @param bytes what would be right */
   constructor(readonly bytes: number) {

@@ -24,31 +24,31 @@ import {
 import { chainTable, type InternalChainRow, type OutsideChainRow } from './vocabulary/chain-table';
 import type { WalletCompletion } from './wallet-completion';
 
-/** What the app knows of a chain. */
+/** A chain's settings, as lists and forms use them. */
 export interface ChainEntry<Chain extends CHAIN_NAME = CHAIN_NAME> {
   readonly coinId: string;
-  /** The main asset. */
+  /** The main asset's symbol. */
   readonly symbol: string;
   readonly chain: Chain;
   readonly decimals: number;
-  /** The chain's picture among the icons. */
+  /** The name of the chain's icon. */
   readonly icon: string;
   readonly service: ServiceOf<Chain>;
   /** Seconds from block to block. */
   readonly forgeInterval: number;
-  /** The explorer, and what stands before an address and a transaction's id there. */
+  /** The explorer's address, and its paths for addresses and transactions. */
   readonly scan: string;
   readonly scanAddress: string;
   readonly scanTx: string;
-  /** The token standard's label. */
+  /** The name of the chain's token standard. */
   readonly agreement: string;
 }
 
-/** From an address to an asset to its amount in smallest units. */
+/** Balances in smallest units, by address and asset. */
 export type ChainBalanceMap = Readonly<Record<string, Readonly<Record<string, string>>>>;
 
 export interface ChainServiceExpansionTools {
-  /** Chains that a deployment does without. */
+  /** Chains that this deployment does not offer. */
   readonly needRemoveChain?: readonly string[];
 }
 
@@ -61,7 +61,7 @@ export interface MultiAssetQuery {
   readonly queryParams: readonly {
     readonly chainName: OperatorChainName;
     readonly address: string;
-    /** The main asset; internal chains only. */
+    /** The main asset's symbol; internal chains only. */
     readonly assetType?: string;
   }[];
 }
@@ -79,13 +79,13 @@ interface AssetLogo {
   readonly logoUrl: string;
 }
 
-/** What it was derived by stands only where that is not the first account of the usual path. */
+/** A stored address. `index` and `purpose` are only there if it is not the first account of the usual path. */
 export interface StoredAddress extends ChainAddressInfo {
   readonly index?: number;
   readonly purpose?: number;
 }
 
-/** Where a registry finds what is stored of its chains. */
+/** The stores in which a registry's wallets and addresses are kept. */
 export interface RegistryStores {
   readonly wallets: {
     readonly expansionTools: WalletDataStorageExpansionTools;
@@ -103,7 +103,7 @@ export interface RegistryStores {
   >;
 }
 
-/** The chains, what is stored of them, and the way to their services. */
+/** The chains with their stored addresses and their services. */
 export abstract class ChainRegistry {
   private readonly environment = inject(Environment);
   private readonly configs = inject(ChainConfigs);
@@ -123,7 +123,7 @@ export abstract class ChainRegistry {
     private readonly hasChain: (row: InternalChainRow | OutsideChainRow) => boolean,
   ) {}
 
-  /** Before the stores are cleared: nothing that is under way may write into them afterwards. */
+  /** Stops background work before the stores are cleared: it must not write a key afterwards. */
   stopCompletion(): Promise<void> {
     return this.completion.stop();
   }
@@ -176,12 +176,12 @@ export abstract class ChainRegistry {
     return this.getChainInfo(chain).service;
   }
 
-  /** A name that no chain has counts as an internal one. */
+  /** Whether the chain is an internal one. Unknown names count as internal. */
   isLarkspireChainByChainName(chain: string | undefined): chain is InternalChain {
     return !!chain && (rowOf(chain)?.family ?? 'internal') === 'internal';
   }
 
-  /** In the order in which pages list chains. */
+  /** The chains in the order in which pages list them. */
   supportChainList(onlyInternal = false): { chain: CHAIN_NAME; symbol: string }[] {
     const list = [...this.chainConfig_Map.values()]
       .filter(({ chain }) => !onlyInternal || this.isLarkspireChainByChainName(chain))
@@ -190,7 +190,7 @@ export abstract class ChainRegistry {
     return this.stores.wallets.expansionTools.sortChainList?.(list) ?? list;
   }
 
-  /** The chains on which an address could be. */
+  /** The chains on which the address would be valid. */
   async findChainWhichAddress(address: string): Promise<CHAIN_NAME[]> {
     const found: CHAIN_NAME[] = [];
     for (const { chain, service } of this.chainConfig_Map.values()) {
@@ -216,7 +216,7 @@ export abstract class ChainRegistry {
     return this.getChainInfo(chain).scanTx + id;
   }
 
-  /** Only Tron's transactions have an end that the node sets. */
+  /** Whether the transaction has expired. Only those of Tron have a time limit that the node sets. */
   checkTransactionExpiration(transaction: unknown, chain: string): boolean {
     if (chain !== CHAIN_NAME.Tron) return false;
     const { raw_data } = transaction as { raw_data?: { expiration?: number } };
@@ -229,7 +229,7 @@ export abstract class ChainRegistry {
     return this.getChainService(chain).getAddressByPrivateKey(privateKey);
   }
 
-  /** An account of a mnemonic, the first one unless another is asked for; internal chains have one alone. */
+  /** Derives an account from a mnemonic, by default the first one. Internal chains have only one. */
   async createAddressAndPrivkeyFromMnemonic(
     chain: string,
     coinId: string,
@@ -265,7 +265,10 @@ export abstract class ChainRegistry {
 
   // Amounts
 
-  /** "1.5" with 8 decimals gives "150000000". The addend is in smallest units already. */
+  /**
+   * Converts a decimal amount into smallest units: "1.5" with 8 decimals gives "150000000". The addend already is in
+   * smallest units.
+   */
   getPrecisionInteger(amount: string | number, decimals: number | string, addend?: string): string {
     try {
       if (!(Number(decimals) > 0)) throw new RangeError();
@@ -276,7 +279,9 @@ export abstract class ChainRegistry {
     }
   }
 
-  /** Smallest units of an asset as units of 8 decimals at most: what no page can show is cut. */
+  /**
+   * Converts smallest units into units of 8 decimals at most. Further digits are cut, because no page can show them.
+   */
   getMaxDecimalsRangeAmount(units: string, decimals: number | string): string {
     const own = Number(decimals);
     if (!Number.isInteger(own)) throw new Error('decimals not a legal integer');
@@ -300,14 +305,14 @@ export abstract class ChainRegistry {
     for (const subject of this.balances.values()) subject.next({});
   }
 
-  /** Of several addresses at once, in the query's order. */
+  /** The balances of several addresses, in the order of the query. */
   getWalletListBalance(query: MultiAssetQuery): Promise<MultiAssetBalance[]> {
     return this.server.post(this.server.APP_URL('/wallet/chainData/multiGetAssetInfo'), query);
   }
 
   // Tokens
 
-  /** What the operator says of an outside chain's contract; it is asked once. */
+  /** What the operator knows about an outside chain's token. Each contract is asked for once. */
   async getExternalTokenDetailByChain(chain: string, contractAddress: string): Promise<unknown> {
     const key = `${chain}-${contractAddress}`;
     const known = await this.stores.tokens.getContractAddressTokenInfo(key);

@@ -18,10 +18,10 @@ import type { CHAIN_NAME } from './vocabulary/chain-names';
 import { chainTable } from './vocabulary/chain-table';
 import { isAuthorisationText } from './vocabulary/device-authorisation';
 
-/** For how long a balance is taken to be true. */
+/** Milliseconds for which a balance is not asked for again. */
 const BALANCE_MS = 30_000;
 
-/** What the services of all chains begin with. */
+/** The common part of all chains' services. */
 export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
   readonly config: ConfigOf<Chain> = inject(ChainConfigs).get(this.chain);
   protected readonly console = inject(LoggerService).createLoggerForService(
@@ -38,12 +38,15 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
   abstract hasTransactionInBlockById(id: string): Promise<boolean>;
   abstract getAssetTypePendingTrans(address: string, assetType?: string): Promise<ChainTransactionRecord[]>;
 
-  /** An address as the server writes it, from any of its forms. */
+  /** The address in the server's form. */
   protected toServerAddress(address: string): string {
     return address;
   }
 
-  /** Addresses are digests: where a chain has no contracts, nobody can tell one without a key. */
+  /**
+   * Whether nobody can have the key of this address. On chains without contracts that cannot be known, because
+   * addresses are hashes.
+   */
   async isDeadEnd(_address: string, _contracts: readonly string[]): Promise<boolean> {
     return false;
   }
@@ -54,12 +57,12 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
 
   // What came of a signed payment
 
-  /** The last moment at which the chain could make a new transaction; none where it never runs out. */
+  /** When a new transaction expires; nothing on chains where transactions never do. */
   protected endOf(_transaction: unknown): Pick<RefusedTransfer, 'end' | 'until'> | undefined {
     return undefined;
   }
 
-  /** Whether such a moment has passed by the chain's own last block: the clocks of phones are wrong. */
+  /** Whether that moment has passed, by the time of the chain's last block, because phones' clocks may be wrong. */
   protected async hasPassed(_end: number, _sendAddress: string, _receiver: string): Promise<boolean> {
     return false;
   }
@@ -104,7 +107,10 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
     return `${this.chain}-${address}`;
   }
 
-  /** What is signed for later could be refused now and made then, beside the payment that took its place. */
+  /**
+   * Refuses to sign by a block from the future. A transaction that is valid only later could be refused now, paid
+   * again, and then be carried out as well.
+   */
   protected checkFuture(isFuture: boolean): void {
     if (isFuture)
       throw new UserFacingError(
@@ -112,7 +118,7 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
       );
   }
 
-  /** The remembered balance of an address while it is fresh, else the one asked for. */
+  /** The stored balance of an address while it is recent; else a new one. */
   protected async cachedBalance(
     address: string,
     force: boolean,
@@ -125,7 +131,7 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
     return balance;
   }
 
-  /** Fails for addresses that are none of this chain, and for an amount that is no whole number of units. */
+  /** Fails if an address does not belong to this chain, or the amount is no whole number of units. */
   protected async _findError(args: Pick<CreateTransactionArgs, 'receiveAddress' | 'sendAddress' | 'amount'>) {
     for (const name of ['receiveAddress', 'sendAddress'] as const) {
       if (!(await this.isAddress(args[name]))) throw new Error(`${name}:${args[name]} is not address.`);
@@ -137,7 +143,7 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
     if (!/^\d+$/.test(amount)) throw new Error(`amount:${amount} is invalid number.`);
   }
 
-  /** Another app may ask for signatures: one that it could use as the user's authorisation is never made. */
+  /** Refuses texts whose signature another app could use as the user's authorisation. */
   async readMessage(message: string): Promise<string> {
     if (isAuthorisationText(message))
       throw new Error('A device authorisation cannot be signed as a message.');

@@ -22,8 +22,8 @@ export type ServiceOf<Chain extends CHAIN_NAME> = Chain extends keyof OutsideSer
   : InternalChainService;
 
 /**
- * One service for each chain. Until the first call only its configuration is there: keys, signing and the operator's
- * paths are no part of the app's first page.
+ * One service for each chain. Until its first call, a chain has only its settings: keys, signing and the operator's
+ * paths are not part of the app's first page.
  */
 @Injectable({ providedIn: 'root' })
 export class ChainServiceLoader {
@@ -38,7 +38,7 @@ export class ChainServiceLoader {
     return this.standIns.forceGet(chain) as ServiceOf<Chain>;
   }
 
-  /** The service itself; fails when its code cannot be loaded now. */
+  /** Loads the service of a chain. Fails when its code cannot be loaded now. */
   load(chain: CHAIN_NAME): Promise<ChainServiceInterface> {
     return this.loaders.forceGet(chain)();
   }

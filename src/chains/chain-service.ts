@@ -5,7 +5,7 @@ import { IdentityCompletion } from './identity-completion';
 
 export { CHAIN_SERVICE_EXPANSION_TOOLS, type ChainEntry } from './chain-registry';
 
-/** The way of every page to the chains. */
+/** The registry of chains that pages use. */
 @Injectable({ providedIn: 'root' })
 export class ChainService extends ChainRegistry {
   protected readonly completion: IdentityCompletion = new IdentityCompletion(this);

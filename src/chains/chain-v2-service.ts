@@ -4,7 +4,7 @@ import { ChainTokenDetailStoreService, WalletDataStorageV2Service } from '#walle
 import { ChainRegistry } from './chain-registry';
 import { MainWalletCompletion } from './main-wallet-completion';
 
-/** The registry of every chain, Bitcoin and Tamsin included, over the store of any number of identities. */
+/** The registry of all chains, Bitcoin and Tamsin included, for the store that can hold several identities. */
 @Injectable({ providedIn: 'root' })
 export class ChainV2Service extends ChainRegistry {
   protected readonly completion: MainWalletCompletion = new MainWalletCompletion(this);
@@ -28,7 +28,7 @@ export class ChainV2Service extends ChainRegistry {
     return { ...account, index, purpose };
   }
 
-  /** Without a chain, texts are compared as they stand. */
+  /** Whether two addresses are the same. Without a chain, the texts are compared as they are. */
   override async isAddressEqual(chain: string, a: string, b: string): Promise<boolean> {
     return chain ? super.isAddressEqual(chain, a, b) : a === b;
   }

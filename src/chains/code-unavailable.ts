@@ -1,4 +1,4 @@
-/** A part of the app did not come over the network: that says nothing about what it was asked to do. */
+/** A part of the app could not be loaded over the network, which says nothing about the work that needed it. */
 export class CodeUnavailableError extends Error {
   override readonly name = 'CodeUnavailableError';
 
@@ -7,7 +7,9 @@ export class CodeUnavailableError extends Error {
   }
 }
 
-/** Keeps a part of the app that did not come apart from the failures of what is in it. */
+/**
+ * Loads a part of the app. A failure to load becomes a `CodeUnavailableError`, unlike the errors of the code itself.
+ */
 export const loadCode = <Module>(loading: Promise<Module>): Promise<Module> =>
   loading.catch((error: unknown) => {
     throw new CodeUnavailableError(error);

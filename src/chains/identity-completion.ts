@@ -5,7 +5,7 @@ import type { ChainEntry } from './chain-registry';
 import { newAddressInfo, newChainWallet } from './new-wallet-records';
 import { WalletCompletion } from './wallet-completion';
 
-/** The identity wallet has one wallet on every chain. */
+/** Completes the identity wallet, which has one wallet on every chain. */
 export class IdentityCompletion extends WalletCompletion {
   protected readonly walletStore = inject(WalletDataStorageService);
 
@@ -20,7 +20,7 @@ export class IdentityCompletion extends WalletCompletion {
   protected async addMissingChains(): Promise<boolean> {
     const chains = (await this.walletStore.getAllChainMainWallet()).map(({ chain }) => chain);
     const missing = [...this.chains.chainConfig_Map.values()].filter(({ chain }) => !chains.includes(chain));
-    // Most starts need no phrase, so that none waits for the owner of a locked wallet.
+    // Read the phrase only when it is needed: with a locked wallet, the read waits for the owner.
     const walleter = chains.length && missing.length ? await this.walletStore.getWalleterInfo() : undefined;
     for (const entry of walleter ? missing : []) {
       await this.step(`${entry.chain}'s wallet`, () => this.addWallet(entry, walleter!.mnemonic));
@@ -32,7 +32,8 @@ export class IdentityCompletion extends WalletCompletion {
     const { chain, coinId } = entry;
     const account = await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, mnemonic);
     const info = newAddressInfo(entry, account, mnemonic);
-    // The wallet comes last: whoever finds it finds the rest, and what was cut short is done at the next start.
+    // Store the wallet last: once it exists, everything else does, and an interrupted attempt is repeated at the next
+    // start.
     await this.walletStore.saveChainAddressInfo(info.addressKey, info);
     await this.addAuthorisation(info);
     await this.walletStore.saveChainWallet(chain, newChainWallet(entry, info.address));

@@ -29,7 +29,7 @@ const ethereum = {
   purpose: 44,
 };
 
-/** Of a wallet whose making was cut off: no wallet lists it, and nobody may authorise it. */
+/** A key that an interrupted import has left. No wallet lists it, so it must not be authorised. */
 const leftKey = {
   ...ethereum,
   name: 'ETH',
@@ -87,7 +87,7 @@ test('identities get an address on each chain that joined since, on Bitcoin one 
   expect(JSON.stringify(tables)).toContain('Bitcoin');
   expect(JSON.stringify(tables)).not.toMatch(/abandon|my own secret|0x11/);
 
-  // The operator knows a Bitcoin key by its legacy address, whatever it is used for.
+  // The operator identifies a Bitcoin key by its legacy address, whichever address is in use.
   const legacy = { chainId: 'BITCOIN', address: '1LqBGSKuX5yYUonjxT5qGfpUsXKYYWeabA', signature: '' };
   await vi.waitFor(async () => {
     const { authInfos = [] } = (await app.get(KyvoDataStorageService).getAuthorized('device')) ?? {};

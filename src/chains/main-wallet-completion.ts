@@ -8,10 +8,16 @@ import { newAddressInfo } from './new-wallet-records';
 import { chainTable } from './vocabulary/chain-table';
 import { WalletCompletion } from './wallet-completion';
 
-/** Legacy, nested and native segregated witness, and Taproot: a kind of address for each purpose. */
+/**
+ * Purposes of Bitcoin's derivation paths, one for each kind of address: legacy, nested and native segregated witness,
+ * and Taproot.
+ */
 const BITCOIN_PURPOSES = [44, 49, 84, 86];
 
-/** Each identity of the second store has a list of its addresses. Those imported by private key have the one alone. */
+/**
+ * Completes the identities of the second store, each of which lists its addresses. Those that were imported by private
+ * key have only one.
+ */
 export class MainWalletCompletion extends WalletCompletion {
   protected readonly walletStore = inject(WalletDataStorageV2Service);
   private readonly mnemonics = inject(MnemonicService);
@@ -38,7 +44,7 @@ export class MainWalletCompletion extends WalletCompletion {
     const missing = [...this.chains.chainConfig_Map.values()].filter(
       ({ chain }) => !wallet.addressKeyList.some(({ chainName }) => chainName === chain),
     );
-    // Internal chains make keys of any text, the others of a real phrase alone.
+    // Internal chains make a key from any text, the others only from a valid phrase.
     const isPhrase = (await this.mnemonics.findPhraseErrors(wallet.importPhrase)) === undefined;
     const added: AddressKeyEntry[] = [];
     for (const entry of missing) {

@@ -8,23 +8,23 @@ import type {
 } from '#wallet/stores/wallet-records';
 import type { DeliveryState, EarlierPayment } from './chain-contract';
 
-/** What a chain knows of an address's payments. */
+/** Answers from the chain about an address's payments. */
 interface Witness {
-  /** In a block, or waiting for one. */
+  /** Whether the transaction is in a block, or waits for one. */
   hasArrived(txId: string): Promise<boolean>;
   isInBlock(txId: string): Promise<boolean>;
-  /** Whether another payment that the address has signed waits under the nonce, beside these. */
+  /** Whether another payment that the address has signed waits with this nonce. */
   isTaken(nonce: bigint, except: readonly string[]): Promise<boolean>;
 }
 
-/** Of those that run out, an address remembers so many. */
+/** How many payments that can expire are remembered for each address. */
 const MOST_TRANSFERS = 50;
 
 /**
- * Whoever refused a payment, or gave no answer, may still have it, and could send it beside the next one. In Ethereum's
- * family the next payment takes its nonce: a chain carries out only one of the two. Where that cannot be, and elsewhere
- * until a payment has run out, the user is asked before the next one. Kept with the sender, and written down before a
- * payment is sent: the app may be closed at any moment.
+ * Remembers payments that were refused or never answered: whoever received one could still send it to the chain beside
+ * the next payment. In Ethereum's family the next payment takes the same nonce, so that only one of them can be carried
+ * out. Where that is not possible, and on other chains until the payment has expired, the user is asked before paying
+ * again. Stored with the sender before a payment is sent, because the app may be closed at any moment.
  */
 @Injectable({ providedIn: 'root' })
 export class RefusedPaymentStore {
@@ -32,7 +32,10 @@ export class RefusedPaymentStore {
 
   // Payments with a nonce
 
-  /** Refused since another phone with the same keys has paid under the nonce, it can never be made beside that. */
+  /**
+   * Records what happened to a payment. A refused one is forgotten if another phone with the same keys has paid with
+   * its nonce: then it can never be carried out.
+   */
   async note(
     addressKey: AddressKey,
     { nonce, txId }: { readonly nonce: bigint; readonly txId: string },
@@ -74,13 +77,13 @@ export class RefusedPaymentStore {
     if (isSettled || hasArrived) await this.write(addressKey, undefined);
     if (hasArrived) return { nonce: next, earlier: 'arrived' };
     if (isSettled) return { nonce: next };
-    // After two refusals, or no answer, the nonce may have been used up from another wallet with the same key. And one that
-    // was too high belongs to a payment that can be made once those below it are.
+    // After two refusals, or without an answer, another wallet with the same key may have used the nonce. And a payment
+    // whose nonce was too high can be carried out once those below it are.
     const isOpen = txIds.length > 1 || isUnanswered || next < nonce;
     return isOpen ? { nonce: next, earlier: 'open' } : { nonce };
   }
 
-  /** A payment that was signed in the place of the refused one, or after it. */
+  /** Records a payment with the nonce of the refused one, or with a later one. */
   async succeed(addressKey: AddressKey, nonce: bigint, txId: string): Promise<void> {
     const known = (await this.read(addressKey)).refusedPayments;
     if (!known || nonce < BigInt(known.nonce)) return;
@@ -94,7 +97,10 @@ export class RefusedPaymentStore {
 
   // Payments that run out
 
-  /** Before a payment was taken, the user has been asked about all others to its receiver. Once is enough. */
+  /**
+   * Records what happened to a payment that can expire. Once one is accepted, the others to its receiver are forgotten,
+   * because the user has been asked about them.
+   */
   async noteTransfer(addressKey: AddressKey, transfer: RefusedTransfer, state: DeliveryState): Promise<void> {
     const { refusedTransfers = [] } = await this.read(addressKey);
     const isKnown = refusedTransfers.some(({ txId }) => txId === transfer.txId);
@@ -106,7 +112,7 @@ export class RefusedPaymentStore {
     }
   }
 
-  /** What came of those to the receiver. */
+  /** Whether an earlier payment to the receiver has arrived, or still could. */
   async earlierTransfer(
     addressKey: AddressKey,
     receiver: string,
@@ -118,14 +124,14 @@ export class RefusedPaymentStore {
     const [settled, arrived]: [Set<string>, Set<string>] = [new Set(), new Set()];
     for (const transfer of concerned) {
       const { txId, until = 0 } = transfer;
-      // In this order: what a chain does not have once it is over, it will never have. The device's clock has a say, too:
-      // the server may name a later block than there is.
+      // Ask in this order: what the chain does not have after the expiry, it will never have. The device's clock must
+      // agree, because the server could name a later block than there is.
       const isPast = Date.now() > until && (await isOver(transfer));
       if (await hasArrived(txId)) arrived.add(txId);
       if (isPast || arrived.has(txId)) settled.add(txId);
     }
     if (settled.size) {
-      // Another window may have paid meanwhile.
+      // Read again: another window may have paid meanwhile.
       const { refusedTransfers: latest = [] } = await this.read(addressKey);
       await this.writeTransfers(
         addressKey,
@@ -143,7 +149,7 @@ export class RefusedPaymentStore {
     await this.walletStore.updateChainAddressInfo(addressKey, { refusedTransfers });
   }
 
-  /** An address that is not stored has no payments. */
+  /** The stored address; nothing for an unknown one, which has no payments. */
   private async read(
     addressKey: AddressKey,
   ): Promise<Pick<PublicAddressInfo, 'refusedPayments' | 'refusedTransfers'>> {

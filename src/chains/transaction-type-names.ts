@@ -14,17 +14,17 @@ export { PARENT_ASSET_TYPE };
 
 type CodeTable = Readonly<Partial<Record<TransactionTypeKey | 'DESTORY_ASSET' | 'DESTORY_ENTITY', string>>>;
 
-/** From the types that pages know to their codes. This table never got the types that came later. */
+/** Codes of the transaction types that pages know. Later types were never added to this table. */
 export const BASE_TRANSACTION_TYPE: CodeTable = TransactionTypeCode.dunmore;
 
-/** The keys of the other table that are missing here have codes that no transaction has. */
+/** The home chain's codes. Types that are missing here have codes that no transaction uses. */
 export const RAVELIN_TRANSACTION_TYPE: CodeTable = {
   ...TransactionTypeCode.homeChain,
   DESTORY_ASSET: 'DESTORY_ASSET',
   DESTORY_ENTITY: 'DESTORY_ENTITY',
 };
 
-/** The home chain's generation numbered most of its types anew. */
+/** Whether the chain uses the first table: the home chain's generation has new numbers for most types. */
 export function usesBaseTransactionType(chain: string): boolean {
   return !isInternalChain(chain) || chainTable[chain].generation !== 'homeChain';
 }
@@ -51,13 +51,13 @@ export function getTransactionTypeNameInfo(
   return { typeName, i18n: i18n && isEntity ? `${i18n} - DP` : i18n };
 }
 
-/** Also for types that a chain has and the pages' table does not. */
+/** A type's name for the user, also for types that are missing in the tables above. */
 export function displayNameOf(transaction: TransactionJson, chain: string): string | undefined {
   const key = typeKeyOf(transaction, chain);
   return key && displayNames[key];
 }
 
-/** What kind of thing a transaction of anything moves. */
+/** The kind of thing that a transaction moves. */
 export function getParentAssetType(
   transaction: TransactionJson,
   chain: string,
@@ -87,7 +87,7 @@ export function typeKeyOf({ type }: TransactionJson, chain: string): Transaction
   return rows.find(([, { codes }]) => codes[generation] === baseType)?.[0] as TransactionTypeKey | undefined;
 }
 
-/** The one record in a transaction's asset. */
+/** The record within a transaction's asset, which has only one. */
 export function recordOf({ asset }: TransactionJson): never {
   return Object.values(asset)[0] as never;
 }
@@ -101,7 +101,7 @@ const issueEntityText = $localize`:@@chains.issue-entity:Create DP`;
 const issueEntityFactoryText = $localize`:@@chains.issue-entity-factory:Create DP template`;
 const markText = $localize`:@@chains.mark:Store data`;
 
-/** What people call each type. */
+/** The name of each type for the user. */
 const displayNames: Readonly<Record<TransactionTypeKey, string>> = {
   TRANSFER_ASSET: transferText,
   TRANSFER_ANY: transferText,

@@ -9,8 +9,8 @@ import { ChainServiceLoader } from './chain-service-loader';
 import { CodeUnavailableError } from './code-unavailable';
 
 /**
- * Brings stored wallets up to the present table of chains, in the background of every start: chains that joined since
- * get a wallet, addresses that lost their private key get it back, and the device its authorisations.
+ * Adapts stored wallets to the present table of chains, in the background of every start. New chains get a wallet,
+ * addresses that lost their private key get it back, and the device gets its authorisations.
  */
 export abstract class WalletCompletion {
   protected abstract readonly walletStore: RegistryStores['wallets'];
@@ -26,16 +26,16 @@ export abstract class WalletCompletion {
     this.running = this.step('the stored wallets', () => this.complete());
   }
 
-  /** Before a sign-out: what is under way must not write a key after the stores are cleared. */
+  /** Stops the work before a sign-out: it must not write a key after the stores are cleared. */
   async stop(): Promise<void> {
     this.stopped = true;
     await this.running;
   }
 
-  /** Of the addresses that a wallet lists: a key may be left of one whose making was cut off. */
+  /** The addresses that belong to a wallet. Others may be left from an interrupted import. */
   protected abstract getListedAddressKeys(): Promise<readonly AddressKey[]>;
 
-  /** Gives every wallet an address on each chain that it lacks. Answers whether there is a wallet at all. */
+  /** Makes the missing addresses of every wallet. Answers whether there is a wallet at all. */
   protected abstract addMissingChains(): Promise<boolean>;
 
   private async complete(): Promise<void> {
@@ -49,7 +49,7 @@ export abstract class WalletCompletion {
     await this.step('generateAuthorizedInfo', () => this.generateAuthorizedInfo());
   }
 
-  /** One failure hinders nothing else. */
+  /** Runs one step. Its failure is logged, and does not keep the others from running. */
   protected async step(name: string, run: () => Promise<void>): Promise<void> {
     if (this.stopped) return;
     try {
@@ -87,7 +87,7 @@ export abstract class WalletCompletion {
     await this.authorisations.appendAuthorized(deviceId, { authInfos, deviceId, dirty: true });
   });
 
-  /** For an address that joins others: the operator refuses one that the device was not authorised for. */
+  /** Authorises a new address for this device: the operator refuses addresses without an authorisation. */
   protected async addAuthorisation(info: StoredAddress): Promise<void> {
     const deviceId = await DevicePlugin.uuid();
     const known = await this.authorisations.getAuthorized(deviceId);
@@ -101,7 +101,10 @@ export abstract class WalletCompletion {
     await this.authorisations.appendAuthorized(deviceId, { authInfos: [added], deviceId, dirty: true });
   }
 
-  /** Nothing for an address that cannot be used any more: it must not cost the others theirs. */
+  /**
+   * Signs the authorisation of an address. Returns nothing for one that cannot be used any more, so that the others
+   * still get theirs.
+   */
   private async authorise(info: StoredAddress, deviceId: string): Promise<ChainAuthInfo | undefined> {
     const entry = this.chains.chainConfig_Map.get(info.chain);
     const service = entry && (await this.services.load(entry.chain));
@@ -110,7 +113,7 @@ export abstract class WalletCompletion {
       if (service && privateKey) return await service.getChainAuthInfo(privateKey, deviceId);
     } catch (error) {
       if (error instanceof CodeUnavailableError) throw error;
-      // Any other might quote the key.
+      // Not logged, because the error could contain the key.
     }
     this.console.warn(`chain service:${info.addressKey} cannot be authorised`);
     return undefined;

@@ -143,7 +143,7 @@ describe.each([
       expect(json).toMatchObject({ asset, remark, applyBlockHeight: 100, effectiveBlockHeight: 3100 });
 
       expect(order.fee).toBe(json.fee);
-      // Addresses differ by a character in length.
+      // Addresses may differ in length by one character, and with them the fee.
       const asked = await call(minFee, ...(to ? [to] : []), remark, ...given);
       expect(Number(asked) / Number(json.fee)).toBeCloseTo(1, 1);
       const least = transactionHelper.calcTransactionMinFee(transaction, transaction.getBytes().length);

@@ -15,8 +15,8 @@ import type {
 import type { TransactionSecrets } from '#chain-core/transactions/transaction-creator';
 
 /**
- * What other apps ask to have signed besides transfers: entities, exchanges and gifts. `Given` are the caller's records;
- * what they need not say is added on the way to the core.
+ * Transactions besides transfers that other apps ask to have signed: entities, exchanges and gifts. `Given` are the
+ * caller's records; fields that they may leave out are added for the chain core.
  */
 export interface ExchangeOperation<Given extends readonly object[]> {
   create(
@@ -125,7 +125,10 @@ function giftOn(core: LarkspireChainBundleCore, gift: LocalGift): Gift {
   return { ...gift, sourceChainName: core.getChainName(), sourceChainMagic: core.getMagic() };
 }
 
-/** Without a name of its own, the wanted asset is the chain's main one. The caller's record shows it. */
+/**
+ * Fills in the wanted asset, by default the chain's main one. The caller's record is changed, too, so that it shows the
+ * result.
+ */
 function fillWanted<T extends Partial<Pick<WantedItem, WantedAsset>>>(
   record: T,
   core: LarkspireChainBundleCore,

@@ -1,17 +1,17 @@
 /**
- * Another app may ask for signatures, which are made as the chain's own are: of a text that the chain would read as a
- * certificate, a transaction or a block, none is made.
+ * Refuses to sign a text for another app if the chain would read it as a certificate, a transaction or a block: these
+ * are signed in the same way.
  */
 export function refuseChainDocument(message: string): void {
   if (isCertificate(message)) throw new Error('A certificate cannot be signed as a message.');
-  // The bytes of whatever a chain signs begin with such a character: the tag of the version.
+  // Everything else that a chain signs begins with its version's tag, which is such a control character.
   if ([...message].some((character) => character < ' ' && !LINE_CHARACTERS.includes(character)))
     throw new Error('Only text can be signed as a message.');
 }
 
 const LINE_CHARACTERS = '\t\n\r';
 
-/** Of every kind: what its makers sign is a JSON text with the certificate's body. */
+/** Whether the text could be a certificate of any kind: they are signed as JSON with a member "body". */
 function isCertificate(message: string): boolean {
   try {
     const document = JSON.parse(message) as unknown;

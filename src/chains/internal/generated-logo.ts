@@ -3,7 +3,7 @@ import { encodeStringToUTF8 } from '#toolkit/bytes';
 
 const SIZE = 64;
 
-/** A square in the asset's own colours with its name, for assets without a picture; as a data address. */
+/** A picture for assets without one, as a data address: a square in a colour of its own, with the asset's name. */
 export function generatedLogo(assetType: string, magic: string): string {
   const [red, green, blue] = md5(encodeStringToUTF8(`${magic}/${assetType}`));
   const isLight = 0.299 * red + 0.587 * green + 0.114 * blue >= 192;
@@ -18,7 +18,7 @@ export function generatedLogo(assetType: string, magic: string): string {
   return `data:image/svg+xml;utf8,${encodeURIComponent(svg)}`;
 }
 
-/** Whoever issues an asset chooses its name. */
+/** Escapes an asset's name, which its issuer can choose freely. */
 function escapeXml(text: string): string {
   return text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 }

@@ -33,12 +33,12 @@ export interface BlockInfo {
 
 export interface AddressInfo {
   readonly address: string;
-  /** Of the pay password, when the account has one. */
+  /** The public key of the pay password, if the account has one. */
   readonly secondPublicKey?: string;
   readonly isFreezed: boolean;
 }
 
-/** What an address holds: from a chain's magic and an asset's name to the holding. */
+/** The assets of an address, by the chain's magic and the asset's name. */
 export interface AddressAssets {
   readonly assets: Readonly<Record<string, Readonly<Record<string, AddressAsset>>>>;
 }
@@ -49,14 +49,14 @@ interface AddressAsset {
   readonly iconUrl?: string;
 }
 
-/** By how much the clocks of phones and nodes may differ. */
+/** Milliseconds by which the clocks of phones and nodes may differ. */
 const CLOCK_DRIFT_MS = 60_000;
 
 /** An internal chain's keys, and what the operator knows of the chain. An account's main secret is its mnemonic. */
 export abstract class InternalChainServiceBase extends ChainServiceBase<InternalChain> {
   private readonly larkspireCrypto = new CaltrisSignUtil(this.config.bnid);
   private readonly blocks = new Map<number, BlockInfo>();
-  /** The last block's time, and how often it was handed out before. */
+  /** The time of the last block, and how often it has been used for a transaction. */
   private lastTime = { timestamp: 0, count: 0 };
 
   // Keys
@@ -78,7 +78,7 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
     return this.larkspireCrypto.getAddressFromPublicKey(publicKey);
   }
 
-  /** Callers sign in the form that the answer names: the chain's core knows no other old one than this. */
+  /** Checks a pay password, and tells in which form it was registered. Callers have to sign in the same form. */
   async verifySecondPassphrase(
     secret: string,
     paySecret: string,
@@ -148,7 +148,7 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
     return { address, secondPublicKey, isFreezed: !!info && info.accountStatus !== 0 };
   }
 
-  /** Nothing for an address that holds nothing. */
+  /** The assets of an address, or null if it has none. */
   getAddressAssets(address: string): Promise<AddressAssets | null> {
     return this.post('address/asset', { address });
   }
@@ -171,15 +171,15 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
   }
 
   /**
-   * The height and time for a new transaction. Two transactions of one second would be the same: while no block comes,
-   * each gets a second earlier than the one before it.
+   * The height and time for a new transaction. Two equal transactions of the same second would be one: until the next
+   * block comes, each gets a time one second earlier than the last.
    */
   async getCreateTransactionBlockInfo(): Promise<{ applyBlockHeight: number; timestamp: number }> {
     const { height, timestamp } = await this.getBlockInfo();
     this.checkHeight(height);
     const count = this.lastTime.timestamp === timestamp ? this.lastTime.count + 1 : 0;
     this.lastTime = { timestamp, count };
-    // The first block stands at the beginning of time: there is no earlier second.
+    // The first block's time is 0, and there is no earlier second.
     return { applyBlockHeight: height, timestamp: Math.abs(timestamp - count) };
   }
 
@@ -195,14 +195,17 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
     return { end, until: Date.now() + 1000 * this.config.forgeInterval * (end - applyBlockHeight) };
   }
 
-  /** A minute later, no other branch of the chain has it either. */
+  /**
+   * Whether the last height has passed for more than a minute: by then, no other branch of the chain has the
+   * transaction either.
+   */
   protected override async hasPassed(end: number): Promise<boolean> {
     const { height } = await this.getBlockInfo();
     this.checkHeight(height);
     return (height - end) * this.config.forgeInterval > 60;
   }
 
-  /** Whether the sender has paid the same to the same address since: with another phone, perhaps. */
+  /** Whether the sender has made the same payment again since, perhaps with another phone. */
   async hasRepetition({ signature, applyBlockHeight, ...own }: TransactionJson): Promise<boolean> {
     const [waiting, { list }] = await Promise.all([
       this.getAssetTypePendingTrans(own.senderId),
@@ -333,7 +336,7 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
     return generatedLogo(assetType, magic);
   }
 
-  /** None where the app has an icon of its own. */
+  /** The logo's address; empty where the app has an icon of its own. */
   private ownLogoUrl(assetType: string): string {
     return isLocalLogo(assetType, this.chain) ? '' : generatedLogo(assetType, this.config.magic);
   }
@@ -344,7 +347,7 @@ interface ListedToken {
   readonly iconUrl?: string;
 }
 
-/** The field of a history query in which the address stands; nobody lists failed transactions. */
+/** The query's field for the address, by the kind of history. Failed transactions are not listed on the chain. */
 const SIDES: Readonly<Partial<Record<FIND_TRANS_TYPE, string>>> = {
   [FIND_TRANS_TYPE.ALL]: 'address',
   [FIND_TRANS_TYPE.INTO]: 'recipientId',

@@ -37,17 +37,17 @@ export interface CertificateTransferArgs extends Secrets {
 
 export interface ChainBuildArgs extends Secrets {
   fee?: string;
-  /** How many blocks the transaction may wait for. */
+  /** For how many blocks the transaction is valid. */
   validityHeight?: number;
   recipientId?: string;
-  /** Of the accepted offer, where several items were offered. */
+  /** The id of the accepted offer, if several things were offered. */
   transactionSignature?: string;
 }
 
 type Remark = Record<string, string>;
 type Parties = Pick<ChainBuildArgs, 'recipientId' | 'transactionSignature'>;
 
-/** Blocks for which a new transaction waits, unless its maker says otherwise. */
+/** For how many blocks a new transaction is valid by default. */
 const VALID_BLOCKS = 28;
 
 /** An internal chain: what the operator knows of it, and transactions, which are built and signed on the device. */
@@ -59,7 +59,7 @@ export class InternalChainService
   private readonly genesis = loadOnce(() => this.readGenesis(this.config.genesisDocument));
   private readonly bundleCore = loadOnce(() => this.createCore());
 
-  // What other apps ask to have signed. A fee that is left out is asked for and written into the caller's record.
+  // Transactions that other apps ask to have signed. A missing fee is calculated and written into the caller's record.
 
   readonly createToExchangeAnyTransaction = this.builderOf(operations.toExchangeAny);
   readonly createBeExchangeAnyTransaction = this.builderOf(operations.beExchangeAny);
@@ -89,7 +89,7 @@ export class InternalChainService
     return setup(genesis, undefined, { n: 'Ravelin', m: String(onPhone), a: APP_CHANNEL });
   }
 
-  /** The address of the genesis account, which issued the main asset. Some documents do not name it. */
+  /** The address of the genesis account, which issued the main asset. Some genesis documents do not contain it. */
   async getGenesisAddress(): Promise<string | undefined> {
     const { generatorPublicKey } = await this.genesis();
     return generatorPublicKey ? this.getAddressByPublicKeyString(generatorPublicKey) : undefined;
@@ -150,7 +150,7 @@ export class InternalChainService
         sourceChainName: core.getChainName(),
         sourceChainMagic: core.getMagic(),
         assetType: core.getAssetType(),
-        // As long as an amount gets: the fee goes by the length.
+        // The longest amount, because the fee depends on the transaction's length.
         amount: '9'.repeat(17),
       },
     });
@@ -166,7 +166,7 @@ export class InternalChainService
     );
   }
 
-  /** What nodes change when they apply a transaction. */
+  /** The changes that nodes will make when they apply the transaction. */
   async getTransactionChanges(signed: TransactionJson): Promise<readonly ApplyTransactionEvent[]> {
     const { transaction: types } = (await this.bundleCore()).orvaneCore;
     const type = types.getTransactionFactoryFromType(signed.type);
@@ -208,7 +208,7 @@ export class InternalChainService
     return operation.minFee(core, { ...timing, remark, recipientId, transactionSignature }, given);
   }
 
-  /** On Pellor, a low fee is multiplied by 15 to 20, so that payments do not all look alike. */
+  /** On Pellor, a low fee is multiplied by a random number from 15 to 20, so that payments do not all look alike. */
   private raised(fee: string): string {
     const isLow = this.chain === CHAIN_NAME.Pellor && BigInt(fee) < 28888n;
     return isLow ? String(BigInt(fee) * BigInt(15 + Math.floor(Math.random() * 6))) : fee;

@@ -25,11 +25,11 @@ import { AUTH_CHAIN_ID } from '../vocabulary/device-authorisation';
 
 /** An output of an address that nothing has spent yet. */
 export interface BitcoinUnspentOutput extends BitcoinOutput {
-  /** Of its block; 0 while it waits for one. */
+  /** The height of its block; 0 while it waits for one. */
   readonly height: number;
 }
 
-/** A transaction as the indexer tells it. Amounts are satoshi. */
+/** A transaction as the indexer describes it. Amounts are satoshi. */
 export interface BitcoinHistoryEntry {
   readonly txid: string;
   readonly vin: readonly BitcoinEnd[];
@@ -43,7 +43,7 @@ export interface BitcoinHistoryEntry {
 }
 
 interface BitcoinEnd {
-  /** None on outputs that are no payment. */
+  /** Missing for outputs that are no payment. */
   readonly addresses?: readonly string[] | null;
   readonly value?: string;
 }
@@ -51,12 +51,12 @@ interface BitcoinEnd {
 interface AddressRecord {
   readonly balance: string;
   readonly error?: string;
-  /** Of the transactions: the last one again for whoever asks for a later one. */
+  /** The page of transactions. Pages after the last one repeat it. */
   readonly page?: number;
   readonly transactions?: readonly BitcoinHistoryEntry[];
 }
 
-/** The public address of each kind of question at the indexer behind the operator's proxy. */
+/** The indexer's public address for each kind of request, which the operator's proxy forwards. */
 const SERVER_API = {
   getAddressInfo: '/api/v2/address/{{address}}',
   getTransactionByTxHash: '/api/v2/tx/{{txid}}',
@@ -67,12 +67,12 @@ const SERVER_API = {
 } as const;
 
 const TIMEOUT_MS = 30_000;
-/** The estimate is for a place in one of so many next blocks. */
+/** Within how many blocks a transaction should be confirmed. */
 const FEE_TARGET_BLOCKS = 6;
-/** For how long an estimate counts: about a block's time. */
+/** Milliseconds for which an estimated fee rate is used: about the time between two blocks. */
 const FEE_RATE_MS = 600_000;
 
-/** Addresses, amounts and signatures are this device's business; the chain is asked through the operator's proxy. */
+/** Addresses, amounts and signatures are made on this device. The chain is asked through the operator's proxy. */
 @Injectable({ providedIn: 'root' })
 export class BitcoinChainService extends ChainServiceBase<'Bitcoin'> implements ChainServiceInterface {
   private feeRate?: { readonly rate: string; readonly time: number };
@@ -95,7 +95,7 @@ export class BitcoinChainService extends ChainServiceBase<'Bitcoin'> implements 
     return fromBaseUnits(units || '0', this.config.decimals);
   }
 
-  /** The operator checks no signatures of Bitcoin yet. It knows a key by its legacy address. */
+  /** The authorisation of a key, under its legacy address. The operator does not check signatures of Bitcoin yet. */
   async getChainAuthInfo(privateKey: string, _deviceId: string): Promise<ChainAuthInfo> {
     this.console.error('未接入 btc 签名授权信息');
     const address = await this.getAddressByPrivateKey(privateKey);
@@ -130,7 +130,10 @@ export class BitcoinChainService extends ChainServiceBase<'Bitcoin'> implements 
     return record;
   }
 
-  /** Those in a block. They are proved by the transactions that made them, which a transfer reads when it needs them. */
+  /**
+   * The outputs of an address that are in a block. A transfer also reads the transactions that made them, to prove
+   * their values.
+   */
   async getUtxos(address: string): Promise<BitcoinUnspentOutput[]> {
     await this.ensureAddress(address);
     const outputs = await this.ask<BitcoinUnspentOutput[]>('getUtxos', { address });
@@ -162,7 +165,7 @@ export class BitcoinChainService extends ChainServiceBase<'Bitcoin'> implements 
     return this.feeRate!.rate;
   }
 
-  /** In satoshi per byte, at least 1: with less, no node passes a transaction on. */
+  /** In satoshi per byte. At least 1, because nodes refuse transactions with less. */
   async getFeeRate(): Promise<string> {
     const estimate = await this.ask<string>('get1000bFeeRateBtc', { blockHeight: FEE_TARGET_BLOCKS });
     const per1000Bytes = toBaseUnits(String(estimate), this.config.decimals);
@@ -237,7 +240,7 @@ export class BitcoinChainService extends ChainServiceBase<'Bitcoin'> implements 
   }
 }
 
-/** Who paid whom how much, as the owner of an address sees it: what comes back to the payer is no payment. */
+/** Who paid whom, and how much, as the owner of an address sees it. Change that returns to the payer is no payment. */
 function partiesOf({ vin, vout }: BitcoinHistoryEntry, address: string) {
   const isOwn = ({ addresses }: BitcoinEnd) => !!addresses?.includes(address);
   const sentByOwner = vin.some(isOwn);

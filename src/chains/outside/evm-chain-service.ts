@@ -37,20 +37,23 @@ export interface TransactionPrepInfo extends Partial<GasInfo> {
   readonly txCount: string | number;
 }
 
-/** For a token's transfer, where the server names no limit. */
+/** The gas limit for a token's transfer if the server names none. */
 const TOKEN_GAS = 150_000;
 
-/** Keys are the same on every network: what is signed for a test network must never be valid on one of these. */
+/**
+ * Numbers of the public networks. Keys are the same on every network, so a transaction for a test network must never be
+ * valid on one of these.
+ */
 const MAIN_NETWORKS = [1, 56];
 
-/** In wei: one whole coin. No transfer costs as much, so whoever names such a price is mistaken or cheats. */
+/** In wei: one whole coin. No transfer costs that much, so a server that names a higher price is wrong or cheats. */
 const HIGHEST_FEE = 10n ** 18n;
 
 /** Ethereum and BNB Smart Chain. */
 abstract class EvmChainService extends OutsideChainService {
-  /** Of the transactions that were signed since the start, by their ids. */
+  /** The nonces of transactions that were signed since the start, by their ids. */
   private readonly nonces = new Map<string, bigint>();
-  /** The next nonce at which the user was asked last, by the address. */
+  /** For each address, the next nonce when the user was last asked whether to pay in spite of an earlier payment. */
   private readonly askedAt = new Map<string, bigint>();
 
   constructor(chain: EvmChain) {
@@ -58,7 +61,7 @@ abstract class EvmChainService extends OutsideChainService {
     this.adoptChainId().catch((error: unknown) => this.console.warn(error));
   }
 
-  /** The price of the gas, and what the caller is told about it. */
+  /** The gas price for a transaction, and the part of it that the caller is told. */
   protected abstract priceGas(
     args: CreateTransactionArgs,
     prepared: TransactionPrepInfo,
@@ -120,7 +123,7 @@ abstract class EvmChainService extends OutsideChainService {
       next,
       this.witnessOf(address),
     );
-    // The server may name one nonce to the question and another one to the payment.
+    // The server may have named another nonce when the user was asked. Then the user has to be asked again.
     const isNews = earlier === 'arrived' || this.askedAt.get(address) !== next;
     if (earlier && isNews) throw new UserFacingError(earlierPaymentText(earlier));
     return nonce;
@@ -140,7 +143,10 @@ abstract class EvmChainService extends OutsideChainService {
     };
   }
 
-  /** A signature proves what waits: the server could name anything to have a refused payment forgotten. */
+  /**
+   * Whether another signed payment waits with this nonce. Its signature is checked: otherwise, the server could invent
+   * one to make the app forget a refused payment.
+   */
   private async isTaken(address: string, nonce: bigint, except: readonly string[]): Promise<boolean> {
     const [web3, waiting] = await Promise.all([
       this.loadWeb3Service(),
@@ -169,13 +175,15 @@ abstract class EvmChainService extends OutsideChainService {
     await this.refusals.note(this.keyOf(senderAddress), { nonce, txId }, state, witness);
   }
 
-  /** With more gas, a payment would take the place of another phone's, which would never arrive. */
+  /** A payment with a higher gas price would replace one that another phone has sent with the same nonce. */
   override async isReplaced({ senderAddress, created: { txId } }: SentTransaction): Promise<boolean> {
     const nonce = this.nonces.get(txId);
     return nonce !== undefined && this.isTaken(senderAddress, nonce, [txId]);
   }
 
-  /** The server makes the contract's call. It is signed only if it is the wanted transfer, byte by byte. */
+  /**
+   * Signs the call of a token's contract that the server has prepared, but only if it is exactly the wanted transfer.
+   */
   private async createERC20Transaction(transfer: EvmTransfer, contractAddress: string) {
     await this._findError(transfer);
     const { sendAddress: from, receiveAddress: to, amount } = transfer;
@@ -257,7 +265,7 @@ abstract class EvmChainService extends OutsideChainService {
     return this.post('trans/prep', transfer);
   }
 
-  /** The gas limit for this very transfer of a token, whose contract may need more than is usual. */
+  /** The gas limit for exactly this transfer, because some tokens' contracts need more than usual. */
   async getTokenGas(transfer: {
     readonly from: string;
     readonly to: string;
@@ -283,7 +291,10 @@ abstract class EvmChainService extends OutsideChainService {
     return this.get('getChainId');
   }
 
-  /** Test networks come and go: the server knows which one it serves. */
+  /**
+   * Takes the network's number from the server, because test networks are replaced from time to time. Never that of a
+   * public network.
+   */
   private async adoptChainId(): Promise<void> {
     if (MAIN_NETWORKS.includes(this.config.chainId!)) return;
     const chainId = Number(await this.getChainId());
@@ -291,7 +302,7 @@ abstract class EvmChainService extends OutsideChainService {
   }
 }
 
-/** Everything that the device decides about a transaction. */
+/** The parts of a transaction that the device decides. */
 interface EvmTransfer {
   readonly sendAddress: string;
   readonly receiveAddress: string;
@@ -302,12 +313,12 @@ interface EvmTransfer {
   readonly price: EvmGasPrice;
 }
 
-/** What others read of a line of the history. */
+/** The fields of a line of the history that other code reads. */
 export interface EvmHistoryEntry {
   readonly hash: string;
   readonly from: string;
   readonly to: string;
-  /** From the server in seconds, to callers in milliseconds. */
+  /** In milliseconds; the server sends seconds. */
   readonly timeStamp: string;
   readonly value: string;
   readonly tokenSymbol?: string;
@@ -365,7 +376,7 @@ export class BinanceChainService extends EvmChainService {
     return (!isToken && args.gasLimit) || super.limitGas(args, prepared, isToken);
   }
 
-  /** The pages work the fee out themselves. */
+  /** Pages calculate the fee themselves from the gas price. */
   protected priceGas(args: CreateTransactionArgs, prepared: TransactionPrepInfo) {
     return { price: { gasPrice: BigInt(args.gasPrice || prepared.gasPrice) }, told: { fee: '' } };
   }

@@ -36,14 +36,14 @@ export interface TokenBalance extends Pick<OutsideAsset, 'amount' | 'decimals' |
 }
 
 /**
- * What Ethereum, BNB Smart Chain and Tron have in common. Keys, signatures and addresses are this device's business;
- * everything else is asked of the operator's wallet server, and what it prepares is read before it is signed.
+ * The common part of Ethereum, BNB Smart Chain and Tron. Keys, signatures and addresses are made on this device.
+ * Everything else comes from the operator's wallet server, and what it prepares is checked before it is signed.
  */
 export abstract class OutsideChainService
   extends ChainServiceBase<OutsideChain>
   implements ChainServiceInterface
 {
-  /** "erc20" and the like: how the server calls the chain's tokens. */
+  /** The server's name for the chain's tokens, such as "erc20". */
   protected readonly tokenStandard = chainTable[this.chain].tokenStandard.toLowerCase();
   /** The operator's name of the chain, also in authorisations. */
   private readonly tag = chainTable[this.chain].operatorTag;
@@ -61,7 +61,7 @@ export abstract class OutsideChainService
     return address;
   }
 
-  /** Brings the signing library, which is therefore loaded with the first call that needs it. */
+  /** Loads the signing library with the first call that needs it. */
   protected loadWeb3Service() {
     return loadCode(import('./web3-service'));
   }
@@ -82,7 +82,10 @@ export abstract class OutsideChainService
     return this.signText(message, privateKey);
   }
 
-  /** Beside contracts, addresses that begin with one digit 32 times: zero's own, those of the nodes, and the like. */
+  /**
+   * Whether nobody has the key of the address: a contract, or one that begins with the same digit 32 times, such as the
+   * zero address.
+   */
   override async isDeadEnd(address: string, contracts: readonly string[]): Promise<boolean> {
     const digitsOf = (text: string) => this.toServerAddress(text).slice(-40).toLowerCase();
     const digits = digitsOf(address);
@@ -101,7 +104,10 @@ export abstract class OutsideChainService
     );
   }
 
-  /** Anybody can issue a token under any name: it must not stand in the place of the main asset, nor of a known token. */
+  /**
+   * The assets of an address. Anybody can issue a token under any name, so one must not take the place of the main
+   * asset or of a known token.
+   */
   async getAddressAssets(address: string, contracts: readonly string[] = []): Promise<OutsideAddressAssets> {
     const { symbol, decimals } = this.config;
     const owner = this.toShownAddress(address);
@@ -117,7 +123,7 @@ export abstract class OutsideChainService
     return { address: owner, assets };
   }
 
-  /** Of the contracts that were asked for, in that spelling: an answer about another one would be taken for theirs. */
+  /** The balances of these contracts, under the given spelling. Answers about other contracts are dropped. */
   async getBalanceV2(address: string, contracts: readonly string[]): Promise<TokenBalance[]> {
     const shown = contracts.map((contract) => this.toShownAddress(contract));
     const tokens = await this.post<TokenBalance[]>('account/balance/v2', { address, contracts: shown });
@@ -132,7 +138,7 @@ export abstract class OutsideChainService
     });
   }
 
-  /** What the app knows by its contract has the symbol and decimals that it knows: the server's word does not count. */
+  /** A token that the app knows by its contract. Its symbol and decimals come from the app, not from the server. */
   private knownToken(contract: string): KnownToken | undefined {
     return knownToken(this.chain, this.toShownAddress(contract));
   }
@@ -144,8 +150,9 @@ export abstract class OutsideChainService
   // Transactions
 
   /**
-   * The contract of what is transferred, empty for the main asset. Callers may mean well and name one for it, too: the
-   * payment would become an empty call. A token without its contract would leave as that many units of the main asset.
+   * The contract for a transfer, empty for the main asset. A contract that is given for the main asset is ignored: the
+   * payment would become an empty call. A token without its contract is refused: it would be sent as that many units of
+   * the main asset.
    */
   protected contractOf({ assetType, contractAddress = '' }: CreateTransactionArgs): string {
     if (assetType === this.config.symbol) return '';
@@ -153,7 +160,7 @@ export abstract class OutsideChainService
     return contractAddress;
   }
 
-  /** A line of the history, which lists only what is in a block. */
+  /** Converts a line of the history, in which every transaction is in a block. */
   protected confirmed<Entry extends { readonly from: string; readonly to: string }>(
     transaction: Entry,
     signature: string,
@@ -243,7 +250,7 @@ export abstract class OutsideChainService
   }
 }
 
-/** A keyword of that many characters is a contract's address: Tron's have 34, Ethereum's 42. */
+/** A keyword of at least this length is a contract's address: Tron's have 34 characters, Ethereum's 42. */
 const SHORTEST_ADDRESS = 34;
 
 interface PendingEntry {

@@ -22,7 +22,7 @@ import * as web3Service from './web3-service';
 
 vi.mock('./web3-service', { spy: true });
 
-/** The local operator, as a process of its own. */
+/** The local operator, in a process of its own. */
 let operator: ChildProcess;
 let folder: string;
 let server: string;
@@ -67,7 +67,7 @@ function chains() {
 
 const send = fetch;
 
-/** From now on the operator cheats, as its switches say. */
+/** Makes the operator cheat from now on, in the way that these switches describe. */
 function cheat(switches: object): void {
   vi.stubGlobal('fetch', (url: string, init: RequestInit) =>
     send(url, { ...init, headers: { ...init.headers, 'operator-switches': JSON.stringify(switches) } }),
@@ -81,7 +81,7 @@ let receivers = 0;
 const ask = (path: string, body: object) =>
   send(`${server}/${path}`, { method: 'POST', body: JSON.stringify(body) });
 
-/** A transfer to somebody who has nothing yet. */
+/** A transfer to an address that has nothing yet. */
 async function transferOf(
   chain: ReturnType<typeof chains>[ChainTag],
   assetType: string,
@@ -97,7 +97,7 @@ async function transferOf(
     contractAddress: dataList.find((token) => token.assetType === assetType)?.applyAddress,
     privateKey,
   };
-  // The operator gives something to everyone who asks for a balance.
+  // The operator gives coins to every address whose balance is asked for.
   await chain.getAddressBalance(args.sendAddress);
   return args;
 }
@@ -250,7 +250,7 @@ test.each<[string, 'ETH' | 'BSC', string, Partial<CreateTransactionArgs>, prepar
 describe('a payment that was refused', () => {
   let keys = 0x333333;
 
-  /** An account of its own, and its next payment. */
+  /** Makes a new account, and a function that signs its next payment. */
   async function accountOn(tag: ChainTag) {
     const { [tag]: chain, wallets } = chains();
     const args = await transferOf(chain, chain.config.symbol, (keys++).toString(16).padStart(64, '0'));
@@ -298,7 +298,7 @@ describe('a payment that was refused', () => {
   test('can never be made beside the one that took its place', async () => {
     const { refused, sign, send, arrival } = await refusedPayment();
     oneTooHigh();
-    // Also when the app was started anew meanwhile.
+    // The same has to hold after a restart of the app.
     const next = await sign();
     expect([nonceOf(refused), nonceOf(next)]).toEqual([0, 0]);
     await send(next);
@@ -384,7 +384,7 @@ describe('a payment that was refused', () => {
     vi.useRealTimers();
     vi.unstubAllGlobals();
 
-    // Once the user has paid all the same, he is asked no more.
+    // Once the user has paid in spite of the question, it does not come again.
     const [, next] = [await refuse(), await refuse()];
     await TRON.noteDelivery(next.sent, 'taken');
     expect(await stateOf()).toBeUndefined();
@@ -585,7 +585,7 @@ test('waiting transfers keep what the operator noted', async () => {
   const own = await ETH.getAddressByPrivateKey(privateKey);
   expect((await ETH.getAssetTypePendingTrans(own))[0].senderId).toBe(entry.from);
 
-  // One that is listed as failed has not arrived: it may be paid again.
+  // A transaction that is listed as failed has not arrived, so it may be paid again.
   const isThere = async (state: number) => {
     cheat({ paths: '/wallet/eth/trans/pending', result: { '': [{ ...entry, state }] } });
     return ETH.hasArrived(own, 'id');

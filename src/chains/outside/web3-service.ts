@@ -18,12 +18,15 @@ export type EvmTransaction = {
 export type EvmGasPrice =
   { readonly gasPrice: bigint } | { readonly maxFeePerGas: bigint; readonly maxPriorityFeePerGas: bigint };
 
-/** In EIP-55's mixed case. Tron's accounts have the same keys, and their addresses the same bytes. */
+/**
+ * The address of a private key, in EIP-55's mixed case. Tron's accounts have the same keys, and the same bytes in their
+ * addresses.
+ */
 export function getAddressByPrivateKey(privateKey: string): string {
   return addr.fromPrivateKey(keyBytes(privateKey));
 }
 
-/** With or without "0x"; in mixed case only with the right checksum. */
+/** Whether the text is an address, with or without "0x". In mixed case, its checksum must be right. */
 export function isAddress(text: string): boolean {
   return addr.isValid(addHexPrefix(text));
 }
@@ -41,7 +44,7 @@ export function signTransaction(
   return { rawTransaction: signed.toHex(), transactionHash: signed.hash };
 }
 
-/** Who has signed a transaction, and under which nonce; nothing where that is none. */
+/** The sender, nonce and id of a signed transaction; nothing if the text is none. */
 export function readTransaction(raw: string): { sender: string; nonce: bigint; hash: string } | undefined {
   try {
     const signed = Transaction.fromHex(raw);
@@ -51,7 +54,7 @@ export function readTransaction(raw: string): { sender: string; nonce: bigint; h
   }
 }
 
-/** EIP-191's personal message, and TIP-191's, which differs by the chain's name. */
+/** Signs a text as EIP-191 describes, or TIP-191, which differs only by the chain's name. */
 export function signMessage(
   message: string,
   privateKey: string,
@@ -62,7 +65,7 @@ export function signMessage(
   return signDigest(keccak_256(concatBytes(opening, bytes)), privateKey);
 }
 
-/** r, s and v with "0x". */
+/** The signature of a digest: r, s and v, with "0x". */
 export function signDigest(digest: Uint8Array, privateKey: string): string {
   const { r, s, recovery } = sign(digest, keyBytes(privateKey), false);
   return serializeSignature({ r, s, yParity: recovery! });
@@ -70,7 +73,7 @@ export function signDigest(digest: Uint8Array, privateKey: string): string {
 
 const KEY_BYTES = 32;
 
-/** The library's own errors would quote from the key. */
+/** The bytes of a private key. The library's own errors are replaced, because they could contain parts of it. */
 function keyBytes(privateKey: string): Uint8Array {
   const hex = stripHexPrefix(privateKey);
   if (hex.length !== KEY_BYTES * 2) throw new PrivateKeySizeError(KEY_BYTES);

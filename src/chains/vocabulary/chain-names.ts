@@ -16,7 +16,7 @@ type ChainOf<Family extends Row['family']> = {
 export type InternalChain = ChainOf<'internal'>;
 export type EvmChain = ChainOf<'evm'>;
 
-/** Nothing for names that are no chain's. */
+/** The chain's row of the table; nothing for an unknown name. */
 export function rowOf(chain: string): InternalChainRow | OutsideChainRow | undefined {
   return Object.hasOwn(chainTable, chain) ? chainTable[chain as CHAIN_NAME] : undefined;
 }
@@ -33,7 +33,7 @@ export function isEvmChain(chain: string): chain is EvmChain {
 export const allChains = Object.keys(chainTable) as CHAIN_NAME[];
 export const internalChains = allChains.filter(isInternalChain);
 
-/** It leads every list and cannot be renamed. */
+/** The chain that comes first in every list. Its wallet cannot be renamed. */
 export const LEADING_CHAIN = CHAIN_NAME.Ravelin;
 
 /** Chains that an earlier release served; the wallet store removes the identity's wallets there when it upgrades. */

@@ -4,7 +4,7 @@ import type { GenerationName } from '#chain-core/model/generation';
 export type ChainNetwork = 'pub' | 'dev' | 'self';
 
 interface ChainColumns {
-  /** Names the chain in code: its member of `CHAIN_NAME`, its colour and its log. */
+  /** The chain's name in code: its member of `CHAIN_NAME`, its colour and its log. */
   readonly id: string;
   /** The main asset on the public network. */
   readonly symbol: string;
@@ -13,25 +13,25 @@ interface ChainColumns {
   readonly coinId: string;
   /** How the operator calls the chain in requests, replies and orders; none where it offers no services. */
   readonly operatorTag: string | null;
-  /** The chain's paths at the wallet server begin with it. */
+  /** The beginning of the chain's paths on the wallet server. */
   readonly serverWord: string;
   /** The lasting setting that chooses the network. Some chains share one. */
   readonly settingsKey: string;
   /** The label beside an asset; for outside chains also how the server calls their tokens. */
   readonly tokenStandard: string;
-  /** From the explorer's address to its pages. */
+  /** The explorer's paths for an address and for a transaction. */
   readonly explorer: { readonly address: string; readonly transaction: string };
-  /** On the chain's wallet cards, and the classes that show it with a text that can be read on it. */
+  /** The colour of the chain's wallet cards, and the classes for a text that can be read on it. */
   readonly color: { readonly value: string; readonly classes: string } | null;
-  /** The main asset has an icon of its own. */
+  /** Whether the main asset has an icon of its own. */
   readonly hasIcon: boolean;
-  /** What the identity's wallet on the chain is called, where that is not the main asset. */
+  /** The name of the identity's wallet on the chain, if it is not the main asset's. */
   readonly walletName: string | null;
-  /** Stored wallets are listed by it, the highest first, then by the chains' names. */
+  /** Position of the chain's wallets in lists: the highest number first, equal ones by the chains' names. */
   readonly priority: number;
   /** Which registries have the chain: every wallet's, or only the one behind the digital-property pages. */
   readonly registry: 'both' | 'second';
-  /** The home page shows the digital property that an address has there. */
+  /** Whether the home page shows the digital property of an address on this chain. */
   readonly showsProperty: boolean;
 }
 
@@ -46,9 +46,9 @@ export interface InternalChainRow extends ChainColumns {
 interface InternalNetwork {
   /** The chain's own name, which stands in capitals in the types of its transactions. */
   readonly chainName: string;
-  /** The main asset, where it is not that of the public network. */
+  /** The main asset, if it differs from that of the public network. */
   readonly assetType?: string;
-  /** A new one is made by `createMagic`; its last character tells that the others are right. */
+  /** The chain's magic. `createMagic` makes new ones; the last character is a checksum. */
   readonly magic: string;
   /** Milliseconds since 1970 at which chain time begins. */
   readonly beginEpochTime: number;
@@ -63,9 +63,9 @@ export interface OutsideChainRow extends ChainColumns {
 
 interface OutsideNetwork {
   readonly scan: string;
-  /** Ethereum's family signs it into every transaction. */
+  /** The number that Ethereum's family signs into every transaction. */
   readonly chainId?: number;
-  /** Where keys are not derived as on the public network. */
+  /** The coin for deriving keys, if it differs from that of the public network. */
   readonly coinId?: string;
 }
 

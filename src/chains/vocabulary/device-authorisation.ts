@@ -5,7 +5,7 @@ export const CHAIN_ID = {
   BINANCE_CHAIN: 'BSC',
   TRON_CHAIN: 'TRON',
 } as const;
-/** The wallet knows one more than the operator. */
+/** The wallet also authorises addresses of Bitcoin, which the operator does not know. */
 export const AUTH_CHAIN_ID = { ...CHAIN_ID, BITCOIN_CHAIN: 'BITCOIN' } as const;
 
 export interface AuthorisedAddress {
@@ -21,8 +21,8 @@ export function PaymentAuthInfoEncoder(deviceId: string, authorised: AuthorisedA
 }
 
 /**
- * A chain's id and an address of that chain. What precedes them, or follows, may be any text. Other apps number their orders
- * and logins by the same ids: "ETH-" with a plain number behind it authorises nothing.
+ * Finds a chain's id followed by an address of that chain, with any text before and after. Other apps use the same ids
+ * in numbers of orders and logins: "ETH-" with a plain number authorises nothing.
  */
 const AUTHORISATION =
   /(ETH|BSC)-(0x)?[\da-fA-F]{40}\b|TRON-(41[\da-fA-F]{40}|T\w{33})\b|(LSK|BITCOIN)-\w{26}/;

@@ -18,7 +18,7 @@ import {
   type Rounding,
 } from '#toolkit/exact-numbers';
 
-/** Reads the digits that a text begins with, and rounds numbers down. */
+/** Converts a value into a whole number: the leading digits of a text, or a number rounded down. */
 export function parseBigIntParam(value: IntegerLike): bigint {
   if (typeof value === 'bigint') return value;
   if (typeof value === 'number') {

@@ -4,7 +4,7 @@ import { chainTable, type ChainNetwork, type InternalChainRow } from './chain-ta
 
 export type { ChainNetwork, InternalChain };
 
-/** What a page needs to know of a chain before its genesis document is loaded. */
+/** The parts of a chain's genesis document that pages need before it is loaded. */
 export interface GenesisIdentity {
   /** The chain's own name, which stands in capitals in the types of its transactions. */
   readonly chainName: string;
@@ -17,7 +17,7 @@ export interface GenesisIdentity {
   readonly beginEpochTime: number;
   /** Seconds from block to block. */
   readonly forgeInterval: number;
-  /** The genesis account. Those of the public networks come with the chains' documents. */
+  /** The public key of the genesis account. On public networks, it comes with the genesis document. */
   readonly generatorPublicKey?: string;
 }
 
@@ -25,7 +25,7 @@ interface ChainIdentities extends Readonly<Record<ChainNetwork, GenesisIdentity>
   readonly generation: GenerationName;
 }
 
-/** "dev" networks are made by `tools/genesis/`, and quicker than the others. */
+/** Seconds between blocks on "dev" networks, which `tools/genesis/` makes. They are faster than the others. */
 const DEV_INTERVAL = 5;
 const GENERATORS: Readonly<Record<ChainNetwork, string | undefined>> = {
   pub: undefined,
@@ -49,7 +49,7 @@ export const genesisIdentities = Object.fromEntries(
   }),
 ) as Readonly<Record<InternalChain, ChainIdentities>>;
 
-/** Where a chain's whole genesis document lies on the app's site. */
+/** The path of a chain's genesis document on the app's site. */
 export function genesisDocumentPath({ chainName, magic }: GenesisIdentity): string {
   return `/assets/genesis/${chainName}-${magic}.json`;
 }

@@ -6,7 +6,7 @@ export interface KnownToken {
   readonly chain: CHAIN_NAME;
   readonly symbol: string;
   readonly decimals: number;
-  /** As people see it. */
+  /** The contract's address in the form that users see. */
   readonly contract: string;
 }
 
@@ -30,7 +30,7 @@ const publicTokens: readonly KnownToken[] = [
   token('Tron', 'USDC', 6, 'TEkxiTehnzSmSe2XqrBj4w32RUN966rdz8'),
 ];
 
-/** On the operator's test networks. */
+/** Tokens on the operator's test networks. */
 const testTokens: readonly KnownToken[] = [
   token('Ethereum', 'USDT', 6, '0xCC1f3B86887F761f9db9d286B5B1de2e3AA5f494'),
   token('Ethereum', 'USDC', 6, '0x8D4b3066bD16898c354C386861C067E1c07aacD9'),
@@ -39,10 +39,10 @@ const testTokens: readonly KnownToken[] = [
   token('Tron', 'USDT', 6, 'TXozF9PxX77LTSYCu4GmPzDB2QJ9RuUs92'),
 ];
 
-/** Tokens that the app knows by their contracts: whatever a server says, these are their symbols and decimals. */
+/** Tokens that the app knows by their contracts. Their symbols and decimals come from here, whatever a server says. */
 const knownTokens = [...publicTokens, ...testTokens];
 
-/** Those that an address on the chain may hold. */
+/** The known tokens of a chain's network. */
 export function knownTokensOf(chain: string, network: ChainNetwork): readonly KnownToken[] {
   return (network === 'pub' ? publicTokens : testTokens).filter((token) => token.chain === chain);
 }
@@ -54,24 +54,24 @@ export function knownToken(chain: string, contract: string): KnownToken | undefi
   );
 }
 
-/** For contracts as people see them. */
+/** Whether two contracts are the same; both in the form that users see. */
 export function isSameContract(chain: string, one = '', other = ''): boolean {
   return isEvmChain(chain) ? one.toLowerCase() === other.toLowerCase() : one === other;
 }
 
-/** The contracts of a chain's family: nobody has a key of their addresses on any of its chains. */
+/** The known contracts of a chain's family. Nobody has a key for their addresses, on any of its chains. */
 export const knownContracts = (chain: string): string[] =>
   knownTokens
     .filter((token) => isEvmChain(token.chain) === isEvmChain(chain))
     .map(({ contract }) => contract);
 
-/** Whether a chain's main asset or a known token is called so. */
+/** Whether a chain's main asset or a known token has this name. */
 export const isKnownSymbol = (symbol: string | undefined): boolean =>
   [...Object.values(chainTable), ...knownTokens].some((entry) => entry.symbol === symbol);
 
 /**
- * Whether the token of a contract may be called so: a known one has its own name, and no other bears it, or a name that
- * only looks like it.
+ * Whether a token may have this name: a known token only its own, and no other token the name of a known one, or one
+ * that looks like it.
  */
 export function isNamedTruly(chain: string, contract: string, name: string): boolean {
   const symbol = name.toUpperCase();
@@ -81,15 +81,18 @@ export function isNamedTruly(chain: string, contract: string, name: string): boo
 
 const MOST_DECIMALS = 36;
 
-/** Texts are taken as well: some servers answer so. */
+/** Whether the value is a valid number of decimals. Some servers send it as a text. */
 export function isTokenDecimals(value: unknown): boolean {
   return /^\d{1,2}$/.test(String(value)) && Number(value) <= MOST_DECIMALS;
 }
 
-/** Stored, a figure of millions of digits would hold up every later start. No chain can count so far. */
+/**
+ * Whether a number is short enough to be stored. One with millions of digits would block every later start of the app,
+ * and no chain has such balances.
+ */
 export const isPossibleFigure = (value: unknown): boolean => String(value).length <= 80;
 
-/** For stored decimals, which an earlier release took unseen: a figure out of all proportion would freeze the app. */
+/** Limits stored decimals, which an earlier release did not check: a huge number would freeze the app. */
 export function clampDecimals(decimals: unknown): number {
   return clamp(Math.trunc(Number(decimals)) || 0, 0, MOST_DECIMALS);
 }

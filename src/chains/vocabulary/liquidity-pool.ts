@@ -41,9 +41,9 @@ export interface LiquidityPool {
   readonly quoteCoinsName: string;
   readonly quoteCoinsAmount: string;
   readonly quoteCoinsRecipientAddress: string;
-  /** The pool's own shares that are in the hands of those who added liquidity. */
+  /** The pool's shares that its liquidity providers hold. */
   readonly lpCoinsAmount: string;
-  /** The part of a payment that the pool keeps: 0.003 is 0.3 %. */
+  /** The part of each payment that the pool keeps: 0.003 is 0.3 %. */
   readonly feeRatio: string;
   readonly anchorAssociatedCoins: readonly AssociatedCoin[];
   readonly quoteAssociatedCoins: readonly AssociatedCoin[];
@@ -93,7 +93,7 @@ export function getAnchorPrice(pool: LiquidityPool, digits = 2): string {
   return getPercent(pool.quoteCoinsAmount, pool.anchorCoinsAmount, digits);
 }
 
-/** The quotient, cut after so many decimals but at least one: 1/3 is "0.33", 1/200 "0.00", 4/2 "2". */
+/** A quotient with a fixed number of decimals, at least one, the rest cut off: 1/3 is "0.33", 1/200 "0.00", 4/2 "2". */
 export function getPercent(numerator: IntegerLike, denominator: IntegerLike, digits = 2): string {
   const [a, b] = [toBigInt(numerator), toBigInt(denominator)];
   if (a === 0n || b === 0n) return '0';
@@ -110,7 +110,7 @@ export function calculateLPCoinByCreate(anchorAmount: IntegerLike, quoteAmount: 
   return squareRoot(toBigInt(anchorAmount) * toBigInt(quoteAmount));
 }
 
-/** The shares for adding to a pool: the side that adds the smaller part of it counts. */
+/** The shares for an addition to the pool. The coin of which less is added, relative to the pool, decides. */
 export function calculateLPCoinByAdd(
   anchorAmount: IntegerLike,
   quoteAmount: IntegerLike,
@@ -126,7 +126,7 @@ export function calculateLPCoinByAdd(
   );
 }
 
-/** What one side gives beyond the pool's ratio; the pool keeps it as profit. */
+/** The part of an addition that exceeds the pool's ratio, and that the pool keeps as profit. */
 export function calculateProfitsByAdd(
   anchorAmount: IntegerLike,
   quoteAmount: IntegerLike,
@@ -269,7 +269,10 @@ export function getLiquidityPoolSnapshotHelper(pool: LiquidityPool): LiquidityPo
   return new LiquidityPoolSnapshotHelper(pool);
 }
 
-/** Amounts and recipients are there only for coins of which `isAnchorCoins` or `isQuoteCoins` is true. */
+/**
+ * The coins on each side of a pool. Ask for amounts and recipients only if `isAnchorCoins` or `isQuoteCoins` is true
+ * for the coin.
+ */
 export class LiquidityPoolSnapshotHelper {
   readonly anchorAssociatedCoins: readonly AssociatedCoin[];
   readonly quoteAssociatedCoins: readonly AssociatedCoin[];
@@ -371,7 +374,7 @@ function partOfPool(
   return issued === 0n ? 0n : multiplyByFraction(total, toFraction(lpAmount, issued), rounding);
 }
 
-/** What a ratio leaves of 1. */
+/** 1 minus the ratio. */
 function rest(ratio: string): ExactFraction {
   return subtractFractions(ONE, parseDecimal(ratio));
 }
@@ -380,7 +383,7 @@ function toPercentText({ numerator, denominator }: ExactFraction): string {
   return toFixedText({ numerator: numerator * 100n, denominator }, 2);
 }
 
-/** Newton's steps fall from above until they reach the root, rounded down. */
+/** The square root, rounded down, by Newton's method from above. */
 function squareRoot(value: bigint): bigint {
   if (value < 0n) throw new RangeError('square root of nagative numbers is not supported');
   if (value < 2n) return value;

@@ -26,9 +26,9 @@ export enum VOREL_SWAP_COIN_NAME {
   TRX = 'TRX',
 }
 
-// Orders. They have a detailed state, whose failed steps are numbered a hundred times the step and one, and a coarse one.
+// States of orders: a detailed one, in which the failure of step 2 is 201, and a coarse one.
 
-/** A deposit on an outside chain comes first, then what it mints on an internal one. */
+/** The states of a mint order: first the deposit on an outside chain, then the minting on an internal one. */
 export enum RechargeOrderStateID {
   INIT = 1,
   EXTERNAL_WAIT_ON_CHAIN = 2,
@@ -72,7 +72,7 @@ export enum RechargeRecordState {
 }
 export { RechargeRecordState as RedemptionRecordState, RechargeRecordState as SwapRecordState };
 
-/** How far the operator is with paying out a referral reward. */
+/** The state of a withdrawal of referral rewards. */
 export enum WithdrawRecordState {
   REVIEW = 1,
   DONE = 2,
@@ -86,7 +86,7 @@ export interface PaymentOrderRecord {
   readonly orderState:
     RechargeOrderStateID | RedemptionOrderStateID | SwapOrderStateID | WithdrawOrderStateID;
   readonly createdTime: number | string;
-  /** What the user paid; a withdrawal has none. */
+  /** The user's payment; withdrawals have none. */
   readonly fromTxInfo?: OrderTxInfo;
   readonly toTxInfo?: OrderTxInfo;
   /** A recharge credits several assets: as a list in records, by their symbols in a detail. */
@@ -95,16 +95,16 @@ export interface PaymentOrderRecord {
   /** In units of the received asset, with 8 decimals. */
   readonly redemptionFee?: string;
 
-  /** Details alone have these: how much one paid unit gives, and why the order failed. */
+  /** Only in an order's details: how much one paid unit gives, and why the order failed. */
   readonly swapRatio?: string | number;
   readonly redemptionRatio?: string | number;
   readonly orderFailReason?: string;
 }
 
-/** One leg of an order. */
+/** One side of an order: the payment or the payout. */
 export interface OrderTxInfo {
   readonly chainName: OperatorChainName;
-  /** In hex form on Tron. */
+  /** The address, on Tron in hex form. */
   readonly address: string;
   readonly asset: string;
   /** In the asset's smallest unit. */
@@ -124,7 +124,7 @@ export interface OrderFeeInfo {
   readonly gasPrice?: string;
 }
 
-/** What the operator's staff may start again. */
+/** The steps that the operator's staff can start again. */
 export enum FixRechargeOrderType {
   RETRY_EXTERNAL_ON_CHAIN = 1,
   RETRY_INTERNAL_ON_CHAIN = 2,
@@ -161,7 +161,7 @@ export enum SwapType {
   INSCRIPTION = 5,
 }
 
-/** On which side of a swap an asset may stand. */
+/** The sides of a swap on which an asset may stand. */
 export enum SwapMode {
   FROM_ONLY = 1,
   TO_ONLY = 2,
@@ -193,7 +193,7 @@ export enum INTERNAL_CHAIN_USDT_TOKEN {
   TRON_USDT = 'TRON-USDT',
 }
 
-/** The operator's own accounts, by what they are for. */
+/** The operator's own accounts, by their purpose. */
 export enum INTERNAL_CHAIN_RW_ACCOUNT_TYPE {
   RECHARGE_MAIN = 'RECHARGE_MAIN',
   RECHARGE_ZUSK = 'RECHARGE_ZUSK',
@@ -227,7 +227,7 @@ export enum InviteRewardType {
 
 // Transactions
 
-/** How far the operator is with a transaction, on internal chains as well. */
+/** The operator's state of a transaction, also on internal chains. */
 export enum ExternalTransStateID {
   INIT = 1,
   WAIT_ON_CHAIN = 2,
@@ -270,7 +270,7 @@ export const LSK_DEFAULT_DECIMALS = 8;
 /** In bytes. */
 export const MAX_ONE_FILE_SIZE = 200 * 2 ** 20;
 
-/** What a transaction was made for. */
+/** The purpose of a transaction. */
 export enum TransactionLinkType {
   NONE,
   RECHARGE_ORDER,
@@ -283,7 +283,7 @@ export enum TransactionLinkType {
   ISSUE_ASSET_ORDER,
 }
 
-/** What the operator's replies say when they refuse. */
+/** The operator's refusals. */
 export const ErrorCode = {
   SYSTEM_BUSY: { code: 10000, message: 'system is too busy, please try again later' },
   INVALID_AUTH: { code: 10100, message: 'invalid authorization, please Reauthorization' },
@@ -312,7 +312,7 @@ export const ErrorCode = {
   WITHDRAW_CLOSE_ERROR: { code: 10403, message: 'withdraw is closed' },
   ADMIN_INVALID_AUTH: { code: 900000, message: 'invalid authorization, please Reauthorization' },
   ADMIN_LOGIN_NAME_ERROR: { code: 900001, message: 'login name is error' },
-  // These three share a number.
+  // These three have the same number.
   ADMIN_PASSWORD_ERROR: { code: 900002, message: 'password is error' },
   ADMIN_OLD_PASSWORD_ERROR: { code: 900002, message: 'old password is error' },
   ONLY_SUPER_ADMIN_ADD_USER: { code: 900002, message: 'only super admin can add user' },
@@ -323,7 +323,7 @@ export const ERROR_CODE_OBJ: Readonly<Record<number, string>> = {
   60001: 'invaild address, can not broadcast transaction',
 };
 
-/** The main asset behind an operator's chain tag. */
+/** Finds the main asset by the operator's tag of the chain. */
 export const ChainHelper = {
   getExternalMainAssetType: (chainName: string) =>
     find(operatorsOutsideChains, chainName, 'getExternalMainAssetType').symbol,
@@ -339,7 +339,7 @@ function find<Row extends { operatorTag: string }>(rows: readonly Row[], tag: st
   return row;
 }
 
-/** The side of a payment form. */
+/** The two sides of a payment form. */
 export enum WALLET_TYPE {
   FROM = 'FROM',
   GET = 'GET',

@@ -87,7 +87,7 @@ export const YesNo = { YES: 1, NO: 2 } as const;
 export const ListingState = { LISTING: 0, NOT_LISTED: 1 } as const;
 export const PoolSide = { ANCHOR: 'anchor', QUOTE: 'quote' } as const;
 
-/** Texts that are their own names. */
+/** An object in which each name is its own value. */
 function names<Name extends string>(...all: Name[]): { readonly [N in Name]: N } {
   return Object.fromEntries(all.map((name) => [name, name])) as { [N in Name]: N };
 }

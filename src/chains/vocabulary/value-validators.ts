@@ -1,6 +1,6 @@
 import { compareFractions, parseDecimal, type ExactFraction } from '#toolkit/exact-numbers';
 
-/** Checks of values that people type or servers send. Any value gets an answer, whatever its kind. */
+/** Checks values that users type or servers send. They accept values of any type. */
 export const ValueValidator = {
   isString: (value: unknown): value is string => typeof value === 'string',
   isArray: (value: unknown): value is unknown[] => Array.isArray(value),
@@ -14,7 +14,7 @@ export const ValueValidator = {
   isPositiveInteger: (value: unknown): boolean => Number.isInteger(value) && (value as number) > 0,
   /** A whole number in the form in which it is written. */
   isStringNumber: (value: unknown): value is string => matches(value, /^(0|[1-9]\d*)$/),
-  /** The same with a fraction, which may still be empty. */
+  /** The same, with a fraction. "1." is valid, too. */
   isFloatNumber: (value: unknown, maxDecimals = 8): value is string =>
     matches(value, /^(0|[1-9]\d*)(\.\d*)?$/) && (value.split('.')[1] ?? '').length <= maxDecimals,
   isValidFeeRatio: (value: unknown): boolean => isDecimal(value, (ratio) => compareFractions(ratio, ONE) < 0),

@@ -52,7 +52,7 @@ export class CaltrisSignUtil {
     return accounts.detachedSign(message, secretKey);
   }
 
-  /** Misspelt, because other apps call it by this name. */
+  /** Misspelt, because its callers use this name. */
   async detachedVeriy(message: Uint8Array, signature: Uint8Array, publicKey: Uint8Array): Promise<boolean> {
     return accounts.detachedVerify(message, signature, publicKey);
   }
