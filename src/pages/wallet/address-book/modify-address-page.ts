@@ -16,7 +16,6 @@ import { PageBase } from '#shell/framework/bases';
 import { FormValidator } from '#shell/framework/form-validators';
 import { singleFlight } from '#shell/framework/pacing';
 import { PageReturnController, ReturnValueSubject } from '#shell/framework/page-results';
-import { sleep } from '#toolkit/deferred';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
@@ -98,7 +97,6 @@ export class ModifyAddressPage extends PageBase {
   }
 
   private async takeScanned(scanned: unknown): Promise<void> {
-    await sleep(350); // the scanner is still sliding away
     const address = readScannedAddress(scanned)?.address;
     const { service } = this.chains.getChainInfo(this.addressType.chain);
     if (address && (await service.isAddress(address))) return this.fillIn(address);

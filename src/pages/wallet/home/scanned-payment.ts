@@ -6,7 +6,6 @@ import { SelectWalletService, type WalletListData } from '#pages/shared/wallet-d
 import { ToastPlugin } from '#shell/device/feedback';
 import { NavComponentBase, PageBase } from '#shell/framework/bases';
 import { PageReturnController, ReturnValueSubject } from '#shell/framework/page-results';
-import { sleep } from '#toolkit/deferred';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import type { ActiveWallet } from '#wallet/services/wallet-service';
 import { ScannerPage } from '../scanner/scanner-page';
@@ -79,15 +78,11 @@ export class ScannedPaymentComponent extends NavComponentBase {
   }
 
   private async acceptInvitation(inviteCode: string): Promise<void> {
-    const [{ InviteCodeBindingService }] = await Promise.all([
-      import('#pages/payment/invite/invite-code-binding'),
-      sleep(350), // the scanner is still sliding away
-    ]);
+    const { InviteCodeBindingService } = await import('#pages/payment/invite/invite-code-binding');
     await this.injectorForceGet(InviteCodeBindingService).offerToBind(inviteCode);
   }
 
   private async choosePayer(scanned: ScannedAddress): Promise<void> {
-    await sleep(350); // the scanner is still sliding away
     const possible = await this.injectorForceGet(ChainService).findChainWhichAddress(scanned.address);
     const chains = possible.filter((chain) => !scanned.chainName || chain === scanned.chainName);
     if (chains.length === 0) return;

@@ -11,6 +11,19 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 
 /** After so many seconds without a result, the user is asked whether to go on. */
 const _exitSeconds = 60;
+/** Until the page has slid away, in milliseconds. */
+const LEAVING_MS = 350;
+
+/** Answers once the page has left, which would hide what its opener shows next. */
+class ScannerAnswer extends ReturnValueSubject {
+  override next(value: unknown): void {
+    setTimeout(() => super.next(value), LEAVING_MS);
+  }
+
+  override complete(): void {
+    setTimeout(() => super.complete(), LEAVING_MS);
+  }
+}
 
 /** Answers what a QR code holds, for `readScannedAddress` and `readScannedInviteCode`. */
 @Component({
@@ -20,7 +33,7 @@ const _exitSeconds = 60;
   styleUrl: './scanner-page.css',
 })
 export class ScannerPage extends PageBase {
-  @Output() readonly returnValue$ = new ReturnValueSubject<unknown>();
+  @Output() readonly returnValue$ = new ScannerAnswer();
   readonly specificReturnPages = new Set<object>();
 
   @PageBase.QueryParam('scanType') private readonly scanType: ScanFormat = 'QR_CODE';

@@ -32,7 +32,6 @@ import { FormValidator } from '#shell/framework/form-validators';
 import { singleFlight } from '#shell/framework/pacing';
 import { PageReturnController, ReturnValueSubject } from '#shell/framework/page-results';
 import { FormValidationTopTipsComponent } from '#shell/framework/validation-top-tips';
-import { sleep } from '#toolkit/deferred';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { Overlays } from '#ui-kit/overlays/overlays';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
@@ -247,7 +246,6 @@ export class HomeTransferPage extends PageBase {
   }
 
   private async takeScanned(scanned: unknown): Promise<void> {
-    await sleep(350); // the scanner is still sliding away
     const { chain } = this.payer!;
     const code = readScannedAddress(scanned);
     const otherChain = code?.chainName === chain.chain ? undefined : code?.chainName;
