@@ -115,6 +115,27 @@ async function deleteDatabases(page: Page, ...names: string[]): Promise<void> {
   await page.goto('/');
 }
 
+/** As a failing disk does. */
+async function damagePhrase(page: Page): Promise<void> {
+  await page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        const opening = indexedDB.open('wallet-idb');
+        opening.onsuccess = () => {
+          const change = opening.result.transaction('walleter', 'readwrite');
+          const walleters = change.objectStore('walleter');
+          const reading = walleters.get('main-Walleter');
+          reading.onsuccess = () => {
+            reading.result.mnemonic.data[0] ^= 1;
+            walleters.put(reading.result, 'main-Walleter');
+          };
+          change.oncomplete = resolve;
+        };
+      }),
+  );
+  await page.goto('/');
+}
+
 test('a wallet whose key cannot be read goes for its phrase alone, unless the key was deleted', async ({
   page,
 }) => {
@@ -141,6 +162,11 @@ test('a wallet whose key cannot be read goes for its phrase alone, unless the ke
   await page.evaluate(() => sessionStorage.clear());
   await page.goto('/');
   await expect(page.getByTestId('wallet')).toBeVisible();
+
+  await damagePhrase(page);
+  await expect(page.getByText('Its data is damaged')).toBeVisible();
+  await restore.click();
+  await expect(page.getByRole('dialog')).toContainText('Do you have the mnemonic at hand?');
 
   await deleteDatabases(page, 'secure-keys');
   await expect(page.getByText('The wallets on this device can no longer be read')).toBeVisible();

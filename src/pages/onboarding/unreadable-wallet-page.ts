@@ -18,19 +18,17 @@ import { WalletRemoval } from './wallet-removal';
  */
 const FAILURES_TO_RESTORE = 3;
 
-/** There is a wallet, but the device cannot read it. Nothing is removed unless its secrets are known to be lost. */
+/** There is a wallet, but the device cannot read it. It goes for its phrase alone, unless its key is known to be lost. */
 @Component({
   selector: 'w-unreadable-wallet-page',
   imports: [ActionButtonComponent, PAGE_KIT, SecretWarningComponent],
   template: `
     <common-page headerBackground="transparent" contentSafeArea [backButtonDisable]="true">
-      @if (isLost) {
+      @if (loss) {
         <w-secret-warning
           picture="/assets/images/icon_mnemonic.svg"
-          heading="The wallets on this device can no longer be read"
-          i18n-heading="@@unreadable.lostTitle"
-          text="The system or somebody has deleted what is needed to decrypt the wallets on this device. Your assets are still on their chains: restore the wallet from its mnemonic."
-          i18n-text="@@unreadable.lostText"
+          [heading]="losses[loss].heading"
+          [text]="losses[loss].text"
           [hints]="hints"
         />
       } @else {
@@ -48,17 +46,17 @@ const FAILURES_TO_RESTORE = 3;
       }
       <div footer class="grid gap-3">
         <button
-          [class.order-last]="isLost"
-          [wAction]="isLost ? 'text' : ''"
+          [class.order-last]="loss"
+          [wAction]="loss ? 'text' : ''"
           [waitFor]="retry.running"
           i18n="@@unreadable.retry"
           (click)="retry()"
         >
           Try again
         </button>
-        @if (isLost || failures >= FAILURES_TO_RESTORE) {
+        @if (loss || failures >= FAILURES_TO_RESTORE) {
           <button
-            [wAction]="isLost ? '' : 'text'"
+            [wAction]="loss ? '' : 'text'"
             [waitFor]="restore.running"
             i18n="@@unreadable.restore"
             (click)="restore()"
@@ -71,11 +69,22 @@ const FAILURES_TO_RESTORE = 3;
   `,
 })
 export class UnreadableWalletPage extends PageBase {
-  @PageBase.State() protected isLost = false;
+  /** Why trying again does not help. */
+  @PageBase.State() protected loss?: SecretsLostError['cause'];
   @PageBase.State() protected failures = 0;
   /** What the user can do about it, if that is known. */
   @PageBase.State() protected reason = '';
   protected readonly FAILURES_TO_RESTORE = FAILURES_TO_RESTORE;
+  protected readonly losses = {
+    'lost key': {
+      heading: $localize`:@@unreadable.lostTitle:The wallets on this device can no longer be read`,
+      text: $localize`:@@unreadable.lostText:The system or somebody has deleted what is needed to decrypt the wallets on this device. Your assets are still on their chains: restore the wallet from its mnemonic.`,
+    },
+    'damaged record': {
+      heading: $localize`:@@unreadable.damagedTitle:The identity wallet on this device can no longer be read`,
+      text: $localize`:@@unreadable.damagedText:Its data is damaged, but your assets are still on their chains. Restoring deletes all wallets on this device first.`,
+    },
+  };
   protected readonly hints = [
     $localize`:@@unreadable.hintMnemonic:Without the mnemonic, nobody can restore the wallet.`,
     $localize`:@@unreadable.hintImported:Your other wallets must be imported again with their own mnemonic or private key. Those that were never backed up are lost for good.`,
@@ -92,16 +101,16 @@ export class UnreadableWalletPage extends PageBase {
       this.reason = error instanceof UserFacingError ? error.message : '';
       if (this.reason) return;
       this.failures++;
-      this.isLost = error instanceof SecretsLostError;
+      this.loss = error instanceof SecretsLostError ? error.cause : undefined;
       // The page itself tells of the first failure.
-      if (!this.isLost && this.failures > 1)
+      if (!this.loss && this.failures > 1)
         void ToastPlugin.show($localize`:@@unreadable.title:The wallet cannot be read right now`);
     }
   });
 
   protected readonly restore = singleFlight(async (): Promise<void> => {
     try {
-      await this.removal.removeAll(this.isLost ? 'lost' : 'unreadable');
+      await this.removal.removeAll(this.loss === 'lost key' ? 'lost' : 'unreadable');
     } catch (error) {
       showFailure(error);
     }

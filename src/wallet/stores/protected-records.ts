@@ -33,8 +33,9 @@ export const openKey = (keyStore: SecureKeyStore, alias: string): DataKey => ({
 export class SecretsLostError extends Error {
   override readonly name = 'SecretsLostError';
 
-  constructor() {
-    super('The key of the stored wallets is lost. Sign out and restore the wallet from its mnemonic.');
+  /** @param cause without the key, no secret can be read; beside a damaged record, others still can */
+  constructor(override readonly cause: 'lost key' | 'damaged record') {
+    super(`Stored secrets cannot be read any more: ${cause}`);
   }
 }
 
@@ -101,7 +102,7 @@ export class RecordProtection {
 
   private async keysForReading(): Promise<Keys> {
     const key = await this.key.read();
-    if (!key) throw new SecretsLostError();
+    if (!key) throw new SecretsLostError('lost key');
     return this.keysOf(key);
   }
 
@@ -139,7 +140,7 @@ export class RecordProtection {
     if (!(await this.holdsSecrets())) return this.key.create();
     // Another writer may have made the key meanwhile, and stored the secrets under it.
     const made = await this.key.read();
-    if (!made) throw new SecretsLostError();
+    if (!made) throw new SecretsLostError('lost key');
     return made;
   }
 
@@ -157,7 +158,7 @@ export class RecordProtection {
 
 async function ensureGenuine({ counter, data, tag }: ProtectedSecret, keys: Keys): Promise<void> {
   const isGenuine = await crypto.subtle.verify('HMAC', keys.tag, toBytes(tag), tagged(counter, data));
-  if (!isGenuine) throw new SecretsLostError();
+  if (!isGenuine) throw new SecretsLostError('damaged record');
 }
 
 interface Keys {

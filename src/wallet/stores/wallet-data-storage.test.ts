@@ -254,7 +254,7 @@ it('tells a secret that was changed on the disk from a genuine one', async () =>
   stored.privateKey.data[0] ^= 1;
   await database.put('chainAddress', stored, 'Tron-T1');
   database.close();
-  await expect(open().getChainAddressInfo('Tron-T1')).rejects.toThrow(SecretsLostError);
+  await expect(open().getChainAddressInfo('Tron-T1')).rejects.toThrow(new SecretsLostError('damaged record'));
 });
 
 it('runs an upgrade again that failed at an earlier start', async () => {
