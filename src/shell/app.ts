@@ -37,7 +37,7 @@ export class AppComponent extends ComponentBase {
     await this.injector.get(RequestDesk).start();
   }
 
-  /** Silent unless there is something newer: the user did not ask. */
+  /** Checks for a newer version. Shows nothing if there is none, because the user did not ask. */
   @ComponentBase.OnInit()
   protected checkVersionUpgrade(): void {
     const dialogs = this.injector.get(NamedDialogs);

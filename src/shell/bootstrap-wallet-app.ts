@@ -49,7 +49,7 @@ export async function bootstrapWalletApp(
       provideZonelessChangeDetection(),
       provideBrowserGlobalErrorListeners(),
       provideNavigation(config.appRoutes),
-      // Pages have one address in all languages. The document's base is the folder of the language's files.
+      // Pages have the same address in all languages. The document's base is the folder with the files of one language.
       { provide: APP_BASE_HREF, useValue: '/' },
       PAGES_PROVIDERS,
       { provide: NamedDialogs, useExisting: RootDialogs },
@@ -63,7 +63,7 @@ export async function bootstrapWalletApp(
   return app;
 }
 
-/** The system may take the bars back while the app is away: at every return the app draws under them again. */
+/** Draws the app under the phone's bars, again at every return: the system may have reset them. */
 async function keepBarsClear({ environment, defaultNavigationBarColor }: BootstrapConfig): Promise<void> {
   const { TRANSPARENT, WHITE } = NavigationBarColor;
   const isWhite = defaultNavigationBarColor !== undefined || environment.TESSEL_APP;

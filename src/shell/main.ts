@@ -7,13 +7,13 @@ import { ServiceWorkerChannel } from './request-router/service-worker-channel';
 import { TesselAppBridge } from './services/tessel-app-bridge';
 
 /**
- * Asks at once for the files of the first page: else each would be asked for when the one before it has run. Who has
- * opened the tabs before will most likely do so again.
+ * Requests the files of the first page at once: otherwise, each would be requested only when the one before has run.
+ * Who has opened the tabs before will most likely do so again.
  */
 function fetchFirstPage(): void {
   const hasSeenTabs = localStorage.getItem('⏲APP_INSTALL_TIMESTAMP') !== null;
   const page = hasSeenTabs ? import('#pages/wallet/tabs/tabs') : import('#pages/onboarding/mnemonic-page');
-  // The router asks again, and tells of a failure.
+  // The router loads them again, and reports a failure.
   Promise.all([import('#pages/routes'), page]).catch(() => undefined);
 }
 
@@ -21,7 +21,7 @@ fetchFirstPage();
 setupDevRegistry();
 const swc = new ServiceWorkerChannel();
 Object.assign(globalThis, { swc });
-// Earlier releases for Android had a router, which the next start does without. There is none to find else.
+// Earlier releases for Android had a request router, which the next start does without. Later ones have none to remove.
 if ('androidBridge' in globalThis) swc.unregister().catch(() => undefined);
 
 async function start(): Promise<void> {

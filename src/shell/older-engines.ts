@@ -1,4 +1,4 @@
-/** What the oldest supported engines lack: `browserslist` in package.json names them. */
+/** Adds functions that the oldest supported engines lack; `browserslist` in package.json names the engines. */
 function provide(owner: object, calls: Record<string, (...args: never[]) => unknown>): void {
   for (const [name, value] of Object.entries(calls))
     if (!(name in owner)) Object.defineProperty(owner, name, { value, configurable: true, writable: true });

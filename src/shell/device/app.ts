@@ -10,14 +10,14 @@ export const AppPlugin = {
     if (onPhone) await App.exitApp();
   },
 
-  /** Whether the web view could go back, at each press of the phone's back button. */
+  /** Emits at each press of the phone's back button whether the web view could go back. */
   getBackButton$: once((): Observable<boolean> => {
     const presses$ = new Subject<boolean>();
     void App.addListener('backButton', ({ canGoBack }) => presses$.next(canGoBack));
     return presses$;
   }),
 
-  /** An iPhone that comes back to the app shows it for a moment before it lets it ask for a face. */
+  /** Resolves when the app may ask for a face. An iPhone shows a returning app for a moment before it allows that. */
   async whenActive(): Promise<void> {
     if (!onPhone) return;
     const active = new PromiseOut();

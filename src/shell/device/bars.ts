@@ -7,7 +7,7 @@ import { onPhone } from './phone';
 /** Named after the bar: "Dark" has light text, "Light" dark text. */
 export type StatusBarStyle = 'Dark' | 'Light' | 'Default';
 
-/** In a browser, the style becomes the colour of the browser's own bars. */
+/** The colour of the browser's own bars for each style. */
 const BROWSER_BARS: Record<string, string> = { Dark: '#222222', Light: '#ffffff' };
 
 export const StatusBarPlugin = {
@@ -18,7 +18,7 @@ export const StatusBarPlugin = {
     else paintBrowserBars(color);
   },
 
-  /** Any other word gives the platform's default style. */
+  /** Sets the style. Unknown words give the platform's default. */
   async setStyle(style: string): Promise<void> {
     if (!onPhone) return paintBrowserBars(BROWSER_BARS[style] ?? '');
     const { StatusBar, Style } = await statusBar();
@@ -55,7 +55,7 @@ export const NavigationBarColor = { TRANSPARENT: '#00000000', WHITE: '#ffffff', 
 
 const navigationBar$ = new BehaviorSubject(NavigationBarColor.TRANSPARENT);
 
-/** The app draws under Android's navigation bar: the bar's colour is that of a strip at the foot of the page. */
+/** The app draws under Android's navigation bar, so the bar's colour is that of a strip at the bottom of the page. */
 export const NavigationBarPlugin = {
   getNavigationBarColorChange$: async (): Promise<BehaviorSubject<string>> => navigationBar$,
   getNavigationBarColor: async (): Promise<string> => navigationBar$.value,
@@ -100,7 +100,7 @@ function setRootVariable(name: string, value: string): void {
 
 let secretPages = 0;
 
-/** Keeps the screen out of the phone's app switcher and out of screenshots, until the returned end. */
+/** Hides the screen in the phone's app switcher and in screenshots, until the returned function is called. */
 export function hideFromSwitcher(): () => void {
   secretPages++;
   void followSecretPages();

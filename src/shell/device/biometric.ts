@@ -6,32 +6,34 @@ import type {
   SetDataOptions,
 } from '@capgo/capacitor-native-biometric';
 
-/** What the phone says when it asks for the finger. */
+/** The texts with which the phone asks for a fingerprint. */
 export type FingerprintPrompt = Pick<BiometricOptions, 'reason' | 'title' | 'negativeButtonText'>;
 
-/** The fingers that the phone knows now; its value in the plugin, whose code stays out of the first page. */
+/**
+ * Only the fingerprints that are known now. The plugin's value, repeated here to keep its code out of the first page.
+ */
 export const BIOMETRY_CURRENT_SET = 1 satisfies AccessControl.BIOMETRY_CURRENT_SET;
 
-/** Texts under the Keystore of Android or in the Keychain of iOS. Without anything to read, reading fails. */
+/** Stores texts in the Keystore of Android or the Keychain of iOS. Reading fails if there is none. */
 export interface PhoneSecrets {
   getData(options: { key: string }): Promise<{ value: string }>;
   /** @param options.accessControl keeps the text for `getSecureData` alone, which asks for the finger */
   setData(options: Pick<SetDataOptions, 'key' | 'value' | 'accessControl'>): Promise<void>;
   getSecureData(options: { key: string } & FingerprintPrompt): Promise<{ value: string }>;
   deleteData(options: { key: string }): Promise<void>;
-  /** True for a stored text that cannot be read at the moment, too. */
+  /** Also true for a stored text that cannot be read at the moment. */
   isDataSaved(options: { key: string }): Promise<{ isSaved: boolean }>;
   isAvailable(): Promise<Pick<AvailableResult, 'isAvailable'>>;
 }
 
-/** The plugin's native side alone: its substitute for browsers accepts everybody. */
+/** Only the plugin's native side, because its substitute for browsers accepts everybody. */
 export const NativeBiometric = registerPlugin<
   PhoneSecrets & {
     verifyIdentity(options: BiometricOptions): Promise<void>;
   }
 >('NativeBiometric');
 
-/** Whether the device knows a finger or a face at the moment. */
+/** Whether a fingerprint or face is set up on the device. */
 export async function hasFinger(): Promise<boolean> {
   return Capacitor.isPluginAvailable('NativeBiometric') && (await NativeBiometric.isAvailable()).isAvailable;
 }

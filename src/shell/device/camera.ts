@@ -9,7 +9,7 @@ export interface TakePhotoOptions {
   cameraDirection?: CameraDirection;
 }
 
-/** A photo's `webPath` is the address under which the web view can load it. */
+/** Takes or picks photos. `webPath` is the address under which the web view can load one. */
 export const CameraPlugin = {
   async takePhoto(options: TakePhotoOptions = {}): Promise<MediaResult> {
     const { Camera } = await import('@capacitor/camera');
@@ -87,7 +87,7 @@ export const BarcodeScannerPlugin = {
     opened?.video.remove();
   },
 
-  /** With `force`, the user is asked when they have not decided yet. */
+  /** Whether the app may use the camera. With `force`, the user is asked if they have not decided yet. */
   async checkCameraPermission(force = false, refusalQuestion?: RefusalQuestion): Promise<boolean> {
     const state = await cameraPermission();
     if (state === 'granted') return true;
@@ -123,7 +123,7 @@ async function openCamera(video: HTMLVideoElement, facing: ScanCamera): Promise<
   return (facing === 'FRONT' ? selfieCamera : rearCamera)(video);
 }
 
-/** Another app has taken the camera, and may have it still. */
+/** Opens the camera again after another app has taken it. If that app still has it, the next call tries again. */
 async function reopen(opened: CameraView): Promise<void> {
   opened.camera.stop();
   opened.camera = await openCamera(opened.video, opened.facing).catch(async () => {

@@ -1,12 +1,14 @@
 import { onPhone } from './phone';
 
-/** A copied secret is there for every app: long enough to be pasted, it is taken back. */
+/**
+ * Milliseconds for which a copied secret stays in the clipboard, where every app can read it: long enough to paste it.
+ */
 const SECRET_MS = 60_000;
 
 let holdsSecret = false;
 let expiry: ReturnType<typeof setTimeout> | undefined;
 
-/** Fails where the system refuses. */
+/** Copies a text. Fails if the system refuses. */
 export async function copyText(text: string, isSecret = false): Promise<void> {
   await write(text);
   holdsSecret = isSecret;
@@ -21,7 +23,7 @@ export async function takeBackSecret(): Promise<void> {
     await write('');
     holdsSecret = false;
   } catch {
-    // A browser lets only the page in front write: it is done when the user returns.
+    // A browser lets only the page in front write to the clipboard, so wait until the user returns.
     addEventListener('focus', () => void takeBackSecret(), { once: true });
   }
 }

@@ -1,7 +1,7 @@
 import type * as HapticsModule from '@capacitor/haptics';
 import { onPhone } from './phone';
 
-/** Vibrations are a courtesy: where a device has none, nothing happens. */
+/** Vibrations. Does nothing on devices without them. */
 export const HapticsPlugin = {
   impactLight: () => feel(({ Haptics, ImpactStyle }) => Haptics.impact({ style: ImpactStyle.Light }), [20]),
   notificationWarning: () =>
@@ -24,19 +24,19 @@ async function feel(
   else vibrate(inBrowser);
 }
 
-/** Times in ms, on and off in turn. iOS has no such call. */
+/** Times in milliseconds, on and off in turn. iOS has no such function. */
 function vibrate(pattern: number[]): void {
   navigator.vibrate?.(pattern);
 }
 
 const TOAST_MS = { short: 2000, long: 3500 };
 
-/** Before iOS 17 and Chromium 114, nothing in a page lies above its dialogs. */
+/** Whether a message can lie above a page's dialogs. Before iOS 17 and Chromium 114, nothing can. */
 const hasPopovers = (): boolean => typeof HTMLElement === 'function' && 'popover' in HTMLElement.prototype;
 
 export const ToastPlugin = {
   async show(text: string, duration: keyof typeof TOAST_MS = 'long'): Promise<void> {
-    // Android's own toasts end after two lines.
+    // Android's own messages are cut after two lines.
     if (hasPopovers() || !onPhone) return showInPage(text, TOAST_MS[duration]);
     const { Toast } = await import('@capacitor/toast');
     await Toast.show({ text, duration, position: 'bottom' });
@@ -45,7 +45,7 @@ export const ToastPlugin = {
 
 let pageToast: HTMLElement | undefined;
 
-/** Shows a text for exactly that time; a phone's own toasts know only two durations. */
+/** Shows a text for exactly this time. The phone's own messages have only two durations. */
 export function showInPage(text: string, ms: number): void {
   pageToast?.remove();
   const toast = (pageToast = document.createElement('output'));

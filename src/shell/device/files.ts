@@ -13,7 +13,7 @@ import type { ShareOptions, ShareResult } from '@capacitor/share';
 import { ToastPlugin } from './feedback';
 import { onPhone, openAppSettings, type RefusalQuestion } from './phone';
 
-/** The plugin's names of its directories, known without loading it. */
+/** The plugin's names for directories, repeated here to avoid loading it. */
 export const Directory = {
   Data: 'DATA' as AnyDirectory.Data,
   External: 'EXTERNAL' as AnyDirectory.External,
@@ -25,7 +25,10 @@ const filesystem = () => import('@capacitor/filesystem');
 const newPhotoPath = () => `/Pictures/Kiv/${Date.now()}.png`;
 
 export const FilesystemPlugin = {
-  /** The question is put from the second refusal on: the first was given a moment ago, in the phone's own dialog. */
+  /**
+   * Asks for permission. Only after a second refusal, the user is asked about the phone's settings: the first one was
+   * given just now in the phone's own dialog.
+   */
   async checkAndRequestPermissions(refusalQuestion?: RefusalQuestion): Promise<boolean> {
     const { Filesystem } = await filesystem();
     if ((await Filesystem.checkPermissions()).publicStorage === 'granted') return true;
@@ -107,7 +110,7 @@ export const FilesystemPlugin = {
   },
 };
 
-/** The user's own folders are out of a page's reach, but for the browser's downloads. */
+/** Saves a file as a browser download, because a page cannot write to the user's folders. */
 function download(base64: string, path: string): WriteFileResult {
   const link = document.createElement('a');
   link.href = `data:image/png;base64,${base64}`;
@@ -128,7 +131,7 @@ export const FileOpenerPlugin = {
 export interface PictureShareOptions extends ShareOptions {
   /** A picture as a data address. */
   imageData?: string;
-  /** Without its ending, which follows from the picture. */
+  /** The file's name without its extension, which depends on the picture. */
   fileName?: string;
   afterSharedDel?: boolean;
 }
@@ -140,7 +143,7 @@ export interface ShareMessages {
 }
 
 export const SharePlugin = {
-  /** Tells the user how it ended; nothing comes back when they cancelled. */
+  /** Shares a picture and tells the user how it went. Returns nothing when the user cancelled. */
   async share(options: PictureShareOptions, messages: ShareMessages): Promise<ShareResult | undefined> {
     const { Share } = await import('@capacitor/share');
     const { imageData, fileName = String(Date.now()), afterSharedDel, ...shared } = options;
@@ -167,12 +170,12 @@ export const SharePlugin = {
       if (cancelled) return undefined;
       throw error;
     } finally {
-      // The picture was only made for sharing: one that cannot be deleted is no failure of it.
+      // The picture was only made for sharing, so a failure to delete it does not matter.
       if (afterSharedDel && file) await FilesystemPlugin.deleteFile(file).catch(() => {});
     }
   },
 
-  /** The address of a picture that was shared before; fails when there is none of that name. */
+  /** The address of a picture that was shared before. Fails if there is none with that name. */
   async getShareImage(name: string): Promise<string> {
     return (await FilesystemPlugin.stat({ path: `/Share/${name}`, directory: Directory.External })).uri;
   },
@@ -180,7 +183,10 @@ export const SharePlugin = {
 
 const pictureType = (imageData: string) => /^data:image\/([^;,]+)/.exec(imageData)?.[1] ?? 'png';
 
-/** To delete the file by its address alone, Android 11 and 12 ask for a right to the user's own pictures. */
+/**
+ * Writes the picture where it can be deleted later: by its address alone, Android 11 and 12 would ask for access to the
+ * user's pictures.
+ */
 async function writeSharedPicture(
   imageData: string,
   fileName: string,
@@ -190,7 +196,7 @@ async function writeSharedPicture(
   return { ...file, uri };
 }
 
-/** The plugin hands no files to a browser's share sheet. */
+/** Shares a picture directly, because in a browser the plugin cannot share files. */
 async function sharePicture(
   imageData: string,
   fileName: string,

@@ -57,10 +57,10 @@ async function followPlugin(report: Report): Promise<void> {
   ]);
 }
 
-/** A browser's bars come and go, too, but none is this high. */
+/** In px. Smaller changes come from the browser's own bars. */
 const LOWEST_KEYBOARD = 120;
 
-/** A browser tells of its keyboard only by the part of the page that it leaves visible. */
+/** Follows the keyboard in a browser, which reports it only by the visible part of the page. */
 function followViewport(report: Report): void {
   const viewport = window.visualViewport;
   let shown = 0;

@@ -14,7 +14,7 @@ export const NetworkPlugin = {
     return status$;
   }),
 
-  /** Starts with what the web view says, so that the first value needs no waiting. */
+  /** Whether the device is online. The first value comes from the web view, so that nobody has to wait for it. */
   getOnlineStatus$: once((): BehaviorSubject<boolean> => {
     const online$ = new BehaviorSubject(navigator.onLine ?? true);
     void NetworkPlugin.getNetworkStatus$().then((status$) =>

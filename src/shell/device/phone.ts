@@ -1,6 +1,6 @@
 import { Capacitor } from '@capacitor/core';
 
-/** False in a browser, where each wrapper does the nearest thing that a page can do. */
+/** Whether the app runs on a phone. In a browser, each function here does the nearest thing that a page can do. */
 export const onPhone = Capacitor.isNativePlatform();
 
 /** The app's own page in the phone's settings, where a refused permission can be granted. */

@@ -26,14 +26,14 @@ function timing(enter: number, enterEasing: string, leave = enter, leaveEasing =
 export const isStill = (): boolean => matchMedia('(prefers-reduced-motion)').matches;
 
 /**
- * The second tap of an impatient finger is for what it saw, not for what has just come: for a moment, the element's
- * "::after", which its style sheet spreads over everything, catches it.
+ * Ignores a second tap for a moment after an element has appeared: it was meant for what was there before. The
+ * element's "::after", which its style sheet spreads over everything, catches the tap.
  */
 export function catchSecondTap(element: Element): void {
   element.animate({ pointerEvents: ['auto', 'auto'] }, { duration: 300, pseudoElement: '::after' });
 }
 
-/** Where an element comes from as it fades in, by the attribute that asks for it. */
+/** The direction from which an element fades in, by its attribute. */
 const FADES = {
   fadeInDown: 'translateY(-100%)',
   fadeInUp: 'translateY(100%)',
@@ -42,7 +42,7 @@ const FADES = {
   listFadeInLeft: 'translateX(-50%)',
   listFadeInRight: 'translateX(50%)',
 };
-/** Between the starts of a list's items. */
+/** Milliseconds between the starts of a list's items. */
 export const STAGGER = PageTransitionTiming.ENTER_DURATION / 10;
 
 function fadeIn(element: Element, from: string, delay = 0): void {
@@ -61,10 +61,10 @@ function fadeIn(element: Element, from: string, delay = 0): void {
   );
 }
 
-/** Further items of a list are out of sight, or would come too late. */
+/** The most items that slide in. Further ones are out of sight, or would appear too late. */
 const MOST_SLIDING = 10;
 
-/** Slides in what the changes have added to the list, one item after another. */
+/** Slides new items of a list in, one after another. */
 export function fadeInAdded(list: Element, changes: MutationRecord[], from: string): void {
   const moved = changes.flatMap(({ removedNodes }) => [...removedNodes]);
   const added = changes.flatMap(({ addedNodes }) => [...addedNodes]).filter((node) => !moved.includes(node));

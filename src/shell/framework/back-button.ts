@@ -6,9 +6,9 @@ import { addLifecycleHooks } from './lifecycle';
 import { NavController } from './navigation';
 
 export interface BackButtonOptions {
-  /** How long a second press that finds nothing to do closes the app. */
+  /** Milliseconds within which a second press closes the app, if neither press finds anything to close. */
   exitDebounceMs?: number;
-  /** Warns the user after the first one. */
+  /** Called after the first such press, to warn the user. */
   onWillExit?: () => unknown;
 }
 
@@ -28,7 +28,7 @@ export class BackButtonService {
     addLifecycleHooks(component, 'ngOnDestroy', () => presses.unsubscribe());
   }
 
-  /** While the component exists, nobody goes back, by the phone's button or the browser's. */
+  /** Keeps the user from going back while the component exists, by the phone's button or the browser's. */
   registryInCompPrevent(component: DirectiveBase): void {
     addLifecycleHooks(component, 'ngOnDestroy', this.nav.hold());
   }

@@ -226,7 +226,7 @@ export abstract class ComponentBase extends DirectiveBase {
     return (isObservable(result) ? firstValueFrom(result) : result) as Promise<T>;
   }
 
-  /** Runs resolvers one after another, each under its key. */
+  /** Runs resolvers one after another, and returns their results by key. */
   async getResolveData<T extends object>(types: {
     [Key in keyof T]: ProviderToken<Resolve<T[Key]>>;
   }): Promise<T> {
@@ -248,10 +248,10 @@ export abstract class ComponentBase extends DirectiveBase {
 
 export type PauseReason = 'app' | 'nav';
 
-/** A screen of the navigation stack, or one shown in a sheet or a dialog. */
+/** A page of the navigation, or one shown in a sheet or a dialog. */
 @Directive()
 export abstract class PageBase extends ComponentBase {
-  /** Once the page has been shown and the phone is idle. */
+  /** Runs once the page has been shown and the phone is idle. */
   static readonly OnReady = hookDecorator('ngOnReady');
   static readonly OnPause = hookDecorator('ngOnPause');
   static readonly OnResume = hookDecorator('ngOnResume');
@@ -294,7 +294,7 @@ export abstract class PageBase extends ComponentBase {
     return this.pauseReasons$.value.size > 0;
   }
 
-  /** Known once the page's view exists. */
+  /** The page's theme, once its view exists. */
   get pageTheme$(): BehaviorSubject<PageTheme> | undefined {
     const theme = ThemeStorageDirective.of(this.hostElement);
     if (!theme)
@@ -325,7 +325,7 @@ export abstract class PageBase extends ComponentBase {
     void this.becomeReady();
   }
 
-  /** Heavy work waits until the page has slid in: a third of the transition, then an idle moment. */
+  /** Waits until the page has slid in, before heavy work begins: a third of the transition, then an idle moment. */
   private async becomeReady(): Promise<void> {
     await sleep(180);
     await whenIdle({ timeout: 360 });

@@ -7,7 +7,7 @@ export interface ServerSettings {
   readonly swapPool: string;
   readonly digitalProperty: string;
   readonly webSite: string;
-  /** Of Nebrivo, the partner's application for digital property. */
+  /** The server of Nebrivo, the partner's application for digital property. */
   readonly nebrivo: string;
   /** Where the Tessel platform finds its apps, Nebrivo among them. */
   readonly tesselApps: string;

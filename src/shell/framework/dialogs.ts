@@ -5,16 +5,16 @@ export interface DialogOpenOptions {
   panelClass?: string;
   autoFocus?: boolean | string;
   restoreFocus?: boolean;
-  /** Neither the backdrop, the escape key nor the back button closes the dialog. */
+  /** Whether the backdrop, the escape key and the back button leave the dialog open. */
   disableClose?: boolean;
   notHFull?: boolean;
-  /** For the page that locks the app: what all others ask waits until the lock is open. */
+  /** Whether the dialog may open over the lock. All others wait until the app is unlocked. */
   overLock?: boolean;
 }
 
 /** Named dialogs live in the kit, a floor higher: its service is provided under this class when the app starts. */
 export abstract class NamedDialogs {
-  /** Answers what the dialog answered, and nothing when it was dismissed. */
+  /** Opens a dialog. Returns its answer, or nothing when the user dismissed it. */
   abstract openDialogByName(name: string, options?: DialogOpenOptions): Promise<unknown>;
 }
 
@@ -45,7 +45,7 @@ export interface PromptDialogInput {
 
 const OUTLINED = { confirmBtnClass: '!border-title border-tiny text-title' };
 const FILLED = { confirmBtnClass: 'bg-title text-white', cancelBtnClass: '!border-title text-title' };
-/** Where the answer destroys something, the footer's own look makes the safe one stand out. */
+/** Themes for answers that destroy something. The footer then makes the safe button the prominent one. */
 const DESTROYING: readonly (string | undefined)[] = ['warn', 'error'];
 
 /** The three questions that every page and service may put to the user. */
@@ -62,7 +62,7 @@ export class StandardDialogs {
     return (await this.open('confirm', look, options)) === true;
   }
 
-  /** Null when the user cancelled. */
+  /** Asks for a text. Null when the user cancelled. */
   async prompt(input: PromptDialogInput, options?: DialogOpenOptions): Promise<string | null> {
     const answer = await this.open('input', { ...input, ...FILLED }, options);
     return typeof answer === 'string' ? answer : null;

@@ -40,7 +40,9 @@ export class AppEnvironment {
     return channel.startsWith('tessel') && !channel.includes('channel');
   }
 
-  /** App stores refuse apps that install others, and so their own new versions. */
+  /**
+   * Whether the app comes from an app store. Stores refuse apps that install others, including their own new versions.
+   */
   get STORE_APP(): boolean {
     return releaseChannel() === 'store';
   }

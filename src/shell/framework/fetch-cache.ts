@@ -11,8 +11,8 @@ const ofInternalChains = (path: string) =>
 const rule = (kind: CacheKind, ...paths: string[]) => Object.fromEntries(paths.map((path) => [path, kind]));
 
 /**
- * Requests whose answers are kept: they change slowly or are asked for often. Single balances are not among them: the
- * chain services keep those, and may be told to ask anew.
+ * Requests whose answers are kept for a while, because they change slowly or are repeated often. Balances of single
+ * addresses are missing here: the chain services keep them, and can be forced to ask again.
  */
 export const HttpCacheRules: CacheRules = {
   GET: {

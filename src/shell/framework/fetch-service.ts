@@ -20,7 +20,7 @@ export class FetchError extends Error {
   constructor(
     readonly errorMessage: string,
     readonly code?: number,
-    /** The operator's refusal. Without one, nobody knows what became of the request: a payment may have been made. */
+    /** The operator's refusal. If it is missing, the result of the request is unknown: a payment may have been made. */
     readonly reply?: ApiEnvelope,
   ) {
     super(errorMessage);
@@ -35,7 +35,7 @@ export class ApiUrl {
     readonly server_url: string,
   ) {}
 
-  /** The next address is on that server; the one after it again on the usual one. */
+  /** Sends only the next request to another server. */
   disposableServerUrl(server: string): this {
     this.nextServer = server;
     return this;
@@ -51,7 +51,7 @@ export class ApiUrl {
   }
 }
 
-/** A function is called only when no cached answer serves. */
+/** Headers, or a function that is called only if there is no cached answer. */
 export type RequestHeaders = Record<string, string> | (() => Promise<Record<string, string>>);
 
 const TIMEOUT_MS = 10_000;
@@ -135,7 +135,7 @@ function unwrap(reply: unknown): unknown {
   const envelope = Object(reply) as ApiEnvelope;
   if (envelope.success === true) return 'result' in envelope ? envelope.result : envelope;
   const { message, code } = envelope.error ?? envelope;
-  // What stands between here and the operator has errors of its own: they say nothing about the request.
+  // Gateways between the app and the operator have errors of their own, which say nothing about the request.
   const isRefusal = envelope.success === false || envelope.error?.message !== undefined;
   throw new FetchError(
     isOffline() ? 'network not connected' : (message ?? JSON.stringify(reply)),

@@ -1,23 +1,23 @@
 import type { AbstractControl, ValidationErrors, ValidatorFn } from '@angular/forms';
 import type { DirectiveBase } from './bases';
 
-/** The validators that forms share; made by the page whose form they check. */
+/** Validators that several forms use. Each page makes them for its own form. */
 export class FormValidator {
   constructor(private readonly page: DirectiveBase) {}
 
-  /** For a field that repeats another one. */
+  /** The text must equal that of another field. */
   equals(leader: AbstractControl): ValidatorFn {
     return this.following(leader, ({ value }) => errorIf(value !== leader.value, 'equals'));
   }
 
-  /** For a text that strangers may read: the secret of another field must not stand in it. */
+  /** The text must not contain the secret of another field, because strangers may read it. */
   hides(secret: AbstractControl<string>): ValidatorFn {
     return this.following(secret, ({ value }) => {
       return errorIf(!secret.errors && tellsSecret(value as string, secret.value), 'tellsSecret');
     });
   }
 
-  /** A check that is made again whenever the other field changes, too. */
+  /** Repeats the check whenever the other field changes. */
   private following(leader: AbstractControl, check: ValidatorFn): ValidatorFn {
     const followers = new Set<AbstractControl>();
     this.page.takeUntilDestroy(leader.valueChanges).subscribe(() => {
@@ -36,7 +36,7 @@ export class FormValidator {
     errorIf(value == null || (typeof value === 'string' && value.trim() === ''), 'trimRequired');
 }
 
-/** Whether the secret stands in the text, in whatever letters and with whatever spaces. */
+/** Whether the text contains the secret, ignoring case and spaces. */
 export const tellsSecret = (text: string, secret: string): boolean =>
   lettersOf(text).includes(lettersOf(secret));
 

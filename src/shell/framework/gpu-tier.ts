@@ -1,8 +1,8 @@
 import { Injectable } from '@angular/core';
 
 /**
- * How much the device's graphics can be asked for. Nothing but `isMobile` is ever read, and the pointer tells that without
- * a benchmark at every start.
+ * How powerful the device's graphics are. Other code only reads `isMobile`, which follows from the pointer, without a
+ * benchmark at every start.
  */
 @Injectable({ providedIn: 'root' })
 export class GpuTierService {

@@ -1,6 +1,6 @@
 import { openDB, type IDBPDatabase } from 'idb';
 
-/** Values by key, in a store of one of the device's databases. Both come into being at the first use. */
+/** Values by key, in a store of one of the device's databases. Both are created at the first use. */
 export class KeyValueStore<T> {
   constructor(
     readonly dbName: string,
@@ -11,7 +11,9 @@ export class KeyValueStore<T> {
     return (await this.database()).get(this.storeName, key) as Promise<T | undefined>;
   }
 
-  /** What is missing is produced and, unless told otherwise, stored. Nobody waits for that, and it may fail. */
+  /**
+   * The stored value. If it is missing, it is produced and by default stored; nobody waits for that, and it may fail.
+   */
   async get_or_else<Other extends T | undefined>(
     key: string,
     produce: () => Other | Promise<Other>,
@@ -24,7 +26,7 @@ export class KeyValueStore<T> {
     return produced;
   }
 
-  /** Once done, it is written. */
+  /** Stores a value. When this resolves, it is written. */
   async set(key: string, value: T): Promise<void> {
     await (await this.database()).put(this.storeName, value, key);
   }
@@ -35,7 +37,7 @@ export class KeyValueStore<T> {
     return keys.map((key, index) => [key as string, values[index] as T]);
   }
 
-  /** One database opens at a time: two new stores of the same one would otherwise both bring its next version. */
+  /** Opens one database at a time: two new stores in the same one would otherwise both create its next version. */
   private database(): Promise<IDBPDatabase> {
     const database = lastOpened.then(async () => {
       const known = databases.get(this.dbName);
@@ -56,13 +58,13 @@ export class KeyValueStore<T> {
 const databases = new Map<string, IDBPDatabase>();
 let lastOpened: Promise<unknown> = Promise.resolve();
 
-/** The database with that store in it; one that has been there without the store gets a new version. */
+/** Opens a database that contains the store. If the store is missing, the database gets a new version. */
 export async function openIndexedDb(name: string, store: string, version?: number): Promise<IDBPDatabase> {
   const database = await openDB(name, version, {
     upgrade: (fresh) => {
       if (!fresh.objectStoreNames.contains(store)) fresh.createObjectStore(store);
     },
-    // Somebody else brings a new version, or deletes the database.
+    // Another window needs a new version of the database, or deletes it.
     blocking: (_from, _to, event) => (event.target as IDBDatabase).close(),
   });
   if (database.objectStoreNames.contains(store)) return database;

@@ -48,7 +48,7 @@ interface HookEntry {
 
 const registry = new WeakMap<object, Map<LifecycleHook, HookEntry[]>>();
 
-/** After every other hook: for clean-up on which nothing may come to rely again. */
+/** An order after all other hooks, for clean-up. */
 export const LAST = Number.MAX_SAFE_INTEGER;
 
 /**

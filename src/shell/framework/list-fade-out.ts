@@ -10,7 +10,7 @@ export class ListFadeOutDirective implements OnDestroy {
   private readonly list = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly slidesIn = this.list.hasAttribute('listFadeRight');
   private readonly copies = new WeakSet<Element>();
-  /** As they stood before the latest change. */
+  /** The items before the latest change. */
   private items: Element[] = [];
   private readonly observer = new MutationObserver((changes) => {
     if (this.slidesIn) fadeInAdded(this.list, changes, 'translateX(50%)');
@@ -27,7 +27,7 @@ export class ListFadeOutDirective implements OnDestroy {
     this.observer.disconnect();
   }
 
-  /** The items themselves are gone already: copies leave from their places. */
+  /** Lets copies slide out, because the items themselves are already gone. */
   private showLeaving(): void {
     let previous: Element | undefined;
     let delay = 0;

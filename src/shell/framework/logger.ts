@@ -95,9 +95,9 @@ function lookUp(table: Record<string, number>, word: string): number | undefined
 type Arguments = () => unknown[];
 const GREY = 'color:#9e9e9e';
 
-/** Each operation writes only when its level is on; the lazy ones make their arguments only then. */
+/** Writes messages whose level is on. The lazy methods only then calculate what to write. */
 export class Logger {
-  /** Name, prefix and configuration are asked for at each use: they follow later changes of the owner. */
+  /** These are functions, so that they follow later changes of the owner. */
   constructor(
     private readonly config: LoggerConfig,
     private readonly prefix: () => string,
@@ -158,7 +158,7 @@ export class Logger {
 /** Makes the named loggers: their names are what the rules of the setting "logger" match. */
 @Injectable({ providedIn: 'root' })
 export class LoggerService {
-  /** The app's own, for functions that nobody injects anything into. */
+  /** The app's own instance, for functions without injection. */
   static current?: LoggerService;
 
   private readonly config = inject(LoggerConfig);
@@ -197,7 +197,10 @@ export class LoggerService {
     return this.createLogger(selectors.flat().filter(Boolean).join(';'), directive, config, 'dire/');
   }
 
-  /** Named by its element, whose attribute data-logger replaces what the config says to extend. */
+  /**
+   * A logger that is named after the component's element. The element's attribute data-logger replaces `extends` of the
+   * configuration.
+   */
   createLoggerFromComp(component: ComponentOwner, config?: LoggerInternalConfig): Logger {
     return this.createLoggerFromElement(component.hostElement, config, declarationOf(component).ɵcmp?.id);
   }

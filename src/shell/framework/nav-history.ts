@@ -4,7 +4,7 @@ export interface NavHistoryEntry {
   readonly id: number;
   /** The address as it stands in the browser. */
   readonly url: string;
-  /** What the outlet and pages keep with the entry, in memory alone. */
+  /** Values that the outlet and pages keep with the entry, only in memory. */
   readonly state: Record<string, unknown> & { animationType?: NavAnimationType };
   /** The page object, while it exists. */
   readonly instance?: object;
@@ -19,20 +19,20 @@ export class NavHistory {
     return this.entries[this.pos + distance];
   }
 
-  /** The distance to the nearest entry that passes, looking back first. */
+  /** The distance to the nearest entry that passes the test. Earlier entries are tried first. */
   find(test: (entry: NavHistoryEntry) => boolean): number | undefined {
     const back = this.entries.slice(0, this.pos + 1).findLastIndex(test);
     const index = back < 0 ? this.entries.findIndex(test) : back;
     return index < 0 ? undefined : index - this.pos;
   }
 
-  /** Puts the entry `distance` after the current one, in place of all that stood there and later. */
+  /** Puts an entry at this distance from the current one, in place of the entries from there on. */
   put(distance: number, entry: NavHistoryEntry): void {
     this.pos = Math.max(this.pos + distance, 0);
     this.entries = [...this.entries.slice(0, this.pos), entry];
   }
 
-  /** Makes another entry the current one. The pages after it are gone. */
+  /** Makes the entry at this distance the current one. The pages after it are destroyed. */
   go(distance: number, instance: object): void {
     this.pos += distance;
     this.entries = this.entries.map((entry, index) =>

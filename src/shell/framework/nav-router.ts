@@ -14,14 +14,14 @@ import { registerDevHandle } from './dev-registry';
 /** Query parameters as a page receives them: texts, or a list of texts for a parameter given several times. */
 export type QueryTexts = Record<string, string | string[]>;
 
-/** The one query parameter that stands in an address. */
+/** The only query parameter that is visible in an address. */
 const NAV_ID = '__nav_id__';
 
 export interface Addressed {
   readonly queryParams: Params;
 }
 
-/** NaN without a number. */
+/** The navigation's number, or NaN. */
 export const navIdOf = ({ queryParams }: Addressed): number => Number(queryParams[NAV_ID]);
 
 /**
@@ -63,7 +63,7 @@ function toTexts(query: Params): QueryTexts {
 /** Keeps a page alive while others cover it, by the number of its navigation. */
 @Injectable({ providedIn: 'root' })
 export class NavRouteReuseStrategy implements RouteReuseStrategy {
-  /** Set for each navigation: whether the page that is being left will be wanted again. */
+  /** Whether the user can return to the page that is being left. Set for each navigation. */
   keepsPage = false;
   private readonly pages = new Map<number, DetachedRouteHandle>();
 
@@ -88,7 +88,7 @@ export class NavRouteReuseStrategy implements RouteReuseStrategy {
     return this.pages.get(navIdOf(route)) ?? null;
   }
 
-  /** Two navigations to one path are two pages; only the routes that hold them are shared. */
+  /** Each navigation opens a page of its own, even at the same path. Only the routes around pages are reused. */
   shouldReuseRoute(future: ActivatedRouteSnapshot, current: ActivatedRouteSnapshot): boolean {
     const names = Object.keys(future.params);
     return (
@@ -99,7 +99,7 @@ export class NavRouteReuseStrategy implements RouteReuseStrategy {
     );
   }
 
-  /** Destroys the other pages: nothing leads back to them any more. */
+  /** Destroys all other pages, because nothing leads back to them. */
   keepOnly(ids: ReadonlySet<number>): void {
     for (const [id, page] of this.pages) {
       if (ids.has(id)) continue;

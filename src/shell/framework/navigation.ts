@@ -37,9 +37,9 @@ import { isReplaced } from './new-release';
 import { OpenOverlays, RootOverlayContainer } from './overlays';
 import { isAtWork, singleFlight } from './pacing';
 
-/** A press that follows within milliseconds can keep the browser from getting back to the page: nobody waits for ever. */
+/** Milliseconds to wait for the browser to return to the page. Another press at the same moment can prevent that. */
 const LONGEST_RETURN_MS = 1_000;
-/** When not even the first page could be loaded. */
+/** Milliseconds until the next try when not even the first page could be loaded. */
 const RETRY_MS = 5_000;
 
 export type NavDirection = 'bootstrap' | 'forward' | 'replace' | 'back';
@@ -65,14 +65,14 @@ export interface PageActiveEvent {
 /** One stack of pages: where the user is, how the pages change, and the ways to go. */
 @Injectable({ providedIn: 'root' })
 export class NavController {
-  /** Of the navigation in progress, or of the last one. */
+  /** The direction of the current navigation, or of the last one. */
   direction: NavDirection = 'bootstrap';
   animationType: NavAnimationType = 'X-AXIS';
   readonly isNavigating$ = new BehaviorSubject(true);
   private readonly resolving = signal(false);
   readonly isResolving$ = this.resolving.asReadonly();
   private readonly fetching = signal(false);
-  /** Whether the next page's code is on its way. */
+  /** Whether the code of the next page is being loaded. */
   readonly isFetching$ = this.fetching.asReadonly();
   readonly pageActiveState$ = new Subject<PageActiveEvent>();
 
@@ -86,19 +86,22 @@ export class NavController {
     default: 'warn',
   });
   private readonly history = new NavHistory();
-  /** How far the browser stands from the current entry while a navigation that it began, or its redirect, is under way. */
+  /** The distance between the browser's entry and the current one, during a navigation that the browser began. */
   private moved = 0;
-  /** How far it was asked to go, and has not gone yet: it takes a moment, in which more may be asked. */
+  /** The steps that the browser was asked to go and has not finished. Further ones may be added meanwhile. */
   private asked = 0;
   /** Runs while the router takes the browser back to the page, after a press of the browser's buttons was refused. */
   private returning?: ReturnType<typeof setTimeout>;
-  /** What `open` was called with for the page that was opened last. */
+  /** The arguments of `open` for the page that was opened last. */
   private arrived?: NavigationInfo;
   private activated?: object;
   private readonly holders = new Set<object>();
   /** Resolves when the lock over the pages opens. */
   private locked?: PromiseOut<void>;
-  /** The same for questions to the user. Until the lock's page comes, a guard's question may be what it waits for. */
+  /**
+   * Resolves when questions to the user may be shown again. It is set later than `locked`: until the lock's page is
+   * there, a guard may still have to ask something first.
+   */
   unlocked?: Promise<void>;
 
   constructor() {
@@ -134,7 +137,10 @@ export class NavController {
     return this.state && Object.assign(this.state, values);
   }
 
-  /** Whether the navigation succeeded. The query reaches the page through memory alone: it may hold secrets. */
+  /**
+   * Opens a page, and answers whether that succeeded. The query is passed only in memory, because it may contain
+   * secrets.
+   */
   routeTo(
     path: string,
     query: Params = {},
@@ -155,12 +161,12 @@ export class NavController {
     return true;
   }
 
-  /** The page becomes the only one: nothing leads back to those before it. */
+  /** Opens a page as the only one: the user cannot go back from it. */
   setPageRoot(path: string): Promise<boolean> {
     return this.open(path, {}, true, NEW_ROOT);
   }
 
-  /** Closes what lies on top, else goes back one page. */
+  /** Closes the top overlay, or else goes back one page. */
   back(): NavBackResult {
     if (this.locked || this.returning) {
       void this.obstacle!.then(() => this.back());
@@ -178,13 +184,16 @@ export class NavController {
     return NavBackResult.wentBack;
   }
 
-  /** Open sheets do not count. */
+  /** Whether there is a page to go back to. Open sheets do not count. */
   get canGoBack(): boolean {
     const { top } = this.overlays;
     return top?.kind === 'dialog' ? !top.disableClose : this.history.at(-1) !== undefined;
   }
 
-  /** Keeps the user, but not the page itself, from going back until the returned release. Several may hold at once. */
+  /**
+   * Keeps the user from going back until the returned function is called; the page itself still can. Several callers
+   * may do this at once.
+   */
   hold(): () => void {
     const holder = {};
     this.holders.add(holder);
@@ -196,14 +205,14 @@ export class NavController {
   }
 
   /**
-   * Opens a page that locks the app, and tells whether it or its guard's choice was opened. The pages under it may still
-   * be at work: wherever they want to go, they wait.
+   * Opens a page that locks the app. Answers whether it was opened, or the page that its guard chose. Pages below may
+   * still be working: their own navigations wait until the app is unlocked.
    */
   async lock(path: string, query: Params): Promise<boolean> {
     const release = this.hold();
     this.locked = new PromiseOut();
     try {
-      // A step back that is under way would leave the lock's page again.
+      // A step back that has already begun would leave the lock's page again.
       while (this.isUnderWay) await this.arrival();
       this.unlocked = this.locked.promise;
       return await this.navigate(path, query, false);
@@ -230,18 +239,18 @@ export class NavController {
     return this.history.at(1) !== undefined;
   }
 
-  /** The end of every navigation that is under way. */
+  /** Waits until no navigation is running. */
   arrival(): Promise<boolean> {
     return firstValueFrom(this.isNavigating$.pipe(filter((isNavigating) => !isNavigating)));
   }
 
-  /** The parameters of the navigation in progress, which guards and resolvers need, else of the current page. */
+  /** The parameters of the running navigation, for guards and resolvers; otherwise those of the current page. */
   getQueryParams(of?: Addressed): QueryTexts {
     const { routerState } = this.router;
     return this.router.parametersOf(of ?? this.navigation?.extractedUrl ?? routerState.snapshot.root);
   }
 
-  /** What every other navigation waits for: the lock over the pages, and steps that the browser was asked to take. */
+  /** What a new navigation has to wait for: the lock, and steps that the browser has not finished. */
   private get obstacle(): Promise<unknown> | undefined {
     return this.locked?.promise ?? (this.isUnderWay ? this.arrival() : undefined);
   }
@@ -321,14 +330,16 @@ export class NavController {
     }
   }
 
-  /** In a browser, a page comes over the network when it is first opened. */
+  /**
+   * Explains that a page could not be loaded. In a browser, its code comes over the network when it is first opened.
+   */
   private readonly explainMissingPage = singleFlight(async () => {
     if (!this.history.at(0)) setTimeout(() => location.reload(), RETRY_MS);
     else if (await isReplaced()) return this.offerRestart();
     void ToastPlugin.show($localize`:@@list.failed:This could not be loaded. Please check your connection.`);
   });
 
-  /** What sends a payment may be at work: it comes to its end first. */
+  /** Offers to restart the app, after work such as sending a payment has ended. */
   private async offerRestart(): Promise<void> {
     while (isAtWork(document)) await sleep(300);
     const isAccepted = await this.dialogs.confirm({
@@ -339,7 +350,7 @@ export class NavController {
     if (isAccepted) location.reload();
   }
 
-  /** The browser's button does what the phone's does, once it has led nowhere. */
+  /** After the browser's back button has led nowhere, do the same as the phone's back button. */
   private answerPress(): void {
     this.settle();
     if (!this.isHeld && this.overlays.top) this.back();
@@ -356,7 +367,7 @@ export class NavController {
     const isNumbered = fromBrowser ? distance !== undefined : this.router.isNumberedLast(initialUrl);
     if (!isNumbered) {
       this.console.warn('should not happen: no found nav_id when NavigationStart, will replace urlTree');
-      // An address of an earlier run: what its page needs is gone, so the app starts at its first page.
+      // An address from an earlier run. The data of its page is lost, so the app starts at its first page.
       const isLost = fromBrowser || (!this.history.at(0) && navIdOf(initialUrl) > 0);
       if (isLost) void this.navigate('/', {}, true, NEW_ROOT);
       else void this.router.navigateByUrl(initialUrl, extras);
@@ -402,7 +413,7 @@ export class NavController {
     this.asked = due;
     clearTimeout(this.returning);
     this.returning = undefined;
-    // A step that the browser has lost must not keep everybody waiting.
+    // The browser may have dropped a step: do not wait for it for ever.
     if (due) setTimeout(() => this.asked === due && !this.navigation && this.settle(), LONGEST_RETURN_MS);
     this.resolving.set(false);
     this.fetching.set(false);
@@ -426,13 +437,16 @@ export class NavRouterOutletDirective {
   }
 }
 
-/** The router, numbered and with a memory for pages. The controller must exist before the first navigation. */
+/**
+ * Provides the router with numbered navigations and stored pages. The controller must exist before the first
+ * navigation.
+ */
 export function provideNavigation(routes: Routes): (Provider | EnvironmentProviders)[] {
   return [
     provideRouter(
       routes,
       withInMemoryScrolling({ scrollPositionRestoration: 'enabled' }),
-      // A page that a guard keeps from being left keeps its place in the browser's history, too.
+      // When a guard refuses to leave a page, the browser's history returns to that page's entry.
       withRouterConfig({ canceledNavigationResolution: 'computed' }),
     ),
     NavIdRouter,
@@ -443,7 +457,7 @@ export function provideNavigation(routes: Routes): (Provider | EnvironmentProvid
   ];
 }
 
-/** Travels with a navigation, its redirects included, and never reaches the browser. */
+/** Data that belongs to a navigation, also after redirects, and never reaches the browser. */
 interface NavigationInfo {
   readonly animationType?: NavAnimationType;
   /** The page becomes the only one in the history. */

@@ -1,7 +1,7 @@
 import { ServiceWorkerChannel } from '#shell/request-router/service-worker-channel';
 import { environment } from './environment';
 
-/** Whether the site has another version by now: its files have taken the place of those that this page would load. */
+/** Whether the site has a new version. The files that this page would still load have then been replaced. */
 export async function isReplaced(): Promise<boolean> {
   const router = new ServiceWorkerChannel();
   const current = environment.APP_VERSION;

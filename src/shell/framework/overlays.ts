@@ -6,7 +6,7 @@ export type OverlayKind = 'dialog' | 'bottom-sheet' | 'side-sheet';
 
 export interface OpenOverlay {
   readonly kind: OverlayKind;
-  /** When true, the back button does not close it; a navigation does all the same. */
+  /** Whether the back button leaves it open. A navigation always closes it. */
   readonly disableClose?: boolean;
   close(): void;
 }
@@ -16,7 +16,7 @@ export interface OpenOverlay {
 export class OpenOverlays {
   private readonly open = new Set<OpenOverlay>();
 
-  /** Returns the removal, for when the overlay has closed. */
+  /** Registers an overlay. The returned function removes it when it has closed. */
   add(overlay: OpenOverlay): () => void {
     this.open.add(overlay);
     return () => this.open.delete(overlay);

@@ -5,12 +5,12 @@ export const nextFrame = (): Promise<number> => new Promise((resolve) => request
 
 /** Waits for an idle moment, at most `timeout` ms where one is given. */
 export async function whenIdle(options: IdleRequestOptions = {}): Promise<void> {
-  // Safari has no idle callbacks: three quick frames in a row do as well.
+  // Safari cannot report idle moments: wait for three quick frames in a row instead.
   if (typeof requestIdleCallback !== 'function') return threeQuickFrames(options.timeout);
   await new Promise((resolve) => requestIdleCallback(resolve, options));
 }
 
-/** A phone that saves its battery draws 30 pictures a second. */
+/** Milliseconds of a frame that counts as quick. A phone in battery-saving mode draws 30 frames a second. */
 const QUICK_FRAME_MS = 40;
 
 async function threeQuickFrames(timeout = Infinity): Promise<void> {
@@ -23,7 +23,7 @@ async function threeQuickFrames(timeout = Infinity): Promise<void> {
   }
 }
 
-/** Waits until somebody can see the app. */
+/** Waits until the app is visible. */
 export async function whenVisible(): Promise<void> {
   while (globalThis.document?.hidden) {
     await new Promise((resolve) => document.addEventListener('visibilitychange', resolve, { once: true }));
@@ -38,7 +38,7 @@ export function whenSeen(element: Element): Promise<void> {
       observer.disconnect();
       resolve();
     };
-    // What only touches the edge of the screen is not seen.
+    // An element that only touches the edge of the screen does not count as visible.
     const observer = new IntersectionObserver(watch, { threshold: 0.01 });
     observer.observe(element);
   });
@@ -66,6 +66,6 @@ export function singleFlight<This, Args extends unknown[], Result>(
   return Object.defineProperty(call, 'running', { get: running }) as SingleFlight<This, Args, Result>;
 }
 
-/** A page whose button is busy may be sending a payment, and leaves itself afterwards. */
+/** Whether a button on the page is busy. The page may be sending a payment, so it must not be closed. */
 export const isAtWork = (document: Document): boolean =>
   document.querySelector('button[wAction] [aria-busy=true]') !== null;

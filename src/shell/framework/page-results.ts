@@ -2,7 +2,7 @@ import { Directive, type Type } from '@angular/core';
 import { Subject } from 'rxjs';
 import type { ComponentBase } from './bases';
 
-/** What a page answers to whoever opened it. It ends at the latest when the page is destroyed. */
+/** The values that a page returns to its opener. The stream ends at the latest when the page is destroyed. */
 export class ReturnValueSubject<Value = unknown> extends Subject<Value> {
   return(value: Value): void {
     this.next(value);
@@ -22,11 +22,11 @@ export interface ReturningPage<Value = unknown> {
   specificReturnPages?: Set<object>;
 }
 
-/** Hands a page the values of every page of one class that navigation opens while the first one lives. */
+/** Passes a page the values of all pages of one class that are opened while it exists. */
 export class PageReturnController<Value> {
   readonly pageReturn$ = new Subject<Value>();
 
-  /** A specific opener enters itself among the receivers that the opened page names. */
+  /** An opener that wants to be the only receiver adds itself to the opened page's list. */
   constructor(
     private readonly opener: ComponentBase,
     pageClass: Type<ReturningPage<Value>>,

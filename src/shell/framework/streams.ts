@@ -4,7 +4,10 @@ import { EasyMap } from '#toolkit/collections';
 /** The time of each display frame, while somebody listens. */
 export const animationFrame$: Observable<number> = animationFrames().pipe(map(({ timestamp }) => timestamp));
 
-/** Lends one source out under keys: all who take a key share a stream, which ends when the key is given back. */
+/**
+ * Shares the streams of a source by key. All who take the same key get one stream, which ends when one of them gives
+ * the key back.
+ */
 export class RefCountedSource<Key, T> {
   private readonly streams = new EasyMap((_key: Key) => {
     const end$ = new Subject<void>();

@@ -1,4 +1,4 @@
-/** Mark texts for editors and formatters, which then treat them as what they are. */
+/** Marks a text as CSS for editors and formatters. */
 export const css = String.raw;
 export const html = String.raw;
 
@@ -9,13 +9,13 @@ export function createStyleElement(id: string, parent: Element = document.head):
 export interface CssStyleSheet extends CSSStyleSheet {
   /** Puts a rule at the top of the sheet. */
   createCssRule(text: string): CSSRule;
-  /** The place that the rule had, or -1. */
+  /** Removes a rule. Returns its former position, or -1. */
   deleteCssRule(rule?: CSSRule): number;
   /** Takes the sheet out of the document. */
   destroy(): void;
 }
 
-/** An empty sheet that counts after all others of the document. */
+/** Adds an empty style sheet after all others of the document. */
 export function createCssStyleSheet(): CssStyleSheet {
   const sheet = new CSSStyleSheet();
   document.adoptedStyleSheets.push(sheet);
@@ -32,7 +32,7 @@ export function createCssStyleSheet(): CssStyleSheet {
   });
 }
 
-/** One rule of a sheet, whose declarations change. */
+/** A rule of a style sheet whose declarations can be changed. */
 export class CssRuleHolder {
   private text?: string;
   rule?: CSSRule;

@@ -4,14 +4,14 @@ export interface QRCodeDecodeResult {
   /** Empty when the picture holds no code that can be read. */
   text: string;
   format?: 'qr_code';
-  /** The middles of the patterns that the reader found, with the size of a module there, in pixels. */
+  /** The centres of the patterns that the reader found, and the size of a module there, in pixels. */
   resultPoints: { x: number; y: number; size: number }[];
 }
 
-/** A photo may take its time: it is read once, and not on the thread that draws. */
+/** Milliseconds for one picture. A photo may take that long, because it is read only once, and in the worker. */
 const TIME_LIMIT_MS = 1500;
 
-/** Runs in the worker. */
+/** The part of the reader that runs in the worker. */
 export class QRCodeDecoderWorker {
   decode(image: Image): QRCodeDecodeResult {
     try {

@@ -41,7 +41,7 @@ export interface WorkerRpcRequest {
 
 // The caller's end
 
-/** What a handle offers: each member of the exposed object, its results deferred. */
+/** The type of a handle: each member of the exposed object, with its result as a promise. */
 export type Remote<T> = {
   readonly [Key in keyof T]: T[Key] extends (...args: infer Args) => infer Result
     ? (...args: Args) => Promise<Awaited<Result>>
@@ -58,7 +58,7 @@ export function wrap<T>(endpoint: Endpoint): Remote<T> {
 
 type Name = string | typeof createEndpoint | typeof releaseProxy;
 
-/** All handles that came out of one `wrap` are released together. */
+/** Makes a handle. All that come from the same `wrap` are released together. */
 function createProxy(endpoint: Endpoint, path: readonly Name[], state: { released: boolean }): unknown {
   const request = async (
     type: RPC_MESSAGE_TYPE,
@@ -206,7 +206,7 @@ export function transfer<T extends object>(value: T, transferList: Transferable[
   return value;
 }
 
-/** Lets the other end receive a handle on the object in place of a copy. */
+/** Sends a handle on the object instead of a copy. */
 export function proxy<T extends object>(object: T): T {
   remoteObjects.add(object);
   return object;

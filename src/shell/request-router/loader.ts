@@ -21,7 +21,10 @@ function activated({ installing, waiting, active }: ServiceWorkerRegistration): 
   });
 }
 
-/** A packed app has its files at hand, and on iOS no service workers: this page becomes the locale's entry page. */
+/**
+ * Turns this page into the locale's entry page. A packed app has its files on the device, and on iOS no service
+ * workers.
+ */
 async function startInPlace(): Promise<void> {
   const chosen = resolveLocale((await savedLanguage.read()) || navigator.language);
   const locale = isDeployed(await readMetadata(), chosen) ? chosen : 'en-US';

@@ -39,7 +39,7 @@ export function withBase(entryPage: string, locale: LocaleId): string {
 
 const STORE = 'preference';
 
-/** The user's own choice of language: the tag as it was given, not the locale that came of it. */
+/** The language that the user has chosen: the exact tag, not the locale that it led to. */
 export const savedLanguage = {
   read: () => withSettings((db) => db.get(STORE, 'lang') as Promise<string | undefined>),
   write: (tag: string) => withSettings((db) => db.put(STORE, tag, 'lang')),

@@ -35,7 +35,7 @@ export class ServiceWorkerChannel {
     });
   }
 
-  /** Any failure, a missing router and a late answer included, gives the fallback's result. */
+  /** Sends a request. After any failure, including a missing router or a late answer, the fallback's result is used. */
   async tryRequest<T>(items: [cmd: string, ...args: unknown[]], fallback: () => T, timeout?: number) {
     let timer: ReturnType<typeof setTimeout> | undefined;
     try {

@@ -23,7 +23,7 @@ class LocaleServiceWorker {
       console.info('request router: install');
       void self.skipWaiting();
     });
-    // Open pages stay as they are: the loader's reload brings the app under the router.
+    // Pages that are open stay as they are. The loader reloads its own page, and the app then runs under this router.
     self.addEventListener('activate', () => {
       console.info('request router: activate');
       void self.skipWaiting();
@@ -37,7 +37,7 @@ class LocaleServiceWorker {
     if (origin !== self.location.origin || UNTOUCHED_PREFIXES.some((prefix) => pathname.startsWith(prefix))) {
       return;
     }
-    // A reload at an inner page starts at the entry page, so that guards run and no lock is skipped.
+    // A reload at an inner page loads the entry page, so that guards run and no lock is skipped.
     const isPage = pathname === '/' || event.request.mode === 'navigate';
     event.respondWith(
       isPage ? this.serveEntryPage() : this.serveFile(pathname, event.request.integrity || undefined),
@@ -47,14 +47,14 @@ class LocaleServiceWorker {
   private async serveEntryPage(): Promise<Response> {
     await this.ready();
     const locale = this.current;
-    // Kept longer than its release, it would ask for files that are gone, at each start again.
+    // Not from the cache: an old entry page would request files that no longer exist, at every start.
     const reply = await fetch(`${folderOf(locale)}index.html`, { cache: 'no-cache' });
     return uncached(withBase(await reply.text(), locale), reply);
   }
 
   private async serveFile(path: string, integrity?: string): Promise<Response> {
     if (path.startsWith('/locales/')) return fetchWhole(path, integrity);
-    // A page that an older router has opened asks for "/main.js": one address for a file in each language.
+    // A page that was opened by an older router requests "/main.js", which is another file in each language.
     await this.ready();
     const reply = await fetchWhole(folderOf(this.current) + path.slice(1), integrity);
     return uncached(reply.body, reply);
@@ -94,7 +94,7 @@ class LocaleServiceWorker {
     return this.current;
   }
 
-  /** A failed first choice is made anew by the next request. */
+  /** Waits for the choice of the locale. If it failed, the next request tries again. */
   private ready(): Promise<unknown> {
     return (this.firstChoice ??= this.chooseFirst().catch((error: unknown) => {
       this.firstChoice = undefined;
@@ -113,7 +113,10 @@ class LocaleServiceWorker {
   }
 }
 
-/** The page refuses a file that was spoilt on its way. One that the browser has kept so would end the app for good. */
+/**
+ * Loads a file, and again without the cache if it is damaged. Otherwise, a damaged file in the browser's cache would
+ * keep the app from starting for good.
+ */
 async function fetchWhole(address: string, integrity?: string): Promise<Response> {
   return fetch(address, { integrity }).catch((error: unknown) => {
     if (!integrity) throw error;

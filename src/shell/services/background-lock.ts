@@ -9,7 +9,10 @@ import { UnlockRequests } from '#shell/framework/unlock-requests';
 
 const SIGN_IN_PATH = '/wallet/wallet-sign-in';
 
-/** The device's clock can be set back to keep the app open. The other one cannot, but it may rest while the device sleeps. */
+/**
+ * Two clocks. The device's can be set back to keep the app open. The other one cannot, but it may stop while the device
+ * sleeps.
+ */
 const readClocks = (): readonly number[] => [Date.now(), performance.now()];
 
 /** Asks for the password again when the app has been away for long. */
@@ -21,7 +24,7 @@ export class BackgroundLock {
   private readonly longestAbsence = inject(Environment).test ? 60_000 : 300_000;
 
   async watch(): Promise<void> {
-    // A start leads to the sign-in page by itself.
+    // When the app starts, it opens the sign-in page by itself.
     this.unlockRequests.subscribe(() => this.nav.url && void this.lock());
     let left = readClocks();
     (await AppPlugin.getIsPaused$()).pipe(distinctUntilChanged()).subscribe((isPaused) => {
@@ -36,11 +39,11 @@ export class BackgroundLock {
     if (this.isAsking || !(await this.isLocked())) return;
     void takeBackSecret();
     const isAsked = await this.nav.lock(SIGN_IN_PATH, { backgroundVerification: true }).catch(() => false);
-    // Its page could not be loaded, or another navigation was faster: a new start asks for the password, too.
+    // The lock's page could not be loaded, or another navigation came first. A new start asks for the password as well.
     if (!isAsked) location.reload();
   });
 
-  /** The sign-in page also confirms a password for other pages; it can be left then, and locks nothing. */
+  /** Whether the sign-in page is locking the app. It also confirms a password for other pages, and can then be left. */
   private get isAsking(): boolean {
     return Boolean(this.nav.url?.startsWith(SIGN_IN_PATH)) && !('onlyPwd' in this.nav.getQueryParams());
   }

@@ -5,13 +5,13 @@ import { base64 } from '@scure/base';
 import { Directory, FilesystemPlugin } from '#shell/device/files';
 
 export interface FileDownload {
-  /** The part that is on the device, from 0 to 1. */
+  /** The downloaded part, from 0 to 1. */
   readonly progress: Signal<number>;
   /** The address of the complete file. */
   readonly filePath: Promise<string>;
 }
 
-/** How much is collected in memory before it goes into the file. */
+/** Bytes that are collected in memory before they are written to the file. */
 const BATCH_BYTES = 1_048_576;
 
 /** Downloads files into the app's own folder. */
@@ -42,22 +42,24 @@ async function fetchFile(
   onProgress: (part: number) => void,
 ): Promise<string> {
   const { protocol, origin, pathname } = new URL(url);
-  // The file may be a new version of the app: nobody on the way may have changed it.
+  // The file may be a new version of the app, so nobody on the way must be able to change it.
   if (protocol !== 'https:' && origin !== location.origin) throw new Error(`not over HTTPS: ${url}`);
   const file = { path: pathname.slice(pathname.lastIndexOf('/') + 1), directory: Directory.Data };
 
   const reply = await fetch(url);
   if (!reply.ok || !reply.body) throw new Error(`${url} answered ${reply.status}`);
-  /** 0 when the server does not say: then nobody knows whether what lies here is whole. */
+  /**
+   * The file's size, or 0 when the server does not tell: then a file on the device cannot be recognised as complete.
+   */
   const total = Number(reply.headers.get('content-length'));
   const existing = await FilesystemPlugin.stat(file).catch(() => undefined);
-  // Of a file that must have a digest, its size says nothing.
+  // If the file must have a digest, its size proves nothing.
   if (total > 0 && existing?.size === total && !digest) {
     await reply.body.cancel();
     return existing.uri;
   }
 
-  // A part of an earlier download is written anew: it may be of another version.
+  // A part of an earlier download is overwritten, because it may be of another version.
   await FilesystemPlugin.writeDocumentFile({ ...file, data: '' }, false);
   const reader = reply.body.getReader();
   const hash = sha256.create();

@@ -7,13 +7,13 @@ import { singleFlight } from '#shell/framework/pacing';
 import { RippleButtonDirective } from '#ui-kit/directives/ripple-button';
 import { CommonCardComponent, CommonCardTextBodyComponent } from '#ui-kit/overlays/cards';
 
-/** Opened when the operator no longer recognises the device. */
+/** Asks the user to prove who they are when the operator no longer recognises the device. */
 @Injectable({ providedIn: 'root' })
 export class IdentityVerificationService {
   private readonly dialogs = inject(NamedDialogs);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'IdentityVerification');
 
-  /** Once, however many requests are refused while it is open. */
+  /** Opens only one dialog, however many requests are refused meanwhile. */
   readonly openIdentityVerificationDialog = singleFlight(async (): Promise<void> => {
     try {
       await this.dialogs.openDialogByName('identityVerification');

@@ -14,7 +14,7 @@ export class PermissionService {
   private readonly walletStore = inject(WalletDataStorageService);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'permission');
 
-  /** Before files are written where the user finds them. */
+  /** Asks for access to files that the user can find outside the app. */
   requestFilesystem(): Promise<boolean> {
     return FilesystemPlugin.checkAndRequestPermissions(() =>
       this.dialogs.confirm({

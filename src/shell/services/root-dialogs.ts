@@ -50,7 +50,7 @@ export class RootDialogs extends NamedDialogs {
     return (await this.overlays.openUnlocked('dialog', QuestionDialog, { ...options, input })).answer;
   }
 
-  /** For dialogs that answer nothing: resolves when the dialog has closed. */
+  /** Opens a dialog that gives no answer. Resolves when it has closed. */
   private async show(page: Type<unknown>, options?: DialogOpenOptions): Promise<unknown> {
     return (await this.overlays.openUnlocked('dialog', page, options)).closed;
   }

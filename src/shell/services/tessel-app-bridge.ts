@@ -1,6 +1,8 @@
 import { InjectionToken } from '@angular/core';
 import type { TesselAppBridge as Bridge } from '#tessel/app-bridge';
 
-/** The way to the Tessel platform, and to its other apps. On other phones nothing provides it, and its code never loads. */
+/**
+ * The connection to the Tessel platform and its other apps. Elsewhere it is not provided, and its code is never loaded.
+ */
 export type TesselAppBridge = Bridge;
 export const TesselAppBridge = new InjectionToken<Bridge>('TesselAppBridge');

@@ -13,7 +13,7 @@ import { PermissionService } from './permission-service';
 import { TesselAppBridge } from './tessel-app-bridge';
 import type { UpgradeOffer } from './version-upgrade';
 
-/** Offers a newer version of the app, and brings it by one of three ways. */
+/** Offers a newer version of the app, and installs or opens it in one of three ways. */
 @Component({
   selector: 'w-version-upgrade-page',
   imports: [CommonCardComponent, CommonCardTextBodyComponent, RippleButtonDirective],
@@ -57,7 +57,7 @@ export class VersionUpgradePage extends ComponentBase {
   protected readonly description =
     this.info.description || $localize`:@@upgrade.description:Update description`;
   @ComponentBase.State() protected download?: FileDownload;
-  /** For who declined in the system's dialog and taps again. */
+  /** The downloaded package, for a user who declined in the system's dialog and taps again. */
   private packagePath?: string;
 
   protected readonly versionUpgrade = singleFlight(async () => {

@@ -12,7 +12,7 @@ import { Overlays, type OpenedOverlay } from '#ui-kit/overlays/overlays';
 export interface LatestVersionInfo {
   /** "v1.5.2" or "1.5.2"; a fourth part may follow. */
   readonly version: string;
-  /** The user cannot decline. */
+  /** Whether the user has to install it. */
   readonly force?: boolean;
   /** Ways to the new version: the Tessel platform's own, a web site, a package to install. */
   readonly tesselUrl?: string;
@@ -20,9 +20,12 @@ export interface LatestVersionInfo {
   readonly fileUrl?: string;
   readonly title?: string;
   readonly description?: string;
-  /** Of the package, as hex. */
+  /** The digest of the package, as hex. */
   readonly sha256?: string;
-  /** `tools/sign-version.ts` makes it. Without it the file announces a version, and leads to the operator's own hosts alone. */
+  /**
+   * Made by `tools/sign-version.ts`. Without it, the file can only announce a version and lead to the operator's own
+   * hosts.
+   */
   readonly signature?: string;
 }
 
@@ -46,13 +49,13 @@ export class VersionUpgradeService {
   private readonly hasNeed = signal(false);
   private readonly firstOffer = new PromiseOut<unknown>();
   readonly needUpgradeApp = {
-    /** What the last check found. */
+    /** Whether the last check found a newer version. */
     hasNeed: this.hasNeed.asReadonly(),
-    /** Settles when the check at start is over, and its dialog closed. */
+    /** Resolves when the check at start is over and its dialog is closed. */
     waitClose: this.firstOffer.promise,
   };
 
-  /** False when there is nothing newer. Fails when nobody could tell. */
+  /** Offers a newer version. Returns false if there is none, and fails if that could not be found out. */
   readonly offerUpgrade = singleFlight(async (): Promise<boolean> => {
     let closed: Promise<unknown> | undefined;
     try {
@@ -115,7 +118,10 @@ interface UpgradeAbilities {
   readonly installsPackages?: boolean;
 }
 
-/** Nothing but what the signature covers, and our own hosts: a forged file must reach no installer and no browser. */
+/**
+ * How to get the new version. Accepts only addresses that the signature covers or that are our own: a forged file must
+ * not lead to an installer or another site.
+ */
 export async function wayTo(
   info: LatestVersionInfo,
   { isTessel, installsPackages }: UpgradeAbilities,
@@ -139,7 +145,7 @@ const partsOf = (version: string): number[] => {
   return Array.from({ length: 4 }, (_, index) => Number.parseInt(parts[index] ?? '') || 0);
 };
 
-/** The parts count one after another, as numbers: 1.10.0 is newer than 1.9.5. */
+/** Compares versions part by part, as numbers: 1.10.0 is newer than 1.9.5. */
 export function isNewer(version: string, than: string): boolean {
   const older = partsOf(than);
   const difference = partsOf(version).map((part, index) => part - older[index]!);

@@ -7,7 +7,7 @@ export enum BorderPosition {
   BOTTOM,
 }
 
-/** Any other text points down, as "to bottom" does. */
+/** Angles of the named directions. Any other text means "to bottom". */
 const DIRECTIONS: Readonly<Record<string, number>> = { 'to right': 0, 'to left': 180, 'to top': 270 };
 
 /** A border that runs from one colour to another, around any content. */
@@ -61,14 +61,14 @@ const DIRECTIONS: Readonly<Record<string, number>> = { 'to right': 0, 'to left':
 })
 export class BorderLinergradientComponent {
   readonly stepColors = input.required<readonly string[]>();
-  /** Degrees, clockwise from a line that runs to the right, or "to left", "to right", "to top", "to bottom". */
+  /** Degrees, clockwise from a line to the right, or "to left", "to right", "to top", "to bottom". */
   readonly direction = input<number | string>(60);
-  /** In px. */
+  /** Width in px. */
   readonly borderWidth = input(1);
   readonly borderRadius = input(9999);
-  /** Where there is a border: all around, unless sides are named. */
+  /** The sides with a border; by default all. */
   readonly borderPosition = input<BorderPosition | readonly BorderPosition[]>();
-  /** The space for the border stays when this is false. */
+  /** Whether the border is drawn. Without it, its space stays empty. */
   readonly enable = input<boolean>();
 
   protected readonly padding = computed(() => {

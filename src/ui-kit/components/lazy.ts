@@ -9,7 +9,7 @@ export type LazyState = 'weakup' | 'sleep';
 export class LazyDirective extends DirectiveBase {
   /** How long a change must last before it counts, in ms. */
   readonly debunceTime = input(120, { transform: (ms?: number) => ms ?? 120 });
-  /** The visible part, from 0 to 1, that wakes the element up, and that at which it falls asleep. */
+  /** The visible part, from 0 to 1, at which the element counts as in view, and that at which it no longer does. */
   readonly weakupIntersectionRatio = input(1, { transform: (ratio?: number) => ratio ?? 1 });
   readonly sleepIntersectionRatio = input(0, { transform: (ratio?: number) => ratio ?? 0 });
 
@@ -29,7 +29,7 @@ export class LazyDirective extends DirectiveBase {
     });
   }
 
-  /** These two answer whether the state has changed. */
+  /** Reports that the element is in view. Returns false if it was already; `sleep` works in the same way. */
   weakUp(): boolean {
     return this.become('weakup');
   }

@@ -4,7 +4,7 @@ import { isPromiseLike } from '#toolkit/deferred';
 import { SpinnerComponent } from './spinner';
 
 export interface LoadingAnimation {
-  /** The transform of the spinner while the content is shown, and that of the content while the spinner is. */
+  /** Where the spinner is moved while the content is shown, and the content while the spinner is. */
   readonly spinner: string;
   readonly content: string;
 }

@@ -1,7 +1,7 @@
 import { Directive, inject, input } from '@angular/core';
 import { ActivatedRoute, Router, type Params } from '@angular/router';
 
-/** Navigates at a click, to a neighbour of the page's own route unless told otherwise. */
+/** Opens a page at a click. By default, its address is relative to the parent of the page's own route. */
 @Directive({ selector: '[wNavLink]', host: { '(click)': 'navigate()' } })
 export class NavLinkDirective {
   readonly wNavLink = input.required<string | readonly unknown[]>();
@@ -13,7 +13,7 @@ export class NavLinkDirective {
   private readonly router = inject(Router);
   private readonly route = inject(ActivatedRoute);
 
-  /** Answers false, by which Angular prevents the click's default action. */
+  /** Returns false, so that Angular prevents the click's default action. */
   protected navigate(): false {
     const commands = [this.wNavLink()].flat();
     const outlet = this.wNavOutlet();

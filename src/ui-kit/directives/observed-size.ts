@@ -28,13 +28,13 @@ const NO_SIZE: ObservedSize = { contentWidth: 0, contentHeight: 0, borderWidth: 
 /** Reports the size of its element, which is also a container that its children's styles can measure. */
 @Directive({ selector: '[wObSize]', exportAs: 'obSize', host: { wObSize: '' } })
 export class ObSizeDirective extends DirectiveBase {
-  /** With any other value, an element outside the document is reported, too. */
+  /** Which elements not to report: by default those outside the document. Any other value reports these, too. */
   readonly obIgnore = input('not-in-docuemnt');
 
-  /** As last reported. */
+  /** The last reported size. */
   size?: ObservedSize;
 
-  /** Repeats the last size to a new subscriber. Measuring starts with the first one. */
+  /** Reports the size at each change, beginning with the last known one. Measuring starts with the first subscriber. */
   @Output() readonly resized$: Observable<ObservedSize> = this.takeUntilDestroy(this.sizes()).pipe(
     // An element that has no size at all is never reported by the browser.
     startWith(undefined),
@@ -75,7 +75,7 @@ export class ObSizeDirective extends DirectiveBase {
   }
 }
 
-/** One device pixel is the least that the style sheet gives the element: it is still being laid out. */
+/** Whether the element is still being laid out: the style sheet gives it a size of at least one device pixel. */
 function isTransient({ borderWidth, borderHeight }: ObservedSize): boolean {
   const { ddpx } = setupSafeAreaStyles();
   return borderWidth === ddpx || borderHeight === ddpx;

@@ -6,7 +6,7 @@ import { GpuTierService } from '#shell/framework/gpu-tier';
 import { cacheGetter } from '#toolkit/members';
 import { ColorService } from '#ui-kit/theme/colors';
 
-/** Gives a tappable element its answer to the finger: a ripple and a click to feel; a shake where it is disabled. */
+/** Responds to a tap on an element: with a ripple and a short vibration, or with a shake if it is disabled. */
 @Directive({
   selector: '[voRippleButton]',
   host: {
@@ -21,14 +21,14 @@ import { ColorService } from '#ui-kit/theme/colors';
   },
 })
 export class RippleButtonDirective extends DirectiveBase {
-  /** Without one, the ripple has the colour of the element's text. */
+  /** The ripple's colour; by default that of the element's text. */
   readonly explicitColor = input<string>(undefined, { alias: 'rippleColor' });
   readonly mode = input<'text' | 'icon'>('text');
   /** "complete" grows from the finger; "simple" covers the element at once, which is cheaper. */
   readonly animationType = input<'complete' | 'simple' | 'none'>(
     inject(GpuTierService).tier.isMobile ? 'simple' : 'complete',
   );
-  /** A button does not submit its form unless it says so. */
+  /** The button's type. By default, it does not submit its form. */
   readonly type = input('button');
 
   private readonly colors = inject(ColorService);
@@ -93,14 +93,17 @@ export class RippleButtonDirective extends DirectiveBase {
     this.ripple.style.cssText = `--ripple-color: ${this.rippleColor}; opacity: 1`;
   }
 
-  /** The second half of the animation is a pause, so that the next shake starts a second later at the earliest. */
+  /**
+   * Shakes the element. The second half of the animation is a pause, so that the next shake starts at least a second
+   * later.
+   */
   private refuse(): void {
     if (this.shake?.playState === 'running') return;
     this.shake = this.hostElement.animate(SHAKE, 1000);
     HapticsPlugin.vibrateDisabled();
   }
 
-  /** A class such as "text-primary/50" names the colour; "text-center" does not. */
+  /** The colour of the text from its class, such as "text-primary/50"; a class like "text-center" names none. */
   @cacheGetter
   private get textColor(): string {
     for (const name of this.hostElement.classList) {

@@ -21,7 +21,7 @@ export class EnvKeyboardDirective extends DirectiveBase {
   private makeRoom({ status, covered }: KeyboardInfo): void {
     const setHeight = () => this.hostElement.style.setProperty(COVER_HEIGHT, `${covered}px`);
     if (status === KeyboardStatus.WILL_HIDE) setHeight();
-    // Other things have the focus, too: a page's heading, when the page opens.
+    // The focus may be on something else than a field, such as the heading of a page that just opened.
     const field = this.hostElement.querySelector(':is(input, textarea, [contenteditable]):focus');
     if (status !== KeyboardStatus.WILL_SHOW || !field) return;
     setHeight();
@@ -39,7 +39,7 @@ export class RestoreScrollPositionDirective extends DirectiveBase {
 
   @DirectiveBase.OnInit()
   protected remember(): void {
-    // Scrolling does not bubble, but the way down to the element passes here.
+    // Scroll events do not bubble, but listeners in the capture phase receive those of inner elements.
     const scrolls$ = fromEvent(this.hostElement, 'scroll', { capture: true, passive: true });
     this.takeUntilDestroy(scrolls$).subscribe(({ target }) => {
       const { scrollLeft: left, scrollTop: top } = target as Element;
@@ -74,5 +74,5 @@ export class ScrollEndDirective extends DirectiveBase {
   }
 }
 
-/** So many frames without a scroll event mean that the element has come to rest. */
+/** The number of frames without a scroll event after which the element counts as still. */
 const QUIET_FRAMES = 4;

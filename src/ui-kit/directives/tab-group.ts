@@ -32,7 +32,7 @@ export class TabGroupDirective extends DirectiveBase {
 
   private readonly tabs = contentChildren(TabDirective);
   private selected = 0;
-  /** The index that was asked for; panes may come later. */
+  /** The requested index. Its pane may be added later. */
   private wanted = 0;
 
   constructor() {
@@ -40,14 +40,14 @@ export class TabGroupDirective extends DirectiveBase {
     effect(() => {
       if (this.tabsLength > 0) untracked(() => this.scrollToIndex(this.wanted, false));
     });
-    // A changed width moves the panes, and a hidden element forgets how far it was scrolled.
+    // A changed width moves the panes, and a hidden element loses its scroll position.
     this.takeUntilDestroy(inject(ObSizeDirective).resized$).subscribe(({ contentWidth }) => {
       if (contentWidth > 0) this.scrollToIndex(this.wanted, false);
     });
     this.takeUntilDestroy(inject(ScrollEndDirective).scrollend$).subscribe(() => this.selectInMiddle());
   }
 
-  /** Past the last pane, counting starts again. */
+  /** The index of the selected pane. Numbers past the last one start again at the first. */
   @Input() set selectedIndex(index: number) {
     this.scrollToIndex(index);
   }

@@ -12,11 +12,11 @@ export const COPY_MESSAGE = new InjectionToken('copy-message', {
   }),
 });
 
-/** A tap copies the text and tells so. */
+/** Copies the text at a tap and shows a message. */
 @Directive({ selector: '[wClickToCopy]', host: { '(click)': 'copy()' } })
 export class ClickToCopyDirective extends DirectiveBase {
   readonly wClickToCopy = input<unknown>();
-  /** It does not stay in the clipboard. */
+  /** Whether the text is removed from the clipboard after a while. */
   readonly isSecret = input(false, { transform: booleanAttribute });
   readonly copySuccessMsg = input<string>();
   readonly copyErrorMsg = input<string>();

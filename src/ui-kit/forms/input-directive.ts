@@ -1,7 +1,7 @@
 import { Directive } from '@angular/core';
 import { DirectiveBase } from '#shell/framework/bases';
 
-/** Keeps the browser of a developer from filling in fields by itself: each is read-only until it is used. */
+/** Keeps a developer's browser from filling in fields automatically: each is read-only until it is used. */
 @Directive({ selector: 'input' })
 export class InputDirective extends DirectiveBase {
   @DirectiveBase.OnInit()

@@ -18,7 +18,7 @@ import { controlErrors$ } from '#ui-kit/pipes/control-errors';
 type Controls = Readonly<Record<string, AbstractControl>>;
 type Errors = Readonly<Record<string, ValidationErrors | null>>;
 
-/** A single control's errors stand under this name. */
+/** The name for the errors of a single control. */
 const SINGLE = '';
 
 /**
@@ -54,7 +54,7 @@ function errorsOf(target: AbstractControl | Controls | null | undefined): Observ
   );
 }
 
-/** Renders its template while it has a context for it. */
+/** Renders its template while there is an error to pass to it. */
 @Directive()
 abstract class TemplateSlot<Context extends object> {
   protected readonly switch = inject(SwitchErrorsDirective);
@@ -81,7 +81,7 @@ abstract class TemplateSlot<Context extends object> {
 @Directive({ selector: '[wCaseKey]' })
 export class CaseKeyDirective extends TemplateSlot<{ $error: ValidationErrors[string] }> {
   readonly wCaseKey = input.required<string>();
-  /** Among several controls, the one meant: `*wCaseKey="'equals'; scope: 'password'"`. */
+  /** The name of the control that is meant, if there are several: `*wCaseKey="'equals'; scope: 'password'"`. */
   readonly scope = input(SINGLE, { alias: 'wCaseKeyScope' });
 
   readonly error = computed<ValidationErrors[string]>(

@@ -1,7 +1,7 @@
 import { Component, Directive, ElementRef, inject, Injectable, InjectionToken, Input } from '@angular/core';
 import glyphTable from '../../assets/icons/icon-glyph-table.json';
 
-/** A character of the icon font, or a blank with a picture behind it. */
+/** One layer of an icon: a character of the icon font, or a blank with a picture behind it. */
 export interface IconGlyphLayer {
   readonly char: string;
   readonly style: Readonly<Record<string, string | number>>;
@@ -21,7 +21,7 @@ export interface IconSetupConfig {
   readonly ICON_METADATAS: IconGlyphTable;
 }
 
-/** Drawn by `npx tsx tools/icons.ts`. */
+/** The app's icons, which `npx tsx tools/icons.ts` draws. */
 export const WALLET_ICON_SET: IconSetupConfig = {
   name: 'ky',
   fontFaceSrc: `url('/assets/fonts/wallet-base-font-icon.woff') format('woff')`,
@@ -43,7 +43,7 @@ export class IconRegistry {
   constructor() {
     const style = document.createElement('style');
     style.id = this.fontFamily;
-    // In a layer, so that the utility classes of a page win.
+    // In a cascade layer, so that a page's utility classes take precedence.
     style.textContent = `
       @font-face {
         font-family: ${this.fontFamily};
@@ -118,10 +118,10 @@ export class IconDirective {
   protected readonly className = this.registry.className;
   private drawn: [IconGlyphLayer, HTMLElement][] = [];
 
-  /** The icon to draw for an unknown name. */
+  /** The icon for unknown names. */
   @Input() defaultName?: string;
 
-  /** Without a name the last icon stays. */
+  /** The icon's name. Without one, the last icon stays. */
   @Input() set name(name: string | null | undefined) {
     if (name === null || name === undefined) return;
     for (const [layer, element] of this.drawn) {

@@ -11,13 +11,13 @@ export interface HtmlToImageOptions {
   /** In CSS pixels. Without them the picture is as large as the element. */
   width?: number;
   height?: number;
-  /** The picture's own pixels for each CSS pixel: one, unless told otherwise. */
+  /** The picture's pixels for each CSS pixel; by default one. */
   pixelRatio?: number;
   /** Font files that the document itself does not use. */
   fonts?: readonly ImageFont[];
 }
 
-/** A font that takes longer is left out of the picture; later pictures have it. */
+/** Milliseconds to wait for a font. A later one is left out of this picture, but is there for the next. */
 const FONT_TIME_LIMIT_MS = 10_000;
 
 /** Makes pictures of elements, for the share posters. */
@@ -38,15 +38,15 @@ export class HtmlToImage {
       width: options.width || element.scrollWidth,
       height: options.height || element.scrollHeight,
       pixelRatio: options.pixelRatio ?? 1,
-      // Wherever the element stands on its page, it fills the picture.
+      // Reset the element's position, so that it fills the picture wherever it stands on its page.
       style: { margin: '0', position: 'relative', inset: 'auto', transform: 'none' },
       fontEmbedCSS,
     });
   }
 
   /**
-   * Downloads each font once and answers the rules of all that were asked for. The document gets them, too: the picture
-   * keeps the element's layout there.
+   * Downloads each font once, and returns the style rules of all that were requested. The rules are added to the
+   * document, too, because the picture keeps the layout that the element has there.
    */
   async _loadFonts(fonts: readonly ImageFont[]): Promise<string> {
     const rules = fonts.map(async ({ fontFamily, weight, url }) => {

@@ -4,7 +4,7 @@ import { buildQrCodeSvg } from './qr-code-svg';
 
 const look = { size: 200, color: '#000', background: '#FFF', padding: 4, ecl: 'M' } as const;
 
-/** Paints the modules of the drawing, each 5 pixels wide. */
+/** Converts the drawing into pixels, 5 for the width of a module. */
 function paint(svg: string) {
   const side = Number(/d="M0 0h(\d+)/.exec(svg)![1]);
   const width = side * 5;

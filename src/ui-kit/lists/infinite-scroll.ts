@@ -14,7 +14,7 @@ export class InfiniteScrollDirective extends DirectiveBase {
   /** How near to the end: pixels as a number or "40px", or a part of the visible height, "15%". */
   readonly threshold = input<number | string>('15%');
   readonly hasMore = input(true, { transform: booleanAttribute });
-  /** What scrolls, where that is not the element itself. */
+  /** The scrolling element, if it is not this one. */
   readonly infiniteScrollElement = input<HTMLElement>();
 
   /** Whether a load is running. */
@@ -34,7 +34,7 @@ export class InfiniteScrollDirective extends DirectiveBase {
     effect((onCleanup) => {
       const element = this.infiniteScrollElement() ?? this.hostElement;
       const scrolls = fromEvent(element, 'scroll', { passive: true }).subscribe(this.checks$);
-      // A list that comes back into view may have been left too short.
+      // A list that comes back into view may not fill its place.
       const views = new IntersectionObserver(() => this.checks$.next(undefined));
       views.observe(element);
       onCleanup(() => {
@@ -48,8 +48,8 @@ export class InfiniteScrollDirective extends DirectiveBase {
   }
 
   /**
-   * Ends the load with the task. A list that is still too short asks for more at once; after a failure it waits for
-   * the next scroll, or a phone without network would ask for ever.
+   * Ends the load when the task ends. If the list still does not fill its place, the next load starts at once. After a
+   * failure it waits for the next scroll: otherwise, a phone without a network would repeat the request for ever.
    */
   async waitFor(task: unknown): Promise<void> {
     if (await succeeds(task, this.console)) this.loaded();
@@ -62,12 +62,12 @@ export class InfiniteScrollDirective extends DirectiveBase {
     void this.check();
   }
 
-  /** By the next frame the new entries are laid out. */
+  /** Checks in the next frame, when the new entries are laid out. */
   private async check(): Promise<void> {
     this.checks$.next(await nextFrame());
   }
 
-  /** A list in a hidden tab has neither place nor height, and would be near its end for ever. */
+  /** Whether the user is near the end of the list. In a hidden tab, the list has no height and would always seem so. */
   private get isNearEnd(): boolean {
     const element = this.infiniteScrollElement() ?? this.hostElement;
     const { scrollTop, scrollHeight, clientHeight } = element;
@@ -105,6 +105,6 @@ function toPixels(threshold: number | string, height: number): number {
   host: { role: 'status' },
 })
 export class InfiniteScrollSpinnerComponent {
-  /** Without one, that of the nearest element around. */
+  /** The list's directive; by default that of the nearest element around. */
   readonly infiniteScroll = input(inject(InfiniteScrollDirective, { optional: true }));
 }

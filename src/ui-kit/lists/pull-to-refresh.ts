@@ -35,12 +35,12 @@ import { succeeds } from './list-task';
  */
 @Directive({ selector: '[wPullToRefresh]', exportAs: 'pullToRefresh' })
 export class PullToRefreshDirective extends DirectiveBase {
-  /** In px: from where on a pull refreshes, and how far it is followed. */
+  /** In px: the length of a pull that refreshes the list, and the longest one. */
   readonly emitDistance = input(80);
   readonly maxDistance = input(120);
   readonly minDistance = input(0);
   readonly disablePull = input(false, { transform: booleanAttribute });
-  /** What must be scrolled to its top, where that is not the element itself. */
+  /** The element that must be scrolled to its top, if it is not this one. */
   readonly pullScrollElement = input<HTMLElement>();
 
   readonly loaded$ = new Subject<void>();
@@ -127,12 +127,12 @@ export class PullToRefreshDirective extends DirectiveBase {
   },
 })
 export class PullToRefreshSpinnerComponent extends ComponentBase {
-  /** Without one, that of the nearest element around. */
+  /** The list's directive; by default that of the nearest element around. */
   readonly pullToRefresh = input(inject(PullToRefreshDirective, { optional: true }));
 
   protected readonly loading = signal(false);
   protected readonly distance = signal(0);
-  /** All are there shortly before the pull refreshes. */
+  /** The bars to show: all of them shortly before the pull is long enough to refresh. */
   protected readonly bars = computed(() =>
     Math.floor((this.distance() / (this.pullToRefresh()?.emitDistance() ?? Infinity)) * 13),
   );

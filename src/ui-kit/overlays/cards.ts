@@ -4,7 +4,7 @@ import { ReturnValueSubject } from '#shell/framework/page-results';
 import { RippleButtonDirective } from '#ui-kit/directives/ripple-button';
 import { ColorPipe } from '#ui-kit/theme/colors';
 
-/** What stands in a dialog: a title, the content, and a footer with the buttons. Its answer closes the dialog. */
+/** The content of a dialog: a title, the text, and a footer with the buttons. The answer closes the dialog. */
 @Component({
   selector: 'common-card',
   exportAs: 'card',
@@ -50,7 +50,7 @@ export class CommonCardTextBodyComponent {
   });
 }
 
-/** What the buttons say unless the card is told otherwise. */
+/** The default texts of the buttons. */
 export const CONFIRM_MESSAGE = new InjectionToken('confirm-message', {
   providedIn: 'root',
   factory: () => ({
@@ -68,7 +68,7 @@ const LOOKS: Record<string, { confirm?: string; cancel?: string; tip?: string } 
   primary: { confirm: 'bg-title text-white', cancel: 'border-title', tip: 'border-title' },
   normal: { confirm: 'rounded-full bg-title text-white', cancel: 'rounded-full border-title' },
   'primary-2': { confirm: 'bg-title text-white' },
-  // Where the answer destroys something, the safe one stands out.
+  // Where confirming destroys something, the other button is the prominent one.
   warn: { confirm: 'border-error text-error', cancel: 'bg-title text-white' },
   error: { confirm: 'border-error text-error', cancel: 'bg-title text-white' },
 };
@@ -103,7 +103,7 @@ export class CommonConfirmFooterComponent {
   readonly cancelValue = input<unknown>(false);
   readonly confirmValue = input<unknown>(true);
   readonly theme = input<string>();
-  /** For both buttons, which then stand side by side without a gap. */
+  /** A class for both buttons, which then stand side by side without a gap. */
   readonly btnClass = input<string>();
   readonly cancelBtnClass = input<string>();
   readonly confirmBtnClass = input<string>();

@@ -14,7 +14,7 @@ abstract class OverlayOpener extends ComponentBase {
   readonly autoCloseAfterReturn = input<boolean>();
   readonly notHFull = input<boolean>();
 
-  /** True when it has opened; false when it has left the screen, or when it could not open. */
+  /** True when the overlay has opened; false when it has left the screen, or could not open. */
   readonly isOpenChange = output<boolean>();
   readonly closed$ = output();
 
@@ -27,7 +27,7 @@ abstract class OverlayOpener extends ComponentBase {
       if (!this.isOpen()) return;
       let overlay: OpenedOverlay | undefined;
       let isWanted = true;
-      // A sheet that closes in the same step has made room by then.
+      // By then, a sheet that closes in the same step is gone: only one can be open.
       queueMicrotask(() => {
         if (isWanted) overlay = this.open();
       });
@@ -61,7 +61,10 @@ abstract class OverlayOpener extends ComponentBase {
     }
   }
 
-  /** A navigation closes what is open when it begins. This one may have been opened while the next page was fetched. */
+  /**
+   * Closes the overlay if the user navigates away. A navigation closes open overlays at its beginning, but this one may
+   * have opened while the next page was still loading.
+   */
   private async leaveWithPage(overlay: OpenedOverlay): Promise<void> {
     await this.nav.arrival();
     if (!this.hostElement.isConnected) overlay.close();

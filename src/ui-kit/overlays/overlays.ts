@@ -24,11 +24,11 @@ import { IN_BOTTOM_SHEET } from '#ui-kit/page/page-frame';
 import { StatusBarStyleStack } from '#ui-kit/page/status-bar-styles';
 
 export interface OverlayOptions extends DialogOpenOptions {
-  /** Whether it closes once every page inside has answered; it does unless this is false. */
+  /** Whether the overlay closes once every page inside has answered; by default it does. */
   readonly autoCloseAfterReturn?: boolean;
 }
 
-/** How each kind of surface looks before it comes in, and after it has left. */
+/** The position or size from which each kind of overlay enters, and to which it leaves. */
 const AWAY: Record<OverlayKind, Keyframe> = {
   dialog: { opacity: 0, transform: 'scale(0.92)' },
   'bottom-sheet': { transform: 'translateY(100%)' },
@@ -42,7 +42,7 @@ export class Overlays {
   private readonly openOverlays = inject(OpenOverlays);
   private readonly nav = inject(NavController);
 
-  /** For whoever has worked before: the app may have been locked meanwhile, and only its owner is asked. */
+  /** Opens an overlay after some work. If the app was locked meanwhile, it waits until the owner has unlocked it. */
   async openUnlocked(
     kind: OverlayKind,
     content: Type<unknown>,
@@ -52,7 +52,10 @@ export class Overlays {
     return this.open(kind, content, options);
   }
 
-  /** A component finds the options' `input` under `DIALOG_DATA`. Fails while another sheet of the kind is open. */
+  /**
+   * Opens a component, which finds the options' `input` under `DIALOG_DATA`. Fails while another sheet of the same kind
+   * is open.
+   */
   open(
     kind: OverlayKind,
     content: Type<unknown> | TemplateRef<unknown>,
@@ -70,7 +73,7 @@ export class Overlays {
         { provide: PageBridgeDirective, useValue: (overlay as OpenedOverlay).bridge },
         { provide: IN_BOTTOM_SHEET, useValue: kind !== 'dialog' },
       ],
-      // In a sheet, a keyboard that nobody asked for would hide what there is to choose.
+      // A field in focus would open the keyboard, which hides the choices of a sheet.
       autoFocus: options.autoFocus ?? (kind === 'dialog' ? 'first-tabbable' : 'dialog'),
       restoreFocus: options.restoreFocus ?? true,
       backdropClass: `cdk-overlay-${kind === 'side-sheet' ? 'transparent' : 'dark'}-backdrop`,
@@ -112,15 +115,15 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
   ].join(' ');
   private isClosing = false;
 
-  /** Pages inside report here. */
+  /** Pages inside the overlay register here. */
   readonly bridge = new PageBridgeDirective();
   private readonly pages = new Set<object>();
   private readonly firstAnswer = new PromiseOut<unknown>();
-  /** What a page inside answered first, or nothing when the user closed it without an answer. */
+  /** The first answer of a page inside, or nothing when the user closed the overlay without one. */
   readonly answer = this.firstAnswer.promise;
 
   private readonly dialog = inject(DialogRef);
-  /** When it has left the screen. */
+  /** Resolves when the overlay has left the screen. */
   readonly closed = firstValueFrom(this.dialog.closed);
 
   private readonly statusBar = inject(StatusBarStyleStack);
@@ -144,13 +147,14 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
     this.move({ ...AWAY[this.kind], offset: 0 }, { duration: ENTER_DURATION, easing: ENTER_EASING });
     afterNextRender(() => {
       catchSecondTap(this.dialog.overlayRef.hostElement);
-      // Read out as it opens: else one would hear the names of the buttons without the question.
+      // Screen readers read these texts when the overlay opens. Otherwise, they would read the buttons without the
+      // question.
       const texts = this.element.querySelectorAll('h1, .card-title, common-card-text-body');
       this.element.ariaLabel = Array.from(texts, ({ textContent }) => textContent.trim()).join('. ');
     });
   }
 
-  /** The surface leaves the screen first; it answers no more. */
+  /** Moves the overlay off the screen, and then removes it. It accepts no more answers. */
   close(): void {
     if (this.isClosing) return;
     this.isClosing = true;
@@ -169,14 +173,14 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
     return this._elementRef.nativeElement;
   }
 
-  /** From the key frame to where the surface stands, or from there to it. */
+  /** Animates the overlay from the key frame to its place, or back. */
   private move(frame: Keyframe, timing: KeyframeAnimationOptions): void {
     if (!isStill()) this.element.animate([frame], timing);
   }
 
   private follow(page: PageBase & ReturningPage): void {
     const { returnValue$ } = page;
-    // What a dialog waits for is an answer; a sheet shows pages that need none, too.
+    // A dialog stays open until it has an answer. A sheet also shows pages that give none.
     if (!returnValue$ && this.kind === 'dialog') return;
     this.pages.add(page);
     const leave = () => {

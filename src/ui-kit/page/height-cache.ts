@@ -7,7 +7,7 @@ export class CommonPageHeightCache {
   private readonly store = openStore();
 
   constructor() {
-    // Without its store, the cache lasts for this run.
+    // If the stored heights cannot be read, the cache only lasts until the app ends.
     this.load().catch(() => {});
   }
 

@@ -49,7 +49,7 @@ export class CommonPageComponent extends ComponentBase {
   readonly hideHeaderLoading = input(false, { transform: booleanAttribute });
   readonly hideHeaderRightNav = input(false, { transform: booleanAttribute });
 
-  /** Without one, the router's title is shown; an empty text is a title, too. */
+  /** The header's title; by default the router's. An empty text is a title, too. */
   readonly headerTitle = input<string>();
   readonly hideHeaderTitle = input(false, { transform: booleanAttribute });
   readonly titleClass = input('');
@@ -57,7 +57,7 @@ export class CommonPageComponent extends ComponentBase {
   readonly titleTheme = input<'center-aligned' | 'small' | 'medium' | 'large'>('center-aligned');
 
   readonly hideBackButton = input(false, { transform: booleanAttribute });
-  /** When given, it alone decides whether one can go back. */
+  /** Whether going back is disabled. By default, that depends on whether there is a page to go back to. */
   readonly backButtonDisable = input<boolean>();
   readonly backButtonHref = input<string>();
   protected readonly isSheet = inject(IN_BOTTOM_SHEET);
@@ -80,12 +80,12 @@ export class CommonPageComponent extends ComponentBase {
   readonly footerSafeArea = input(true, { transform: booleanAttribute });
   readonly footerSpacerTheme = input<'loose' | 'strict'>('loose');
 
-  /** Behind header, content and footer. */
+  /** The background behind header, content and footer. */
   readonly pageBackground = input<string>();
 
   private readonly heights = inject(CommonPageHeightCache);
   private readonly pageName = this.hostElement.parentElement?.localName ?? '*';
-  /** As measured last time, so that a page's first picture already has the right offsets. */
+  /** The height as measured the last time, so that the page has the right offsets when it is first drawn. */
   readonly headerHeight = signal(this.heights.getCacheHeight(`${this.pageName}::header`));
   readonly footerHeight = signal(this.heights.getCacheHeight(`${this.pageName}::footer`));
 
@@ -168,7 +168,10 @@ export class CommonPageComponent extends ComponentBase {
     return `linear-gradient(to bottom, ${colors.join(', ')})`;
   }
 
-  /** A bar's style names its background: dark buttons stand on a light one. The Tessel platform names the text. */
+  /**
+   * The style of the phone's status bar, which is named after its background: dark buttons stand on a light one. The
+   * Tessel platform names it after the text.
+   */
   private statusBarStyle(): StatusBarStyle {
     const color = this.headerButtonColor();
     if (color !== 'dark' && color !== 'light') return 'Default';

@@ -23,10 +23,10 @@ import { ColorService } from '#ui-kit/theme/colors';
 import { NavTitleStrategy } from './router-titles';
 import { StatusBarStyleStack } from './status-bar-styles';
 
-/** What the app provides at start for its pages. */
+/** Services that the app needs for its pages. */
 export const PAGES_PROVIDERS: Provider[] = [
   { provide: TitleStrategy, useExisting: NavTitleStrategy },
-  // A page that is gone is still seen going: its styles must outlive it.
+  // Keep the styles of a destroyed page, which is still visible while it slides out.
   { provide: REMOVE_STYLES_ON_COMPONENT_DESTROY, useValue: false },
 ];
 
@@ -53,9 +53,9 @@ export class CommonPagesOutlet extends ComponentBase {
   private readonly statusBar = inject(StatusBarStyleStack);
   private readonly colors = inject(ColorService);
   private readonly title = inject(Title);
-  /** What was in focus in each page when the user left it. */
+  /** The element that was in focus on each page when the user left it. */
   private readonly focused = new WeakMap<Element, HTMLElement>();
-  /** The page that the screen shows still, though it was left. */
+  /** The page that the user has left, but that is still on the screen. */
   private left?: PageBase;
   private change?: AfterRenderRef;
   /** Ends the transition that is running. */
@@ -68,7 +68,7 @@ export class CommonPagesOutlet extends ComponentBase {
       catchSecondTap(this.hostElement);
       const focused = document.activeElement as HTMLElement;
       const page = Array.from(this.hostElement.children).find((child) => child.contains(focused));
-      // A field would bring the keyboard back with it.
+      // Focusing a field would open the keyboard again.
       if (page && !focused.matches('input, textarea')) this.focused.set(page, focused);
     });
   }
@@ -84,7 +84,7 @@ export class CommonPagesOutlet extends ComponentBase {
     this.finish?.();
     catchSecondTap(this.hostElement); // on a slow phone, the first catch is over by now
     this.scrolling.restore((page as PageBase).hostElement);
-    // After the next drawing, the navigation has ended and the page exists, but the screen still shows the old one.
+    // After the next drawing, the navigation has ended and the new page exists, but the screen still shows the old one.
     this.change?.destroy();
     this.change = afterNextRender(() => this.show(page as PageBase), { injector: this.injector });
   }
@@ -100,13 +100,13 @@ export class CommonPagesOutlet extends ComponentBase {
 
     const motion = motionOf(direction, animationType);
     if (!motion) return leaving?.ngOnPause('nav');
-    // Behind the pages lies the colour of the lower one.
+    // The lower page's colour is shown behind both pages.
     const theme = (direction === 'back' || direction === 'bootstrap' ? state : backState)?.['theme'];
     this.hostElement.style.background = this.colors.transform(theme ?? 'transparent');
 
     const animations = [entering.hostElement.animate(motion.enter, motion.timing)];
     if (leaving && motion.leave) {
-      // The router has taken the element away already: it comes back to be seen going.
+      // The router has already removed the old page's element: put it back until it has slid out.
       entering.hostElement.insertAdjacentElement(
         direction === 'back' ? 'afterend' : 'beforebegin',
         leaving.hostElement,
@@ -126,7 +126,7 @@ export class CommonPagesOutlet extends ComponentBase {
     };
   }
 
-  /** Screen readers go on from the page's heading, or from what had led away from it. */
+  /** Moves the focus to the page's heading, or to what was in focus before, so that screen readers continue there. */
   private announce(page: HTMLElement): void {
     const headings = Array.from(page.querySelectorAll<HTMLElement>('h1, h2'));
     const heading = headings.find(
@@ -167,7 +167,10 @@ interface Motion {
 
 const { ENTER_DURATION: duration, ENTER_EASING: easing } = PageTransitionTiming;
 
-/** Nothing where the pages change at once. The lower page moves a little, too, which gives the picture depth. */
+/**
+ * How the pages move; nothing where they change without motion. The lower page moves a little, too, for an impression
+ * of depth.
+ */
 function motionOf(direction: NavDirection, type: NavAnimationType): Motion | undefined {
   if (isStill() || (type === 'none' && direction !== 'replace')) return undefined;
   if (direction === 'bootstrap') {

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { Title } from '@angular/platform-browser';
 import { TitleStrategy, type ActivatedRouteSnapshot, type RouterStateSnapshot } from '@angular/router';
 
-/** The resolved titles of the deepest route and of its parent, which has the first word. */
+/** The titles of the deepest route and of its parent. The parent's comes first if both have one. */
 export function titlesOf(root: ActivatedRouteSnapshot): [parent?: string, own?: string] {
   let deepest = root;
   while (deepest.firstChild) deepest = deepest.firstChild;

@@ -2,18 +2,18 @@ import { inject, Injectable } from '@angular/core';
 import { StatusBarPlugin, type StatusBarStyle } from '#shell/device/bars';
 import { DEFAULT_STATUSBAR_STYLE } from '#shell/framework/theme-storage';
 
-/** Pages, dialogs and sheets each want a style of the phone's status bar: the newest of them has its way. */
+/** Chooses the style of the phone's status bar: that of the newest page, dialog or sheet. */
 @Injectable({ providedIn: 'root' })
 export class StatusBarStyleStack {
   readonly defaultStyle = inject(DEFAULT_STATUSBAR_STYLE, { optional: true }) ?? 'Light';
-  /** In the order in which the owners came. */
+  /** Styles by their owners, the newest last. */
   private readonly styles = new Map<object, StatusBarStyle>();
 
   constructor() {
     this.apply();
   }
 
-  /** True for a new owner. One that is known keeps its place. */
+  /** Sets an owner's style. Returns true for a new owner; a known one keeps its place in the order. */
   push(owner: object, style: StatusBarStyle, replace = true): boolean {
     const isNew = !this.styles.has(owner);
     if (isNew || replace) this.set(owner, style);

@@ -9,7 +9,7 @@ import { amountFixed, type AmountFixedOptions, amountInBaseUnits, type NumberLik
 
 const controls = new WeakMap<AbstractControl, Map<string, FormControl<string>>>();
 
-/** A second control for the same amount, in which the user reads and types whole units in place of base units. */
+/** A second control for an amount in base units, in which the user reads and types whole units. */
 export function amountControl(
   source: AbstractControl<NumberLike>,
   decimals: NumberLike = 0,

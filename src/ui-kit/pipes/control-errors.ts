@@ -1,7 +1,7 @@
 import type { AbstractControl, ValidationErrors } from '@angular/forms';
 import { defer, distinctUntilChanged, map, type Observable, startWith } from 'rxjs';
 
-/** What to tell the user, now and at every change: nothing about a field that nobody has touched yet. */
+/** The errors to show, now and after every change. A field that nobody has touched yet has none. */
 export function controlErrors$(control: AbstractControl): Observable<ValidationErrors | null> {
   return defer(() =>
     control.events.pipe(

@@ -16,7 +16,7 @@ export type NumberLike = number | bigint | string | null | undefined;
 const MOST_DECIMALS = 8;
 
 export interface AmountFixedOptions {
-  /** Keeps every digit of the quotient. */
+  /** Whether to keep all decimals. */
   forceDecimals?: boolean;
   /** How many decimals to keep in place of 8, or of the asset's own where it has fewer. */
   preserveDecimals?: number | false;
@@ -52,7 +52,7 @@ export function amountFixed(
   return options.useGrouping ? numberFormat(text) : text;
 }
 
-/** The way back, for a typed amount: "1.5" of an asset with 8 decimals is "150000000". */
+/** Converts a typed amount into base units: "1.5" of an asset with 8 decimals is "150000000". */
 export function amountInBaseUnits(value: NumberLike, decimals: NumberLike): string {
   const units = readDecimal(value) ?? parseDecimal('0');
   return toFixedText(
@@ -74,7 +74,7 @@ const aboveOne = new Intl.NumberFormat('en-US', {
 });
 const upToOne = new Intl.NumberFormat('en-US', { ...compact, maximumFractionDigits: MOST_DECIMALS });
 
-/** A number for a narrow place, in English everywhere: "1.23K", "5.00", "0.5". */
+/** A short form for a narrow place, in English everywhere: "1.23K", "5.00", "0.5". */
 export function formatNumber(value: NumberLike): string {
   const number = readDecimal(value);
   if (!number) return '--';
@@ -83,8 +83,8 @@ export function formatNumber(value: NumberLike): string {
 }
 
 /**
- * A number with its digits grouped. Where no locale is given, it has the form of the fields and of the texts, whatever the
- * device's own is: on a German phone, a balance of "1.000" stood above a field in which "1.000" is one.
+ * A number with grouped digits. By default in the English form of the fields, not in the device's own: on a German
+ * phone, a balance of "1.000" would stand above a field in which "1.000" means one.
  */
 export function numberFormat(
   value: NumberLike,
@@ -140,7 +140,7 @@ type DatePart = 'year' | 'month' | 'day' | 'hour' | 'minute' | 'second';
 const DATE_PARTS: Record<string, DatePart> = { YYYY: 'year', MM: 'month', DD: 'day' };
 const TIME_PARTS: Record<string, DatePart> = { hh: 'hour', mm: 'minute', ss: 'second' };
 
-/** Formatters are kept, since making one takes a hundred times as long as using it. */
+/** Formatters are kept, because making one takes a hundred times as long as using it. */
 const dateFormats = EasyMap.from({
   transformKey: ([locale, parts]: [locale: string | undefined, parts: DatePart[]]) => `${locale} ${parts}`,
   creater: ([locale, parts]) => {
@@ -173,7 +173,7 @@ function readDecimal(value: NumberLike): ExactFraction | undefined {
   }
 }
 
-/** Every digit of a fraction over a power of ten. */
+/** A fraction over a power of ten, with all its digits. */
 function toExactText({ numerator, denominator }: ExactFraction): Intl.StringNumericLiteral {
   const decimals = String(denominator).length - 1;
   return trimZeros(fromBaseUnits(numerator, decimals)) as Intl.StringNumericLiteral;

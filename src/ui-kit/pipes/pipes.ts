@@ -179,7 +179,7 @@ export class FirstPipe implements PipeTransform {
   }
 }
 
-/** For a component's imports. */
+/** All pipes, for the imports of a component. */
 export const PIPES = [
   AmountFixedPipe,
   FormatNumberPipe,

@@ -12,7 +12,7 @@ export const NamedColors = new InjectionToken<Readonly<Record<string, string>>>(
 export class ColorService {
   readonly NAMED_COLORS = inject(NamedColors);
 
-  /** A named colour may be given an opacity, which the style variable of that name then overrules. */
+  /** The CSS value of a named colour. With an opacity, the style variable of that name can override it. */
   transform(name?: unknown, cssVariable?: string, opacity?: number): string {
     if (name === undefined || name === null) return 'unset';
     if (typeof name !== 'string' || !Object.hasOwn(this.NAMED_COLORS, name)) return String(name);
@@ -20,7 +20,7 @@ export class ColorService {
     return opacity === undefined ? value : this.$toRGB(value, cssVariable, opacity);
   }
 
-  /** The opacity takes the place of an alpha pair that the value may have. */
+  /** The colour with an opacity, which replaces an alpha value that it may already have. */
   $toRGB(value: string, cssVariable?: string, opacity = 1): string {
     const pairs = value
       .match(/\w\w/g)
