@@ -13,13 +13,13 @@ test.use({
   },
 });
 
-/** Notes the faults of what is shown. */
+/** Collects the accessibility faults of each page that is shown. */
 function notebook(page: Page) {
   const faults: Record<string, string[]> = {};
   const note = async (name: string) => {
     const found = await findFaults(page);
     if (!(await page.title())) found.push('no title');
-    // The words of some pages would else be wider than the phone.
+    // Otherwise, the texts of some pages would be wider than the phone.
     const width = await page.evaluate(() => document.documentElement.scrollWidth);
     if (width > 320) found.push(`${width} px wide`);
     if (found.length > 0) faults[name] = found;
@@ -27,7 +27,7 @@ function notebook(page: Page) {
   return { faults, note };
 }
 
-/** What opens a sheet or a dialog on a page, as far as a tap is enough. */
+/** The texts of buttons that open a sheet or a dialog, for pages where a single tap is enough. */
 const OPENERS: Record<string, string> = {
   'wallet/tabs': 'w-home-page header button >> nth=0',
   'wallet/home-create-wallet': 'w-mnemonic-choice button >> nth=1',
@@ -43,7 +43,7 @@ test('every page can be read, heard and tapped, and has a name', async ({ page }
   const wallet = await readWallet(page, 'Ravelin');
   const { faults, note } = notebook(page);
   await note('the tabs');
-  // Other apps open those with a number: see the tests of their requests.
+  // Pages with a parameter in their address are opened by other apps, and tested with those requests.
   const addresses = (await pageAddresses()).filter((address) => !address.includes(':'));
   expect(addresses.length).toBeGreaterThan(50);
   for (const address of addresses) {

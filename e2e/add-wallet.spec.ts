@@ -76,7 +76,7 @@ test('a phone that the operator refuses shows the wallets that it was known by, 
   await setTroubles(page, { paths: path, refuse: { code: 10201, message: 'can not auth' } });
   await createWallet(page);
 
-  // Nobody is asked who they are before the operator is needed, as it is after an import.
+  // The user has to prove who they are only when the operator is needed, as after an import.
   const refused = page.waitForRequest(`**${path}`);
   await addWallet(page, 'Pellor Chain', /^Mnemonic/);
   await fillForm(page, 'New', PASSWORD, PASSWORD);
@@ -85,7 +85,7 @@ test('a phone that the operator refuses shows the wallets that it was known by, 
   await button(page, 'Import').click();
   await expect(page.getByRole('dialog')).toContainText('Identity Verification');
 
-  // What the same phone told the operator before the app was installed anew.
+  // Authorise this device as if the app had been installed on it before.
   const { deviceId } = (await refused).postDataJSON() as { deviceId: string };
   const signature = await former.signMessage(`${deviceId}:ETH-${former.address}`);
   const authInfos = [{ chainId: 'ETH', address: former.address, signature }];
@@ -121,7 +121,7 @@ test('an internal chain takes any text for a phrase, but no blanks, and no priva
   await expect(page.getByTestId('wallet')).toContainText('Free');
   await expect(asset(page, 'PWZ')).toContainText('1,000');
 
-  // So a typing error would open another wallet, an empty one.
+  // Without a check, a typing error would open another wallet, an empty one.
   await addWallet(page, 'Pellor Chain', /^Mnemonic/);
   await fillForm(page, 'Meant', PASSWORD, PASSWORD);
   const texts = ['abuot', 'about'].map((last) => 'abandon '.repeat(11) + last);
@@ -234,7 +234,7 @@ test('a token that is added shows at once on the wallet’s home, even offline',
   await expect(token('USDT')).toBeVisible();
   await expect(token('ETH')).toHaveCount(0);
 
-  // What the app knows by its contract was listed by itself, as for a phrase that is restored.
+  // Known tokens are listed automatically, as after restoring a phrase.
   await button(token('USDT'), 'Remove').click();
   await button(token('USDT'), 'Add').click();
   await expect(button(token('USDT'), 'Remove')).toBeVisible();
@@ -269,7 +269,7 @@ test('a token under the name of another is not taken for it', async ({ page }) =
   await expect(info).not.toContainText('Tether');
   await page.goBack();
 
-  // One of a name is listed.
+  // Only one token of each name can be listed.
   await button(other, 'Add').click();
   await expect(button(other, 'Remove')).toBeVisible();
   await expect(button(genuine, 'Add')).toBeVisible();

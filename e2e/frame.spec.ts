@@ -5,13 +5,16 @@ test.use({ baseURL: `http://localhost:${SAMPLES_PORT}`, contextOptions: { reduce
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
 const title = (page: Page, name: string) => page.getByRole('heading', { name, exact: true });
-/** The page has the focus from when it begins to slide in; until it stands, the one that was left is to be seen, too. */
+/** Waits until the page has stopped sliding in. It has the focus earlier, while the page before it is still visible. */
 async function settled(page: Page, name: string): Promise<void> {
   await expect(page.locator(`sample-${name}:focus-within`)).toBeVisible();
   await expect(page.locator('common-page')).toHaveCount(1);
 }
 
-/** Answers how to change the speed of all that moves: a busy machine sees no more than the end of a quick motion. */
+/**
+ * Opens the sample. Returns a function that slows down all motion: a busy machine would only see the end of a quick
+ * one.
+ */
 async function open(page: Page): Promise<(speed: number) => Promise<unknown>> {
   const devTools = await page.context().newCDPSession(page);
   await devTools.send('Emulation.setSafeAreaInsetsOverride', { insets: { top: 47, bottom: 34 } });

@@ -6,7 +6,7 @@ import type { ServiceWorkerChannel } from '#shell/request-router/service-worker-
 
 declare const swc: ServiceWorkerChannel;
 
-/** The first page of each locale, told by the document's language and one of its own texts. */
+/** Expects the first page in this language, by the document's language and one of its texts. */
 async function expectLocale(page: Page, locale: string): Promise<void> {
   await expect(page.locator('ravelin-app')).toBeVisible();
   await expect(page.locator('html')).toHaveAttribute('lang', locale);
@@ -71,7 +71,7 @@ test('files that are missing for a moment, or were replaced by a new release, le
     await context.route(files, (route) => route.fulfill({ status: 404 }));
     return () => context.unroute(files);
   };
-  // The site will have another version than the page that runs.
+  // Pretend that the page is of an older version than the site.
   await page.addInitScript(() => Object.defineProperty(globalThis, 'APP_VERSION', { value: '9.0.0' }));
   const restoreMain = await missing('**/main-*.js');
   await page.goto('/');
@@ -94,7 +94,8 @@ test('the first visit after a release, which the router before it has answered, 
   page,
   context,
 }) => {
-  // That router knew nothing of the mark, and left the page at "/". This one has taken over when the next page is asked for.
+  // The older router did not know the mark, and left the page at "/". The new one is active when the next page is
+  // requested.
   await context.route('**/locales/*/index.html', async (route) => {
     const response = await route.fetch();
     const body = (await response.text()).replace(' data-by-language', '');
@@ -120,7 +121,7 @@ test('the first page weighs at most 250 kB over the wire', async ({ page, reques
       .filter((path) => !path.startsWith('/operator/')),
   );
   expect(paths.length).toBeGreaterThan(2);
-  // The request router unpacks what it hands on, so the server is asked what it sent.
+  // The request router decompresses files, so ask the server directly for the size that it sent.
   const sizes = ['/index.html', ...paths].map(async (path) => {
     const reply = await request.get(/^\/(assets|locales)\//.test(path) ? path : `/locales/en-US${path}`, {
       headers: { 'accept-encoding': 'br' },

@@ -25,13 +25,13 @@ async function copyAddress(page: Page): Promise<string> {
   return page.evaluate(() => navigator.clipboard.readText());
 }
 
-/** The operator's faucet gives a thousand coins more. */
+/** Has the operator's faucet give a thousand coins more. */
 async function giveCoins(page: Page, address: string): Promise<void> {
   const reply = await page.request.post('/operator/desk/gift', { data: { address } });
   expect((await reply.json()).success).toBe(true);
 }
 
-/** Keeps requests waiting until the test calls what this answers. */
+/** Holds back requests until the returned function is called. */
 async function holdRequests(page: Page, url: string): Promise<() => void> {
   let goOn!: () => void;
   const seen = new Promise<void>((resolve) => (goOn = resolve));
@@ -92,7 +92,7 @@ test('another wallet can be chosen on a full phone, which says so', async ({ pag
   });
   await switchWallet(page, 'ETH');
   await expect(page.getByText('The storage of this device is full')).toBeVisible();
-  // It stays the chosen one when its user comes back from another page.
+  // The chosen list stays when the user comes back from another page.
   await home(page).getByRole('button', { name: 'Receive' }).click();
   await page.locator('w-home-receive-page header button').first().click();
   await expect(page.locator('w-home-receive-page')).toHaveCount(0);

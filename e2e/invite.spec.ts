@@ -18,7 +18,7 @@ import {
 import { scanPicture } from './support/scan-picture';
 import { pullUntil } from './support/touch';
 
-// The scanner opens with the camera, also for a picture of the album.
+// The scanner always opens the camera, even to read a picture from the album.
 test.use({
   launchOptions: {
     executablePath: findChromium(),
@@ -28,14 +28,14 @@ test.use({
 
 const invitation = (page: Page) => page.locator('ky-invite-page');
 const promotion = (page: Page) => page.locator('ky-recharge-page');
-/** A sheet gets its name once it is drawn. What a test types earlier, as no user could, is lost. */
+/** A sheet has its name once it is drawn. Text that a test types earlier is lost; no user could do that. */
 const drawnSheet = (page: Page, content: string) => page.locator(`vo-overlay[aria-label] ${content}`);
 const withdrawal = (page: Page) => drawnSheet(page, 'ky-withdraw-component');
-/** The one on top: another may still be leaving the screen. */
+/** The top dialog, because another one may still be leaving the screen. */
 const dialog = (page: Page) => page.getByRole('dialog').last();
 const codeOf = (page: Page) => page.getByTestId('invite-code');
 
-/** Headless browsers have no share sheet: this one keeps what it is given. */
+/** A share sheet that keeps the shared file, because headless browsers have none. */
 const SHARE_SHEET = `
   navigator.canShare = () => true;
   navigator.share = async ({ files: [file] }) => {
@@ -43,7 +43,7 @@ const SHARE_SHEET = `
     globalThis.shared = { name: file.name, base64: btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join('')) };
   };`;
 
-/** Answers the file with the picture that a tap hands to the share sheet. */
+/** Taps the button, and returns the picture that it shares as a file. */
 async function share(page: Page, button: Locator): Promise<string> {
   await button.click();
   const picture = await page.waitForFunction(
@@ -69,7 +69,7 @@ async function readQrCode(page: Page, file: string): Promise<string> {
   return decodeQR({ data: new Uint8ClampedArray(data), width, height });
 }
 
-/** A phone of its own, with a new wallet. */
+/** Opens the app on another phone, and creates a wallet there. */
 async function newPhone(browser: Browser): Promise<Page> {
   const page = await (
     await browser.newContext({ ...test.info().project.use, permissions: ['camera'] })
@@ -83,7 +83,7 @@ async function openInvitation(page: Page): Promise<void> {
   await tab(page, 'Me').click();
   await page.getByRole('button', { name: 'Invite friends' }).click();
   await expect(codeOf(page)).toHaveText(/^\w{8}$/);
-  // On a phone, the clock has to be light on this page.
+  // The phone's clock is drawn over this page, and must be light.
   await expect(page.locator('meta[name=theme-color]')).toHaveAttribute('content', '#222222');
 }
 
@@ -123,7 +123,7 @@ test('a friend scans the picture, accepts and mints; the reward is withdrawn and
   await expect(async () => {
     await host.goBack();
     await host.getByRole('button', { name: 'Invite friends' }).click();
-    // Not that of an earlier run, among the top inviters.
+    // Not the bonus from an earlier run, which is shown among the top inviters.
     const bonus = invitation(host).locator('section').filter({ hasText: 'Withdrawable' });
     await expect(bonus).toContainText('20.00 ZUSK', { timeout: 3000 });
   }).toPass();
@@ -140,7 +140,7 @@ test('a friend scans the picture, accepts and mints; the reward is withdrawn and
   const submitted = host.locator('ky-submitted-page');
   const open = invitation(host).getByRole('button', { name: 'Withdraw' });
   const withdraw = withdrawal(host).getByRole('button', { name: 'Withdraw' });
-  // The operator takes the first one, but its answer is lost: the records tell.
+  // The operator accepts the first withdrawal, but its answer is lost. The app finds out from the records.
   await setTroubles(host, { paths: '/payment/withdraw$', silent: true });
   await open.click();
   await amount(withdrawal(host)).fill('5');
@@ -198,7 +198,7 @@ test('codes that cannot be accepted, and withdrawals that nobody answers, are to
   await expect(dialog(page)).toContainText('Cannot use your own invitation code.');
   await dialog(page).getByRole('button').click();
 
-  // The operator says that there are rewards; he himself knows better.
+  // The switches make the operator claim that there are rewards. Its own check knows that there are none.
   await setTroubles(page, {
     paths: '/payment/(invite/myBonus|withdraw/info)',
     result: { withdrawable: '5000000000' },
@@ -260,7 +260,7 @@ test('the promotion counts down into the next tier, and its poster can be scanne
   await expect(current).toContainText('At the beginning');
   await expect(current).toContainText(/Next tier in\s*\d+d \d\d:\d\d:\d\d/);
 
-  // The phone and the operator are a month older, and a few seconds short of the second tier.
+  // Set both clocks a month ahead, to a few seconds before the second tier begins.
   const next = new Date(result.depositTimeRule[1]!.startDate).getTime();
   await page.goBack();
   await setTroubles(page, { time: `+${next - 8000 - Date.now()}` });

@@ -1,7 +1,7 @@
 import { expect, test } from '@playwright/test';
 import { createWallet, switchWallet } from './support/new-wallet';
 
-/** Packaged apps on an iPhone have no service workers: the loader starts the locale's build where it lies. */
+/** Packaged apps on an iPhone have no service workers, so the loader starts the locale's build directly. */
 test.beforeEach(async ({ page }) => {
   await page.addInitScript(() => Reflect.deleteProperty(Navigator.prototype, 'serviceWorker'));
   await page.route('**/loader.js', async (route) => {

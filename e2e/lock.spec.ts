@@ -92,14 +92,14 @@ test('a page that has something to ask waits until the lock is open', async ({ p
   await page.waitForTimeout(1000);
   await expect(page.getByRole('dialog')).toHaveCount(0);
 
-  // The lock's own page may ask.
+  // The lock's own page may open dialogs.
   await page.getByRole('button', { name: 'Forgot the password?' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
   await enterPassword(page, PASSWORD);
   await expect(page.getByRole('dialog')).toContainText('Payment Details');
 });
 
-/** As a browser does that makes room, while the app is closed. */
+/** Deletes databases, as a browser does to make room while the app is closed. */
 async function deleteDatabases(page: Page, ...names: string[]): Promise<void> {
   await page.goto('about:blank');
   await page.goto('/assets/images/logo.svg'); // the app's origin without the app
@@ -191,7 +191,7 @@ test('a wallet whose key cannot be read goes for its phrase alone, unless the ke
 test('a forgotten password is no dead end for who has the phrase, and nobody else removes the wallet', async ({
   page,
 }) => {
-  // Keyboards write the accent in another way than the word list.
+  // Keyboards write the accent as part of the letter, the word list as a character of its own.
   const phrase = `${'ábaco '.repeat(11)}abierto`;
   await page.goto('/');
   await page.locator('w-mnemonic-page footer button').last().click();
@@ -232,7 +232,7 @@ test('a forgotten password is no dead end for who has the phrase, and nobody els
   await expect(dialog).toContainText('lost for good: ETH-1');
   await expect(dialog).toContainText('their own mnemonic or private key: ETH-2');
   await press('Cancel');
-  // An update takes chains away, and makes the wallets of new ones once the owner is in.
+  // Simulate an update that removes some chains. New ones get their wallets only once the owner has signed in.
   await page.evaluate(async () => {
     const opening = indexedDB.open('wallet-idb');
     await new Promise((resolve) => (opening.onsuccess = resolve));

@@ -22,7 +22,7 @@ for (const { name, host, shown } of [
           });
           const frame = document.body.appendChild(document.createElement('iframe'));
           frame.onload = () => {
-            // Whatever this page says, the app asks only its host.
+            // This page claims to answer the app's request, but the app only accepts answers from its host.
             const lie = { res_id: '"C-0-0', success: true, result: 'a lie' };
             frame.contentWindow!.postMessage(lie, '*');
             setTimeout(() => resolve(heard), 3_000);

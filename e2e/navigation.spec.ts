@@ -8,12 +8,12 @@ test.use({ baseURL: `http://localhost:${SAMPLES_PORT}` });
 
 const SECRET = 'legal winner thank year';
 
-/** The only page on the screen: the transition is over. */
+/** Waits until only this page is on the screen, so that the transition is over. */
 const expectPage = (page: Page, name: string) => expect(page.getByRole('heading')).toHaveText([name]);
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 
 declare const sample: {
-  /** What the pages wrote down. */
+  /** What happened to the pages, as they wrote it down. */
   diary: string[];
   pages: WeakRef<object>[];
   nav: NavController;
@@ -22,7 +22,7 @@ declare const sample: {
 
 const clearDiary = (page: Page) => page.evaluate(() => void sample.diary.splice(0));
 
-/** What happened since, but for "ready", which comes when the phone has time for it. */
+/** Expects these new entries in the diary. "ready" is ignored, because it comes only when the phone is idle. */
 const expectDiary = (page: Page, ...entries: string[]) =>
   expect
     .poll(() => page.evaluate(() => sample.diary.filter((entry) => !entry.endsWith('ready'))))
@@ -41,7 +41,7 @@ async function open(page: Page): Promise<CDPSession> {
 test('a page keeps its text and place while another covers it, and hears its answer', async ({ page }) => {
   const printed: string[] = [];
   page.on('console', (message) => printed.push(message.text()));
-  // The navigation's own log, too, tells paths alone.
+  // The navigation's log must contain paths only, no parameters.
   await page.addInitScript(() => localStorage.setItem('logger', 'enable, service/nav=enable'));
   await open(page);
   await page.getByLabel('Note').fill('half a thought');
@@ -84,7 +84,7 @@ test('a tip drops from the top while a field is wrong, and a button tells that i
   await expect(tip).toHaveText('One word, please');
   expect((await tip.boundingBox())?.width).toBe(390);
 
-  // It belongs to this page, and comes back with it.
+  // The tip belongs to this page, and is there again when the user comes back.
   await page.evaluate(() => sample.nav.routeTo('end'));
   await expectPage(page, 'End');
   await expect(tip).toBeHidden();
@@ -113,24 +113,24 @@ test('the stack of pages follows every way to go', async ({ page }) => {
   await expectPage(page, 'Word');
   await expect(page.getByText('Phrase')).toHaveText(`Phrase: ${SECRET}`);
 
-  // The browser's own buttons: a page that was left is made anew, with its parameters.
+  // With the browser's own buttons, a page that was left is created again, with its parameters.
   await page.goForward();
   await expectPage(page, 'End');
   await expect(page.getByText('Phrase')).toHaveText(`Phrase: ${SECRET} again`);
   await clearDiary(page);
 
-  // Two pages back at once: the one between is gone, too.
+  // Going back two pages at once also destroys the one between them.
   await press(page, 'Start');
   await expectPage(page, 'Start');
   await expectDiary(page, 'end destroy', 'word destroy', 'start resume');
 
-  // An impatient finger goes no further than to the first page.
+  // Many quick taps on "back" lead no further than to the first page.
   await press(page, 'Ask');
   await expectPage(page, 'Word');
   expect(await page.evaluate(() => [sample.nav.back(), sample.nav.back()])).toEqual([2, 3]);
   await expectPage(page, 'Start');
 
-  // Nor when it taps as one step ends: the browser still has to take the next.
+  // The same holds for a tap when one step has ended, but the browser still has to take the next.
   await press(page, 'Ask');
   await expectPage(page, 'Word');
   await press(page, 'Again');
@@ -178,7 +178,7 @@ test('going back closes what lies on top first; a navigation closes everything',
   });
   await expectPage(page, 'End');
 
-  // The browser's own button, too.
+  // The same with the browser's own button.
   await page.evaluate(() => {
     const close = () => sample.diary.push('closed');
     sample.overlays.add({ kind: 'bottom-sheet', close });
@@ -190,7 +190,7 @@ test('going back closes what lies on top first; a navigation closes everything',
   await page.goBack();
   await expectPage(page, 'Word');
 
-  // Who waited for an answer goes on at once, while the browser is still on its way back to the page.
+  // A page that waits for an answer may navigate at once, while the browser is still returning to it.
   const pressAtDialog = async (next: 'end' | 'back') => {
     await page.evaluate((way) => {
       const goOn = () => void (way === 'end' ? sample.nav.routeTo(way) : sample.nav.back());
@@ -313,7 +313,7 @@ test('sixty transitions leave no page, listener or subscription behind', async (
     const pages = await page.evaluate(() => sample.pages.filter((kept) => kept.deref()).length);
     return { pages, nodes: metric('Nodes'), listeners: metric('JSEventListeners') };
   };
-  // A page is let go of once it has been idle for a moment.
+  // Destroyed pages are released after an idle moment.
   await goThere(5);
   await expect.poll(left).toMatchObject({ pages: 1 });
   const before = await left();

@@ -55,7 +55,7 @@ const TEXTS: Record<'en-US' | 'zh-CN' | 'zh-TW', Texts> = {
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const passwordField = (page: Page) => page.getByRole('textbox', { name: 'Wallet password' });
 
-/** From the first page to the phrase, which it answers. */
+/** Fills in the forms from the first page to the phrase, and returns the phrase. */
 async function createUntilPhrase(
   page: Page,
   text: Texts,
@@ -126,7 +126,7 @@ interface StoredValue {
   readonly value: unknown;
 }
 
-/** Everything that the app keeps in its databases; bytes stand as the characters that they would be. */
+/** All values in the app's databases, with bytes as characters. */
 function stored(page: Page): Promise<StoredValue[]> {
   return page.evaluate(async () => {
     const result = <T>(request: IDBRequest<T>) =>
@@ -222,7 +222,8 @@ for (const [tag, length, language] of [
       await button(restored, text.restore).click();
       await restored.locator('w-agreement-box a').click();
       await expect(restored.getByText(text.agreementBegin)).toBeVisible();
-      // Both scripts have the same words at the same places, and who writes the other one may not notice.
+      // Both Chinese scripts have the same words at the same positions, and a user may write the other one without
+      // noticing.
       const inTraditional = phrase.replace(/\S/g, (sign) => traditional[simplified.indexOf(sign)]!);
       if (tag === 'zh-CN') await restore(restored, text, inTraditional, 'last');
       else await restore(restored, text, phrase, 'first');
@@ -313,7 +314,7 @@ test.describe('the lock', () => {
   test('opens for the fingerprint, unless the phone locked it', async ({ page }) => {
     const own = phone();
     const calls = await actAsPhone(page, own);
-    /** In a message of the phone's own, or in the page. */
+    /** Expects a message, shown by the phone or in the page. */
     const expectMessage = (text: RegExp) =>
       expect.poll(async () => calls.join('\n') + (await page.locator('body').innerText())).toMatch(text);
     await createWallet(page);

@@ -54,7 +54,8 @@ test('mints from three chains into three others, and redeems; each order comes t
     await expect(balance(form)).toHaveText(left);
   }
 
-  // A typed code is meant, saved or not: whoever invited the user would get nothing for the order.
+  // A typed code must be saved with the order, even without a tap on its button: otherwise, the inviter would get
+  // nothing.
   const inviter = form.locator('w-inviter-field');
   await inviter.getByRole('textbox').fill('NOBODY');
   await amount(form).fill('100');
@@ -71,24 +72,24 @@ test('mints from three chains into three others, and redeems; each order comes t
   await expect(detail(page)).toContainText(/Get\s*49\D+Arrives\s*48\D/);
   await page.goBack();
   await page.getByRole('button', { name: 'History' }).click();
-  // An open history follows the orders by itself.
+  // An open history updates itself.
   await expect(orders(page)).toContainText('Posted', { timeout: 60_000 });
   await expect(orders(page)).toContainText('48 USDT (Tron)');
   await page.goBack();
 
-  // The receiving wallet, which had never had any dollars, lists them.
+  // The receiving wallet never had dollars before, and now lists them.
   await page.locator('w-tabs > nav').getByRole('tab').first().click();
   await switchWallet(page, 'TRX');
   await expect(page.getByTestId('assets')).toContainText('USDT');
   await switchWallet(page, 'PWZ');
 
-  // The wallet's own button leads from the redemption to a mint form that is up to date.
+  // The wallet's "Mint" button opens the mint form, with the latest terms, even if the redemption was open last.
   const refresh = page.waitForRequest(/recharge\/currentrule/);
   await page.locator('w-home-page').getByRole('button', { name: 'Mint' }).click();
   await refresh;
   await expect(page.getByRole('tab', { name: 'Mint' }).first()).toHaveAttribute('aria-selected', 'true');
 
-  // The promotion leads to what was minted, though the active wallet is on another chain.
+  // The promotion leads to the history of mints, although the active wallet is on another chain.
   await tab(page, 'Me').click();
   await page.getByRole('button', { name: 'Minting ZUSK' }).click();
   await page.getByRole('button', { name: 'Mint History' }).click();
@@ -103,7 +104,7 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
   await openMintTab(page);
   const form = mint(page);
 
-  // What Ethereum's assets amount to comes late: by then, those of another wallet are shown.
+  // The answer about Ethereum's balances comes late, when those of another wallet are shown.
   await pick(page, walletChoice(form, 0), 'Ethereum');
   await expect(balance(form)).toContainText('10,000');
   const isAnswered = new PromiseOut<void>();
@@ -139,8 +140,8 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
   await expect(toast(page)).toHaveText('Network not connected');
   await context.setOffline(false);
 
-  // An address that comes in the middle of an order is not paid. One that was there from the start is shown to the
-  // operator first, who knows his own.
+  // An address that changes during an order must not be paid. If it was there from the start, the order first goes to
+  // the operator, who knows the real one.
   const depositAddress = ['41' + '7e'.repeat(20)];
   const changed = { 'depositSupport.TRON.depositInfo.USDT.depositAddress': depositAddress };
   await setTroubles(page, { paths: '/payment/recharge/support', result: changed });
@@ -150,7 +151,8 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
   await confirm(page);
   await expect(toast(page)).toContainText('does not belong to the operator');
 
-  // The right address is news again. This time it comes while the user looks at the order.
+  // The change back to the right address counts as a change, too. This time, it comes while the user looks at the
+  // order.
   await submit(form).click();
   await expect(sheet(page)).toBeVisible();
   await setTroubles(page, { paths: '/payment/recharge$', refuse: { message: 'Closed for today' } });
@@ -160,7 +162,7 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
   await confirm(page);
   await expect(toast(page)).toHaveText('Closed for today');
 
-  // The operator takes the order, and nobody hears of it. A second tap does not make a second order.
+  // The operator accepts the order, but its answer is lost. A second tap must not make a second order.
   await setTroubles(page, {});
   await submit(form).dblclick();
   await confirm(page);
@@ -195,7 +197,7 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
   await tab(page, 'Mint').click();
   await expect(balance(form)).toHaveText('9,850 USDT');
 
-  // What one ZUSK gives has fallen since the form was opened.
+  // The ratio has fallen since the form was opened.
   await page.getByRole('tab', { name: 'Redemption' }).click();
   await amount(redemption(page)).fill('20');
   await setTroubles(page, { paths: '/payment/redemption/config', result: { redemptionRatio: '0.9' } });
@@ -232,7 +234,7 @@ test('a long history is read page by page; an order is looked at, and the list s
   await page.goBack();
   await expect(oldest).toBeInViewport();
 
-  // Another wallet has its own orders, and the form that opened the history pays from it.
+  // Each wallet has its own orders, and the form that opened the history now pays from the picked one.
   await page.getByRole('button', { name: 'Select a wallet' }).filter({ visible: true }).click();
   const wallets = page.locator('w-home-wallet-list');
   await wallets.getByRole('button', { name: /^RVLN/ }).click();

@@ -21,7 +21,7 @@ async function open(page: Page, name: string): Promise<void> {
   await expect(overlay(page)).toBeVisible();
 }
 
-/** A tap beside the surface. */
+/** Taps beside the dialog or sheet. */
 const tapBeside = (page: Page) =>
   page
     .locator('.cdk-overlay-backdrop')
@@ -145,7 +145,7 @@ test('a finger that taps twice opens a dialog, and neither closes nor answers it
   await button(page, 'Ok').click();
   await expect(overlay(page)).toHaveCount(0);
   const { x, y } = (await button(page, 'Tip').boundingBox())!;
-  // All times are longer, or the second tap of a busy machine comes when it is one of its own.
+  // Slow down all timers, because on a busy machine the second tap would come too late to be ignored.
   const devTools = await page.context().newCDPSession(page);
   await devTools.send('Animation.enable');
   await devTools.send('Animation.setPlaybackRate', { playbackRate: 0.02 });
@@ -231,7 +231,7 @@ test.describe('the version check', () => {
     await page.route('**/ravelin-2.apk', (route) => route.fulfill({ body }));
     const info = { version: '2', force: true, fileUrl, sha256 };
 
-    // Forged: it may announce a version, and leads to the app's own site.
+    // A forged file may only announce a version, and leads to the app's own site.
     const site = page.context().waitForEvent('page');
     await publish(page, { ...info, officialUrl: 'https://elsewhere.example' });
     await open(page, 'Version');

@@ -8,12 +8,12 @@ test('starts on a phone, ends the splash screen, and finds its wallet again', as
   const faults: string[] = [];
   page.on('pageerror', (error) => faults.push(error.message));
   page.on('console', (message) => {
-    // A release that is tried out here does not reach its servers.
+    // This test runs a release build, whose servers cannot be reached from here.
     const isOffline = message.text().startsWith('Failed to load resource: net::');
     if (message.type() === 'error' && !isOffline) faults.push(message.text());
   });
   const calls = await actAsPhone(page);
-  // Its web view is the oldest that is supported.
+  // The phone has the oldest supported web view.
   await page.addInitScript(() => {
     for (const [owner, ...names] of [
       [HTMLElement.prototype, 'popover', 'showPopover'],

@@ -54,7 +54,8 @@ test('keeps what it shows when the server fails, and shows nothing of another wa
   await expect(failure).toBeVisible();
   await expect(collection(page)).toContainText('3');
 
-  // The answer for the first wallet comes when the second one is shown, whose own answer names other property.
+  // The answer for the first wallet comes late, when the second one is shown. It must not replace the second one's
+  // property.
   await setTroubles(page, { paths: '/center', slow: 3000, result: { 'dataList.0.name': 'too late' } });
   await pullDown(page);
   await setTroubles(page, { paths: '/center', result: { 'dataList.0.name': 'in time' } });

@@ -20,7 +20,7 @@ const market = (page: Page) => page.locator('ky-swap-page');
 const limited = (page: Page) => page.locator('ky-initiate-swap-page');
 const internal = (page: Page) => page.locator('ky-internal-swap-page');
 
-/** The operator's clock: a stage opens at 13:00 UTC, and closes at 17:00. */
+/** A time of today for the operator's clock. A stage opens at 13:00 UTC, and closes at 17:00. */
 const today = (time: string) => `${new Date().toISOString().slice(0, 10)}T${time}Z`;
 
 async function openSwapTab(page: Page): Promise<void> {
@@ -62,13 +62,13 @@ test('swaps RVLN for ZUSK and back', async ({ page }) => {
   await openSwapTab(page);
   await market(page).getByRole('button', { name: 'Internal Swap' }).click();
   const form = internal(page);
-  // An asset of which the app has no icon has a logo from its chain.
+  // The app has no icon for this asset, so its logo comes from the chain.
   await pick(page, walletChoice(form, 1), 'Dunmore');
   await expect(form.locator('img[src^="data:image"]')).toBeVisible();
   await pick(page, walletChoice(form, 0), 'Ravelin');
   await pick(page, walletChoice(form, 1), 'Ravelin');
   await expect(balance(form)).toHaveText('1,000 RVLN');
-  // The first one moves the price: the second is offered at the new one.
+  // The first swap changes the price, so the second is offered at a new one.
   for (const typed of ['100', '50']) {
     await order(page, form, typed);
     await expect(detail(page)).toContainText('ZUSK(Ravelin)');
@@ -131,7 +131,8 @@ test('a closed stage, a used-up quota, a fallen price and a pool without the ass
   await expect(toast(page)).toHaveText('Data has been updated, please resubmit');
   await expect(sheet(page)).toHaveCount(0);
 
-  // Another window hears a lower price while this one asks for the password: the operator goes by what it told last.
+  // Another window is told a lower price while this one asks for the password. The operator uses the price that it told
+  // last.
   await submit(swap).click();
   await expect(sheet(page)).toBeVisible();
   const lower = { 'price.ZUSK': { numerator: '8', denominator: '10' } };
@@ -146,7 +147,7 @@ test('a closed stage, a used-up quota, a fallen price and a pool without the ass
   await expect(toast(page)).toHaveText('Data has been updated, please resubmit');
   await page.goBack();
 
-  // Nor is RVLN to be had for itself, though the operator does not say so.
+  // RVLN cannot be swapped for itself either, although the operator does not say so.
   const missing = { 'swapSupport.RAVELIN.ZUSK.enable': false, 'swapSupport.RAVELIN.RVLN.unableToAsset': [] };
   await setTroubles(page, { paths: '/payment/swap/normalAssetTypeList', result: missing });
   await market(page).getByRole('button', { name: 'Internal Swap' }).click();

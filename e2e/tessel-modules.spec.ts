@@ -24,7 +24,7 @@ test.use({
 type KitElement = Record<string, (...args: unknown[]) => Promise<unknown>>;
 
 test('the platform scans codes, and its modules get what the page hands them', async ({ page, context }) => {
-  // The platform's reader: the pictures are real ones.
+  // Real pictures are read, by the app's own reader in the place of the platform's.
   const reader = await context.newPage();
   const readPicture = async (picture: Buffer): Promise<string | undefined> => {
     const { width, height, pixels } = await reader.evaluate(async (base64) => {
@@ -55,7 +55,7 @@ test('the platform scans codes, and its modules get what the page hands them', a
   await expect.poll(() => lastCall('/barcode-scanning.sys.tessel/stop')).toBeTruthy();
   await page.goBack();
 
-  // Who closes the dialog has scanned nothing.
+  // When the user closes the dialog, nothing was scanned.
   const closed = page.evaluate(async () => {
     const scanner = document.createElement('tessel-barcode-scanning') as unknown as HTMLElement & KitElement;
     document.body.append(scanner);
@@ -65,7 +65,7 @@ test('the platform scans codes, and its modules get what the page hands them', a
   });
   expect(await closed).toEqual({ hasContent: false, content: [], permission: 'UserAgree' });
 
-  // A scan can follow the last one at once, and who asks for its texts meanwhile gets the same.
+  // A new scan may start right after the last one. Others who ask for its texts meanwhile get the same.
   const scanned = page.evaluate(async () => {
     const scanner = document.querySelector('tessel-barcode-scanning') as unknown as KitElement;
     await scanner['requestFullscreen']!();

@@ -24,14 +24,14 @@ import { entityRequests, trapRequests } from './support/tessel-requests';
 
 const PAY_PASSWORD = 'pay-with-this';
 const shop = { short_name: 'Fruit Shop', home: 'https://fruit.example', icons: [] };
-/** Whoever is refused three times is not heard for a minute. */
+/** Each shop is another app: one that was refused three times is ignored for a minute. */
 const branches = Object.fromEntries(Array.from({ length: 12 }, (_, n) => [`shop${n}.example.tessel`, shop]));
 
 const addressPage = (page: Page) => page.locator('w-authorize-address-page');
 const signaturePage = (page: Page) => page.locator('w-authorize-signature-page');
 const sheet = (page: Page) => page.locator('w-payment-steps').last();
 
-/** Each step has its own field: while a pay password is checked, the wallet's is not asked for yet. */
+/** Enters a password. Each step has its own field: the wallet's is not shown while a pay password is being checked. */
 async function enter(page: Page, password: string): Promise<void> {
   const isWallets = password === PASSWORD;
   await expect(sheet(page).getByRole('heading')).toHaveText(isWallets ? 'Password' : /Trading Password$/);
@@ -39,7 +39,7 @@ async function enter(page: Page, password: string): Promise<void> {
   await sheet(page).locator('footer button').click();
 }
 
-/** The operator's own answer, as the asking app would get it. */
+/** Sends a signed transaction to the operator, as the asking app would, and returns the answer. */
 async function tellLedger(path: string, content: unknown): Promise<unknown> {
   const reply = await fetch(`http://localhost:${SITE_PORT}/operator/wallet/${path}`, {
     method: 'POST',
@@ -50,7 +50,7 @@ async function tellLedger(path: string, content: unknown): Promise<unknown> {
   return answer.result;
 }
 
-/** Two pay passwords, a certificate's id, and what a friend offers, on internal chains. */
+/** Prepares two pay passwords, a certificate, and offers of a friend, on internal chains. */
 async function prepareAccount(phrase: string): Promise<FriendsThings & { certificate: string }> {
   const env = { ...process.env, PHRASE: phrase, PAY_PASSWORD };
   const script = 'e2e/support/prepare-account.ts';
@@ -65,12 +65,12 @@ function signerOnTron(message: string, signature: string): string {
   return recoverAddress(keccak256(signed), signature);
 }
 
-/** The same key's address, as Ethereum writes it. */
+/** The Ethereum form of a Tron address, which belongs to the same key. */
 function plainAddress(tronAddress: string): string {
   return getAddress(`0x${decodeBase58(tronAddress).toString(16).slice(2, 42)}`);
 }
 
-/** Whoever signs for other apps may sign several transactions: the ledger takes them all. */
+/** Sends the signed transactions to the chain, which has to accept all of them. */
 async function takeOnChain(signed: object, chain = 'orvanev2'): Promise<void> {
   for (const transaction of [signed].flat()) await tellLedger(`${chain}/transactions/broadcast`, transaction);
 }
@@ -106,7 +106,7 @@ test('another app asks for addresses and signatures, and the ledgers take what w
   const { certificate, ...things } = await prepareAccount(phrase);
   const friend = addressOf(createKeypair(`friend of ${phrase}`).publicKey, 'c');
 
-  // Each kind of signature. The sender has a pay password on the internal chain alone.
+  // Test each kind of signature. Only on the internal chain, the sender has a pay password.
   const onChain = { chainName: 'OrvaneV2', senderAddress: own.address, receiveAddress: friend };
   const message = 'Fruit Shop, 3 apples\n<b>not bold</b>';
   const kinds: {
@@ -192,7 +192,7 @@ test('another app asks for addresses and signatures, and the ledgers take what w
     await expect(signaturePage(page)).toHaveCount(0);
   }
 
-  // Several payers at once: each has its own pay password, and no payment takes another's place. Messages change neither.
+  // Several payers at once: each has a pay password, and no payment replaces another. Messages change neither.
   const receiveAddress = `0x${'34'.repeat(20)}`;
   const fromEthereum = { type: 1, chainName: 'Ethereum', senderAddress: ethereum.address, receiveAddress };
   const together = [
@@ -230,7 +230,7 @@ test('another app asks for addresses and signatures, and the ledgers take what w
   await signaturePage(page).locator('footer button').first().click();
   expect(await refused).toBeNull();
 
-  // Whoever closes the password's sheet signs nothing.
+  // When the user closes the password's sheet, nothing is signed.
   const greeting = { ...fromEthereum, type: 0, message };
   const unsigned = host.ask('/wallet/authorize/signature', { signaturedata: JSON.stringify([greeting]) });
   await signaturePage(page).locator('footer button').last().click();
@@ -240,7 +240,7 @@ test('another app asks for addresses and signatures, and the ledgers take what w
   await signaturePage(page).locator('footer button').first().click();
   expect(await unsigned).toBeNull();
 
-  // Who wants something else to be signed than the user reads
+  // Requests that try to get something else signed than the user reads.
   const traps = trapRequests(own.address, tron.address, things).map(({ shows, hides, ...asked }) => ({
     request: { ...onChain, ...asked },
     shows,
@@ -295,7 +295,7 @@ test('whatever asks is answered once: without a wallet, behind the lock, and wha
   await page.goBack();
   expect(await early).toBeNull();
 
-  // At a new start, too
+  // The same holds after a restart.
   await page.reload();
   await expect(page.locator('w-wallet-sign-in-page')).toBeVisible();
   const first = ask('address', { type: 'all' }, 'markup.example.tessel');
@@ -315,7 +315,7 @@ test('whatever asks is answered once: without a wallet, behind the lock, and wha
     expect(await asked).toBeNull();
   }
 
-  // What is never signed does not even bother the user.
+  // Requests for things that are never signed are refused without asking the user.
   const own = 'c9Xt2E1sGkFxxmWuTW68B5C5HiJn14FPAt';
   const [chainName, senderAddress, receiveAddress] = ['Ravelin', own, own];
   const certificate = JSON.stringify({ body: { version: 1 }, signature: { senderId: own } });
@@ -344,7 +344,7 @@ test('whatever asks is answered once: without a wallet, behind the lock, and wha
   expect(await host.ask('/wallet/export/keys')).toBeNull();
   await expect(signaturePage(page)).toHaveCount(0);
 
-  // One app asks without end, and another one for far too much.
+  // One app sends requests without end, and another one far too large ones.
   const connection = await host.connected();
   const many = Array.from({ length: 10_000 }, () => ask('address', {}, 'flood.example.tessel'));
   expect((await connection.request('http://[', {})).body).toBe('{"data":null}');

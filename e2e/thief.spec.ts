@@ -10,7 +10,7 @@ async function enterPassword(page: Page): Promise<void> {
   await button(page, 'Unlock').click();
 }
 
-/** From the tabs to the warning before the phrase. */
+/** Opens the warning before the phrase, from the tabs. */
 async function askForPhrase(page: Page): Promise<void> {
   await button(page, 'Manage').click();
   await button(page, /Identity Wallet/).click();
@@ -35,7 +35,7 @@ async function copyPhrase(page: Page): Promise<string> {
 
 const readClipboard = (page: Page) => page.evaluate(() => navigator.clipboard.readText());
 
-/** As a phone says it. */
+/** Puts the app into the background, or back, as a phone reports it. */
 async function setHidden(page: Page, isHidden: boolean): Promise<void> {
   await page.evaluate((value) => {
     Object.defineProperty(document, 'hidden', { value, configurable: true });
@@ -43,7 +43,7 @@ async function setHidden(page: Page, isHidden: boolean): Promise<void> {
   }, isHidden);
 }
 
-/** What a script in the page makes of the stored wallet with everything that lies beside it. */
+/** Tries to decrypt the stored phrase with everything that a script in the page can read. */
 const readStoredPhrase = (page: Page) =>
   page.evaluate(async () => {
     const read = <T>(name: string, table: string, key: string) =>
@@ -75,7 +75,7 @@ const readStoredPhrase = (page: Page) =>
     return new TextDecoder().decode(await crypto.subtle.decrypt(cipher, key, mnemonic.data));
   });
 
-/** Every text in the page's memory. */
+/** All texts in the page's memory. */
 async function readMemory(page: Page): Promise<string> {
   const debugging = await page.context().newCDPSession(page);
   const parts: string[] = [];
@@ -84,7 +84,7 @@ async function readMemory(page: Page): Promise<string> {
   return parts.join('');
 }
 
-/** How many keys the page's memory holds that decrypt what is stored. */
+/** The number of keys in the page's memory that can decrypt stored secrets. */
 async function countKeysInMemory(page: Page): Promise<number> {
   const debugging = await page.context().newCDPSession(page);
   const { result } = await debugging.send('Runtime.evaluate', { expression: 'CryptoKey.prototype' });
@@ -104,7 +104,7 @@ test('the lock keeps the phrase from who has the phone, its files or a script in
   await context.grantPermissions(['clipboard-read', 'clipboard-write']);
   await createWallet(page);
 
-  // Whoever picks the phone up after the owner has given the password goes no further.
+  // A thief who picks the phone up after the owner has entered the password gets no further.
   await askForPhrase(page);
   await setHidden(page, true);
   await expect(page.locator('w-mnemonic-backup-tips-page')).toHaveCount(0);
@@ -116,7 +116,7 @@ test('the lock keeps the phrase from who has the phone, its files or a script in
   expect(phrase.split(' ')).toHaveLength(12);
   expect(await readStoredPhrase(page)).toBe(phrase); // without the lock, the browser's profile is all it takes
 
-  // In the background, the page with the phrase leaves.
+  // When the app goes to the background, the page with the phrase closes.
   await setHidden(page, true);
   await expect(page.locator('w-mnemonics-backup-page')).toHaveCount(0);
   await setHidden(page, false);
@@ -130,7 +130,7 @@ test('the lock keeps the phrase from who has the phone, its files or a script in
   await enterPassword(page);
   await expect(page.getByRole('switch', { name: 'Wallet password' })).toBeChecked();
 
-  // The device's clock is set back while the app is away. The lock empties the clipboard, too.
+  // The device's clock is set back while the app is in the background. The lock also empties the clipboard.
   expect(await readClipboard(page)).toBe(phrase);
   expect(await countKeysInMemory(page)).toBeGreaterThan(0);
   await setHidden(page, true);

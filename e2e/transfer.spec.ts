@@ -40,24 +40,24 @@ async function enter(page: Page, password: string): Promise<void> {
   await sheet(page).locator('footer button').click();
 }
 
-/** From the details to the sent payment. */
+/** Confirms the payment's details, enters the passwords, and waits until it is sent. */
 async function confirm(page: Page, ...passwords: string[]): Promise<void> {
   await sheet(page).locator('footer button').click();
   for (const password of passwords) await enter(page, password);
 }
 
-/** The active wallet's, on its home page. */
+/** The active wallet's address, copied from its home page. */
 async function copyAddress(page: Page): Promise<string> {
   await home(page).getByRole('button', { name: 'Copy address' }).click();
   return page.evaluate(() => navigator.clipboard.readText());
 }
 
-/** What the address sends waits for its block until it is released. */
+/** Holds back the address's transactions from blocks, or releases them. */
 async function holdBack(page: Page, change: 'hold' | 'release', address: string): Promise<void> {
   expect((await page.request.post(`/operator/desk/${change}`, { data: { address } })).ok()).toBe(true);
 }
 
-/** On an internal chain. Far more than the suggested fee is asked about once more. */
+/** Changes the fee on an internal chain. One that is far above the suggested fee has to be confirmed. */
 async function changeFee(page: Page, fee: string, isHigh = false): Promise<void> {
   await page.locator('w-fee-chooser').getByRole('button').click();
   await page.getByRole('dialog').getByRole('textbox').fill(fee);
@@ -66,12 +66,15 @@ async function changeFee(page: Page, fee: string, isHigh = false): Promise<void>
   await expect(page.getByRole('dialog')).toHaveCount(0);
 }
 
-// Friends who have never had a coin.
+// New addresses, which have never had a coin.
 const internalFriend = () => addressOf(createKeypair(randomBytes(16).toString('hex')).publicKey, 'c');
 const evmFriend = () => Wallet.createRandom().address;
 const tronFriend = () => base58Check.encode(Buffer.from(`41${evmFriend().slice(2)}`, 'hex'));
 
-/** What the operator's chain says was paid to an address. Unlike a question for the balance, this brings no gifts. */
+/**
+ * The payments to an address, as the operator's chain lists them. Unlike a request for the balance, this does not fill
+ * the address.
+ */
 async function paymentsTo(page: Page, address: string, path: string, contract?: string): Promise<string[]> {
   const addresses = { address, recipientId: address, contractaddress: contract, contract_address: contract };
   const data = { ...addresses, page: 1, offset: 20, limit: 20, maxHeight: 1e9 };
@@ -139,13 +142,13 @@ test('pays on every family of chains; each payment arrives once and stands in th
       path: 'tron/trans/trc20/history',
       contract: TRON_USDT,
       watched: 'details',
-      // Only the receipt tells what a token's transfer cost.
+      // The cost of a token's transfer is only in its receipt.
       fee: /Fee\s*[\d.]+ TRX/,
     },
   ]) {
     await setTroubles(page, operator ?? {});
     await switchWallet(page, wallet);
-    // Known tokens are listed by themselves.
+    // Known tokens are listed automatically.
     if (contract) await expect(page.getByTestId('assets')).toContainText(asset);
     const own = await copyAddress(page);
     if (watched) await holdBack(page, 'hold', own);
@@ -171,7 +174,7 @@ test('pays on every family of chains; each payment arrives once and stands in th
     const sent = entry(page, `- ${amount} ${asset}`);
     await expect(sent).toHaveCount(1);
 
-    // An open page follows what waits: who believes that it never came pays it again.
+    // An open page must show when the payment arrives: otherwise, the user might pay again.
     if (watched === 'history') {
       await expect(sent).toContainText('Pending');
       await holdBack(page, 'release', own);
@@ -200,7 +203,8 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await switchWallet(page, 'RVLN');
   const own = await copyAddress(page);
 
-  // Nobody answers, and the history cannot be loaded: the form does not wait to be sent once more.
+  // The operator does not answer, and the history cannot be loaded. The form must not stay open, or the payment could
+  // be sent again.
   await home(page).getByRole('button', { name: 'Transfer' }).click();
   await fill(page, 0, friend);
   await fill(page, 1, '7');
@@ -231,7 +235,7 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
     await expect(submit(page)).toBeDisabled();
   }
 
-  // "All" leaves the fee, whatever that becomes; the same digits mean no more than they say once they are typed.
+  // "All" leaves room for the fee, also when that changes. The same digits, when typed, are an exact amount.
   const amount = field(page, 1).getByRole('textbox');
   await transfer(page).getByRole('button', { name: 'All' }).click();
   await changeFee(page, '1', true);
@@ -242,7 +246,7 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await expect(amount).toHaveValue('999');
   await changeFee(page, '0.0003');
 
-  // No block takes a payment for less than the least fee.
+  // The chain refuses payments below the least fee.
   await page.locator('w-fee-chooser').getByRole('button').click();
   const feeDialog = page.getByRole('dialog');
   for (const [text, canConfirm] of [
@@ -284,7 +288,7 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await confirm(page, 'a wrong password');
   await expect(sheet(page).getByRole('alert')).toHaveText('password input error');
 
-  // Who steps back while the password is being checked has confirmed nothing.
+  // When the user steps back while the password is being checked, nothing is confirmed.
   const resumeHashing = await pauseHashing(page);
   await enter(page, PASSWORD);
   await expect(page.locator('[data-hashing]')).toHaveCount(1);
@@ -294,17 +298,17 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await expect(sheet(page).getByRole('button', { name: 'Next' })).toBeEnabled();
   await confirm(page);
 
-  // The chain wants more than it said before.
+  // The chain asks for a higher fee than before.
   const path = '/wallet/ravelin/transactions';
   const refuse = { message: 'fee is not enough', minFee: 50_000 };
   await setTroubles(page, { paths: `${path}/broadcast`, refuse });
   await enter(page, PASSWORD);
-  // Whoever gave no answer to the first payment may still have it.
+  // The first payment was never answered, so the chain may still have it.
   const twice = page.getByRole('dialog', { name: 'you might pay twice' });
   await twice.getByRole('button', { name: 'Pay anyway' }).click();
   await expect(toast(page)).toHaveText('The fee must be at least 0.0006 RVLN');
 
-  // So may whoever refused one. It takes the next one, and answers nothing any more.
+  // A payment that was refused may also still exist. The operator accepts the next one, but does not answer.
   await setTroubles(page, {});
   await submit(page).click();
   await expect(sheet(page)).toContainText('≈ 0.0006 RVLN');

@@ -17,7 +17,7 @@ const readRaw = (page: Page) => page.evaluate(() => window.stores.readRaw());
 const phrase = 'legal winner thank year wave sausage worth useful legal winner thank yellow';
 const secrets = [phrase, 'old password', 'imported key', 'imported password', 'private key', 'bearer token'];
 
-/** What an earlier release stored, all in plain texts. */
+/** Records as an earlier release stored them, with all secrets in plain text. */
 function plainWallets(activeChain: string) {
   const wallet = (chain: string) => ({
     name: chain,

@@ -7,7 +7,7 @@ import { WebKitPage } from './support/webkit';
 
 test.skip(!hasWebKit(), 'WebKit is not installed');
 
-/** What engines do in ways of their own: keys, stores, sheets, pages that slide, one file's name in three languages. */
+/** Tests what engines do differently: keys, databases, sheets, sliding pages, and one file name in three languages. */
 async function useWallet(page: WebKitPage, url: string): Promise<void> {
   const signIn = async () => {
     await page.type('w-wallet-sign-in-page input:not([type=checkbox])', PASSWORD);

@@ -9,11 +9,11 @@ declare const axe: { run(context: Document, options: RunOptions): Promise<AxeRes
 
 const OPTIONS: RunOptions = {
   resultTypes: ['violations'],
-  // It overlooks labels that are scrolled out of view. That fields have names, another rule checks.
+  // This rule does not see labels that are scrolled out of view. Another rule checks that fields have names.
   rules: { 'label-title-only': { enabled: false } },
 };
 
-/** What keeps people from using the page as it is shown now: a line per fault, with the elements that have it. */
+/** Accessibility faults of the page as it is shown now: a line for each, with the elements that have it. */
 export async function findFaults(page: Page): Promise<string[]> {
   const isLoaded = await page.evaluate(() => 'axe' in globalThis);
   if (!isLoaded) await page.evaluate(await readFile(AXE, 'utf8'));

@@ -4,12 +4,12 @@ import type { Page } from '@playwright/test';
 
 type Query = Readonly<Record<string, unknown>>;
 
-/** What some pages are told when the app opens them: the owner's wallet on Ravelin, and things that are in it. */
+/** Parameters for pages that need some: the wallet on Ravelin, and things that it contains. */
 function queriesOf({ chain, address, addressKey }: OpenedWallet): Record<string, Query> {
   const asset = { chain, symbol: 'RVLN', assetType: 'RVLN', decimals: 8, address, addressKey };
   const newWallet = { chain: 'Ethereum', symbol: 'ETH', walletName: 'ETH-9', backUrl: 'wallet/tabs' };
   const words = 'abandon '.repeat(23) + 'art';
-  // The operator gives one of this name to everybody who asks for their property.
+  // The operator gives an entity of this name to everybody who asks for their property.
   const mark = createHash('sha256').update(address).digest('hex').slice(0, 12);
   const property = { chain, entityId: `m_ravelinarts_finch${mark}` };
   const payment = {
@@ -68,7 +68,7 @@ interface DevHandles {
   readonly d: { readonly nav: { routeTo(path: string, query?: Query): Promise<boolean> } };
 }
 
-/** Before the app starts: it then lets itself be steered, as it does in a gallery of its parts. */
+/** Lets the test control the app's navigation. To be called before the app starts. */
 export async function allowSteering(page: Page): Promise<void> {
   await page.addInitScript(() => Object.defineProperty(navigator, 'storybook', { value: true }));
 }
@@ -79,7 +79,7 @@ export async function pageAddresses(): Promise<string[]> {
   return [...table.matchAll(/^ {4}path: '(.+)',$/gm)].map(([, address]) => address!);
 }
 
-/** Opens the page over the one that is shown. Answers whether the app let it. */
+/** Opens a page over the current one. Returns false if the app did not allow it. */
 export async function openPage(page: Page, address: string, wallet: OpenedWallet): Promise<boolean> {
   const query = queriesOf(wallet)[address] ?? {};
   const isOpen = await page.evaluate(

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import encodeQR from 'qr';
 
-/** A film of one frame, for the browser's pretended camera: a QR code in the middle of a white wall. */
+/** A video of one frame for the browser's fake camera: a QR code in the middle of a white wall. */
 export function filmOf(text: string): string {
   const [width, height, dot] = [1280, 720, 16];
   const code = encodeQR(text, 'raw');
@@ -20,7 +20,7 @@ export function filmOf(text: string): string {
   const file = join(tmpdir(), `ravelin-camera-${text}.y4m`);
   const header = Buffer.from(`YUV4MPEG2 W${width} H${height} F10:1 Ip A1:1 C420jpeg\nFRAME\n`);
   const film = Buffer.concat([header, light, Buffer.alloc((width * height) / 2, 128)]);
-  // Whole at once: another run may be watching it.
+  // Write the file in one step, because another test run may be reading it.
   writeFileSync(`${file}.${process.pid}`, film);
   renameSync(`${file}.${process.pid}`, file);
   return file;

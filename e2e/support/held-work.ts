@@ -5,12 +5,12 @@ declare global {
   var isWorkHeld: boolean | undefined;
 }
 
-/** What a sample pretends to do: it takes a moment, or as long as the test looks at it. */
+/** Simulates work in a sample: it takes a moment, or as long as the test holds it. */
 export async function work(): Promise<void> {
   do await sleep(200);
   while (globalThis.isWorkHeld);
 }
 
-/** A busy machine would look too late at what takes a moment: it goes on when the test has seen it. */
+/** Holds or releases the work, because a busy machine would miss a state that only lasts a moment. */
 export const holdWork = (page: Page, isHeld: boolean) =>
   page.evaluate((value) => void (globalThis.isWorkHeld = value), isHeld);

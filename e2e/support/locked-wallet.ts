@@ -1,7 +1,10 @@
 import { expect, type Page } from '@playwright/test';
 import { createWallet, PASSWORD } from './new-wallet';
 
-/** Puts the app into the background, as a phone does, and back after that time. Whoever is quick presses a button at once. */
+/**
+ * Puts the app into the background for this time. With a button, it is tapped right after the return, as a quick finger
+ * would.
+ */
 export async function leaveFor(page: Page, absence: number, button = ''): Promise<void> {
   await page.evaluate(
     ([absence, button]) => {
@@ -19,7 +22,7 @@ export async function leaveFor(page: Page, absence: number, button = ''): Promis
   );
 }
 
-/** On the sign-in page. */
+/** Enters the password on the sign-in page. */
 export async function enterPassword(page: Page, password: string): Promise<void> {
   const signIn = page.locator('w-wallet-sign-in-page');
   await signIn.locator('input:not([type=checkbox])').fill(password);
@@ -33,7 +36,7 @@ export async function createLockedWallet(page: Page, address?: string): Promise<
   await page.getByText('Application lock').click();
   await page.getByText('Wallet password').click();
   await enterPassword(page, PASSWORD);
-  // It is stored before the switch shows it.
+  // The setting is stored before the switch shows it.
   await expect(page.getByRole('switch', { name: 'Wallet password' })).toBeChecked();
   await expect(page.locator('w-wallet-sign-in-page')).toHaveCount(0);
 }

@@ -3,7 +3,7 @@ import type { Switches } from '#operator/switches';
 
 export const PASSWORD = 'correct-horse-battery';
 
-/** The form that creates or restores the identity wallet, up to its last tick. */
+/** Fills in the form that creates or restores the identity wallet. */
 export async function fillWalletForm(page: Page): Promise<void> {
   const fields = page.locator('w-wallet-form input:not([type=checkbox])');
   await expect(fields).toHaveCount(4); // the first one comes last
@@ -13,7 +13,7 @@ export async function fillWalletForm(page: Page): Promise<void> {
   await page.locator('w-agreement-box').getByRole('checkbox').check();
 }
 
-/** On the page that restores the identity wallet. */
+/** Enters the phrase on the page that restores the identity wallet. */
 export async function enterPhrase(page: Page, phrase: string): Promise<void> {
   await page.locator('w-mnemonic-recover-wallet-page textarea').fill(phrase);
   await fillWalletForm(page);
@@ -21,7 +21,7 @@ export async function enterPhrase(page: Page, phrase: string): Promise<void> {
   await page.waitForURL(/\/wallet\/tabs/);
 }
 
-/** From the first page to the tabs, in any language; the phrase is not backed up. */
+/** Creates a wallet, from the first page to the tabs, in any language. The phrase is not backed up. */
 export async function createWallet(page: Page, address = '/'): Promise<void> {
   await page.goto(address);
   await page.locator('w-mnemonic-page footer button').first().click();
@@ -32,13 +32,15 @@ export async function createWallet(page: Page, address = '/'): Promise<void> {
   await page.waitForURL(/\/wallet\/tabs/);
 }
 
-/** On the page that adds a wallet. The page before it may have buttons with the chain's name, too. */
+/** Chooses a chain on the page that adds a wallet. The page before may also have buttons with the chain's name. */
 export async function chooseChain(page: Page, chain: string): Promise<void> {
   const chains = page.locator('w-home-add-wallets-page');
   await chains.getByRole('button', { name: new RegExp(chain) }).click();
 }
 
-/** Another wallet in the Wallet tab. The list has its name first: an address may hold the same letters. */
+/**
+ * Switches to another wallet in the Wallet tab. Its name must come first in the entry: an address may contain the same letters.
+ */
 export async function switchWallet(page: Page, wallet: string): Promise<void> {
   await page.locator('w-home-page header button').first().click();
   const list = page.locator('w-home-wallet-list');
@@ -46,13 +48,16 @@ export async function switchWallet(page: Page, wallet: string): Promise<void> {
   await expect(page.getByTestId('wallet').getByRole('heading')).toHaveText(wallet);
 }
 
-/** Troubles between this page and the operator, until others are set. */
+/** Switches on faults between this page and the operator, until others are set. */
 export async function setTroubles(page: Page, switches: Switches): Promise<void> {
   const value = encodeURIComponent(JSON.stringify(switches));
   await page.context().addCookies([{ name: 'operator-switches', value, url: new URL(page.url()).origin }]);
 }
 
-/** Whatever hashes a password or a phrase goes no further, until the answer is called; the page's root tells of it. */
+/**
+ * Holds back the hashing of passwords and phrases until the returned function is called. An attribute of the page's
+ * root shows that it waits.
+ */
 export async function pauseHashing(page: Page): Promise<() => Promise<void>> {
   await page.evaluate(() => {
     const { deriveBits } = SubtleCrypto.prototype;

@@ -1,9 +1,9 @@
 import { expect, type Locator, type Page } from '@playwright/test';
 import { PASSWORD } from './new-wallet';
 
-/** The app's own tabs, below the page. */
+/** A tab of the app's own bar, below the page. */
 export const tab = (page: Page, name: string) => page.locator('w-tabs > nav').getByRole('tab', { name });
-/** For a newcomer, with what he is told there once: what minting is, and that there is a promotion. */
+/** Opens the Mint tab for a new user, and closes what is explained there once: what minting is, and the promotion. */
 export async function openMintTab(page: Page): Promise<void> {
   await tab(page, 'Mint').click();
   await page.getByRole('dialog').getByRole('button').click();
@@ -14,7 +14,7 @@ export async function openMintTab(page: Page): Promise<void> {
 }
 export const amount = (form: Locator) => form.getByRole('textbox').first();
 export const submit = (form: Locator) => form.locator('form > button').last();
-/** What the paying wallet has, as the form shows it. */
+/** The balance of the paying wallet, as the form shows it. */
 export const balance = (form: Locator) => form.locator('dd').first();
 export const sheet = (page: Page) => page.locator('w-payment-steps');
 export const toast = (page: Page) => page.locator('output.toast');

@@ -4,7 +4,7 @@ import type { Page } from '@playwright/test';
 import { phone } from '#wallet/testing/phone';
 import { installedPlugins } from '../../tools/phone/plugin-needs';
 
-/** What the app cannot do without. All other calls are answered with an empty record. */
+/** Answers that the app needs. All other calls get an empty record. */
 const ANSWERS: Record<string, object> = {
   'Camera.checkPermissions': { camera: 'granted', photos: 'granted' },
   'Device.getId': { identifier: '0123456789abcdef' },
@@ -58,7 +58,7 @@ interface PluginHeader {
   readonly methods: readonly { readonly name: string; readonly rtype?: 'promise' }[];
 }
 
-/** Every plugin inherits these. */
+/** Methods that every plugin has. */
 const INHERITED = [
   { name: 'addListener' },
   { name: 'removeListener' },

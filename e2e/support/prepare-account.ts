@@ -33,13 +33,13 @@ async function openChain(chain: InternalChain) {
       const { success, error } = await ask(`${path}/transactions/broadcast`, transaction);
       if (!success) throw new Error(error?.message);
     },
-    /** New addresses get some coins when they are first heard of. */
+    /** Asks for an address's balance, so that the operator gives it some coins. */
     async welcome(secret: string): Promise<string> {
       const address = addressOfSecret(secret);
       await ask(`${path}/address/balance`, { address, assetType: dev.assetType });
       return address;
     },
-    /** The signature of the block that has the transaction, once there is one. */
+    /** Waits for the block with the transaction, and returns its signature. */
     async blockOf({ signature }: TransactionJson): Promise<string> {
       for (;;) {
         const { height: maxHeight } = (await ask<{ height: number }>(`${path}/lastblock`)).result;
@@ -107,7 +107,7 @@ async function giveCertificate(): Promise<string> {
 
 export interface FriendsThings {
   readonly offer: TransactionJson;
-  /** Of several things, for the same price each. */
+  /** An offer of several things, each for the same price. */
   readonly offers: TransactionJson;
   readonly gift: TransactionJson;
   readonly blockOfGift: string;

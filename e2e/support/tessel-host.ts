@@ -21,13 +21,13 @@ export interface HostOptions {
 }
 
 /**
- * A small Tessel platform, as the app finds it: the site at "www…", the modules at "api…", other apps at "external…". It
- * speaks the wire's own language and knows none of the app's classes.
+ * A small Tessel platform as the app sees it: the site at "www…", the modules at "api…", other apps at "external…". It
+ * implements the protocol itself, without the app's classes.
  */
 export class TesselHost {
   readonly calls: ModuleCall[] = [];
   readonly windowState: Record<string, string> = { topBarBackgroundColor: '#123456' };
-  /** Every start of the app makes a new one. */
+  /** The current connection. Each start of the app opens a new one. */
   private connection?: ExternalConnection;
 
   private constructor(
@@ -49,13 +49,13 @@ export class TesselHost {
     this.server.closeAllConnections();
   }
 
-  /** Where the app is, as the platform opens it. */
+  /** The app's address, as the platform opens it. */
   get page(): string {
     const { port } = this.server.address() as AddressInfo;
     return `http://www-test.ravelin.localhost:${port}/?X-Ondrel-External-Url=wallet-1`;
   }
 
-  /** Another app asks this one. Answers the "data" of the answer. */
+  /** Sends a request to the app from another app, and returns the "data" of the answer. */
   async ask(
     path: string,
     query: Record<string, string> = {},
@@ -68,7 +68,7 @@ export class TesselHost {
     return (JSON.parse(body) as { data: unknown }).data;
   }
 
-  /** For what no app would send. */
+  /** Waits for the connection, to send messages that no real app would send. */
   async connected(): Promise<ExternalConnection> {
     while (!this.connection?.isOpen) await sleep(50);
     return this.connection;
@@ -179,7 +179,7 @@ export class ExternalConnection {
     const payload = Buffer.from(text);
     const length = Buffer.alloc(4);
     length.writeUInt32LE(payload.length);
-    // Cut where it hurts: the app must not rely on messages.
+    // Split the frame within its length: the app must not expect a whole frame in each message.
     this.socket.send(length.subarray(0, 3));
     this.socket.send(Buffer.concat([length.subarray(3), payload]));
   }

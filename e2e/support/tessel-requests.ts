@@ -3,7 +3,7 @@ import type { TransactionJson } from '#chain-core/index';
 import { addressOf, createKeypair } from '#chain-core/model/accounts/account-keys';
 import type { FriendsThings } from './prepare-account';
 
-/** Each kind of exchange, gift and entity. What is made first is offered afterwards. */
+/** Requests for each kind of exchange, gift and entity. Things that are made first are offered later. */
 export function entityRequests(own: string, { offer, offers, gift, blockOfGift }: FriendsThings) {
   const factoryId = `g${Date.now().toString(36)}`;
   const money = { entityFrozenAssetPrealnum: '10000000', purchaseAssetPrealnum: '0' };
@@ -94,8 +94,8 @@ export function entityRequests(own: string, { offer, offers, gift, blockOfGift }
 }
 
 /**
- * Whoever asks so wants something else to be signed than the user reads. The page says what `shows` says, and not what
- * `hides` says; without that, the request cannot be signed at all.
+ * Requests that try to get something else signed than the user reads. The page has to show the text in `shows`, and not
+ * the one in `hides`. Without `shows`, the request must be refused.
  */
 export function trapRequests(own: string, tron: string, { offer, gift }: FriendsThings) {
   const giftInfo = recordIn(gift, 'giftAny');
@@ -109,7 +109,7 @@ export function trapRequests(own: string, tron: string, { offer, gift }: Friends
       beExchangeAssetPrealnum: '20000000',
     },
   };
-  // The account whose key signs the sample from which the page learns what moves
+  // The account whose key signs the sample transaction, from which the page learns what will move.
   const nobody = addressOf(createKeypair('nobody').publicKey, 'c');
   return [
     { type: 1, balance: '1', fee: '900000000', shows: 'You would pay a network fee of 9 OVT' },

@@ -10,7 +10,10 @@ export async function pullDown(page: Page): Promise<void> {
   await finger('touchEnd');
 }
 
-/** Pulls until the page shows it: a pull joins a load that is under way, whose answer may be older. */
+/**
+ * Pulls again and again until the page shows the expected content: a pull joins a running load, whose answer may be
+ * older.
+ */
 export function pullUntil(page: Page, shows: (limit: { timeout: number }) => Promise<void>): Promise<void> {
   return expect(async () => {
     await pullDown(page);

@@ -3,12 +3,12 @@ import { once } from 'node:events';
 import { createServer, type AddressInfo } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-/** By this key, WebDriver knows an element again. */
+/** The key under which WebDriver returns an element's id. */
 const ELEMENT = 'element-6066-11e4-a52e-4f735466cecf';
 
 /**
- * A page in WebKit, the engine of Safari and of iPhones, driven by plain WebDriver on a screen that nobody sees.
- * Whatever it is told to do, it tries again until it can be done.
+ * A page in WebKit, the engine of Safari and of iPhones, driven by plain WebDriver on an invisible screen. Each action
+ * is repeated until it succeeds.
  */
 export class WebKitPage {
   private constructor(
@@ -43,7 +43,7 @@ export class WebKitPage {
   }
 
   async close(): Promise<void> {
-    // It ends the browser, which the driver would leave behind.
+    // Ends the browser, which would otherwise outlive the driver.
     await ask('DELETE', this.session).catch(() => undefined);
     for (const program of this.programs) program.kill();
   }
@@ -56,21 +56,24 @@ export class WebKitPage {
     return this.ask('refresh', {});
   }
 
-  /** The first visible element that has the text. Whatever lies over it, or slides in still, may catch the tap. */
+  /**
+   * Clicks the first visible element with the text. Something that lies over it, or still slides in, may catch the
+   * click.
+   */
   async click(selector: string, text = '', place = 0): Promise<void> {
     await this.retry(async () => {
       const element = await this.find(selector, text, place);
       const listen = `isHit = false; arguments[0].addEventListener('click', () => (isHit = true), { once: true })`;
       await this.run(listen, { [ELEMENT]: element });
       await this.ask(`element/${element}/click`, {});
-      // It may take a moment to arrive. A page that was opened by the click knows nothing of it.
+      // The event may take a moment. A page that the click has opened does not have the variable.
       await retry(async () => {
         if (await this.run('return globalThis.isHit === false')) throw new Error(`"${selector}" was not hit`);
       }, 3_000);
     });
   }
 
-  /** Into the field that stands at this place among those that are visible. */
+  /** Types into one of the visible fields, given by its position. */
   async type(selector: string, value: string, place = 0): Promise<void> {
     await this.retry(async () => {
       const element = await this.find(selector, '', place);
@@ -96,7 +99,7 @@ export class WebKitPage {
     return found[ELEMENT];
   }
 
-  /** A failure says what the page showed. */
+  /** Repeats an action until it succeeds. The final error contains the page's text. */
   private async retry(action: () => Promise<unknown>): Promise<void> {
     await retry(action).catch(async (error: unknown) => {
       throw new Error(

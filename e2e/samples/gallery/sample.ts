@@ -135,7 +135,7 @@ class ListsPage extends PageBase {
   private refreshed = 0;
   loads = 0;
 
-  /** The second page fails at first, as in a lift. */
+  /** Loads more entries. The second page fails at first, as without a network. */
   protected async loadMore(): Promise<void> {
     this.loads++;
     await work();
@@ -301,7 +301,7 @@ class ComponentsPage extends PageBase {
 })
 class MotionPage extends PageBase {
   @PageBase.State() names = ['Ann', 'Ben', 'Cem', 'Dee'];
-  /** The sheet and the rule of a page that styles itself. */
+  /** A style sheet and a rule that the page changes itself. */
   readonly sheet = createCssStyleSheet();
   readonly rule = new CssRuleHolder(this.sheet, 'sample-motion li');
 

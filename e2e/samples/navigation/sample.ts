@@ -15,7 +15,7 @@ import { work } from '../../support/held-work';
 
 /** Three pages that hand each other a phrase, and write down what happens to them. */
 const diary: string[] = [];
-/** Every page ever made, without keeping it. */
+/** All pages that were created, in weak references, to see which are released. */
 const pages: WeakRef<object>[] = [];
 
 abstract class SamplePage extends PageBase {
@@ -113,7 +113,7 @@ class EndPage extends SamplePage {
   readonly name = 'end';
 }
 
-/** A guard that lets one in once, as a lock would. */
+/** Whether the guard lets the user in. It does so only once, like a lock. */
 let isOpen = true;
 const once: CanActivateFn = () => {
   const canEnter = isOpen;
