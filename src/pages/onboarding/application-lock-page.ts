@@ -14,7 +14,10 @@ import { WalletSignInPage } from './wallet-sign-in-page';
 
 type Lock = Required<Pick<Walleter, 'passwordLock' | 'fingerprint'>>;
 
-/** Switches the lock of the app, by password and by fingerprint. Each change asks for what it is about. */
+/**
+ * Switches the app's lock by password and by fingerprint. Each change has to be confirmed with the password or finger
+ * that it concerns.
+ */
 @Component({
   selector: 'w-application-lock',
   imports: [IconComponent, PAGE_KIT, ToggleComponent],

@@ -19,7 +19,7 @@ import { WalletService } from '#wallet/services/wallet-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import { NewPhrase } from './new-phrase';
 
-/** Where the user learns why a stored wallet does not open; a failed guard would leave a blank screen. */
+/** The page that explains why a stored wallet does not open. A failed guard would leave the screen blank. */
 const UNREADABLE_WALLET = 'wallet/mnemonic/unreadable-wallet';
 
 /** The sign-in page opens only for a wallet with the password lock; everybody else is sent on. */
@@ -31,7 +31,7 @@ export class WalletSignInGuard implements CanActivate {
   private readonly wallets = inject(WalletService);
   private readonly walletStore = inject(WalletDataStorageService);
   private readonly console = inject(LoggerService).createLoggerForGuard(this, 'WalletSignInGuard');
-  /** Whether it has been asked in this run of the app. */
+  /** Whether the guard has run since the app started. */
   hasRun = false;
 
   async canActivate(): Promise<boolean | UrlTree> {
@@ -46,7 +46,7 @@ export class WalletSignInGuard implements CanActivate {
   private async findEntry(): Promise<boolean | UrlTree> {
     const isStart = !this.hasRun;
     this.hasRun = true;
-    // A page that wants the password confirmed asks for it whether the lock is on or not.
+    // A page that wants the password confirmed gets the question even if the lock is off.
     if (!isStart && this.nav.getQueryParams()['onlyPwd'] === 'true') return this.wallets.initMainWallet();
     const isRestart = this.languageWasChanged();
     await this.walletStore.lock.takeOver(isRestart);
@@ -79,7 +79,7 @@ export const beginAtSignIn: CanActivateChildFn = ({ routeConfig }) =>
 export const openedByApp: CanActivateFn = () =>
   inject(NavController).direction === 'back' || inject(Router).currentNavigation()?.trigger === 'imperative';
 
-/** Without an identity wallet there are no tabs. */
+/** Opens the tabs only if there is an identity wallet. */
 @Injectable({ providedIn: 'root' })
 export class TabsGuard implements CanActivate {
   private readonly router = inject(Router);
@@ -134,7 +134,7 @@ export interface ShownMnemonic {
   readonly mnemonicArr: readonly string[];
 }
 
-/** The phrase that was handed over, or else a new one. */
+/** The phrase that was passed to the page, or else a new one. */
 @Injectable({ providedIn: 'root' })
 export class MnemonicResolver implements Resolve<ShownMnemonic> {
   private readonly nav = inject(NavController);

@@ -50,7 +50,7 @@ export class NativeBiometricAdaptor {
     } catch (error) {
       const { message, code } = error as { message: string; code?: string };
       if (/authentication failed/i.test(message)) return { success: false, code: BiometricCode.again };
-      // Without a number the phone has not even asked.
+      // An error without a number comes from before the phone has asked for the finger.
       if (!code || Number.isNaN(Number(code))) throw error;
       const refusal = REFUSALS.find(([known, text]) => known === code && text.test(message));
       return { success: false, code: refusal?.[2] ?? Number(code), errorDetail: message };
@@ -58,13 +58,13 @@ export class NativeBiometricAdaptor {
   }
 }
 
-/** When the phone locked its fingerprint check, in ms; forgotten with the run. */
+/** The time at which the phone locked its fingerprint check, in ms; kept only until the app ends. */
 export const FINGERPRINT_INTERVAL_SESSION_KEY = '👆INGERPRINT_INTERVAL';
 /** Present once the phone has disabled the check. */
 export const FINGERPRINT_PROHIBITION_OF_USE = '👆INGERPRINT_PROHIBITION_OF_USE';
 const LOCKED_SECONDS = 30;
 
-/** False while the phone's check is locked after too many attempts, which the user is told. */
+/** Whether the fingerprint check can be used. While it is locked after too many attempts, the user is told so. */
 export function checkFingerprintTimestamp(): boolean {
   const lockedAt = Number(sessionStorage.getItem(FINGERPRINT_INTERVAL_SESSION_KEY));
   const seconds = Math.floor((Date.now() - lockedAt) / 1000);

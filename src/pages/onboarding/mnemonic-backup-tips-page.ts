@@ -64,7 +64,7 @@ export class MnemonicBackupTipsPage extends SecretPage {
     $localize`:@@backup.secrecy:Do not disclose or share the mnemonic phrase with others.`,
   ];
 
-  /** Before there is a wallet, there is nothing to hide yet. */
+  /** For a new wallet, this page comes before the phrase, and has nothing to hide. */
   protected override isOnlyCopy(): boolean {
     return !this._data.mnemonicString;
   }
@@ -74,7 +74,7 @@ export class MnemonicBackupTipsPage extends SecretPage {
   }
 
   protected readonly askSkipBackup = singleFlight(async () => {
-    // Some browsers ask the user first, who may leave that open.
+    // Some browsers ask the user, who may not answer: do not wait for that.
     const isKept = await Promise.race([isStorageKept(), sleep(LONGEST_WAIT_MS)]);
     const bodyMessage = [
       $localize`:@@backup.skipBody:If it not backed up, the wallet cannot be restored, and asset loss may result.`,

@@ -14,7 +14,7 @@ export class MnemonicQuiz {
     this.exhibitionnemonicArr = configMnemonicArr.map(() => undefined);
   }
 
-  /** By its text: a word that the phrase holds twice fits both places. */
+  /** Whether the word is in the wrong place. Only its text counts, because a phrase may contain a word twice. */
   isWrong(index: number): boolean {
     const word = this.exhibitionnemonicArr[index];
     return word !== undefined && word.data !== this.configMnemonicArr[index];
@@ -61,7 +61,7 @@ export class MnemonicQuiz {
   }
 }
 
-/** Fisher and Yates: every order is as likely as any other. */
+/** Shuffles a list with the algorithm of Fisher and Yates, in which every order is equally likely. */
 function disorder<Item>(items: readonly Item[]): Item[] {
   const shuffled = [...items];
   for (let last = shuffled.length - 1; last > 0; last--) {

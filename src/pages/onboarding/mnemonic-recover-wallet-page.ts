@@ -81,7 +81,7 @@ export class MnemonicRecoverWalletPage extends PageBase {
     ...walletControls(this),
   });
 
-  /** From who has just shown to know it. */
+  /** The phrase, if the user has just typed it on the page before. */
   @PageBase.QueryParam('word') private readonly known: string = '';
 
   @PageBase.OnInit()

@@ -74,7 +74,7 @@ import { Component, computed, input, ViewEncapsulation } from '@angular/core';
 })
 export class MnemonicWordsComponent {
   readonly words = input.required<readonly string[]>();
-  /** How often the words stand on the page. */
+  /** How many lists of these words are on the page. */
   readonly times = input(1);
 
   protected readonly columns = computed(() => {
@@ -82,6 +82,6 @@ export class MnemonicWordsComponent {
     return this.times() === 1 || count <= 15 ? 3 : count <= 24 ? 4 : 5;
   });
   protected readonly longest = computed(() => Math.max(...this.words().map((word) => word.length)));
-  /** A Chinese word is one sign, and needs its strokes to be seen. */
+  /** Whether the words are Chinese characters, which must be larger to be read. */
   protected readonly areSigns = computed(() => this.words().every((word) => word.length === 1));
 }

@@ -8,7 +8,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import type { ShownMnemonic } from './entry-guards';
 import { MnemonicWordsComponent } from './mnemonic-words';
 
-/** The phrase, to be written down. */
+/** Shows a phrase, for the user to write down. */
 @Component({
   selector: 'w-mnemonics-backup-page',
   imports: [ActionButtonComponent, LazyDirective, MnemonicWordsComponent, PAGE_KIT, SecretViewComponent],
@@ -40,18 +40,18 @@ import { MnemonicWordsComponent } from './mnemonic-words';
   `,
 })
 export class MnemonicsBackupPage extends SecretPage {
-  /** Given for a stored wallet alone. */
+  /** The phrase of a stored wallet; missing for a new one. */
   @PageBase.QueryParam('mnemonicString') private readonly storedPhrase: string = '';
   @PageBase.QueryParam('name') private readonly name: string = '';
   @PageBase.QueryParam('chain') private readonly chain: string = '';
   @PageBase.State() protected mnemonicString = '';
   @PageBase.State() protected mnemonicArr: readonly string[] = [];
   @PageBase.QueryParam('export') protected export?: string;
-  /** The last word was in view. */
+  /** Whether the last word has been on the screen. */
   protected isSeenWhole = false;
   private readonly end = viewChild.required<ElementRef<HTMLElement>>('end');
 
-  /** For the paper: who has several wallets has several phrases. */
+  /** The wallet's name, to write on the paper: a user with several wallets has several phrases. */
   protected get owner(): string {
     const { chain, name } = this;
     return chain
@@ -70,7 +70,7 @@ export class MnemonicsBackupPage extends SecretPage {
     this.mnemonicArr = mnemonicArr;
   }
 
-  /** Who has not seen the last word yet is taken to it first. */
+  /** Goes on to the quiz. If the last word has not been on the screen yet, the page first scrolls to it. */
   protected confirmClick(): void {
     if (!this.isSeenWhole) {
       this.end().nativeElement.scrollIntoView({ block: 'end', behavior: 'smooth' });

@@ -5,8 +5,8 @@ import { MnemonicService } from '#wallet/keys/mnemonic-service';
 type Choice = Pick<BackupQuery, 'length' | 'language'>;
 
 /**
- * The phrase for the next wallet. Once it was shown, it may stand on paper: it stays the same, whichever way the user takes,
- * until it has made a wallet or another length or language is chosen.
+ * The phrase for the next wallet. The user may have written it down once it was shown, so it stays the same until it
+ * has become a wallet, or another length or language is chosen.
  */
 @Injectable({ providedIn: 'root' })
 export class NewPhrase {
@@ -26,7 +26,7 @@ export class NewPhrase {
     return this.made?.choice === textOf(choice);
   }
 
-  /** It belongs to a wallet now, or to an owner who has left. */
+  /** Forgets the phrase, because it now belongs to a wallet, or its user has left. */
   forget(): void {
     this.made = undefined;
   }

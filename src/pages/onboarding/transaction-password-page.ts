@@ -18,7 +18,10 @@ import { Overlays } from '#ui-kit/overlays/overlays';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 
-/** Sets the password that every payment from an address of an internal chain is signed with, too, or replaces it. */
+/**
+ * Sets or changes the transaction password of an address on an internal chain, with which each of its payments must be
+ * signed, too.
+ */
 @Component({
   selector: 'w-set-transaction-password-page',
   imports: [ActionButtonComponent, FormFieldComponent, PAGE_KIT, PasswordInputComponent],
@@ -134,8 +137,8 @@ export class SetTransactionPasswordPage extends PageBase {
 }
 
 /**
- * Any other sign has several codes: full-width or not, in one piece or two. The next keyboard, or a hidden field, gives
- * another one than today's, and nothing ever moves from the address again.
+ * Allows only characters that have a single code. Others can be full-width, or consist of two parts: another keyboard
+ * would type another password, and the coins of the address could never be moved again.
  */
 const oneWayToType: ValidatorFn = ({ value }) =>
   /^[!-~]*$/.test(value as string)

@@ -14,7 +14,7 @@ import {
   NativeBiometricAdaptor,
 } from './fingerprint';
 
-/** Answers true when the fingerprint matched. */
+/** Asks for a fingerprint. Returns true when it matched. */
 @Component({
   selector: 'w-verify-fingerprint',
   imports: [IconComponent, PAGE_KIT],

@@ -16,10 +16,13 @@ import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ChainWallet } from '#wallet/stores/wallet-records';
 import { NewPhrase } from './new-phrase';
 
-/** Why all wallets go: with the identity, or to restore it where its password or its key is lost, or cannot be read now. */
+/**
+ * Why all wallets are deleted: at a sign-out, or to restore them because the password is forgotten, the key is lost, or
+ * it cannot be read now.
+ */
 type Reason = 'deletion' | 'forgotten' | 'unreadable' | 'lost';
 
-/** The one way on which all wallets leave this device. Their owner proves to be it, and reads first what is lost. */
+/** Deletes all wallets from this device, after the owner has proved who they are and has read what will be lost. */
 @Injectable({ providedIn: 'root' })
 export class WalletRemoval {
   private readonly chains = inject(ChainService);
@@ -45,7 +48,7 @@ export class WalletRemoval {
     if (reason !== 'deletion') await this.nav.routeTo('wallet/mnemonic/mnemonic-recover-wallet', { word });
   }
 
-  /** The phrase of the identity wallet, from who knows it. Nothing but the app's lock lies over the question. */
+  /** Asks for the identity wallet's phrase. Only the app's lock may lie above this question. */
   private async askForPhrase(): Promise<string | undefined> {
     const input = (text: string) => this.findOwners(text);
     const options = { input, overLock: true, disableClose: true };
@@ -53,12 +56,16 @@ export class WalletRemoval {
     return typeof answer === 'string' ? answer : undefined;
   }
 
-  /** What a text says, if it is the identity wallet's phrase, however it was typed. Needs no key of the store. */
+  /**
+   * The identity wallet's phrase, if the text means it, however it was typed. Does not need the key of the stored
+   * records.
+   */
   private async findOwners(text: string): Promise<string | undefined> {
     const { phrase, others } = await readPhrase(text);
     const wallets = await this.walletStore.getAllChainMainWallet();
     const isInternal = ({ chain }: ChainWallet) => this.chains.isLarkspireChainByChainName(chain);
-    // An update may have taken the internal chains away that the wallet was on, and adds new ones for its owner alone.
+    // An update may have removed the wallet's internal chains. Wallets on new ones are only created once the owner has
+    // signed in.
     const { chain, address } = wallets.find(isInternal) ?? wallets[0];
     const { coinId } = this.chains.getChainInfo(chain);
     for (const found of phrase ? [phrase, ...others] : others) {
@@ -97,7 +104,7 @@ export class WalletRemoval {
   }
 }
 
-/** Who is still typing is not told yet that it is wrong. */
+/** Milliseconds without typing before a wrong phrase is reported. */
 const TYPING_MS = 400;
 
 /** Takes the phrase of the identity wallet, and no other. A mistake can be mended: nothing that was typed is lost. */
@@ -126,7 +133,8 @@ class OwnersPhraseDialog extends ComponentBase {
     await sleep(TYPING_MS);
     try {
       const phrase = await this.findOwners(typed);
-      // A text with a mistake takes longer than the right one that was typed after it.
+      // A text with a mistake takes longer to check than the right one that the user typed after it: ignore late
+      // results.
       if (field.value === typed) this.phrase = phrase;
       return phrase
         ? null

@@ -33,7 +33,7 @@ export class WalletSignInPage extends PageBase {
   @Output() readonly returnValue$ = new ReturnValueSubject<true>();
 
   @PageBase.QueryParam('onlyPwd') protected onlyPwd?: string;
-  /** The app was locked while it was in the background: it goes on where it was. */
+  /** Set when the app was locked in the background. After signing in, the user continues where they were. */
   @PageBase.QueryParam('backgroundVerification') protected backgroundVerification?: string;
 
   @PageBase.State() protected readonly inputPassword = new FormControl('', { nonNullable: true });
@@ -52,7 +52,7 @@ export class WalletSignInPage extends PageBase {
     inject(BackButtonService).registryInCompPrevent(this);
   }
 
-  /** Whoever finds the app locked finds nothing in its memory that opens the wallet. */
+  /** Removes all keys from the memory, so that nobody who finds the locked app can open the wallet. */
   @PageBase.OnInit()
   protected forgetKey(): void {
     if (!this.isOnlyPwd) this.lock.forget();

@@ -18,7 +18,7 @@ interface AddWalletWay {
   readonly type?: WalletImportType;
 }
 
-/** The ways to a further wallet on one chain. */
+/** The ways to add another wallet on one chain. */
 @Component({
   selector: 'w-home-add-wallet-step2-page',
   imports: [CommonPageComponent, IconComponent, RippleButtonDirective],
@@ -56,7 +56,7 @@ export class HomeAddWalletStep2Page extends PageBase {
   private readonly walletStore = inject(WalletDataStorageService);
   private readonly chains = inject(ChainService);
 
-  /** Those that create, and those that import. */
+  /** Two groups: ways to create a wallet, and ways to import one. */
   protected readonly groups = computed<AddWalletWay[][]>(() => {
     const isLarkspireChain = this.chains.isLarkspireChainByChainName(this.data().chain);
     const types: WalletImportType[] = isLarkspireChain ? ['mnemonic'] : ['mnemonic', 'privateKey'];
@@ -81,7 +81,7 @@ export class HomeAddWalletStep2Page extends PageBase {
     }
   });
 
-  /** The first free one of TRX-1, TRX-2 … */
+  /** The first unused name of TRX-1, TRX-2 … */
   private async createWalletName(): Promise<string> {
     const { chain, symbol, notMainWalletKey } = this.data();
     const prefix = chainTable[chain].walletName ?? symbol;

@@ -9,7 +9,7 @@ import { PageBase } from '#shell/framework/bases';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { newWalletControls, type NewWallet } from './new-wallet';
 
-/** Asks for everything that a new wallet on one chain needs; the backup request makes it. */
+/** Asks for everything that a new wallet on one chain needs. The backup pages then create the wallet. */
 @Component({
   selector: 'w-home-create-wallet-page',
   imports: [ActionButtonComponent, MnemonicChoiceComponent, PAGE_KIT, WalletFormComponent],

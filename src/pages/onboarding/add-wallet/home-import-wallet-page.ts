@@ -21,7 +21,7 @@ import { readPhrase } from '#wallet/keys/read-phrase';
 import { WalletService } from '#wallet/services/wallet-service';
 import { importTypeLabel, newWalletControls, type NewWallet } from './new-wallet';
 
-/** Who is still typing is not told yet that something is missing. */
+/** Milliseconds without typing before an incomplete text counts as an error. */
 const TYPING_MS = 400;
 
 /** Adds a wallet that exists already to one chain, by its phrase or its private key. */
@@ -77,13 +77,15 @@ export class HomeImportWalletPage extends PageBase {
   private readonly wallets = inject(WalletService);
   private readonly operator = inject(AuthorizedFetchService);
 
-  /** Names only what the banner does not say already. Nothing of what was typed reaches an error. */
+  /**
+   * Checks the typed secret. The errors must contain nothing of it, and only name what the page does not already say.
+   */
   private readonly checkSecret: AsyncValidatorFn = async ({ value }) => {
     await sleep(TYPING_MS);
     const secret = (value as string).trim();
     try {
       if (this.isKey) await this.chains.getChainAddressByPrivateKey(secret, this.wallet.chain);
-      // An internal chain makes a key of any text.
+      // An internal chain makes a key from any text.
       else if (!this.isLarkspireChain && !(await readPhrase(secret)).isExact) return { phrase: '' };
       return null;
     } catch (error) {
@@ -95,7 +97,7 @@ export class HomeImportWalletPage extends PageBase {
   @PageBase.State() protected readonly form = new FormGroup({
     importValue: new FormControl('', {
       nonNullable: true,
-      // An internal chain would make a key, which anybody has, of blanks alone.
+      // From blanks alone, an internal chain would make a key that anybody can have.
       validators: new FormValidator(this).trimRequired,
       asyncValidators: this.checkSecret,
     }),
@@ -152,7 +154,7 @@ export class HomeImportWalletPage extends PageBase {
       void ToastPlugin.show($localize`:@@manage.success:success`);
       this.form.reset();
       if (!this.isDestroyed) await this.nav.routeBack(backUrl);
-      // The operator learns of the address, which may make it know this device again.
+      // The operator may recognise this device again once it knows the address.
       this.operator.getVerifyToken().catch((error: unknown) => this.console.warn(error));
     } catch (error) {
       showFailure(error);

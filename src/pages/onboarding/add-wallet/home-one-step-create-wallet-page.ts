@@ -20,10 +20,13 @@ import type { NotMainWallet } from '#wallet/stores/wallet-records';
 import type { NewWallet } from './new-wallet';
 
 const { ENTER_DURATION } = PageTransitionTiming;
-/** In milliseconds, until the next part of the page slides in, and after the last one until the wallet is made. */
+/** Milliseconds until each part of the page slides in, and after the last one until the wallet is created. */
 const PAUSES = [888, ENTER_DURATION + 288, ENTER_DURATION + 688, ENTER_DURATION + 288];
 
-/** Makes a wallet without asking anything, and tells what happens meanwhile. Who leaves in time has none. */
+/**
+ * Creates a wallet without any question, and shows the progress. If the user leaves before the end, no wallet is
+ * created.
+ */
 @Component({
   selector: 'w-home-one-step-create-wallet-page',
   imports: [
@@ -93,7 +96,7 @@ export class HomeOneStepCreateWalletPage extends PageBase {
   protected readonly enter = singleFlight(async () => {
     try {
       await this.directory.activate(this.wallet!);
-      // Anew: the way here may have begun on another tab than the wallet's home.
+      // Open the tabs anew, because the user may have come from another tab than the wallet's.
       await this.nav.setPageRoot('wallet/tabs');
     } catch (error) {
       showFailure(error);

@@ -2,7 +2,7 @@ import { walletControls } from '#pages/shared/wallet-form/wallet-controls';
 import type { DirectiveBase } from '#shell/framework/bases';
 import type { WalletImportType } from '#wallet/stores/wallet-records';
 
-/** What the page that makes a further wallet learns from the choice of a chain and a way. */
+/** The chosen chain and way of adding a wallet, for the page that then creates it. */
 export interface NewWallet {
   readonly chain: string;
   readonly symbol: string;
@@ -11,7 +11,7 @@ export interface NewWallet {
   readonly walletName: string;
   /** How the wallet is imported; nothing for a new one. */
   readonly type?: WalletImportType;
-  /** Where to go once the wallet exists. */
+  /** The page to open once the wallet exists. */
   readonly backUrl: string;
 }
 

@@ -10,7 +10,7 @@ import { ManagementPage, ManagementRowsComponent, type ManagementRow } from './m
 
 const OWN_PATH = 'wallet/mnemonic/manage-identity-wallet';
 
-/** Looks after the identity wallet: its name, phrase and password, and its end. */
+/** Manages the identity wallet: its name, phrase and password, and signing out. */
 @Component({
   selector: 'w-manage-identity-wallet-page',
   imports: [ActionButtonComponent, ManagementRowsComponent, PAGE_KIT],
@@ -76,7 +76,10 @@ export class ManageIdentityWalletPage extends ManagementPage {
     return walleter;
   }
 
-  /** Takes all wallets off this device. What was never written down would be lost: it must be backed up first. */
+  /**
+   * Deletes all wallets from this device. A phrase that was never backed up would be lost, so the user has to do that
+   * first.
+   */
   protected readonly signOutMainWallet = singleFlight(async () => {
     try {
       if ((await this.readWalleter()).skipBackup) return await this.offerBackup(OWN_PATH);

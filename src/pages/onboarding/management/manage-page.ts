@@ -20,12 +20,12 @@ import { ManagementPage, ManagementRowsComponent, type ManagementRow } from './m
 
 /** What the page shows of its wallet: nothing secret. */
 interface ManagedWallet extends Pick<NotMainWallet, 'name' | 'prohibitChangeName' | 'passwordTips'> {
-  /** Of an imported wallet, which has a password of its own. */
+  /** Only imported wallets have one, and a password of their own. */
   readonly importType?: NotMainWallet['importType'];
   readonly identityName: string;
 }
 
-/** Looks after one wallet of a chain, of the identity or imported. */
+/** Manages one wallet of a chain, imported or of the identity. */
 @Component({
   selector: 'w-manage-page',
   imports: [ActionButtonComponent, ForeignAddressComponent, IconComponent, ManagementRowsComponent, PAGE_KIT],
@@ -81,7 +81,7 @@ export class ManagePage extends ManagementPage {
   @ManagementPage.QueryParam('notMainWalletKey') protected notMainWalletKey = '';
 
   @ManagementPage.State() protected wallet?: ManagedWallet;
-  /** Of the transaction password, if the address has one. */
+  /** The public key of the transaction password, if the address has one. */
   @ManagementPage.State() protected larkspirePasswordPublicKey = '';
   private isFreezed = false;
 
@@ -222,7 +222,7 @@ export class ManagePage extends ManagementPage {
     await this.nav.routeTo('wallet/mnemonic/set-transaction-password', { chain, address, addressKey });
   }
 
-  /** Every step can be repeated: after a failure the user may try again. */
+  /** Deletes the wallet. Each step can be repeated, so the user can try again after a failure. */
   protected readonly deleteWallet = singleFlight(async () => {
     try {
       const wallet = await this.readWallet();
@@ -255,7 +255,7 @@ export class ManagePage extends ManagementPage {
     }
   });
 
-  /** The operator must no longer take the address for one of this device. */
+  /** Tells the operator that the address no longer belongs to this device. */
   private async withdrawAuthorisation(): Promise<void> {
     if (await this.isSharedAddress()) return;
     const deviceId = await DevicePlugin.uuid();
@@ -268,7 +268,10 @@ export class ManagePage extends ManagementPage {
     await this.authorisations.saveAuthorized(deviceId, { authInfos: others, deviceId, dirty: true });
   }
 
-  /** A phrase has one address, and one authorisation, on all internal chains: another wallet may still need it. */
+  /**
+   * Whether another wallet has the same address: on all internal chains, a phrase has one address and one
+   * authorisation.
+   */
   private async isSharedAddress(): Promise<boolean> {
     const { mainWalletList, notMainWalletList } = await this.directory.getWalletListData();
     return [...mainWalletList, ...notMainWalletList].some(

@@ -14,15 +14,15 @@ export interface ManagementRow {
   readonly title: string;
   /** Shows the avatar of the identity. */
   readonly isIdentity?: boolean;
-  /** Stands at the end: what the row holds, or what a tap does. */
+  /** The text at the end of the row: its value, or what a tap does. */
   readonly value?: string;
   readonly warning?: string;
   readonly hide?: boolean;
-  /** A row without it only shows its value. */
+  /** Called at a tap. A row without it only shows its value. */
   readonly open?: () => unknown;
 }
 
-/** What can be done with a wallet, one row each. */
+/** A list of everything that can be done with a wallet. */
 @Component({
   selector: 'w-management-rows',
   imports: [IconComponent, RippleButtonDirective],
@@ -82,7 +82,7 @@ export class ManagementRowsComponent {
   });
 }
 
-/** What the pages have in common that look after a wallet. */
+/** The common part of the pages that manage a wallet. */
 @Directive()
 export abstract class ManagementPage extends PageBase {
   protected readonly walletStore = inject(WalletDataStorageService);
@@ -92,7 +92,7 @@ export abstract class ManagementPage extends PageBase {
   /** Reads what the page shows. */
   protected abstract initWalletInfo(): Promise<void>;
 
-  /** Again whenever the user comes back: the pages that open from here change what is shown. */
+  /** Also runs when the user comes back, because the pages that open from here change the wallet. */
   @PageBase.OnInit()
   @PageBase.OnResume()
   protected async refresh(): Promise<void> {
@@ -103,7 +103,10 @@ export abstract class ManagementPage extends PageBase {
     }
   }
 
-  /** Instead of a deletion: the phrase stands nowhere but on this device. Without a wallet, it is the identity's. */
+  /**
+   * Offers a backup instead of deleting a wallet whose phrase is stored only on this device. Without a wallet, it is
+   * the identity's.
+   */
   protected async offerBackup(backUrl: string, wallet?: NotMainWallet): Promise<void> {
     const backsUp = await this.confirm({
       headerTitle: wallet
@@ -117,7 +120,7 @@ export abstract class ManagementPage extends PageBase {
     if (backsUp) await this.links.backUp(backUrl, wallet);
   }
 
-  /** Asks for another name, and has it stored. */
+  /** Asks for another name and stores it. */
   protected async rename(
     headerTitle: string,
     present: string,
@@ -133,7 +136,7 @@ export abstract class ManagementPage extends PageBase {
     void ToastPlugin.show($localize`:@@manage.success:success`);
   }
 
-  /** For a wallet that has a password of its own. */
+  /** The rows for a wallet with a password of its own. */
   protected passwordRows(bodyMessage: string, wallet: PasswordOwner): ManagementRow[] {
     const headerTitle = $localize`:@@manage.passwordHint:Password Hint`;
     const buttonText = $localize`:@@manage.confirm:Confirm`;

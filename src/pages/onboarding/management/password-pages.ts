@@ -23,7 +23,7 @@ import { isSameText } from '#wallet/keys/read-phrase';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { NotMainWallet, Walleter, WalletImportType } from '#wallet/stores/wallet-records';
 
-/** Gives a wallet another password and hint: the identity wallet, or an imported one, which has its own. */
+/** Changes the password and hint of the identity wallet, or of an imported one. */
 @Directive()
 abstract class NewPasswordPage extends PageBase {
   @PageBase.QueryParam('address') protected address = '';
@@ -59,7 +59,7 @@ abstract class NewPasswordPage extends PageBase {
   }
 }
 
-/** Checking a password takes the phone a while: it waits for a pause in the typing. */
+/** Milliseconds without typing before a password is checked, because that takes the phone a while. */
 const TYPING_MS = 400;
 
 @Component({
@@ -112,7 +112,7 @@ export class ChangePasswordPage extends NewPasswordPage {
     return new FormGroup({ currentPassword, ...controls });
   }
 
-  /** The text must be the wallet's present password, or must not. */
+  /** Checks that the text is the wallet's present password, or that it is not. */
   private errorsUnless(isPassword: boolean, errors: ValidationErrors): AsyncValidatorFn {
     return ({ value }) =>
       timer(TYPING_MS).pipe(
@@ -133,7 +133,9 @@ export class ChangePasswordPage extends NewPasswordPage {
   });
 }
 
-/** For who forgot the password: the phrase or the private key proves whose wallet it is. */
+/**
+ * Sets a new password for a user who forgot the old one. The phrase or private key proves that the wallet is theirs.
+ */
 @Component({
   selector: 'w-reset-password-page',
   imports: [ActionButtonComponent, PAGE_KIT, SecretFieldComponent, WalletFormComponent],

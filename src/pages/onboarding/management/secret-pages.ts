@@ -7,7 +7,7 @@ import { QrcodeComponent } from '#ui-kit/components/qrcode';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 
-// Each page that shows a secret takes the place of the warning before it: the way back leads to the wallet's page.
+// Each page with a secret replaces the warning before it in the history, so that going back leads to the wallet's page.
 
 @Component({
   selector: 'w-export-private-key-tips-page',
@@ -126,7 +126,7 @@ class SecrecyNoticeComponent {}
 })
 export class ExportPrivateKeyPage extends SecretPage {
   @PageBase.QueryParam('importPhrase') protected privateKey = '';
-  /** While the code is blurred. */
+  /** Whether the code is blurred. */
   @PageBase.State() protected QRCodeFlag = true;
 
   protected filterClick(): void {

@@ -7,7 +7,7 @@ import { AuthorizedFetchService } from './authorized-fetch-service';
 
 const HOUR = 3_600_000;
 const authInfos = [{ chainId: 'TRON', address: 'a', signature: 'signed' }];
-/** They stay open. */
+/** Dialogs that stay open. */
 const dialogs = { openDialogByName: vi.fn(() => new Promise(() => {})) };
 vi.mock('@capacitor/device', () => ({ Device: { getId: async () => ({ identifier: 'phone' }) } }));
 

@@ -9,12 +9,12 @@ import { KyvoDataStorageService } from '#wallet/stores/store-services';
 import type { VerifyTokenInfo } from '#wallet/stores/wallet-records';
 
 /**
- * Whether a request carries the device's token. "quietly" does, but asks nobody who they are: for what a page loads
- * without being told to.
+ * Whether a request carries the device's token. With "quietly", the user is not asked to prove who they are: for data
+ * that a page loads by itself.
  */
 export type Authorisation = boolean | 'quietly';
 
-/** The way to the operator's payment and swap-pool servers. Requests carry the device's token unless told otherwise. */
+/** Sends requests to the operator's payment and swap-pool servers, by default with the device's token. */
 @Injectable({ providedIn: 'root' })
 export class AuthorizedFetchService {
   private readonly http = inject(FetchService);
@@ -22,7 +22,10 @@ export class AuthorizedFetchService {
   private readonly authorisations = inject(KyvoDataStorageService);
   private readonly identity = inject(IdentityVerificationService);
 
-  /** The token that was over as it came: this phone's clock is fast, and only the operator can tell when it is over. */
+  /**
+   * A token that had already expired when it arrived, because this phone's clock is fast. Only the operator can tell
+   * when it really expires.
+   */
   private untimedToken?: string;
 
   APP_URL(path: string, server?: 'ketswap'): ApiUrl {
@@ -65,7 +68,7 @@ export class AuthorizedFetchService {
     }
   }
 
-  /** Whoever asks while a token is being renewed waits for that one. */
+  /** The device's token. While it is being renewed, all callers wait for the same request. */
   private readonly currentToken = singleFlight(async (): Promise<VerifyTokenInfo | undefined> => {
     const deviceId = await DevicePlugin.uuid();
     const stored = await this.authorisations.getAuthorized(deviceId);
@@ -88,9 +91,10 @@ export class AuthorizedFetchService {
       return await request(bearer);
     } catch (error) {
       if (!isRefusal(error, ErrorCode.INVALID_AUTH)) throw error;
-      // The operator forgot the token, or the phone's clock is slow. Nothing has happened yet.
+      // The operator no longer knows the token, or the phone's clock is slow. The request had no effect, so it can be
+      // repeated.
       const deviceId = await DevicePlugin.uuid();
-      // After a sign-out there is nothing to renew, and nothing may be stored.
+      // After a sign-out, there is no authorisation to renew, and nothing may be stored.
       if (!(await this.authorisations.getAuthorized(deviceId))) throw error;
       await this.authorisations.appendAuthorized(deviceId, { deviceId, authInfos: [], dirty: true });
       return request(bearer);

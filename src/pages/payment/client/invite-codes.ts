@@ -7,7 +7,7 @@ import { WalletService } from '#wallet/services/wallet-service';
 import { AuthorizedFetchService } from './authorized-fetch-service';
 import { PaymentService } from './payment-service';
 
-/** A sign-out forgets it with the wallet. */
+/** The setting for the chosen code. It is deleted at a sign-out. */
 const CHOSEN_CODE = 'inviteCode';
 
 /** The codes under which the operator knows the device's addresses. */
@@ -18,7 +18,7 @@ export class InviteCodes {
   private readonly paymentServer = inject(PaymentService);
   private readonly wallets = inject(WalletService);
 
-  /** Fails for an address without one, and for a device that the operator does not know. */
+  /** The invite code of an address. Fails if it has none, or if the operator does not know the device. */
   async of(chain: string, address: string): Promise<string> {
     // The operator writes Tron's addresses in hex.
     const isTron = chain === CHAIN_NAME.Tron;
@@ -31,14 +31,17 @@ export class InviteCodes {
     return code;
   }
 
-  /** Asks the user who he is where the operator does not know the device, and fails then. */
+  /**
+   * The active wallet's invite code. If the operator does not know the device, the user is asked to prove who they are,
+   * and the call fails.
+   */
   async ofActiveWallet(): Promise<string> {
     if (!(await this.device.getVerifyToken())) throw new FetchError('verify token error');
     const { chain, address } = this.wallets.lastWalletActivate_subject.value!;
     return this.of(chain, address);
   }
 
-  /** The one whose rewards the user looks at; he may have several. */
+  /** The code whose rewards the user is looking at; there may be several. */
   get chosen(): string {
     return localStorage.getItem(CHOSEN_CODE) ?? '';
   }

@@ -5,9 +5,9 @@ import type { PaymentOrderRecord } from '#chains/vocabulary/payment-types';
 import type { ListPage } from '#pages/shared/paged-list';
 import { AuthorizedFetchService, type Authorisation } from './authorized-fetch-service';
 
-/** For paths that answer a device without a token, too. */
+/** For requests that the operator answers without a token. */
 export const PUBLIC = false;
-/** For what pages load before anybody has opened them. */
+/** For data that pages load before the user has opened them. */
 export const QUIETLY = 'quietly';
 
 export interface OrderQuery {
@@ -39,7 +39,10 @@ export abstract class OperatorService {
     return this.chains.getChainService(CHAIN_NAME.Tron).addressToHex(address);
   }
 
-  /** The way back: nobody recognises the hex form. Ethereum's addresses begin with "0x". */
+  /**
+   * Converts an address from the operator's hex form, which users would not recognise. Ethereum's addresses begin with
+   * "0x" and stay as they are.
+   */
   protected async readableAddress(address: string): Promise<string> {
     return address.startsWith('41')
       ? this.chains.getChainService(CHAIN_NAME.Tron).addressfromHex(address)
@@ -57,14 +60,14 @@ export function listPage<Entry>(
   return { entries: entries.slice(0, pageSize), next: entries.length > pageSize ? page + 1 : undefined };
 }
 
-/** The operator's tag of a chain; it takes no payments on chains without one. */
+/** The operator's tag of a chain. Fails for chains without one, on which it accepts no payments. */
 export function operatorChain(chain: string) {
   const chainName = LOCAL_TO_NODE_CHAIN_NAME[chain];
   if (!chainName) throw new Error(`Unable to apply for transmission of ${chain}`);
   return chainName;
 }
 
-/** A signed transaction as the operator's orders take it, which then broadcasts it. */
+/** A signed transaction in the form in which the operator's orders take it. The operator broadcasts it. */
 export function signedPayment(
   chain: string,
   transaction: unknown,

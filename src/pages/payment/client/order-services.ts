@@ -19,7 +19,7 @@ export interface MintDepositInfo {
   readonly contract: string;
   readonly assetType: string;
   readonly icon: string;
-  /** The first one is used. */
+  /** Only the first one is used. */
   readonly depositAddress: readonly string[];
 }
 
@@ -41,11 +41,11 @@ export interface MintRuleConfig {
     readonly cumulativeDeposit: string;
   }[];
   readonly depositTimeRule: readonly { readonly depositId: number; readonly startDate: string | number }[];
-  /** What comes with a mint, with 8 decimals. */
+  /** The gift with each mint, with 8 decimals. */
   readonly giftMainAsset: string;
 }
 
-/** The tier in force, its factors cut to 8 decimals. */
+/** The current tier. Its factors are cut to 8 decimals. */
 export interface MintCurrentRule {
   readonly depositId: number;
   readonly main: number;
@@ -119,7 +119,7 @@ export class RechargeService extends OperatorService {
     };
   }
 
-  /** Hands the operator the signed deposit on an outside chain. For the same deposit there is one order. */
+  /** Sends the operator the signed deposit of an outside chain. The same deposit always belongs to the same order. */
   async initiateRecharge(
     toTrInfo: { readonly chainName: InternalChainName; readonly address: string },
     { chain, transaction, assetType, mainAssetType }: RechargePayment,
@@ -142,7 +142,7 @@ export interface RedemptionConfig {
   readonly max: string;
   readonly fee: ByChain<string>;
   readonly redemptionRatio: string | number;
-  /** The first one is used. */
+  /** Only the first one is used. */
   readonly redemptionAddress: readonly string[];
   readonly increaseInfo: {
     readonly increaseStepDay: number;
@@ -211,7 +211,7 @@ export interface WithdrawConfig {
 }
 
 export interface WithdrawInitiateRequest {
-  /** Whose rewards are withdrawn. */
+  /** The invite code whose rewards are withdrawn. */
   readonly inviteCode: string;
   readonly amount: string;
   readonly toTrInfo: { readonly chainName: InternalChainName; readonly address: string };

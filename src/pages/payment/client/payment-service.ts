@@ -19,7 +19,7 @@ export interface PoolPriceQuery {
 export interface PoolPricePoint {
   /** Milliseconds since 1970, or a date's text. */
   readonly time: number | string;
-  /** Of one anchor coin in quote coins. */
+  /** The price of one anchor coin in quote coins. */
   readonly price: number | string;
 }
 
@@ -93,7 +93,7 @@ export class PaymentService extends OperatorService {
     this.get<unknown>('/payment/invite/check', { inviteCode });
   readonly getInviteCodeByDevice = (deviceId: string) =>
     this.get<string | null>('/payment/invite/getInviteCodeByDevice', { deviceId }, PUBLIC);
-  /** Answers the bound code when the binding took effect. */
+  /** Binds an invite code to that of its inviter. Returns the bound code if that succeeded. */
   readonly addSuperiorCode = (myCode: string, superiorCode: string) =>
     this.post<{ data?: { superiorCode?: string } }>('/payment/invite/addSuperiorCode', {
       myCode,
@@ -141,7 +141,7 @@ export class PaymentService extends OperatorService {
     return Promise.all(addresses.map((address) => this.readableAddress(address)));
   }
 
-  /** Who invited the code's owner, if anybody. */
+  /** The inviter of the code's owner, if there is one. */
   async getMySuperiorCode(inviteCode: string): Promise<{ inviteCode: string } | undefined> {
     interface Answer {
       superiorInfo?: { inviteCode: string };
@@ -149,7 +149,7 @@ export class PaymentService extends OperatorService {
     return (await this.get<Answer | null>('/payment/invite/superiorCode', { inviteCode }))?.superiorInfo;
   }
 
-  /** None when the server cannot be asked, or has no list. */
+  /** All pools. Empty when the server does not answer, or has no list. */
   async getLiquidityPoolListRemote(): Promise<PoolSnapshot[]> {
     try {
       const url = this.fetch.APP_URL('/vorelswap/liquidity/pool/list', 'ketswap');
@@ -160,7 +160,7 @@ export class PaymentService extends OperatorService {
     }
   }
 
-  /** A pool's daily prices, or none. */
+  /** A pool's daily prices. Empty when there are none. */
   async getChartsDataRemote(query: PoolPriceQuery): Promise<PoolPricePoint[]> {
     const url = this.fetch.APP_URL('/vorelswap/liquidity/pool/priceList', 'ketswap');
     try {

@@ -8,7 +8,7 @@ import { RechargeService, RedemptionService } from './order-services';
 import { PaymentService, type PoolPriceQuery } from './payment-service';
 import { SwapService } from './swap-service';
 
-/** The operator's end: what it was asked last, and what it says. */
+/** The operator's side: the requests that it received, and its next answer. */
 let asked: unknown[] = [];
 let answer: unknown;
 const ask = async (path: string, values: unknown) => {

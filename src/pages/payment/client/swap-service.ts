@@ -39,7 +39,7 @@ export interface SwapMarket {
     readonly alreaySwap: string;
     readonly swapPerDay: string;
   }>;
-  /** RVLN in all, and in circulation, with 8 decimals. */
+  /** The supply of RVLN, and the part in circulation, with 8 decimals. */
   readonly issuedAssetPrealnum: string;
   readonly remainAssetPrealnum: string;
 }
@@ -51,9 +51,9 @@ interface SwapSupport<Asset> {
 
 export interface SwapLimitedAsset {
   readonly enable: boolean;
-  /** Of a token; empty for a chain's main asset. In hex form on Tron. */
+  /** The token's contract, in hex form on Tron; empty for a chain's main asset. */
   readonly contract: string;
-  /** Where the operator receives it; the first one is used. In hex form on Tron. */
+  /** Where the operator receives the asset, in hex form on Tron. Only the first address is used. */
   readonly depositAddress: readonly string[];
   /** How many times the amount the payer has to hold. */
   readonly limitSwapAssetRate: string;
@@ -64,7 +64,7 @@ export type SwapLimitedAssets = SwapSupport<SwapLimitedAsset>;
 export interface SwapNormalAsset {
   readonly enable: boolean;
   readonly swapMode: SwapMode;
-  /** What it cannot be swapped with. */
+  /** The assets for which it cannot be swapped. */
   readonly unableToAsset: readonly string[];
   /** Where the operator receives it. */
   readonly recipientAddress: string;
@@ -145,7 +145,7 @@ export class SwapService extends OperatorService {
     return this.get('/payment/swap/records', { fromChain, fromAddress, ...query });
   }
 
-  /** Hands the operator the signed payment of a swap. For the same payment there is one order, however often it comes. */
+  /** Sends the operator the signed payment of a swap. The same payment always belongs to the same order. */
   async initiateSwap(
     transaction: unknown,
     fromChain: string,
@@ -175,7 +175,7 @@ export class SwapService extends OperatorService {
     return Object.fromEntries(entries);
   }
 
-  /** What may still be paid today with an invite code. */
+  /** How much can still be swapped today with an invite code. */
   async getSwapPayRange(inviteCode: string, chain: string, assetType: string): Promise<SwapPayRange> {
     const query = { inviteCode, assetType, chainName: operatorChain(chain) };
     const range = await this.get<Record<string, string | number>>('/payment/swap/range', query);

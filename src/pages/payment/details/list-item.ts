@@ -10,7 +10,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { amountFixed, dayFormat } from '#ui-kit/pipes/display-texts';
 import { TEXT_TYPE, type DetailListRow, type DetailText } from './order-detail-rows';
 
-/** One fact of an order: an amount, an address, the id of a transaction. */
+/** One row of an order's details, such as an amount, an address, or the id of a transaction. */
 @Component({
   selector: 'ky-list-item',
   imports: [AssetPictureComponent, IconComponent, PAGE_KIT],

@@ -1,6 +1,6 @@
 import type { DETAIL_ORDER_TYPE } from '#chains/vocabulary/payment-types';
 
-/** How far an order is, as its detail page tells it. */
+/** The state of an order on its detail page. */
 export enum DETAIL_TYPE {
   FAIL = 'FAIL',
   PENDING = 'PENDING',
@@ -8,7 +8,7 @@ export enum DETAIL_TYPE {
   TOBEPOSTED = 'TOBEPOSTED',
 }
 
-/** What a value is, where it is not shown as it stands. */
+/** How a value has to be converted for display. */
 export enum TEXT_TYPE {
   DATE = 'DATE',
   /** Smallest units of an asset. */
@@ -33,7 +33,7 @@ export interface DetailListRow {
     readonly logoUrl?: string;
   };
   readonly actionIcon?: string;
-  /** The row holds the id of a transaction of this asset, which the chain's explorer shows. */
+  /** Set if the row contains a transaction's id: the asset and chain with which to open the explorer. */
   readonly remarks?: { readonly assetType: string; readonly chain: string };
 }
 
@@ -41,7 +41,7 @@ export interface DetailListRow {
 export type DetailListGroup =
   DetailListRow | { readonly title?: string; readonly list: readonly DetailListRow[] };
 
-/** What the detail page is opened with. It knows nothing of the kinds of orders. */
+/** The parameters of the detail page, which knows nothing of the kinds of orders. */
 export interface TransactionDetailQuery {
   readonly headerTitle: string;
   /** The list of `DetailListGroup` as JSON. */
@@ -49,7 +49,7 @@ export interface TransactionDetailQuery {
   readonly status: DETAIL_TYPE;
   readonly orderState: DETAIL_ORDER_TYPE;
   readonly orderFailReason?: string;
-  /** Where the user's money is, when the order has failed. */
+  /** For a failed order: where the user's money is. */
   readonly failNote?: string;
   readonly orderId?: string;
   /** Where the order was paid, or where it failed. */
@@ -67,7 +67,7 @@ export interface OrderLeg {
   readonly txHash?: string;
 }
 
-/** An order as its user made it, or as the operator remembers it. What is not known has no row. */
+/** An order, from its form or from the operator's records. Unknown fields have no row. */
 export interface OrderSummary {
   readonly paid?: OrderLeg;
   readonly received: readonly OrderLeg[];
@@ -80,7 +80,7 @@ export interface OrderSummary {
   readonly to?: string;
   /** Of the token that moves on the outside chain. */
   readonly contractAddress?: string;
-  /** The operator has brought the transactions to their chains. */
+  /** Whether the operator has sent the transactions to their chains. */
   readonly isRecorded: boolean;
 }
 
@@ -90,7 +90,7 @@ export type OrderDetailKind =
 const BIG = { 'font-weight': '500', 'font-size': '1rem', color: '#1F2333' };
 const SMALL = { 'font-size': '0.75rem' };
 
-/** The rows of every kind of order, in the one order in which they are shown. */
+/** The rows for all kinds of orders, in the order in which they are shown. */
 export function orderDetailRows(kind: OrderDetailKind, order: OrderSummary): DetailListGroup[] {
   const { paid, received, fee, payoutFee, ratio, created, from, to, contractAddress, isRecorded } = order;
   const [first] = received;
@@ -126,7 +126,7 @@ export function orderDetailRows(kind: OrderDetailKind, order: OrderSummary): Det
   return rows.filter((row) => row !== undefined);
 }
 
-/** A mint may credit several assets. */
+/** The amounts of a mint, which may credit several assets. */
 function mintAmounts({ paid, received }: OrderSummary): (DetailListGroup | undefined)[] {
   return [
     paid && { title: $localize`:@@orders.mintPay:pay`, ...amountRow(paid) },
@@ -134,7 +134,10 @@ function mintAmounts({ paid, received }: OrderSummary): (DetailListGroup | undef
   ];
 }
 
-/** A withdrawal pays nothing. What the operator has recorded of a redemption is what arrives. */
+/**
+ * The amounts of the other orders. A withdrawal has no payment, and the recorded amount of a redemption is without the
+ * fee.
+ */
 function exchangedAmounts({
   paid,
   received,

@@ -1,8 +1,8 @@
 import { DestroyRef, inject, signal } from '@angular/core';
 
-/** Counts down to a moment, for one page. It goes by the clock: no timer runs while a phone sleeps. */
+/** Counts down to a time, for one page. It uses the clock, because timers stop while a phone sleeps. */
 export class Countdown {
-  /** Milliseconds, and none once the moment has come; nothing while nothing is awaited. */
+  /** Milliseconds left, 0 once the time has come; undefined when there is nothing to wait for. */
   readonly left = signal<number | undefined>(undefined);
   private timer?: ReturnType<typeof setTimeout>;
   private isOver = false;

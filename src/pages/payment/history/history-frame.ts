@@ -51,13 +51,13 @@ import type { HistoryWallet } from './history-kinds';
 })
 export class HistoryFrameComponent extends ComponentBase {
   readonly headerTitle = input.required<string>();
-  /** Whose orders are listed. */
+  /** The wallet whose orders are listed. */
   readonly wallet = model<HistoryWallet>();
   readonly picked = output<SelectWalletItem>();
 
   private readonly chains = inject(ChainService);
   private readonly directory = inject(SelectWalletService);
-  /** While the sheet is open. */
+  /** The wallets to choose from, while the sheet is open. */
   @ComponentBase.State() protected walletList?: WalletListData;
 
   protected iconOf({ chain }: HistoryWallet): string {
@@ -78,7 +78,7 @@ export class HistoryFrameComponent extends ComponentBase {
       const items = await this.directory.getWalletList([chain]);
       await this.directory.activate(wallet);
       if (this.isDestroyed) return;
-      // Both at once: who sees the other wallet's orders may leave at any moment.
+      // Set both at once, because the user may leave as soon as the other wallet's orders are shown.
       this.wallet.set({ chain, address });
       this.picked.emit(items.find((item) => item.address === address)!);
     } catch (error) {

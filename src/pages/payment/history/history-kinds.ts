@@ -18,15 +18,15 @@ import { SwapService } from '../client/swap-service';
 import type { OrderDetailKind } from '../details/order-detail-rows';
 import { ZUSK_CHAINS } from '../orders/zusk';
 
-/** Whose orders are listed. */
+/** The wallet whose orders are listed. */
 export interface HistoryWallet {
   readonly chain: string;
   readonly address: string;
 }
-/** Those of all the device's wallets; swaps alone are listed so. */
+/** All of the device's wallets. Only swaps can be listed in this way. */
 export const ALL_WALLETS: HistoryWallet = { chain: '', address: '' };
 
-/** What tells the histories apart. */
+/** Everything in which the histories differ. */
 export interface HistoryKind {
   readonly title: OrderDetailKind;
   readonly pageSize: number;
@@ -34,7 +34,7 @@ export interface HistoryKind {
   isPaidOn(chain: string): boolean;
   getRecords(wallet: HistoryWallet, page: number, pageSize: number): Promise<Partial<OrderPage>>;
   getDetail(query: OrderQuery): Promise<PaymentOrderRecord>;
-  /** How a failed step is taken again, by the state in which it left the order. */
+  /** How to repeat a failed step, by the order's state. */
   readonly retries: Readonly<Partial<Record<number, (orderId: string) => Promise<unknown>>>>;
 }
 
@@ -43,7 +43,7 @@ export class MintHistory implements HistoryKind {
   private readonly recharges = inject(RechargeService);
 
   readonly title = 'Mint Detail';
-  /** Where people pay if they don't choose. */
+  /** The chain on which most users pay. */
   readonly usualChain = CHAIN_NAME.Tron;
   readonly pageSize = 5;
   readonly getDetail = this.recharges.getRechargeDetail;

@@ -27,7 +27,7 @@ import { failNote, orderDetailQuery } from './recorded-order';
 })
 export class OrderHistoryComponent extends ComponentBase {
   readonly kind = input.required<HistoryKind>();
-  /** None until it is known. */
+  /** Undefined until it is known. */
   readonly wallet = input<HistoryWallet>();
 
   private readonly chains = inject(ChainService);
@@ -55,12 +55,12 @@ export class OrderHistoryComponent extends ComponentBase {
     if (this.wallet()) await this.list.renew().catch(() => {}); // the list itself tells
   }
 
-  /** Whether an order is still on its way. */
+  /** Whether an order is not completed yet. */
   get isMoving(): boolean {
     return this.list.entries().some(({ state }) => MOVING.includes(state));
   }
 
-  /** Names the wallet where it cannot have any. */
+  /** The text for an empty list. It names the wallet if that one cannot have such orders. */
   protected get emptyText(): string {
     const { chain = '' } = this.wallet() ?? {};
     return this.kind().isPaidOn(chain)
@@ -92,7 +92,7 @@ export class OrderHistoryComponent extends ComponentBase {
 
   protected readonly failNote = failNote;
 
-  /** How the failed step of an order is taken again, where the operator offers that. */
+  /** The function that repeats an order's failed step, if the operator offers that. */
   protected retryOf({ state, orderState }: PaymentOrderRecord) {
     return state === RechargeRecordState.FAIL ? this.kind().retries[orderState] : undefined;
   }

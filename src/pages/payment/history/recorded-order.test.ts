@@ -30,7 +30,7 @@ it('shows an order whose details name nothing but what the list lacks', () => {
     expect(listData).toContain(`"${text}"`);
   }
 
-  // The chain that took the payment is not blamed for a payout that failed on another one.
+  // When the payout has failed on another chain, the message must not name the chain of the payment.
   const failed = (orderState?: SwapOrderStateID) =>
     orderDetailQuery(
       'Swap Detail',

@@ -21,7 +21,10 @@ import {
   type TransactionDetailQuery,
 } from '../details/order-detail-rows';
 
-/** An order from the operator's books, for the detail page: as the list has it, with what its details add. */
+/**
+ * The parameters of the detail page for an order in the operator's records: the list's entry, and what the order's
+ * details add.
+ */
 export function orderDetailQuery(
   kind: OrderDetailKind,
   listed: PaymentOrderRecord,
@@ -30,7 +33,7 @@ export function orderDetailQuery(
 ): TransactionDetailQuery {
   const order = { ...listed, ...detail };
   const { toTxInfoArray, toTxInfos } = order;
-  // The details may name no more of a payment than its address, its id and its fee.
+  // In the details, a payment may have nothing but its address, id and fee.
   const fromTxInfo = listed.fromTxInfo && { ...listed.fromTxInfo, ...detail.fromTxInfo };
   const toTxInfo = listed.toTxInfo && { ...listed.toTxInfo, ...detail.toTxInfo };
   const received = toTxInfoArray ?? (toTxInfo ? [toTxInfo] : []);
@@ -59,7 +62,10 @@ export function orderDetailQuery(
   };
 }
 
-/** Whoever reads "Failed" alone fears for his money, or orders anew. Nothing is said where nobody knows. */
+/**
+ * Explains where the money of a failed order is, because "Failed" alone would make the user worry, or order again.
+ * Empty if that is not known.
+ */
 export function failNote({ state, orderState }: PaymentOrderRecord, canRetry = false): string | undefined {
   if (state !== RechargeRecordState.FAIL) return undefined;
   if (orderState === PAYOUT_FAILED)
@@ -81,7 +87,7 @@ function legOf(leg: OrderTxInfo): OrderLeg {
   return { chain: chainOf(leg), assetType: asset, amount, decimals, logoUrl: assetLogoUrl, txHash };
 }
 
-/** Nothing for a payment without a fee, or whose fee nobody knows yet. */
+/** The payment's fee. Empty if there is none, or if it is not known yet. */
 function feeOf(leg: OrderTxInfo, chains: Pick<ChainService, 'getChainInfo'>): DetailText[] | undefined {
   const { symbol, decimals } = chains.getChainInfo(chainOf(leg));
   const { fee, netFee, energyFee, gasUsed, gasPrice } = leg.feeInfo ?? {};
@@ -117,7 +123,7 @@ const STATUS: Readonly<Record<RechargeRecordState, DETAIL_TYPE>> = {
   [RechargeRecordState.FAIL]: DETAIL_TYPE.FAIL,
 };
 
-/** The codes of the two steps, which all kinds share, as each kind calls them: the payment first, then the payout. */
+/** The codes of an order's two steps, the payment and the payout, by the names that each kind has for them. */
 const STEPS: Readonly<
   Record<'outside' | 'inside' | 'from' | 'to', Record<'waits' | 'fails', DETAIL_ORDER_TYPE>>
 > = {

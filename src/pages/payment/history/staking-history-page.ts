@@ -59,7 +59,7 @@ export class StakingHistoryPage extends PageBase {
     this.wallet = chain && address ? { chain, address } : await this.usualWallet();
   }
 
-  /** For who comes from no form: the active wallet, where it can have such orders. */
+  /** The wallet for a user who did not come from a form: the active one, if it can have such orders. */
   private async usualWallet(): Promise<HistoryWallet | undefined> {
     const kind = this.tabIndex ? this.kinds.redemption : this.kinds.mint;
     const active = this.wallets.lastWalletActivate_subject.value;
@@ -71,7 +71,7 @@ export class StakingHistoryPage extends PageBase {
     return this.host().current as OrderHistoryComponent | undefined;
   }
 
-  /** Orders move on by themselves. */
+  /** Updates the list regularly, because orders change by themselves. */
   @PageBase.OnInit()
   protected watchOrders(): void {
     watchPending(
@@ -86,7 +86,7 @@ export class StakingHistoryPage extends PageBase {
     await this.shownList?.updatePageInfo();
   }
 
-  /** The form that had opened the page pays from the picked wallet, if it can. */
+  /** Returns the picked wallet to the form that had opened the page, which then pays from it if it can. */
   protected answer(wallet: SelectWalletItem): void {
     const { fromType = '' } = this.query;
     const { mint, redemption } = this.kinds;

@@ -62,7 +62,7 @@ export class SwapHistoryPage extends PageBase {
     if (this.kinds[Number(tabIndex)]) this.tabIndex = this.openedTab = Number(tabIndex);
   }
 
-  /** Orders move on by themselves. */
+  /** Updates the list regularly, because orders change by themselves. */
   @PageBase.OnInit()
   protected watchOrders(): void {
     watchPending(
@@ -77,7 +77,7 @@ export class SwapHistoryPage extends PageBase {
     return this.list().updatePageInfo();
   }
 
-  /** The form that had opened the page pays from the picked wallet, if it can. */
+  /** Returns the picked wallet to the form that had opened the page, which then pays from it if it can. */
   protected answer(wallet: SelectWalletItem): void {
     const { fromType = '', supportList = '[]' } = this.query;
     const payable = JSON.parse(supportList) as unknown[];

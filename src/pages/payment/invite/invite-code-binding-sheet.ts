@@ -10,12 +10,12 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { inviteFailureText } from './invite-failures';
 
 export interface BindingInput {
-  /** The one that is bound; empty when there is none. */
+  /** The code that is already bound; empty if there is none. */
   readonly superiorInviteCode: string;
   bind(typed: string): Promise<void>;
 }
 
-/** Answers the code that was bound. */
+/** Asks for the inviter's code and binds it. Returns the bound code. */
 @Component({
   selector: 'ky-invite-code-binding',
   imports: [ActionButtonComponent, FormFieldComponent, PAGE_KIT, ReactiveFormsModule],

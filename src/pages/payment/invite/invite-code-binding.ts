@@ -9,7 +9,7 @@ import { PaymentService } from '../client/payment-service';
 import { InviteCodeBindingSheet, type BindingInput } from './invite-code-binding-sheet';
 import { boundText, inviteFailureText, ownCodeText } from './invite-failures';
 
-/** The code of whoever invited the user. It can be bound once. */
+/** The setting for the inviter's code, which can be bound only once. */
 const REFERRER_SETTING = 'superiorCode';
 
 /** Binds the user's own invite code to that of whoever invited him. */
@@ -36,7 +36,7 @@ export class InviteCodeBindingService {
     },
   );
 
-  /** For a code that was scanned. */
+  /** Offers to bind a code that was scanned. */
   readonly offerToBind = singleFlight(async (superiorInviteCode: string): Promise<void> => {
     try {
       const inviteCode = await this.codes.ofActiveWallet();

@@ -54,13 +54,13 @@ export class InvitePage extends PageBase {
   protected readonly activateAddress = inject(WalletService).lastWalletActivate_subject.value?.address ?? '';
 
   @PageBase.State() protected inviteCode = '';
-  // Nothing until the operator has told.
+  // Undefined until the operator has answered.
   @PageBase.State() protected superiorInviteCode?: string;
   @PageBase.State() protected myBonusInfo?: InviteBonusInfo;
   @PageBase.State() protected talentList: Awaited<ReturnType<PaymentService['getInviteTopList']>> = [];
-  /** Of an order's worth, in per cent, by levels. */
+  /** The shares in an order's worth, in per cent, by level. */
   @PageBase.State() protected rewards: readonly number[] = [20, 10];
-  /** Why figures may be missing. */
+  /** The reason why numbers may be missing. */
   @PageBase.State() protected problem = '';
 
   @PageBase.State() protected isQrCodeOpen = false;
@@ -76,12 +76,12 @@ export class InvitePage extends PageBase {
   protected get qrCodeText(): string {
     return inviteCodeText(this.inviteCode);
   }
-  /** The second stands on the left of the first, the third on the right. */
+  /** The top three inviters: the second is shown on the left of the first, the third on the right. */
   protected get podium() {
     return [1, 0, 2].map((place) => ({ place, entry: this.talentList[place] }));
   }
 
-  /** Rewards come while the user is elsewhere, and he may have proven there who he is. */
+  /** Also runs when the user comes back: there may be new rewards, or the user has proved who they are. */
   @PageBase.OnInit()
   @PageBase.OnResume()
   protected readonly loadInviteCode = singleFlight(async (): Promise<void> => {
@@ -102,7 +102,7 @@ export class InvitePage extends PageBase {
     }
   }
 
-  /** What comes for a code that is no longer shown is dropped. */
+  /** Loads the rewards of a code. Answers for a code that is no longer shown are dropped. */
   private async show(inviteCode: string): Promise<void> {
     if (inviteCode !== this.inviteCode) {
       this.myBonusInfo = undefined;

@@ -7,7 +7,10 @@ import { PageBase } from '#shell/framework/bases';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AddressListComponent } from './address-list';
 
-/** For a device that the operator refuses: the wallets that it was known by. Importing one makes it known again. */
+/**
+ * For a device that the operator refuses: shows the wallets with which it was known. After importing one of them, it is
+ * known again.
+ */
 @Component({
   selector: 'ky-my-invite-code',
   imports: [ActionButtonComponent, AddressListComponent, PAGE_KIT],
@@ -36,7 +39,7 @@ export class MyInviteCodePage extends PageBase {
   private readonly operator = inject(AuthorizedFetchService);
   private readonly paymentServer = inject(PaymentService);
 
-  /** Both requests go without the token that this device cannot get. */
+  /** Both requests go without a token, because this device cannot get one. */
   @PageBase.OnInit()
   protected async getInviteCodeByDevice(): Promise<void> {
     try {
@@ -48,7 +51,7 @@ export class MyInviteCodePage extends PageBase {
     }
   }
 
-  /** Whoever leaves without having imported a wallet is asked again to prove who they are. */
+  /** If the user leaves without having imported a wallet, they are asked again to prove who they are. */
   @PageBase.OnDestroy()
   protected askAgain(): void {
     this.operator.getVerifyToken().catch((error: unknown) => this.console.warn(error));

@@ -38,7 +38,7 @@ export class WithdrawButtonComponent extends ComponentBase {
   /** With 8 decimals. */
   readonly withdrawable = input.required<string>();
   readonly fromType = input(FROM_TYPE.INVITE);
-  /** The figures may be others by now. */
+  /** Emits after a withdrawal: the numbers on the page may be outdated. */
   readonly done = output();
   @ComponentBase.State() protected isOpen = false;
 

@@ -27,7 +27,10 @@ import { REWARD_DECIMALS, Withdrawals, type WithdrawOrder } from './withdrawals'
 
 const shown = (units: string) => amountFixed(units, REWARD_DECIMALS, { removeZero: true });
 
-/** Answers what is to be withdrawn. Only one sheet can be open: the wallets to choose from take the form's place in it. */
+/**
+ * Asks for the amount and wallet of a withdrawal. Only one sheet can be open, so the list of wallets replaces the form
+ * in it.
+ */
 @Component({
   selector: 'ky-withdraw-component',
   imports: [
@@ -58,9 +61,9 @@ export class WithdrawComponent extends PageBase {
   private forgetList?: () => void;
 
   @PageBase.State() protected withdrawConfig?: WithdrawConfig;
-  /** Why the form cannot be shown. */
+  /** The reason why the form cannot be shown. */
   @PageBase.State() protected problem = '';
-  /** Fresher than what the opener knows. */
+  /** The amount that can be withdrawn now, which is newer than the opener's. */
   @PageBase.State() private current?: string;
   @PageBase.State() protected withdrawTimes = 0;
   @PageBase.State() protected walletList: readonly SelectWalletItem[] = [];
@@ -144,7 +147,8 @@ export class WithdrawComponent extends PageBase {
     try {
       this.current = await this.withdrawals.getWithdrawable(inviteCode);
     } catch (error) {
-      // It may tell of a withdrawal that was thought lost: the same amount is not offered at once for another one.
+      // The new amount may include a withdrawal that seemed lost. Empty the form, so that the same amount is not
+      // withdrawn again by mistake.
       this.form.reset();
       return showFailure(error);
     }
@@ -163,7 +167,7 @@ export class WithdrawComponent extends PageBase {
     this.nav.back();
   }
 
-  /** The way back leads from the wallets to the form, and only then out of the sheet. */
+  /** Shows the wallets. Going back leads to the form first, and only then out of the sheet. */
   protected openSelectWallet(): void {
     this.isListOpen = true;
     this.forgetList = this.overlays.add({

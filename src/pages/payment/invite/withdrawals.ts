@@ -28,10 +28,13 @@ export interface WithdrawOrder {
   readonly fromType: FROM_TYPE;
 }
 
-/** After so long, a request that nobody answered is no longer on its way. */
+/** Milliseconds after which an unanswered request can no longer arrive. */
 const LONGEST_WAY_MS = 60_000;
 
-/** Withdraws rewards, each amount once. It outlives the form and its sheet, which close before the operator answers. */
+/**
+ * Withdraws rewards, and never the same amount twice. Lives longer than the form's sheet, which closes before the
+ * operator answers.
+ */
 @Injectable({ providedIn: 'root' })
 export class Withdrawals {
   private readonly operator = inject(WithdrawService);
@@ -41,12 +44,12 @@ export class Withdrawals {
   private readonly permissions = inject(PermissionService);
   private readonly codes = inject(InviteCodes);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'withdrawals');
-  /** By their codes: withdrawals of which nobody knows whether the operator has taken them, and the order before them. */
+  /** By invite code: withdrawals that were never answered, and the latest order before each. */
   private readonly unanswered = new Map<string, { readonly latest?: string; readonly sent: number }>();
-  /** The codes of withdrawals that the operator is being asked for. Two at once could not be told apart. */
+  /** Invite codes with a running withdrawal. There must be only one for each code: two could not be told apart. */
   private readonly running = new Set<string>();
 
-  /** What can be withdrawn now. Fails while it is open what became of the last withdrawal. */
+  /** The amount that can be withdrawn now. Fails while the result of the last withdrawal is unknown. */
   async getWithdrawable(inviteCode: string): Promise<string> {
     if (this.running.has(inviteCode)) throw new UserFacingError(stillOpenText);
     const open = this.unanswered.get(inviteCode);
@@ -64,10 +67,11 @@ export class Withdrawals {
     return (await this.operator.getWithdrawInfo(inviteCode)).withdrawable;
   }
 
-  /** Tells the user how it went. True when the operator has the withdrawal. */
+  /** Withdraws an amount and tells the user the result. Returns true if the operator has accepted it. */
   async withdraw(order: WithdrawOrder): Promise<boolean> {
     const { inviteCode, amount, wallet, fromType } = order;
-    // Whoever holds the unlocked phone can import a wallet of his own, whose password he knows.
+    // Ask for the identity wallet's password, too: a thief with the unlocked phone could import a wallet with a
+    // password of his own.
     if (!wallet.isMain && !(await this.permissions.requestPassword())) return false;
     this.running.add(inviteCode);
     let isTaken: boolean;
@@ -91,7 +95,7 @@ export class Withdrawals {
     return true;
   }
 
-  /** False when nobody can tell whether the operator has it. A refusal fails. */
+  /** Sends the request. Returns false if its result is unknown, and fails if the operator refuses it. */
   private async initiate({ inviteCode, amount, wallet }: WithdrawOrder): Promise<boolean> {
     const latest = await this.latestOrder(inviteCode);
     const chainName = LOCAL_TO_NODE_CHAIN_NAME[wallet.chain] as InternalChainName;
@@ -118,7 +122,9 @@ export class Withdrawals {
     return (await this.operator.getWithdrawRecords(inviteCode, 1, 1)).dataList?.[0]?.orderId;
   }
 
-  /** The operator counts, too: what fails here must not look like a withdrawal that failed. */
+  /**
+   * Counts today's withdrawals. The operator does so as well, so a failure here must not look like a failed withdrawal.
+   */
   private async count(inviteCode: string): Promise<void> {
     try {
       await this.counts.saveWithdrawTimes((await this.counts.getWithdrawTimes(inviteCode)) + 1, inviteCode);
@@ -136,7 +142,7 @@ export class Withdrawals {
     });
     if (!looks) return;
     this.codes.chosen = inviteCode;
-    // Whoever withdrew from the records is there already.
+    // A user who came from the records is already there.
     if (fromType !== FROM_TYPE.WITHDRAW) await this.nav.routeTo('/history', { tabIndex: 1 });
   }
 }
