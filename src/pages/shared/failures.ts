@@ -8,12 +8,12 @@ const notLoadedText = $localize`:@@list.failed:This could not be loaded. Please 
 const noAnswerText = $localize`:@@failure.timeOut:The server does not answer. Please try again later.`;
 const unreadableText = $localize`:@@unreadable.title:The wallet cannot be read right now`;
 
-/** Failures whose words are not for users, by their name or their message. */
+/** Texts for errors whose own message is not meant for users, by the error's name or message. */
 const TEXTS: Readonly<Record<string, string>> = {
   // An answer without what the app reads in it, or a part of the app that could not be fetched.
   TypeError: notLoadedText,
   CodeUnavailableError: notLoadedText,
-  // Not from the operator, but from what stands between.
+  // From a gateway between the app and the operator.
   FetchError: noAnswerText,
   SyntaxError: noAnswerText,
   QuotaExceededError: $localize`:@@failure.storageFull:The storage of this device is full. Free up some space, then try again.`,
@@ -42,10 +42,13 @@ export function failureText(error: unknown): string {
   );
 }
 
-/** Servers say anything, "constructor" too. */
+/** The text for a key. Only own properties count, because a server's message could be "constructor". */
 const textOf = (key: string): string | undefined => (Object.hasOwn(TEXTS, key) ? TEXTS[key] : undefined);
 
-/** The app's own words, those of the operator who refuses something and says why, and those of the chain core. */
+/**
+ * Whether the message is meant for users: the app's own texts, the operator's refusals with a reason, and those of the
+ * chain core.
+ */
 const isForUser = (error: unknown): boolean =>
   error instanceof UserFacingError ||
   (error instanceof FetchError && error.reply && error.message !== JSON.stringify(error.reply)) ||

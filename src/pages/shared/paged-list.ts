@@ -3,7 +3,7 @@ import { sleep } from '#toolkit/deferred';
 
 export interface ListPage<Entry, Cursor = number> {
   readonly entries: readonly Entry[];
-  /** Where the next page begins: its number, or whatever the server goes by. Nothing at the end of the list. */
+  /** The cursor of the next page: its number, or whatever the server uses. Undefined at the end of the list. */
   readonly next?: Cursor;
 }
 
@@ -14,7 +14,7 @@ export type MergeRule<Entry> = (
   isFirst: boolean,
 ) => readonly Entry[];
 
-/** For lists that grow at their beginning: what a later page repeats is left out. */
+/** A rule for lists that grow at their beginning: entries that a later page repeats are left out. */
 export const withoutRepeats =
   <Entry>(idOf: (entry: Entry) => unknown): MergeRule<Entry> =>
   (shown, page, isFirst) => {
@@ -40,7 +40,7 @@ export class PagedList<Entry, Cursor = number> {
 
   readonly entries = this.shown.asReadonly();
   readonly hasMore = computed(() => this.next() !== undefined);
-  /** The first page has come, or failed. */
+  /** Whether the first page has arrived or failed. */
   readonly isReady = this.ready.asReadonly();
   /** Why the last load failed. */
   readonly failure = this.error.asReadonly();
@@ -52,27 +52,27 @@ export class PagedList<Entry, Cursor = number> {
       isFirst ? page : [...shown, ...page],
   ) {}
 
-  /** Fails when the page does, so that an infinite scroll does not ask for ever. */
+  /** Loads the next page. Fails if the request does, so that an infinite scroll does not repeat it for ever. */
   loadMore(): Promise<void> {
     return (this.running ??= this.run(this.next()));
   }
 
-  /** The entries stay until the first page has come anew. */
+  /** Loads the first page again. The old entries stay until it has arrived. */
   refresh(): Promise<void> {
     return (this.running ??= this.run());
   }
 
-  /** For somebody who has read on and comes back: as much as is shown comes anew, so that he finds his place. */
+  /** Loads as many entries again as are shown, so that a user who comes back finds their place. */
   renew(): Promise<void> {
     return (this.running ??= this.run(undefined, this.shown().length));
   }
 
-  /** For a list that comes into view. Its failure is told by `failure` alone. */
+  /** Loads a list that comes into view. Its failure is only shown by `failure`. */
   open(): void {
     if (this.shown().length === 0) this.refresh().catch(() => {});
   }
 
-  /** Begins another list: of another wallet, or with another filter. */
+  /** Starts another list, for example for another wallet or filter. */
   restart(): void {
     this.generation++;
     this.running = undefined;
@@ -96,11 +96,11 @@ export class PagedList<Entry, Cursor = number> {
     const { entries, next } = answer.value;
     this.error.set(undefined);
     this.shown.set(this.merge(this.shown(), entries, cursor === undefined));
-    // A server that promises more and sends nothing would be asked for ever.
+    // If a server announces more but sends nothing, stop: it would be asked for ever.
     this.next.set(entries.length > 0 ? next : undefined);
   }
 
-  /** One page, or as many as hold so many entries. */
+  /** Loads one page, or as many as are needed for this number of entries. */
   private async loadPages(cursor: Cursor | undefined, least: number): Promise<ListPage<Entry, Cursor>> {
     let { entries, next } = await this.load(cursor);
     while (next !== undefined && entries.length < least) {

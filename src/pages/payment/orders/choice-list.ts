@@ -11,14 +11,14 @@ export interface Choice<Item = unknown> {
   readonly logoUrl?: string;
   readonly title: string;
   readonly detail: string;
-  /** What there is of it; left out while that is not known. */
+  /** The balance; left out while it is not known. */
   readonly amount?: string;
   readonly isChosen: boolean;
-  /** It is shown, but cannot be chosen. */
+  /** Whether it is shown, but cannot be chosen. */
   readonly isDisabled?: boolean;
 }
 
-/** What there is to choose from, with a mark at what is chosen. */
+/** A list of choices, with a mark at the chosen one. */
 @Component({
   selector: 'w-choice-list',
   imports: [AssetPictureComponent, IconComponent, PAGE_KIT],
@@ -59,7 +59,7 @@ export interface Choice<Item = unknown> {
 })
 export class ChoiceListComponent<Item> {
   readonly choices = input.required<readonly Choice<Item>[]>();
-  /** Shows the choices of one chain alone. */
+  /** Shows only the choices of this chain. */
   readonly chain = input('');
   readonly chosen = output<Item>();
 }

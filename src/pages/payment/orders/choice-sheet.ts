@@ -6,7 +6,7 @@ import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { ChoiceListComponent, type Choice } from './choice-list';
 
-/** Shows what is chosen, and in a sheet all that there is to choose from. */
+/** Shows the current choice, and all others in a sheet. */
 @Component({
   selector: 'w-choice-sheet',
   imports: [AssetPictureComponent, ChoiceListComponent, IconComponent, PAGE_KIT, SpinnerComponent],
@@ -70,7 +70,7 @@ import { ChoiceListComponent, type Choice } from './choice-list';
 export class ChoiceSheetComponent<Item> {
   readonly headerTitle = input.required<string>();
   readonly current = input.required<Choice<Item>>();
-  /** There is no other choice: nothing opens. */
+  /** Whether there is no other choice: then no sheet opens. */
   readonly isFixed = input(false);
   /** Called when the sheet opens. Hands over the choices, and does so again when more is known of them. */
   readonly load = input.required<(show: (choices: readonly Choice<Item>[]) => void) => Promise<void>>();
@@ -87,7 +87,7 @@ export class ChoiceSheetComponent<Item> {
     this.isOpen.set(true);
     const opening = (this.opening = {});
     try {
-      // What comes late belongs to the list that was open then: there may be another wallet's by now.
+      // Late answers belong to the list that was open when they were requested. By now, it may be another wallet's.
       await this.load()((choices) => opening === this.opening && this.choices.set(choices));
     } catch (error) {
       showFailure(error);

@@ -26,7 +26,7 @@ interface LimitedAsset extends SupportAsset {
   readonly holdingRate: string;
 }
 
-/** What somebody has to hold who pays with an asset, by example; nothing where he may pay all he has. */
+/** Explains with an example how much the payer has to hold. Empty if the whole balance can be paid. */
 export function holdingRule(paid?: SupportAsset) {
   const { assetType, holdingRate = '0' } = (paid ?? {}) as Partial<LimitedAsset>;
   if (!(Number(holdingRate) > 0)) return undefined;
@@ -55,7 +55,7 @@ export class LimitedSwapOrder implements OrderKind {
     page: SwapHistoryPage,
   };
 
-  /** For the rules. */
+  /** The daily stages, which the rules show. */
   readonly stages = signal<SwapMarket['swapTimeInfos']>([]);
 
   private readonly swaps = inject(SwapService);
@@ -100,7 +100,7 @@ export class LimitedSwapOrder implements OrderKind {
     if (market) this.countdown.follow(market, () => void this.refreshStage());
   }
 
-  /** Each address buys under its invite code, which has a limit for the day. */
+  /** The limits for an address: each invite code has one for the day. */
   private async limitsOf(
     { chain, assetType, holdingRate }: LimitedAsset,
     payer: SelectWalletItem,

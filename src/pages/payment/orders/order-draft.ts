@@ -5,7 +5,7 @@ import type { OrderPayer } from './order-payers';
 import { ORDER_DECIMALS, receivedUnits } from './order-rules';
 import type { OrderSides } from './order-sides';
 
-/** An order as its form has it: what is paid, and what that would bring. */
+/** An order as it stands in the form: the payment, and what it would bring. */
 export class OrderDraft {
   /** @param typed the amount in whole coins; nothing while it cannot be paid */
   constructor(
@@ -28,7 +28,7 @@ export class OrderDraft {
     const decimals = this.payer.holdings()?.decimals;
     if (this.typed === undefined || !this.ratio || decimals === undefined) return 0n;
     const units = receivedUnits(toBaseUnits(this.typed, decimals), decimals, this.ratio);
-    // What the asset cannot hold never arrives.
+    // Amounts smaller than the asset's smallest unit never arrive.
     const unheld = ORDER_DECIMALS - (this.receiver.asset?.decimals ?? ORDER_DECIMALS);
     return unheld > 0 ? units - (units % 10n ** BigInt(unheld)) : units;
   }
@@ -47,7 +47,7 @@ export class OrderDraft {
     return this.gift ? [ordered, this.gift] : [ordered];
   }
 
-  /** What the operator keeps of the payout. */
+  /** The operator's fee, which is taken off the payout. */
   get payoutFee(): string | undefined {
     return this.receiver.asset && this.terms.payoutFee?.(this.receiver.asset);
   }
@@ -59,19 +59,19 @@ export class OrderDraft {
     return isSameAsset && payer.wallet.address === receiver.wallet.address;
   }
 
-  /** Why nothing can be ordered at present. */
+  /** The reason why nothing can be ordered now. */
   get closed(): string | undefined {
     return this.terms.closed?.();
   }
 
-  /** Nothing is ordered while something about it is unknown. */
+  /** Whether everything about the order is known. Otherwise, it cannot be placed. */
   get isComplete(): boolean {
     const { holdings, limits } = this.payer;
     const isKnown = !!holdings() && !!limits();
     return isKnown && !this.closed && this.receivedUnits > toBigInt(this.payoutFee ?? 0n);
   }
 
-  /** Whether it brings no less than an earlier draft of the same order did, and is paid to the same address. */
+  /** Whether the order brings at least as much as an earlier draft of it, and pays to the same address. */
   keeps(earlier: OrderDraft): boolean {
     const fixed = ({ payer: { asset }, gift, bonus }: OrderDraft) =>
       JSON.stringify([asset.contractAddress, asset.depositAddress, gift, bonus]);

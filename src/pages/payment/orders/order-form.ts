@@ -68,9 +68,9 @@ import { SelectAssetComponent, SelectWalletComponent } from './pickers';
 })
 export class OrderFormComponent extends ComponentBase {
   readonly kind = input.required<OrderKind>();
-  /** What the button says. */
+  /** The button's text. */
   readonly submitText = input.required<string>();
-  /** What the page has to do before an order. There is none where that fails. */
+  /** Work that the page has to do before an order. If it returns false, no order is placed. */
   readonly prepare = input<() => Promise<boolean>>(async () => true);
 
   private readonly device = inject(AuthorizedFetchService);
@@ -80,11 +80,11 @@ export class OrderFormComponent extends ComponentBase {
   private readonly placement = inject(OrderPlacement);
 
   @ComponentBase.State() protected terms?: OrderTerms;
-  /** The operator has not answered yet, and did not at the last try. */
+  /** Whether the last request for the terms has failed, and none has ever succeeded. */
   @ComponentBase.State() protected isUnanswered = false;
   @ComponentBase.State() protected payer?: OrderPayer;
   @ComponentBase.State() protected receiver?: OrderSides['receiver'];
-  /** Wallets that the user has chosen himself outlast a refresh. */
+  /** Wallets that the user has chosen. They stay after a refresh. */
   private readonly picked: { payer?: SelectWalletItem; receiver?: SelectWalletItem } = {};
 
   @ComponentBase.State() protected readonly form = new FormGroup({
@@ -106,7 +106,7 @@ export class OrderFormComponent extends ComponentBase {
     });
   }
 
-  /** For what the page adds to the form. */
+  /** The paying side, for parts that the page adds to the form. */
   get paying(): OrderSides['payer'] | undefined {
     return this.payer;
   }
@@ -150,7 +150,7 @@ export class OrderFormComponent extends ComponentBase {
     localStorage.setItem(this.latestKey, (this.termsId = String(Math.random())));
     return terms;
   }
-  /** Which terms the operator has told this device last, whatever window had asked. */
+  /** The key of the terms that the operator told this device last, in any window. */
   private get latestKey(): string {
     return `terms ${this.kind().fromType}`;
   }
@@ -184,11 +184,11 @@ export class OrderFormComponent extends ComponentBase {
   private get sides(): OrderSides {
     return { payer: this.payer!, receiver: this.receiver! };
   }
-  /** What the chosen wallet can pay. */
+  /** The assets that the chosen wallet can pay with. */
   protected get payable(): readonly SupportAsset[] {
     return payableBy(this.terms!, this.payer!.wallet);
   }
-  /** What the other wallet can have for it. */
+  /** The assets that the receiving wallet can get for the payment. */
   protected get receivable(): readonly SupportAsset[] {
     return receivableBy(this.terms!, this.sides);
   }
@@ -199,10 +199,10 @@ export class OrderFormComponent extends ComponentBase {
   // What the user chooses
 
   protected confirmChangeWallet(side: 'payer' | 'receiver', wallet: SelectWalletItem): void {
-    // A history also offers wallets on chains from which nothing is taken at present.
+    // A history also offers wallets on chains from which nothing can be paid at present.
     if (side === 'payer' && this.terms?.payable.every(({ chain }) => chain !== wallet.chain)) return;
     this.picked[side] = wallet;
-    // The terms may still be on their way.
+    // The terms may not have arrived yet.
     if (this.terms && this.payer && this.receiver) this.choose({ [side]: wallet });
   }
 
@@ -237,7 +237,7 @@ export class OrderFormComponent extends ComponentBase {
 
   // The order
 
-  /** An amount of 8 decimals, as the user will have it. */
+  /** An amount of 8 decimals in the form that the user sees. */
   protected shown(units: bigint | string): string {
     return amountFixed(units, ORDER_DECIMALS, { removeZero: true, useGrouping: true }).replace(/^0$/, '0.00');
   }
@@ -247,7 +247,7 @@ export class OrderFormComponent extends ComponentBase {
     return new OrderDraft(this.terms!, this.payer!, this.receiver!, valid ? value : undefined);
   }
 
-  /** The same order on the operator's terms of now, which the form takes over; nothing when it brings less by them. */
+  /** The same order with the operator's current terms, which the form takes over. Undefined if it would bring less. */
   private async renewed(earlier: OrderDraft): Promise<OrderDraft | undefined> {
     const { payer, receiver } = earlier;
     const terms = await this.loadTerms();
@@ -270,7 +270,7 @@ export class OrderFormComponent extends ComponentBase {
     try {
       if (seen.isForItself) throw new UserFacingError(sameTokenText);
       if (!(await this.prepare()())) return;
-      // Its answer would replace the newer terms, which the operator goes by.
+      // A running request could replace the newer terms, by which the operator carries out the order.
       await this.updatePageInfo.running;
       const { kind } = this;
       const draft = await this.renewed(seen);
@@ -284,14 +284,15 @@ export class OrderFormComponent extends ComponentBase {
       if (placed) await this.leave(placed);
     } catch (error) {
       showFailure(error);
-      // The operator may have refused a price that is none any more.
+      // The operator may have refused the order because its price is outdated: load the new terms.
       if (error instanceof FetchError && error.reply) await this.renewed(seen).catch(() => undefined);
     }
   });
 
   private async leave({ isAccepted, detail }: PlacedOrder): Promise<void> {
     this.form.reset();
-    // An order moves prices itself. One that may still be on its way goes by those that were told last.
+    // An order changes the prices, so load them anew. But if this one may still be on its way, it needs the prices that
+    // were told last.
     void (isAccepted ? this.updatePageInfo() : this.readPayer());
     if (isAccepted) void ToastPlugin.show($localize`:@@payment.sent:Transaction sent successfully`);
     if (this.isDestroyed) return;
@@ -299,7 +300,7 @@ export class OrderFormComponent extends ComponentBase {
     else this.gotoHistory();
   }
 
-  /** The orders that the paying wallet has made. */
+  /** Opens the orders of the paying wallet. */
   gotoHistory(): void {
     const { history, fromType } = this.kind();
     const { chain, address, symbol } = this.payer?.wallet ?? {};

@@ -14,15 +14,15 @@ export interface SupportAsset {
   readonly chain: CHAIN_NAME;
   readonly assetType: string;
   readonly logoUrl?: string;
-  /** Of a token on an outside chain, as people write it. */
+  /** The contract of an outside chain's token, in the form that users see. */
   readonly contractAddress?: string;
-  /** Where the app knows them. */
+  /** Missing if the app does not know them. */
   readonly decimals?: number;
   /** Where the operator receives it. Nothing is paid to any other address. */
   readonly depositAddress?: string;
 }
 
-/** What may be paid at once, with 8 decimals, whatever the asset has. */
+/** The limits for one payment, with 8 decimals for every asset. */
 export interface OrderLimits {
   readonly min: bigint;
   readonly max?: bigint;
@@ -30,38 +30,41 @@ export interface OrderLimits {
   readonly holdingRate?: ExactFraction;
 }
 
-/** All that the operator says of one kind of order. It is replaced as a whole. */
+/** The operator's terms for one kind of order. They are always replaced as a whole. */
 export interface OrderTerms {
   readonly payable: readonly SupportAsset[];
   readonly receivable: readonly SupportAsset[];
   /** How much one paid coin gives, in whole coins; nothing when no price is known. */
   ratio(pay: SupportAsset, receive: SupportAsset): ExactFraction | undefined;
   limits(pay: SupportAsset, payer: SelectWalletItem): OrderLimits | Promise<OrderLimits>;
-  /** Whether the one may be had for the other. */
+  /** Whether one asset can be exchanged for the other. */
   fits?(pay: SupportAsset, receive: SupportAsset): boolean;
-  /** What comes with every order, beside what was ordered. */
+  /** A gift that comes with every order. */
   gift?(receive: SupportAsset): ReceivedAsset;
-  /** What each paid coin brings besides, in words. */
+  /** A description of what each paid coin brings in addition. */
   bonus?(pay: SupportAsset): string | undefined;
-  /** Why nothing can be ordered at present, in a few words; nothing while it can. */
+  /** A short reason why nothing can be ordered now; undefined while it can. */
   readonly closed?: Signal<string | undefined>;
-  /** What the operator keeps of the payout, with 8 decimals. */
+  /** The fee that the operator takes off the payout, with 8 decimals. */
   payoutFee?(receive: SupportAsset): string;
 }
 
-/** What tells the forms apart. */
+/** Everything in which the order forms differ. */
 export interface OrderKind {
   readonly fromType: FROM_TYPE;
   readonly status: PAYMENT_DETAILS_PAGE_STATUS;
-  /** The user has to solve a captcha. */
+  /** Whether the user has to solve a captcha. */
   readonly verifyBot?: boolean;
-  /** The operator carries an order out at the prices that it told last, or refuses it: to ask again would change them. */
+  /**
+   * Whether the operator uses the prices that it told last, and refuses the order if they are outdated. Asking again
+   * would change them.
+   */
   readonly keepsPrices?: boolean;
-  /** Whose main wallets are chosen where the active wallet does not fit. */
+  /** The chains whose main wallets are preselected if the active wallet does not fit. */
   readonly defaultChains: { readonly pay: CHAIN_NAME; readonly receive: CHAIN_NAME };
-  /** Asks the operator anew. */
+  /** Loads the current terms from the operator. */
   loadTerms(): Promise<OrderTerms>;
-  /** Hands the operator the signed payment. The same payment may be handed over again. */
+  /** Sends the operator the signed payment. Sending the same one again does not make a second order. */
   place(payment: SignedTransaction, receiver: OrderReceiver, captcha?: CaptchaAnswer): Promise<void>;
   /** Opens the orders that a wallet has paid. */
   readonly history: {
@@ -78,7 +81,7 @@ export interface HistoryAnswer {
   readonly fromType: string;
 }
 
-/** Who gets what an order buys. */
+/** The recipient of the bought asset. */
 export interface OrderReceiver {
   readonly wallet: SelectWalletItem;
   readonly asset: SupportAsset;

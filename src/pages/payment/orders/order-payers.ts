@@ -9,7 +9,7 @@ import { LoggerService } from '#shell/framework/logger';
 import type { OrderLimits, OrderTerms, SupportAsset } from './order-kind';
 import { isSameAsset, isSameWallet, type OrderSides } from './order-sides';
 
-/** Who pays with what, and what is known of it so far. Another choice makes another record. */
+/** The paying wallet and asset, and what is known about them so far. Each new choice makes a new record. */
 export interface OrderPayer {
   readonly wallet: SelectWalletItem;
   readonly asset: SupportAsset;
@@ -19,9 +19,9 @@ export interface OrderPayer {
   readonly fee: PaymentFee;
   readonly holdings: WritableSignal<Holdings | undefined>;
   readonly limits: WritableSignal<OrderLimits | undefined>;
-  /** Why one of them could not be read. */
+  /** The reason why the balance or limits could not be read. */
   readonly problem: WritableSignal<string | undefined>;
-  /** Tron: nobody has sent anything to the address yet. */
+  /** Tron only: whether the address has no account yet, because nobody has sent anything to it. */
   readonly isInactive: WritableSignal<boolean>;
 }
 
@@ -32,7 +32,7 @@ export class OrderPayers {
   private readonly payments = inject(PaymentFlow);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'order-payers');
 
-  /** Takes over what is known of the former one, which is shown while it is read anew. */
+  /** Makes the record of a payer. Values of the former one are shown until the new ones are read. */
   create({ wallet, asset }: OrderSides['payer'], former?: OrderPayer): OrderPayer {
     const { chain, address } = wallet;
     const { symbol, decimals } = this.chains.getChainInfo(chain);

@@ -18,14 +18,17 @@ import type { OrderDraft } from './order-draft';
 import type { OrderKind, OrderReceiver } from './order-kind';
 import { ORDER_DECIMALS } from './order-rules';
 
-/** What came of an order that was signed. */
+/** The result of an order whose payment was signed. */
 export interface PlacedOrder {
-  /** False when nobody can tell whether the operator has it: the history will show. */
+  /** False if it is unknown whether the operator has the order. The history will show it. */
   readonly isAccepted: boolean;
   readonly detail: TransactionDetailQuery;
 }
 
-/** The way of every order: its payment is prepared, confirmed and signed here, and brought to its chain by the operator. */
+/**
+ * Places every kind of order: the payment is prepared, confirmed and signed here, and the operator sends it to its
+ * chain.
+ */
 @Injectable({ providedIn: 'root' })
 export class OrderPlacement {
   private readonly chains = inject(ChainService);
@@ -84,7 +87,7 @@ export class OrderPlacement {
     return { isAccepted, detail: detailOf(kind, draft, signed) };
   }
 
-  /** Who redeems looks for his dollars where he has never had any. */
+  /** Adds the received asset to the wallet's list, because the wallet may never have had any. */
   private async listReceived({ wallet, asset }: OrderReceiver): Promise<void> {
     const { chain, assetType, contractAddress, logoUrl } = asset;
     if (!contractAddress) return;

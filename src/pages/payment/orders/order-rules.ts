@@ -10,12 +10,12 @@ import {
 import type { OrderLimits } from './order-kind';
 import type { OrderPayer } from './order-payers';
 
-/** In which the operator names prices and limits, whatever an asset itself has. */
+/** The decimals of the operator's prices and limits, for every asset. */
 export const ORDER_DECIMALS = 8;
 
 export const quotaUsedText = $localize`:@@orders.quotaUsed:Today's quota is used up`;
 
-/** Why an order cannot pay this much, in words for the user; nothing when it can, or while that is not known. */
+/** The reason why this amount cannot be ordered, for the user. Undefined when it can, or while that is not known. */
 export function orderError(units: bigint, payer: OrderPayer): string | undefined {
   const funds = fundsOf(payer);
   const limits = payer.limits();
@@ -41,7 +41,7 @@ export function orderError(units: bigint, payer: OrderPayer): string | undefined
     : undefined;
 }
 
-/** The most that the payer can order with; he must know his balance and the limits. */
+/** The highest amount that the payer can order with. Balance and limits must be known. */
 export function highestAmount(payer: OrderPayer): bigint {
   const funds = fundsOf(payer)!;
   const limits = payer.limits()!;
@@ -66,7 +66,7 @@ function fundsOf({ holdings, asset, symbol, fee }: OrderPayer): Funds | undefine
   return { balance, mainBalance, isToken: asset.assetType !== symbol, symbol, fee };
 }
 
-/** Some orders are for those who keep a multiple of the amount. */
+/** The highest amount for a balance, if the payer has to hold a multiple of what they pay. */
 function coveredBy(balance: bigint, { holdingRate }: OrderLimits): bigint {
   if (!holdingRate || holdingRate.numerator === 0n) return balance;
   return divideInteger(balance * holdingRate.denominator, holdingRate.numerator);

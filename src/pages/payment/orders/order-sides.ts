@@ -2,10 +2,10 @@ import type { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import type { SelectWalletItem } from '#pages/shared/wallet-directory';
 import type { OrderTerms, SupportAsset } from './order-kind';
 
-/** Who pays what, and who gets what for it. */
+/** The payer and receiver of an order, with their assets. */
 export interface OrderSides {
   readonly payer: { readonly wallet: SelectWalletItem; readonly asset: SupportAsset };
-  /** Without an asset when nothing on the wallet's chain may be had for what is paid. */
+  /** Without an asset if the receiving wallet's chain offers nothing for the payment. */
   readonly receiver: { readonly wallet: SelectWalletItem; readonly asset?: SupportAsset };
 }
 
@@ -17,7 +17,10 @@ export interface ChosenSides {
   readonly receive?: SupportAsset;
 }
 
-/** Takes a choice over with all that follows from it: another chain has other assets. At first, both wallets are chosen. */
+/**
+ * Applies a choice and adapts the rest to it: another chain, for example, has other assets. The first call has to
+ * choose both wallets.
+ */
 export function sidesWith(terms: OrderTerms, chosen: ChosenSides, former?: OrderSides): OrderSides {
   const wallet = chosen.payer ?? former!.payer.wallet;
   const asset = likeWanted(payableBy(terms, wallet), chosen.pay ?? former?.payer.asset)!;
@@ -31,7 +34,9 @@ export function sidesWith(terms: OrderTerms, chosen: ChosenSides, former?: Order
 export const payableBy = ({ payable }: OrderTerms, { chain }: SelectWalletItem): SupportAsset[] =>
   payable.filter((asset) => asset.chain === chain);
 
-/** What the receiver can have for what is paid. An asset is not exchanged for itself in the same wallet. */
+/**
+ * The assets that the receiver can get for the payment. In the same wallet, an asset cannot be exchanged for itself.
+ */
 export function receivableBy(terms: OrderTerms, { payer, receiver }: OrderSides): SupportAsset[] {
   const isOneWallet = isSameWallet(payer.wallet, receiver.wallet);
   return terms.receivable.filter(
@@ -42,7 +47,7 @@ export function receivableBy(terms: OrderTerms, { payer, receiver }: OrderSides)
   );
 }
 
-/** The two sides in each other's place; nothing where the operator does not offer that. */
+/** Exchanges the two sides. Undefined if the operator does not offer that. */
 export function exchangedSides(terms: OrderTerms, { payer, receiver }: OrderSides): ChosenSides | undefined {
   const pay = terms.payable.find((asset) => isSameAsset(asset, receiver.asset));
   const receive = terms.receivable.find((asset) => isSameAsset(asset, payer.asset));

@@ -21,10 +21,13 @@ export class OutsideTokens {
     return assets.sort((a, b) => isUsdt(b) - isUsdt(a));
   }
 
-  /** Nothing for a token under another one's name: whoever pays "100 USDT" would pay 100 of that. */
+  /**
+   * Converts one of the operator's tokens. Returns nothing if its name belongs to another token: a user who pays "100
+   * USDT" would pay 100 of that one.
+   */
   async read(chain: CHAIN_NAME, asset: MintDepositInfo): Promise<SupportAsset | undefined> {
     const { assetType, icon, contract, depositAddress } = asset;
-    // A main asset has none: with one, the payment would become an empty call of that address.
+    // A main asset has no contract. With one, the payment would become an empty call of that address.
     const contractAddress = (await this.shown(chain, contract)) || undefined;
     if (contractAddress && !isNamedTruly(chain, contractAddress, assetType)) return undefined;
     return {

@@ -11,7 +11,7 @@ import { InviteCodeBindingService } from '../invite/invite-code-binding';
 import { inviteFailureText } from '../invite/invite-failures';
 import { isSameWallet } from '../orders/order-sides';
 
-/** Who has invited the owner of a wallet, or a field to say so. It can be said once. */
+/** Shows the inviter of a wallet's owner, or a field to enter one, which is possible only once. */
 @Component({
   selector: 'w-inviter-field',
   imports: [ActionButtonComponent, FormFieldComponent, ReactiveFormsModule],
@@ -63,9 +63,9 @@ export class InviterFieldComponent {
   private readonly codes = inject(InviteCodes);
   private readonly paymentServer = inject(PaymentService);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'inviter');
-  /** Whose codes are shown. */
+  /** The wallet whose codes are shown. */
   private owner?: SelectWalletItem;
-  /** The wallet's; nothing until it is known. */
+  /** The wallet's own code; empty until it is known. */
   protected readonly ownCode = signal('');
   protected readonly superiorInviteCode = signal('');
   protected readonly bindInviteCode = new FormControl('', { nonNullable: true });
@@ -78,7 +78,8 @@ export class InviterFieldComponent {
   }
 
   private async getMySuperiorCode(wallet: SelectWalletItem): Promise<void> {
-    // What is known of the same wallet stays while it is read anew: the button below would move under the finger.
+    // Keep the values of the same wallet while they are loaded again: otherwise, the button below would move under the
+    // user's finger.
     if (!isSameWallet(wallet, this.owner)) this.ownCode.set('');
     this.owner = wallet;
     try {
@@ -92,7 +93,10 @@ export class InviterFieldComponent {
     }
   }
 
-  /** Who types a code and goes on means it. False when it cannot be taken, which the field then says. */
+  /**
+   * Saves a typed code when the user goes on without tapping its button. Returns false if the code is refused, which
+   * the field then explains.
+   */
   readonly saveTyped = async (): Promise<boolean> => {
     const isShown = this.ownCode() !== '' && !this.superiorInviteCode();
     return !isShown || this.bindInviteCode.value.trim() === '' || (await this.bind());
@@ -100,7 +104,8 @@ export class InviterFieldComponent {
 
   protected readonly bind = singleFlight(async (): Promise<boolean> => {
     const code = this.bindInviteCode.value.trim();
-    // It is said for good: another wallet that is picked meanwhile has not said it.
+    // The code is bound for good, so it must go to the wallet for which it was typed, even if another one is picked
+    // meanwhile.
     const own = this.ownCode();
     try {
       await this.paymentServer.getInviteCheck(code);

@@ -4,13 +4,13 @@ import { toBaseUnits } from '#toolkit/exact-numbers';
 import { getValueByDecimalsRange } from '#wallet/client/typed-amount';
 import type { PaymentFee } from './payment-fees';
 
-/** What an address has for a payment, in smallest units. */
+/** The balances of an address for a payment, in smallest units. */
 export interface Funds {
   /** Of the asset that is paid, and of the chain's main asset, which pays the fee. */
   readonly balance: bigint;
   readonly mainBalance: bigint;
   readonly isToken: boolean;
-  /** The main asset. */
+  /** The main asset's symbol. */
   readonly symbol: string;
   readonly fee: PaymentFee;
 }
@@ -25,7 +25,7 @@ export function spendable({ balance, isToken, fee }: Funds): bigint {
 export function fundsError(amount: bigint, funds: Funds): string | undefined {
   const { balance, mainBalance, isToken, fee } = funds;
   if (amount <= 0n) {
-    // "All" of a rest that the fee uses up.
+    // "All" was chosen, but the fee uses up the whole balance.
     const isRest = !isToken && balance > 0n && balance <= fee.units();
     return isRest
       ? $localize`:@@payment.belowFee:Less than the fee`
@@ -34,7 +34,7 @@ export function fundsError(amount: bigint, funds: Funds): string | undefined {
   if (amount > balance) {
     return $localize`:@@payment.aboveBalance:Transfer quantity cannot be greater than balance`;
   }
-  // Tron's energy may come from elsewhere: there the user decides, just before the payment is sent.
+  // On Tron, the energy may be paid in other ways: the user decides just before the payment is sent.
   if (isToken) return fee.family !== 'tron' && mainBalance < fee.units() ? feeUncovered(funds) : undefined;
   if (amount <= spendable(funds)) return undefined;
   return fee.family === 'tron' && fee.tronAddressNotActive()

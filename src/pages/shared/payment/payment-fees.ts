@@ -11,7 +11,7 @@ import { UserFacingError } from '#toolkit/user-facing-error';
 /** What a payment costs beside its amount. It is paid in the chain's main asset, whatever the payment moves. */
 export type PaymentFee = InternalFee | SpeedFee | TronFee;
 
-/** On what the fee depends. */
+/** Everything on which the fee depends. */
 export interface FeeSubject {
   readonly isToken: boolean;
   readonly receiveAddress?: string;
@@ -27,7 +27,7 @@ interface Fee {
   args(): Partial<CreateTransactionArgs>;
 }
 
-/** What tells the kinds of payments apart. */
+/** Everything in which the fees of the kinds of payments differ. */
 export interface FeeRules {
   readonly draw: FeeDraw;
   readonly speeds: readonly FeeSpeed[];
@@ -116,10 +116,10 @@ export function drawFee(least: bigint, { factor, limit, replacement, offset }: F
   return drawn > least ? drawn : least;
 }
 
-/** So many times the usual fee may be the price of a lie. */
+/** A fee this many times the usual one may mean that the server lies. */
 const OUTRAGEOUS = 100n;
 
-/** For whoever is about to pay far too much. */
+/** Warns a user who is about to pay far too much. */
 function highFeeWarning(units: bigint, usualUnits: bigint, { decimals, symbol }: ChainConfig): string {
   const [high, usual] = [units, usualUnits].map(
     (some) => `${numberFormat(fromBaseUnits(some, decimals))}\u00a0${symbol}`,
@@ -171,7 +171,7 @@ export class InternalFee implements Fee {
     if (this.larkspireUseFee() < least) this.larkspireUseFee.set(least);
   }
 
-  /** Whether a server asks for so much more than the chain does that it may lie. */
+  /** Whether the server names a fee so far above the chain's that it may lie. */
   isOutrageous(least: string): boolean {
     return BigInt(least) > this.suggestion * OUTRAGEOUS;
   }
@@ -180,7 +180,7 @@ export class InternalFee implements Fee {
     return highFeeWarning(units, this.suggestion, this.service.config);
   }
 
-  /** The chain asks for more than it said. The next try pays it. */
+  /** Takes over the higher fee that the chain has asked for, so that the next try pays it. */
   raise(least: string): Error {
     this.larkspireDefaultFee.set(BigInt(least));
     this.larkspireUseFee.set(BigInt(least));

@@ -31,10 +31,10 @@ import {
   type PaymentDetailInput,
 } from './payment-records';
 
-/** What a page wants to be paid. */
+/** A payment as a page wants it made. */
 export interface Payment {
   readonly chain: string;
-  /** Who pays. */
+  /** The payer's address. */
   readonly addressKey: AddressKey;
   readonly assetType: string;
   /** In whole coins, as typed, or all that the fee leaves. */
@@ -47,13 +47,13 @@ export interface Payment {
 }
 
 export interface OrderedAsset {
-  /** Of a token on an outside chain. */
+  /** The contract of an outside chain's token. */
   readonly contractAddress?: string;
-  /** Those in which the amount was typed. */
+  /** The decimals with which the amount was typed. */
   readonly decimals: number;
 }
 
-/** What an address has, in smallest units. */
+/** The balances of an address, in smallest units. */
 export interface Holdings {
   readonly balance: bigint;
   /** Of the chain's main asset, which pays the fee. */
@@ -72,15 +72,15 @@ export interface PreparedPayment {
   readonly fee: PaymentFee;
 }
 
-/** A signed transaction: it may be sent again and again, and is paid once. */
+/** A signed transaction. It can be sent several times, but is paid only once. */
 export interface SignedTransaction extends SentTransaction {
   readonly chain: string;
   readonly fee?: PaymentFee;
-  /** What it costs, in smallest units of the main asset. */
+  /** The fee in smallest units of the main asset. */
   readonly cost?: string;
 }
 
-/** What came of a signed payment; of a refused one, why. */
+/** The result of sending a payment, with the reason if it was refused. */
 type Delivery =
   | { readonly state: 'taken' }
   | { readonly state: 'unknown' }
@@ -91,10 +91,10 @@ const repeatedText = $localize`:@@payment.repeated:You have paid the same amount
 const refusedText = $localize`:@@payment.refused:The payment was not accepted`;
 export const outdatedText = $localize`:@@payment.outdated:Data has been updated, please resubmit`;
 
-/** Hands a signed transaction over. Answers whether it was taken. */
+/** Sends a signed transaction, and returns whether it was accepted. */
 export type Broadcast = (payment: SignedTransaction) => Promise<unknown>;
 
-/** The one way of every payment: `prepare`, let the user confirm, `sign`, `deliver`. */
+/** Makes every payment, in these steps: `prepare`, let the user confirm, `sign`, `deliver`. */
 @Injectable({ providedIn: 'root' })
 export class PaymentFlow {
   private readonly chains = inject(ChainService);
@@ -117,7 +117,7 @@ export class PaymentFlow {
     return new InternalFee(this.chains.getChainService(chain as InternalChain), draw);
   }
 
-  /** Why nobody should pay to an address of the chain. */
+  /** The reason why nobody should pay to this address. */
   async receiverError({
     chain,
     addressKey,
@@ -218,7 +218,7 @@ export class PaymentFlow {
     return token ? { mainBalance, ...token } : { mainBalance, balance: mainBalance, decimals };
   }
 
-  /** Pages would go on with what they knew for half a minute. */
+  /** Updates the balances on all pages, which would otherwise show the old ones for half a minute. */
   private publish(chain: string, address: string, read: Readonly<Record<string, string>>): void {
     const known = this.chains.getChainBalanceSubject(chain).value[address];
     if (known) this.chains.updateChainBalance(chain, address, { ...known, ...read });
@@ -242,7 +242,7 @@ export class PaymentFlow {
     return { balance: BigInt(token.amount), decimals: Number(token.decimals) };
   }
 
-  /** Nothing when the user heeds a warning. */
+  /** Signs a prepared payment. Returns nothing if the user stops at a warning. */
   async sign(
     { args, detail, fee }: PreparedPayment,
     password?: Pick<PayPasswordCheckEntry, 'status' | 'paysecret'>,
@@ -322,7 +322,7 @@ export class PaymentFlow {
     return this.chains.getChainService(chain) as ChainServiceInterface;
   }
 
-  /** Nothing when it fails: the payment itself matters more. */
+  /** The result of some work, or nothing if it fails: the payment itself matters more. */
   private answerOf<Answer>(work: Promise<Answer>): Promise<Answer | undefined> {
     return work.catch((error: unknown) => void this.console.warn(error));
   }
@@ -353,7 +353,7 @@ export class PaymentFlow {
     });
   }
 
-  /** Nothing while the chain has neither the payment nor another one in its place. */
+  /** Looks for the payment on the chain, or another one in its place. Returns nothing while there is neither. */
   private async findOnChain(payment: SignedTransaction): Promise<Delivery | undefined> {
     const service = this.serviceOf(payment);
     const [hasArrived, isReplaced] = await Promise.all([
@@ -376,7 +376,7 @@ export class PaymentFlow {
       if (error instanceof FetchError && error.reply !== undefined) refusal = error;
     }
     try {
-      // In this order: what the chain does not have once it is over, it will never have.
+      // Ask in this order: what the chain does not have after the expiry, it will never have.
       const isOver = await service.isOver(payment);
       if (await service.hasArrived(payment.senderAddress, payment.created.txId)) return { state: 'taken' };
       if (isOver) return { state: 'refused', reason: new UserFacingError(expiredText) };

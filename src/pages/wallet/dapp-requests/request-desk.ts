@@ -13,10 +13,12 @@ import { describeCaller, type CallerInfo } from './caller-app';
 import { SignatureJobs } from './signature-jobs';
 import { readSignatureRequests, type SignatureRequest } from './signature-request';
 
-/** Whoever asks faster than the user can answer is refused. */
+/** The most requests that wait for the user. Further ones are refused. */
 const MOST_WAITING = 12;
 const MOST_OF_ONE_APP = 3;
-/** After so many refusals within a minute, an app is not heard for a minute: it would keep the screen for good. */
+/**
+ * Refusals within a minute after which an app is ignored for a minute: otherwise, it could occupy the screen for ever.
+ */
 const MOST_REFUSALS = 3;
 const MINUTE = 60_000;
 
@@ -36,7 +38,7 @@ export interface ShownRequest {
 }
 
 /**
- * Other apps' requests come to this door. Each gets one answer, and the user sees one at a time, once signed in.
+ * Receives the requests of other apps. Each gets one answer. The user sees one at a time, and only after signing in.
  */
 @Injectable({ providedIn: 'root' })
 export class RequestDesk {
@@ -50,11 +52,11 @@ export class RequestDesk {
   private readonly console = inject(LoggerService).createLoggerForService(this, 'request-desk');
 
   private readonly waiting: WaitingRequest[] = [];
-  /** When each app was refused, the last few times. */
+  /** The times of each app's last refusals. */
   private readonly refusals = new Map<string | undefined, readonly number[]>();
   private opened = new PromiseOut();
   private shown?: ShownRequest;
-  /** There is one while the request's page is there. */
+  /** Resolves when the user leaves the request's page; only set while that page is open. */
   private left?: PromiseOut<void>;
 
   /** Once for the whole run. */
@@ -125,11 +127,11 @@ export class RequestDesk {
       path === WALLET_AUTHORIZE_PATH.signature ? readSignatureRequests(query.get('signaturedata') ?? '') : [];
     for (const request of signatures) await this.signatures.check(request);
     const app = describeCaller(await this.bridge.getCallerAppInfo(eventId));
-    // A new page closes every sheet and dialog: the user ends what is under way first.
+    // A new page would close every sheet and dialog, so wait until the user has finished.
     while (this.overlays.top || isAtWork(this.document)) await sleep(300);
     this.shown = { eventId, app, query, signatures };
     await this.nav.routeTo(`${path}/${Date.now()}`);
-    // A guard may have led elsewhere: who waited for a page that never came would keep all later requests waiting.
+    // A guard may have opened another page instead. Waiting for the request's page would then block all later requests.
     await this.left?.promise;
   }
 }

@@ -27,15 +27,15 @@ import {
 /** A request as the user sees it, and the way to its signature. */
 export interface SignatureJob {
   readonly title: string;
-  /** None until all is known. */
+  /** Empty until everything is known. */
   readonly rows: readonly DetailRow[];
-  /** All that leaves the sender. */
+  /** Everything that leaves the sender's account. */
   readonly costs?: readonly Amount[];
   /** What the app says of the things that move. */
   readonly details?: readonly EntityDetail[];
-  /** What is signed, to the letter, where rows cannot say it all. */
+  /** The exact content to be signed, where the rows cannot show all of it. */
   readonly content?: string;
-  /** Why it cannot be signed. */
+  /** The reason why it cannot be signed. */
   readonly problem?: string;
   readonly payer?: PayPasswordKey;
   readonly sign?: Sign;
@@ -51,14 +51,14 @@ interface Prepared extends Partial<Movements> {
   readonly fee?: string | bigint;
 }
 
-/** Makes of other apps' requests what the user can judge, and signs what was judged. */
+/** Shows requests of other apps in a form that the user can judge, and signs exactly that. */
 @Injectable({ providedIn: 'root' })
 export class SignatureJobs {
   private readonly chains = inject(ChainService);
   private readonly payments = inject(PaymentFlow);
   private readonly walletStore = inject(WalletDataStorageService);
 
-  /** Fails for a request that lies, or that asks for what is never signed: the user is not bothered with it. */
+  /** Fails if a request lies, or asks for something that is never signed. The user does not see it then. */
   async check(request: SignatureRequest): Promise<void> {
     const { type, chainName: chain, senderAddress, receiveAddress, message, balance } = request;
     const { service } = this.chains.getChainInfo(chain);
@@ -236,7 +236,8 @@ export class SignatureJobs {
     const gets: Amount[] = [];
     for (const step of steps) {
       const fee = await priceStep(service, step);
-      // The app's records may say more than what is signed: the user reads the chain's own transaction.
+      // The app's records may contain more than what is signed, so the user sees the data of the chain's own
+      // transaction.
       const sample = await signStep(service, step, { mainSecret: 'nobody', fee });
       const moved = await movementsOf(service, { ...sample, senderId: sender.address });
       fees.push(fee);
