@@ -26,7 +26,7 @@ export class AddressBookPage extends PageBase {
   @PageBase.QueryParam('symbol') protected symbol?: string;
 
   @PageBase.State() protected addressList?: readonly ChainAddressBook[];
-  /** Drawn all at once, a thousand would take seconds. */
+  /** How many entries are drawn. A thousand at once would take seconds. */
   @PageBase.State() protected shownCount = STEP;
   /** The address whose actions are offered in a sheet. */
   @PageBase.State() protected selectdAddress?: ChainAddressBook;
@@ -67,5 +67,5 @@ export class AddressBookPage extends PageBase {
   }
 }
 
-/** Chinese names by their sound, whatever the app's language; "a" and "A" are the same. */
+/** Sorts Chinese names by their sound, in every language of the app; "a" and "A" are the same. */
 const byName = new Intl.Collator('zh-CN', { sensitivity: 'accent' });

@@ -7,10 +7,10 @@ declare const APP_NAME: string;
 
 const LONGEST_NAME = 40;
 
-/** Who asks, as far as anybody knows. */
+/** The asking app, as far as it is known. */
 export interface CallerInfo {
   readonly name: string;
-  /** Its id on the platform. Everything else an app can say of itself as it likes. */
+  /** The app's id on the platform. Everything else is only what the app says about itself. */
   readonly id: string;
   readonly logo?: string;
 }
@@ -30,7 +30,7 @@ export function describeCaller({ id = '', manifest }: CallerApp = {}): CallerInf
   };
 }
 
-/** Without what nobody sees, and in one form of the letters. */
+/** A name without invisible characters, and with each letter in a single form. */
 const bareName = (name: string): string =>
   name
     .normalize('NFKC')

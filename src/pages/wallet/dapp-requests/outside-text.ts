@@ -1,7 +1,7 @@
 /** Besides blanks: what joins letters in some scripts and in pictures of people, and says how a picture is drawn. */
 const HARMLESS = ['\n', '\t', '\u200c', '\u200d', '\ufe0e', '\ufe0f'];
 
-/** So much of nothing would push the rest of a text out of sight. */
+/** Whether blanks are so long that they would push the rest of a text out of sight. */
 const isGap = (blanks: string): boolean => blanks.length > 40 || blanks.split('\n').length > 4;
 
 /** No letter has as many marks. They would lie over other texts or beside the page, and take long to draw. */

@@ -44,10 +44,10 @@ const ENTITIES_A_PAGE = 10;
 export class EntityListComponent {
   readonly address = input.required<string>();
   readonly chain = input.required<InternalChain>();
-  /** Only what is seen asks the server. */
+  /** Whether the list is visible. Otherwise, it sends no requests. */
   readonly isShown = input(true);
   readonly showSearch = input(false);
-  /** What the list scrolls in. */
+  /** The scrolling element around the list. */
   readonly scroller = input.required<HTMLElement>();
 
   private readonly properties = inject(WalletDpService);
@@ -57,7 +57,7 @@ export class EntityListComponent {
   protected readonly inputKeyword = new FormControl('', { nonNullable: true });
   private readonly keyword = signal('');
   protected readonly openFactoryId = signal<string | undefined>(undefined);
-  /** Whose list it is. */
+  /** The address whose list is shown. */
   private shownOwner?: string;
   /** What came up meanwhile moves the pages: the list begins anew, but not for ever. */
   private mayBeginAnew = true;

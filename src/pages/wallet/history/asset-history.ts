@@ -19,7 +19,7 @@ type HistoryPage = ListPage<ChainTransactionRecord, HistoryCursor>;
 
 const PAGE_SIZE = 50;
 
-/** What happened to an asset up to one moment. For what came later, another one is made. */
+/** The history of an asset up to one moment. Later transactions need a new instance. */
 export class AssetHistory {
   private readonly service = this.chains.getChainService(this.asset.chain);
   private readonly isInternal = this.chains.isLarkspireChainByChainName(this.asset.chain);
@@ -62,7 +62,7 @@ export class AssetHistory {
     return { entries, next };
   }
 
-  /** Each family of chains reads its own part of the query. */
+  /** The transactions in blocks. Each family of chains uses its own part of the query. */
   private async confirmed(findType: FIND_TRANS_TYPE, cursor?: HistoryCursor): Promise<HistoryPage> {
     const { address, assetType, symbol, decimals, contractAddress: contractaddress } = this.asset;
     const isMain = assetType === symbol;

@@ -14,7 +14,7 @@ import { CHAIN_NAME, isEvmChain, isInternalChain } from '#chains/vocabulary/chai
 import { toBigInt } from '#toolkit/exact-numbers';
 import { addressHidden, amountFixed, numberFormat, type NumberLike } from '#ui-kit/pipes/display-texts';
 
-/** Whose history an entry stands in. */
+/** The address in whose history an entry is listed. */
 export interface HistoryOwner {
   readonly chain: string;
   /** The chain's main asset. */
@@ -22,7 +22,7 @@ export interface HistoryOwner {
   readonly address: string;
 }
 
-/** Ethereum's family writes one address in several ways. */
+/** Whether an address is the owner's. Ethereum's family can write one address in several ways. */
 export function isOwn({ chain, address }: HistoryOwner, other = ''): boolean {
   const isEvm = isEvmChain(chain);
   return isEvm ? address.toLowerCase() === other.toLowerCase() : address === other;
@@ -77,12 +77,12 @@ function paymentOf(
   return { amount: chain === CHAIN_NAME.Tron ? payment.amount : payment.value, symbol };
 }
 
-/** What people call the type of an internal chain's transaction. */
+/** The name of an internal chain's transaction type, for users. */
 export function typeNameOf({ transaction }: ChainTransactionRecord, chain: string): string {
   return typeOf(transaction as TransactionJson, chain).i18n ?? unregistered;
 }
 
-/** Beside an amount, who was on the other side says more than that it was a transfer. */
+/** The text under an entry: the other side's address, which says more than the word "transfer". */
 export function captionOf(entry: ChainTransactionRecord, owner: HistoryOwner): string {
   const { transaction, senderId, recipientId } = entry;
   if (isInternalChain(owner.chain)) {

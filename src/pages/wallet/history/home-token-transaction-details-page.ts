@@ -108,7 +108,7 @@ export class HomeTokenTransactionDetailsPage extends PageBase {
     return rows.filter((row) => row !== false && row.text !== '') as DetailRow[];
   }
 
-  /** Tron's history does not tell what the transfer of a token cost: its receipt does, once a block has it. */
+  /** Loads the fee of a token's transfer on Tron, which is only in the receipt, once the transfer is in a block. */
   @PageBase.OnReady()
   protected async getTronContractTrsFee(): Promise<void> {
     if (this.chain !== CHAIN_NAME.Tron || this.trs.type !== 2) return;

@@ -22,7 +22,7 @@ export class AssetPrices {
 
   /** By the coin's name in capitals. */
   private readonly pools = signal<ReadonlyMap<string, PoolSnapshot>>(new Map());
-  /** Units for one dollar. */
+  /** Prices as units for one dollar. */
   private readonly market = signal<Readonly<Record<string, OperatorFraction>>>({});
 
   /** Shows the stored pools, then those of today. */
@@ -48,7 +48,7 @@ export class AssetPrices {
     return this.pools().get(coin.toUpperCase());
   }
 
-  /** When nobody answers, the last prices stay. */
+  /** Loads the current prices. If the request fails, the last ones stay. */
   readonly refreshMarket = singleFlight(async (): Promise<void> => {
     try {
       this.market.set(await this.swaps.getAssetsPrice());

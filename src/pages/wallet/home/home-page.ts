@@ -38,7 +38,7 @@ import { SelectWalletListPage } from '../wallets/wallet-pages';
 import { AssetPrices } from './asset-prices';
 import { ScannedPaymentComponent } from './scanned-payment';
 
-/** What the page shows of a wallet. It is replaced as a whole: nothing of two wallets ever stands side by side. */
+/** What the page shows of a wallet. Always replaced as a whole, so that the data of two wallets is never mixed. */
 interface WalletView {
   readonly wallet: ActiveWallet;
   readonly assets: readonly ChainAddressAsset[];
@@ -47,7 +47,7 @@ interface WalletView {
   readonly skipBackup: boolean;
 }
 
-/** How long an answer about a frozen address counts. */
+/** Milliseconds after which the page asks again whether an address is frozen. */
 const FREEZE_CHECK_MS = 180_000;
 
 /** The Wallet tab: the active wallet, what it holds, and what can be done with it. */

@@ -16,7 +16,7 @@ import { TabShell, type TabPage } from './tab-shell';
 interface TabLink {
   readonly href: string;
   readonly icon: string;
-  /** The bar shows icons alone; this is read out. */
+  /** The tab's name for screen readers, because the bar only shows icons. */
   readonly label_text: string;
   readonly load: () => Promise<Type<TabPage>>;
 }
@@ -92,7 +92,7 @@ export class TabsComponent extends PageBase implements TabShell {
       await whenIdle();
       if (this.isDestroyed) return;
     }
-    // Whoever has no network can still be paid.
+    // Load the receive page ahead, so that it also opens without a network.
     await import('../receive/home-receive-page').catch((error: unknown) => this.console.warn(error));
     await this.injectorForceGet(AddressCheck)
       .run()
