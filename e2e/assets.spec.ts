@@ -1,8 +1,12 @@
+import { writeFile } from 'node:fs/promises';
 import { expect, test, type Locator, type Page } from '@playwright/test';
+import encodeQR from 'qr';
 import { findChromium } from '../tools/chromium';
 import { createWallet, PASSWORD, setTroubles } from './support/new-wallet';
 import { scanPicture } from './support/scan-picture';
 import { pullUntil } from './support/touch';
+
+const FRIEND = 'c4o3iQ9zQcu1HVXZiJf8s9BQSQ3sdM8Jbq';
 
 test.use({
   contextOptions: { reducedMotion: 'reduce' },
@@ -129,7 +133,19 @@ for (const text of languages) {
       await openAsset(page);
       await footerButton(history(page), 0).click();
       const receiver = page.locator('w-home-transfer-page textarea');
-      await page.locator('w-home-transfer-page w-form-field').first().getByRole('button').click();
+      const openBook = page.locator('w-home-transfer-page w-form-field').first().getByRole('button');
+      await openBook.click();
+      // What is scanned for a new contact is not to be paid.
+      await book.locator('header button').last().click();
+      await field(0).getByRole('button').click();
+      const code = test.info().outputPath('friend.gif');
+      await writeFile(code, encodeQR(FRIEND, 'gif', { scale: 6 }));
+      await scanPicture(page, code);
+      await expect(field(0).getByRole('textbox')).toHaveValue(FRIEND);
+      await goBack(form);
+      await goBack(book);
+      await expect(receiver).toHaveValue('');
+      await openBook.click();
       await book.getByRole('listitem').getByRole('button').click();
       await expect(receiver).toHaveValue(address);
 

@@ -4,6 +4,7 @@ import { testVersionKey } from '#shell/services/testing/version-key';
 import type { NavController } from '#shell/framework/navigation';
 import { signVersion } from '#shell/services/version-signature';
 import { SAMPLES_PORT } from '../playwright.config';
+import { actAsPhone } from './support/phone-bridge';
 
 test.use({ baseURL: `http://localhost:${SAMPLES_PORT}` });
 
@@ -245,6 +246,8 @@ test.describe('the version check', () => {
     await expect(page.locator('sample-home')).toHaveCount(0);
     await expect(button(page, 'Update now')).toBeEnabled();
 
+    // Only Android installs packages.
+    const calls = await actAsPhone(page);
     await page.reload();
     await publish(page, signVersion({ ...info, sha256: 'ab'.repeat(32) }, testVersionKey));
     await open(page, 'Version');
@@ -252,11 +255,11 @@ test.describe('the version check', () => {
     await expect(page.getByText('The update failed')).toBeVisible();
 
     await page.reload();
-    const opened = page.context().waitForEvent('page');
     await publish(page, signVersion({ ...info, force: false }, testVersionKey));
     await open(page, 'Version');
+    expect(calls).not.toContain('FileViewer.openDocumentFromLocalPath');
     await button(page, 'Update now').click();
-    expect((await opened).url()).toContain('ravelin-2.apk');
     await expect(overlay(page)).toHaveCount(0);
+    expect(calls).toContain('FileViewer.openDocumentFromLocalPath');
   });
 });

@@ -9,6 +9,7 @@ const ANSWERS: Record<string, object> = {
   'Camera.checkPermissions': { camera: 'granted', photos: 'granted' },
   'Device.getId': { identifier: '0123456789abcdef' },
   'Filesystem.checkPermissions': { publicStorage: 'granted' },
+  'Filesystem.stat': { uri: 'file:///data/file' },
   'Network.getStatus': { connected: true, connectionType: 'wifi' },
   'StatusBar.getInfo': { visible: true, style: 'LIGHT', overlays: true },
 };

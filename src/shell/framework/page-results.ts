@@ -1,6 +1,6 @@
 import { Directive, type Type } from '@angular/core';
 import { Subject } from 'rxjs';
-import type { ComponentBase } from './bases';
+import type { ComponentBase, PageBase } from './bases';
 
 /** The values that a page returns to its opener. The stream ends at the latest when the page is destroyed. */
 export class ReturnValueSubject<Value = unknown> extends Subject<Value> {
@@ -39,7 +39,8 @@ export class PageReturnController<Value> {
 
   private watch({ returnValue$, specificReturnPages: receivers }: ReturningPage<Value>): void {
     if (!returnValue$) return;
-    if (this.specific) receivers?.add(this.opener);
+    // Pages below the one that opens it may wait for such a page as well. They are paused.
+    if (this.specific && !(this.opener as PageBase).isPaused) receivers?.add(this.opener);
     this.opener.takeUntilDestroy(returnValue$).subscribe({
       next: (value) => {
         if (!receivers?.size || receivers.has(this.opener)) this.pageReturn$.next(value);
