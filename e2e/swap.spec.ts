@@ -145,6 +145,7 @@ test('a closed stage, a used-up quota, a fallen price and a pool without the ass
   await other.close();
   await confirm(page);
   await expect(toast(page)).toHaveText('Data has been updated, please resubmit');
+  await expect(sheet(page)).toHaveCount(0); // going back would only close it
   await page.goBack();
 
   // RVLN cannot be swapped for itself either, although the operator does not say so.
