@@ -6,7 +6,7 @@ import { blockModels, BlockType, type BlockModel } from '#chain-core/model/block
 import { ChainConfig } from '#chain-core/model/config/chain-config';
 import type { GenerationName } from '#chain-core/model/generation';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
-import { CaltrisV2Patch, type ApplyTransactionEvent, type GenesisDocument } from '#chain-core/node';
+import { chainPatches, type ApplyTransactionEvent, type GenesisDocument } from '#chain-core/node';
 import { LarkspireChainBundleCore, type BundleCoreModule } from '#chain-core/transactions/setup';
 import { encodeOnce } from '#chain-core/model/wire/embedded';
 import { ModuleStroge, Resolve } from '#toolkit/module-store';
@@ -94,8 +94,7 @@ export class ChainNode implements ChainSteps {
       ['config', this.config],
       ['customTrsRemark', {}],
     ]);
-    const isCaltris = generation === 'general' && /^caltris(test)?$/.test(this.config.chainName);
-    if (isCaltris) Resolve(CaltrisV2Patch, modules);
+    for (const patch of chainPatches[this.config.chainName] ?? []) Resolve(patch, modules);
     this.bundle = Resolve(LarkspireChainBundleCore, modules);
     this.core = this.bundle.orvaneCore;
 

@@ -28,7 +28,7 @@ export { coreFactory, DunmoreBundleSetup, type CoreArguments } from './transacti
 export { CommonBlockFactory, GenesisBlockFactory, RoundEndBlockFactory } from './blocks/block-factories';
 export type { BlockEmitter } from './blocks/block-emitter';
 export { BlockVerifyMode } from './blocks/block-logic-verifier';
-export { CaltrisV2Patch, ConsensusPatch } from './blocks/consensus-patches';
+export { CaltrisV2Patch, chainPatches, ConsensusPatch } from './blocks/consensus-patches';
 export { BlockPlot } from './blocks/fork-checker';
 export type { ApplyEventName, ApplyEvents, ApplyTransactionEvent } from './transactions/types/apply-events';
 export type { CustomTransactionCenter } from './transactions/types/custom-type';

@@ -78,7 +78,7 @@ export abstract class ParameterPatch extends ConsensusPatch {
   }
 }
 
-/** Voting on Caltris needs a thousand coins. A host that runs this chain installs it. */
+/** Voting on Caltris needs a thousand coins. */
 @Injectable('patch-caltris-v2')
 export class CaltrisV2Patch extends ParameterPatch {
   readonly name = 'patch-caltris-v2';
@@ -86,6 +86,12 @@ export class CaltrisV2Patch extends ParameterPatch {
   readonly patchEffectiveAfterHeight = 273714;
   protected readonly changes = { voteMinChainAsset: '100000000000' };
 }
+
+/** What a host installs for a single chain of a generation, by the chain's own name. */
+export const chainPatches: Readonly<Record<string, readonly Class<ConsensusPatch>[]>> = {
+  caltris: [CaltrisV2Patch],
+  caltristest: [CaltrisV2Patch],
+};
 
 type DunmoreChanges = (chain: Pick<ChainConfig, 'chainName' | 'bnid'>) => GenesisChanges;
 
