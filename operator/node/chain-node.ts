@@ -8,6 +8,7 @@ import type { GenerationName } from '#chain-core/model/generation';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { chainPatches, type ApplyTransactionEvent, type GenesisDocument } from '#chain-core/node';
 import { LarkspireChainBundleCore, type BundleCoreModule } from '#chain-core/transactions/setup';
+import { MAX_DEPTH } from '#chain-core/transactions/types/composite-types';
 import { encodeOnce } from '#chain-core/model/wire/embedded';
 import { ModuleStroge, Resolve } from '#toolkit/module-store';
 import { Store } from '../store';
@@ -215,11 +216,12 @@ export class ChainNode implements ChainSteps {
   }
 
   /**
-   * Checks signatures in other threads at once. The chain core then finds the results ready when it checks them again.
+   * Checks signatures in other threads at once, also of what others carry: that can be a thousand. The chain core then
+   * finds the results ready when it checks them again.
    */
   private async checkAhead(transactions: readonly Transaction[]): Promise<void> {
     await Promise.all(
-      transactions.map((transaction) => {
+      signedIn(transactions).map((transaction) => {
         const message = sha256(transaction.freeze().getBytes(true, true));
         return verifyAhead(message, transaction.signatureBuffer, transaction.senderPublicKeyBuffer);
       }),
@@ -343,4 +345,10 @@ export class ChainNode implements ChainSteps {
     this.state.settle();
     for (const signature of gone) this.pool.drop(signature);
   }
+}
+
+/** The transactions and all that they carry, as deep as the chain allows. */
+function signedIn(transactions: readonly Transaction[], depth = MAX_DEPTH): readonly Transaction[] {
+  const carried = transactions.flatMap((transaction) => transaction.carried);
+  return carried.length && depth ? [...transactions, ...signedIn(carried, depth - 1)] : transactions;
 }
