@@ -8,7 +8,7 @@ import { startNode } from './chain-node';
 import { assetKey } from './chain-state';
 import { forgetChecked } from './native-signatures';
 import { BusyChain } from './testing/busy-chain';
-import { fundedChain } from './testing/funded-chain';
+import { firstBlockOf, FundedChain, fundedChain } from './testing/funded-chain';
 
 it.each(Object.entries(genesisIdentities))(
   'starts %s with its first block',
@@ -121,4 +121,19 @@ it('has nothing wait that no block takes', async () => {
   await node.accept(payment);
   await expect(node.accept(changed)).rejects.toThrow('signature');
   expect([...node.pool.keys()]).toEqual([payment.signature]);
+});
+
+it('accepts no payment whose turn would come too late, where a block takes one of each sender without work', async () => {
+  const genesis = structuredClone(await firstBlockOf('general'));
+  Object.assign(genesis.asset.genesisAsset, { tpowOfWorkExemptionBlocks: 0 });
+  const chain = new FundedChain(await startNode(genesis, 'general'), ['alice']);
+  const { node, forgers, accounts } = chain;
+  const pay = (amount: bigint) =>
+    chain.create('genesis', 'TRANSFER_ASSET', chain.coins(amount), {
+      recipientId: accounts.alice.address,
+      effectiveBlockHeight: 3,
+    });
+  for (const amount of [1n, 2n]) await node.accept(await pay(amount));
+  await expect(node.accept(await pay(3n))).rejects.toThrow('pow');
+  for (const _ of [2, 3]) expect((await node.forge(forgers)).transactions).toHaveLength(1);
 });

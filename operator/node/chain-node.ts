@@ -121,7 +121,12 @@ export class ChainNode implements ChainSteps {
     this.utils = Resolve(BlockUtils, modules);
     const passage = Resolve(TransactionPassage, modules);
     this.lookahead = new Lookahead(this.pool, bookings, async (transaction) => {
-      await passage.admit(transaction, this.height + 1);
+      const height = this.height + 1;
+      await passage.admit(transaction, height);
+      // Where work is owed, a block takes one transaction of each sender without it. A new one must live until its turn.
+      const turn = height + (bookings.notes.sent.get(transaction.senderId) ?? 0);
+      const isLate = transaction.effectiveBlockHeight < turn && !this.pool.has(transaction.signature);
+      if (isLate) await passage.checkWork(transaction, height);
       await this.apply(transaction);
     });
     this.loop = new BlockLoop(core, this.config, this.host, bookings);

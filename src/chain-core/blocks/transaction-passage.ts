@@ -137,7 +137,8 @@ export class TransactionPassage {
     if (height > 1) await this.verifiers.judge(transaction, height, blockTime);
   }
 
-  private async checkWork(transaction: Transaction, height: number): Promise<void> {
+  /** Senders owe work for all but their first transaction in a block. So a later block may take this one without it. */
+  async checkWork(transaction: Transaction, height: number): Promise<void> {
     const { verifiers, config } = this;
     if (!config.generation.delegates || height <= Math.max(1, config.tpowOfWorkExemptionBlocks)) return;
     const sender = await verifiers.host.accounts.getAccountInfo(transaction.senderId, height);
