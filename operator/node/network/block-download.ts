@@ -79,8 +79,9 @@ export async function withTransactions(block: BlockModel, channel: ChainChannel)
     throw new Error(`${channel.address} has another block ${height}`);
   // Checked before any blobs are fetched: those of invented transactions would fill the disk.
   await channel._downloadBlobFromTibs(records);
-  if (channel.config.generation.name === 'dunmore') return block.with({ transactions: records });
-  return block.with({ transactionInfo: block.transactionInfo.with({ transactionInBlocks: records }) });
+  return channel.config.generation.section
+    ? block.with({ transactionInfo: block.transactionInfo.with({ transactionInBlocks: records }) })
+    : block.with({ transactions: records });
 }
 
 /**

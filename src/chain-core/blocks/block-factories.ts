@@ -42,7 +42,7 @@ export class CommonBlockFactory extends BlockFactoryBase {
 export class RoundEndBlockFactory extends BlockFactoryBase {
   protected readonly kind = BlockType.ROUNDEND;
   @Inject(HostHelpers) private readonly hosts!: HostHelpers;
-  private readonly wording = replayWording(this.config.generation.name);
+  private readonly wording = replayWording(this.config.generation);
 
   override verifyBlockBody(body: BlockBody, asset: object): void {
     super.verifyBlockBody(body, asset);

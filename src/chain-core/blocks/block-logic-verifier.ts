@@ -33,7 +33,7 @@ export abstract class BlockLogicVerifierBase {
   @Inject(CommonBlockVerify) protected readonly commonBlockVerify!: CommonBlockVerify;
   @Inject(ChainComparer) protected readonly comparer!: ChainComparer;
   @Inject(HostHelpers) protected readonly hosts!: HostHelpers;
-  protected readonly wording = verifierWording(this.configHelper.generation.name);
+  protected readonly wording = verifierWording(this.configHelper.generation);
 
   /** The generator's account is as the host has it. */
   async verify(

@@ -37,7 +37,7 @@ export interface ReplayOptions {
   dependencies: ['config', BlockHelper, ChainComparer, CommonBlockVerify, TransactionPassage, HostHelpers],
 })
 export class ReplayBlockCore {
-  private readonly wording = replayWording(this.config.generation.name);
+  private readonly wording = replayWording(this.config.generation);
 
   constructor(
     private readonly config: ChainConfig,

@@ -1,4 +1,4 @@
-import type { GenerationName } from '#chain-core/model/generation';
+import type { Generation } from '#chain-core/model/generation';
 
 /** What a refusal names: two values that should be one, and where each stands. */
 export interface Mismatch {
@@ -22,10 +22,9 @@ export function mismatch(to: string, be: string, toTarget = 'block', beTarget = 
   return { to_compare_prop: to, be_compare_prop: be, to_target: toTarget, be_target: beTarget };
 }
 
-export function replayWording(generation: GenerationName): Wording {
-  const isHomeChain = generation === 'homeChain';
-  const list = isHomeChain ? 'nextRoundGenerators' : 'nextRoundDelegates';
-  const hash = isHomeChain ? 'chainOnChainHash' : 'remark hash';
+export function replayWording({ delegates }: Generation): Wording {
+  const list = delegates ? 'nextRoundDelegates' : 'nextRoundGenerators';
+  const hash = delegates ? 'remark hash' : 'chainOnChainHash';
   return {
     previous: (given, stored) =>
       mismatch(
@@ -41,8 +40,8 @@ export function replayWording(generation: GenerationName): Wording {
   };
 }
 
-export function verifierWording(generation: GenerationName): Wording {
-  const forgers = generation === 'homeChain' ? 'generators' : 'delegates';
+export function verifierWording({ name, delegates }: Generation): Wording {
+  const forgers = delegates ? 'delegates' : 'generators';
   return {
     previous: (given, stored, height) =>
       mismatch(
@@ -54,6 +53,6 @@ export function verifierWording(generation: GenerationName): Wording {
     blank: '',
     roundHash: (given, computed) => mismatch(`hashString ${computed}`, `hash ${given}`),
     nextRoundLength: (given, computed) => [`${forgers} length ${computed}`, `${forgers} length ${given}`],
-    nextRoundTarget: generation === 'dunmore' ? 'block remark' : 'block asset',
+    nextRoundTarget: name === 'dunmore' ? 'block remark' : 'block asset',
   };
 }

@@ -79,7 +79,7 @@ export class StatisticsHelper {
       };
       emitter.on(event, count, { taskname: `applyTransaction/blockStatistic/${event}` });
     }
-    if (this.config.generation.name !== 'homeChain') return true;
+    if (!this.config.generation.countsTypes) return true;
     emitter.on('count', (payload, next) => {
       const { numberOfTransactions } = info as ChainStatisticsInfo;
       const baseType = baseTypeOf((payload as ApplyTransactionEvent).transaction.type);

@@ -15,12 +15,45 @@ export interface Generation {
   readonly place: 'tIndex' | 'index';
   /** How peers name a blob: by its digest as hex text, or by the bytes of it. */
   readonly blobHash: 'text' | 'bytes';
+  /** Blocks keep their transactions, and what is summed up of them, in a section of its own. */
+  readonly section: boolean;
+  /** Blocks count their transactions by type. */
+  readonly countsTypes: boolean;
+  /** Whoever resolves a promise or calls a macro hands over the transaction that follows from it. */
+  readonly handsOver: boolean;
 }
 
 export const GENERATIONS = {
-  general: { name: 'general', delegates: true, certificates: true, place: 'tIndex', blobHash: 'text' },
-  homeChain: { name: 'homeChain', delegates: false, certificates: true, place: 'tIndex', blobHash: 'text' },
-  dunmore: { name: 'dunmore', delegates: true, certificates: false, place: 'index', blobHash: 'bytes' },
+  general: {
+    name: 'general',
+    delegates: true,
+    certificates: true,
+    place: 'tIndex',
+    blobHash: 'text',
+    section: true,
+    countsTypes: false,
+    handsOver: false,
+  },
+  homeChain: {
+    name: 'homeChain',
+    delegates: false,
+    certificates: true,
+    place: 'tIndex',
+    blobHash: 'text',
+    section: true,
+    countsTypes: true,
+    handsOver: true,
+  },
+  dunmore: {
+    name: 'dunmore',
+    delegates: true,
+    certificates: false,
+    place: 'index',
+    blobHash: 'bytes',
+    section: false,
+    countsTypes: false,
+    handsOver: false,
+  },
 } as const satisfies PerGeneration<Generation>;
 
 /** What others call "destroy" is "destory" on Dunmore: in its keys, its events and its refusals. */

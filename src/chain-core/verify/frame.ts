@@ -143,7 +143,7 @@ async function checkDApp(judgment: Judgment): Promise<void> {
   const use = `${dappid} user ${senderId} possessor ${possessorAddress}`;
   const isBought = dapp.type !== 0 || (await host.transactions.getPurchaseDApp(senderId, dappid));
   ensure(isBought, 'NEED_PURCHASE_DAPPID_BEFORE_USE', { dappid: use });
-  if (judgment.generation === 'homeChain' || !possessor.isAcceptVote) return;
+  if (!judgment.config.generation.delegates || !possessor.isAcceptVote) return;
   const isVoter = await host.accounts.isVoteForDelegate(senderId, possessorAddress, judgment.round);
   ensure(isVoter, 'NEED_VOTE_FOR_DAPPID_POSSESSOR_OVCORE_USE', {
     dappid: use,

@@ -2,7 +2,7 @@ import { Component, inject, Output } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import type { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { ActionButtonComponent } from '#pages/shared/action-button';
-import type { BackupQuery } from '#pages/shared/backup-request';
+import { purposeOf, type BackupQuery } from '#pages/shared/backup-request';
 import { showFailure } from '#pages/shared/failures';
 import { SecretPage } from '#pages/shared/secret-page';
 import { PageBase } from '#shell/framework/bases';
@@ -66,40 +66,31 @@ export class MnemonicConfirmBackupPage extends SecretPage {
 
   protected readonly createMainWallet = singleFlight(async () => {
     try {
-      const { backUrl } = this._data;
-      if (!backUrl) {
+      if (purposeOf(this._data) === 'firstWallet')
         return await this.injectorForceGet(IdentityCreation).create(this._data, this.phrase());
-      }
       const result = await this.finish();
       if (result) this.returnValue$.next(result);
-      if (!this.isDestroyed) await this.nav.routeBack(backUrl);
+      if (!this.isDestroyed) await this.nav.routeBack(this._data.backUrl!);
     } catch (error) {
       showFailure(error);
     }
   });
 
-  /** What the backup was opened for, if it was for more than to look at the phrase. */
   private async finish(): Promise<BackupResult | undefined> {
-    const {
-      backup,
-      backupMain = 'true',
-      notMainWalletKey,
-      backupAddress = '',
-      chain,
-      importType,
-    } = this._data;
-    if (backup === 'true' && backupMain === 'true') {
-      await this.walletStore.updateWalleterInfo({ skipBackup: false });
-      return { backupMain: true };
+    const { notMainWalletKey = '', backupAddress = '', chain } = this._data;
+    switch (purposeOf(this._data)) {
+      case 'identityBackup':
+        await this.walletStore.updateWalleterInfo({ skipBackup: false });
+        return { backupMain: true };
+      case 'walletBackup':
+        await this.walletStore.changeNotMainWallet(notMainWalletKey, backupAddress, { skipBackup: false });
+        return { backupMain: false, chain, address: backupAddress, notMainWalletKey };
+      case 'furtherWallet':
+        await this.createChainWallet(notMainWalletKey, chain as CHAIN_NAME);
+        return true;
+      default:
+        return undefined;
     }
-    if (!notMainWalletKey) return undefined;
-    if (backup === 'true') {
-      await this.walletStore.changeNotMainWallet(notMainWalletKey, backupAddress, { skipBackup: false });
-      return { backupMain: false, chain, address: backupAddress, notMainWalletKey };
-    }
-    if (!importType || !chain) return undefined;
-    await this.createChainWallet(notMainWalletKey, chain as CHAIN_NAME);
-    return true;
   }
 
   private async createChainWallet(notMainWalletKey: string, chain: CHAIN_NAME): Promise<void> {

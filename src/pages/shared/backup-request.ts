@@ -62,6 +62,17 @@ export type BackupQuery = Partial<Record<KeyOf<BackupRequest> | 'export', string
   readonly mnemonicArr?: readonly string[];
 };
 
+type Purpose = 'firstWallet' | 'furtherWallet' | 'identityBackup' | 'walletBackup' | 'export';
+
+/** What follows once the phrase is confirmed. */
+export function purposeOf(query: BackupQuery): Purpose {
+  const { backUrl, backup, backupMain = 'true', notMainWalletKey, importType, chain } = query;
+  if (!backUrl) return 'firstWallet';
+  if (backup === 'true' && backupMain === 'true') return 'identityBackup';
+  if (backup === 'true' && notMainWalletKey) return 'walletBackup';
+  return backup !== 'true' && importType && chain && notMainWalletKey ? 'furtherWallet' : 'export';
+}
+
 /** The warning, the phrase, then the quiz. The page that opens them may give its own place in the history away. */
 export function openBackup(
   nav: NavController,

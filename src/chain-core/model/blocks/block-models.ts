@@ -68,8 +68,7 @@ function transactionInfoModel(generation: Generation) {
 
 /** Dunmore's blocks have no transaction section: what stands in it elsewhere, they hold themselves. */
 function blockModel(generation: Generation) {
-  const { delegates } = generation;
-  const isDunmore = generation.name === 'dunmore';
+  const { delegates, section } = generation;
   const { TransactionInBlock } = transactionModels(generation.name);
   const StatisticInfoModel = statisticInfoModels[generation.name] as ModelClass<HomeChainStatisticInfoModel>;
 
@@ -81,23 +80,23 @@ function blockModel(generation: Generation) {
     signatureBuffer: hex(BLOCK.signatureBuffer, 'signature'),
     generatorPublicKeyBuffer: hex(BLOCK.generatorPublicKeyBuffer, 'generatorPublicKey'),
     ...when(delegates, { generatorEquity: text(BLOCK.generatorEquity) }),
-    ...when(isDunmore, {
+    ...when(!section, {
       numberOfTransactions: uint32(BLOCK.numberOfTransactions),
       payloadHashBuffer: hex(BLOCK.payloadHashBuffer, 'payloadHash'),
       payloadLength: uint32(BLOCK.payloadLength),
     }),
     previousBlockSignature: text(BLOCK.previousBlockSignature),
-    ...when(isDunmore, { totalAmount: computed<string>(), totalFee: computed<string>() }),
+    ...when(!section, { totalAmount: computed<string>(), totalFee: computed<string>() }),
     reward: text(BLOCK.reward),
     magic: text(BLOCK.magic),
     ...when(delegates, { blockParticipation: text(BLOCK.blockParticipation) }),
-    ...when(isDunmore, {
+    ...when(!section, {
       transactionBufferList: list(embedded(BLOCK.transactionBufferList, 'transactions', TransactionInBlock)),
     }),
     remark: map(text(BLOCK.remark)),
     asset: message(BLOCK.asset, blockAssetModel(generation)),
-    ...when(isDunmore, { statisticInfo: optional(message(BLOCK.statisticInfo, StatisticInfoModel)) }),
-    ...when(!isDunmore, {
+    ...when(!section, { statisticInfo: optional(message(BLOCK.statisticInfo, StatisticInfoModel)) }),
+    ...when(section, {
       transactionInfo: message(BLOCK.transactionInfo, transactionInfoModel(generation)),
     }),
     ...when(delegates, { roundOfflineGeneratersHashMap: map(text(BLOCK.roundOfflineGeneratersHashMap)) }),
@@ -137,8 +136,9 @@ function blockModel(generation: Generation) {
       if (!transactions) return super.getBytes(skipSignature, skipSignSignature);
       const encoded = transactions === true ? [] : transactions;
       const changes: Partial<BlockModel> = {};
-      if (isDunmore) changes.transactionBufferList = encoded;
-      else changes.transactionInfo = this.transactionInfo.with({ transactionInBlockBufferList: encoded });
+      if (section)
+        changes.transactionInfo = this.transactionInfo.with({ transactionInBlockBufferList: encoded });
+      else changes.transactionBufferList = encoded;
       if (generation.name === 'general' && transactions !== true) {
         changes.transactionInfo!.numberOfTransactions = encoded.length;
       }
@@ -158,7 +158,7 @@ function blockModel(generation: Generation) {
 
     /** What the version of a genesis block does not know, nobody has checked in it. */
     private dropLaterParameters(): void {
-      const genesisAsset = isDunmore && this.asset?.genesisAsset;
+      const genesisAsset = generation.name === 'dunmore' && this.asset?.genesisAsset;
       if (!genesisAsset) return;
       const later = Object.entries(gainedParameters).filter(([, version]) => this.version < version);
       if (!later.length) return;
@@ -166,7 +166,7 @@ function blockModel(generation: Generation) {
       this.asset = this.asset.with({ genesisAsset: genesisAsset.with(unknown) });
     }
   }
-  if (!isDunmore) {
+  if (section) {
     for (const [name, source] of Object.entries(sectionViews)) {
       Object.defineProperty(BlockModel.prototype, name, {
         get(this: BlockModel) {

@@ -50,11 +50,11 @@ export function promiseModel(models: TransactionModelRegistry) {
 }
 
 /** On the home chain with a copy of what was promised. */
-export function promiseResolveModel(models: TransactionModelRegistry, { name }: Generation) {
+export function promiseResolveModel(models: TransactionModelRegistry, { handsOver }: Generation) {
   const copy = optional(transaction(PROMISE_RESOLVE.transactionBuffer, 'transaction', models));
   return class extends defineModel('PromiseResolveModel', {
     promiseIdBuffer: hex(PROMISE_RESOLVE.promiseIdBuffer, 'promiseId'),
-    ...when(name === 'homeChain', { transactionBuffer: copy }),
+    ...when(handsOver, { transactionBuffer: copy }),
   }) {
     get carried(): readonly Transaction[] {
       return this.transaction ? [this.transaction] : [];
@@ -74,13 +74,12 @@ export function macroModel(models: TransactionModelRegistry, { name }: Generatio
   };
 }
 
-/** On the home chain with the filled template. */
-export function macroCallModel(models: TransactionModelRegistry, { name }: Generation) {
+export function macroCallModel(models: TransactionModelRegistry, { handsOver }: Generation) {
   const filled = optional(transaction(MACRO_CALL.transactionBuffer, 'transaction', models));
   class MacroCallModel extends defineModel('MacroCallModel', {
     macroIdBuffer: hex(MACRO_CALL.macroIdBuffer, 'macroId'),
     inputs: map(text(MACRO_CALL.inputs)),
-    ...when(name === 'homeChain', { transactionBuffer: filled }),
+    ...when(handsOver, { transactionBuffer: filled }),
   }) {
     @cacheGetter
     get inputMap(): TypedMap<string> {

@@ -35,7 +35,7 @@ export const compositeTypes = {
     },
   },
 
-  /** Names the promise by its signature. On the home chain, it holds a copy of what was promised. */
+  /** Names the promise by its signature. */
   PROMISE_RESOLVE: {
     recipient: 'required',
     storageKey: 'promiseId',
@@ -43,7 +43,7 @@ export const compositeTypes = {
       const { promiseId, transaction } = record;
       const target = 'resolve';
       this.checkField(promiseId, this.baseHelper.isValidSignature, 'promiseId', target);
-      if (this.generation === 'homeChain') {
+      if (this.configHelper.generation.handsOver) {
         ensure(transaction, 'PROP_IS_REQUIRE', { prop: 'transaction', target });
         await verifyHeld(this, takeOut(this, transaction));
       }

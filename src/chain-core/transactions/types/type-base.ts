@@ -234,7 +234,7 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     const steps: ApplyStep[] = [
       ['fee', { ...sender, assetInfo: this.mainAsset, amount: `-${fee}`, sourceAmount: fee }],
     ];
-    if (this.generation === 'homeChain') steps.push(['count', undefined]);
+    if (this.configHelper.generation.countsTypes) steps.push(['count', undefined]);
     return steps;
   }
 
