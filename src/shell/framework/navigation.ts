@@ -88,8 +88,8 @@ export class NavController {
   private readonly history = new NavHistory();
   /** The distance between the browser's entry and the current one, during a navigation that the browser began. */
   private moved = 0;
-  /** The steps that the browser was asked to go and has not finished. Further ones may be added meanwhile. */
-  private asked = 0;
+  /** The position in the history to which the browser was asked to go, until it is there. */
+  private wanted?: number;
   /** Runs while the router takes the browser back to the page, after a press of the browser's buttons was refused. */
   private returning?: ReturnType<typeof setTimeout>;
   /** The arguments of `open` for the page that was opened last. */
@@ -157,7 +157,7 @@ export class NavController {
     const distance = this.history.find((entry) => pathOf(entry.url) === target);
     if (distance === undefined || distance > 0) return this.routeTo(target, query, replaceUrl);
     this.overlays.closeAll();
-    if (distance < 0) this.goInBrowser(distance);
+    if (distance < 0) this.goInBrowser(this.history.pos + distance);
     return true;
   }
 
@@ -179,8 +179,9 @@ export class NavController {
       this.overlays.close(top);
       return isDialog ? NavBackResult.closedDialog : NavBackResult.closedSheet;
     }
-    if (!this.history.at(this.asked - 1)) return NavBackResult.nothingToDo;
-    this.goInBrowser(this.asked - 1);
+    const previous = (this.wanted ?? this.history.pos) - 1;
+    if (previous < 0) return NavBackResult.nothingToDo;
+    this.goInBrowser(previous);
     return NavBackResult.wentBack;
   }
 
@@ -225,7 +226,7 @@ export class NavController {
   /** Goes back from the page that locks the app. */
   async unlock(): Promise<void> {
     if (this.returning) await this.arrival();
-    this.goInBrowser(-1);
+    this.goInBrowser(this.history.pos - 1);
     await this.arrival();
     this.endLock();
   }
@@ -256,12 +257,13 @@ export class NavController {
   }
 
   private get isUnderWay(): boolean {
-    return this.asked !== 0 || this.returning !== undefined;
+    return this.wanted !== undefined || this.returning !== undefined;
   }
 
-  private goInBrowser(distance: number): void {
-    if (distance !== this.asked) this.location.historyGo(distance - this.asked);
-    this.asked = distance;
+  private goInBrowser(position: number): void {
+    const from = this.wanted ?? this.history.pos;
+    if (position !== from) this.location.historyGo(position - from);
+    this.wanted = position;
     this.isNavigating$.next(true); // the browser takes its time to begin
   }
 
@@ -311,7 +313,7 @@ export class NavController {
           this.end(this.navigation!, event.urlAfterRedirects);
         } finally {
           // Of several steps, the browser may have taken only the first.
-          this.settle(this.asked && Math.min(this.asked - this.moved, 0));
+          this.settle(this.wanted !== undefined && this.wanted < this.history.pos);
         }
         return;
       case EventType.NavigationCancel:
@@ -359,7 +361,7 @@ export class NavController {
   private start(navigation: Navigation): void {
     const { initialUrl, extras } = navigation;
     const fromBrowser = isFromBrowser(navigation);
-    const isPress = fromBrowser && !this.asked;
+    const isPress = fromBrowser && this.wanted === undefined;
     if (isPress && (this.isHeld || this.overlays.top)) return navigation.abort();
 
     const address = this.router.serializeUrl(initialUrl);
@@ -406,18 +408,20 @@ export class NavController {
     else this.history.put(this.moved + (this.direction === 'forward' ? 1 : 0), entry);
   }
 
-  /** @param due how far the browser has still to go */
-  private settle(due = 0): void {
+  /** @param isOnItsWay whether the browser has further steps to go */
+  private settle(isOnItsWay = false): void {
     const { entries, pos } = this.history;
     this.moved = 0;
-    this.asked = due;
     clearTimeout(this.returning);
     this.returning = undefined;
     // The browser may have dropped a step: do not wait for it for ever.
-    if (due) setTimeout(() => this.asked === due && !this.navigation && this.settle(), LONGEST_RETURN_MS);
+    const { wanted } = this;
+    if (isOnItsWay)
+      setTimeout(() => this.wanted === wanted && !this.navigation && this.settle(), LONGEST_RETURN_MS);
+    else this.wanted = undefined;
     this.resolving.set(false);
     this.fetching.set(false);
-    this.isNavigating$.next(due !== 0);
+    this.isNavigating$.next(isOnItsWay);
     this.router.keepOnly(new Set(entries.map(({ id }) => id)));
     this.reuse.keepOnly(new Set(entries.slice(0, pos).map(({ id }) => id)));
   }
