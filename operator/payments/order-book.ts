@@ -220,8 +220,8 @@ export class OrderBook {
       else if (isSetAside !== !!order.isSetAside) this.setAside(order, isSetAside);
       return;
     }
-    const refusal = await this.send(payment);
-    if (refusal) this.failPayment(order, refusal.message);
+    // It was accepted, and its chain takes it no more: the payer reads this, not the chain's own words.
+    if (await this.send(payment)) this.failPayment(order, 'No block has taken the payment in time');
   }
 
   /** Marks the payment as failed. Until it is tried again, the order's changes to the counters are undone. */

@@ -271,6 +271,25 @@ test('an order whose payment can not be made at the moment waits for it, and use
   expect(await pools()).toEqual(used);
 });
 
+test('an order ends, and gives back what it used of a pool, once no block has taken its payment in time', async () => {
+  const payer = await customer(ask, 'late at night');
+  const order = cases.find(({ swapType }) => swapType === SwapType.NORMAL_SWAP)!;
+  const chain = chainOf(order.from.chain);
+  const pools = async () => (await ask('/desk/market')).result;
+  const untouched = await pools();
+  chain.ledger.heldBack.add(payer.address(chain.name));
+  await (
+    await place(payer, order)
+  )();
+  const [{ fromTxInfo }] = await records(payer, order);
+  while (chain.receiptOf(fromTxInfo!.txHash!)) await operator.pass();
+  chain.ledger.heldBack.clear();
+  expect(await records(payer, order)).toMatchObject([
+    { state: 4, orderFailReason: 'No block has taken the payment in time' },
+  ]);
+  expect(await pools()).toEqual(untouched);
+});
+
 test('what is not exactly right is refused, and nothing moves', async () => {
   const payer = await customer(ask, 'careless');
   const stranger = await customer(ask, 'thief');
