@@ -136,11 +136,17 @@ export class OrderBook {
     await this.submissions.get(id);
   }
 
-  /** Repeats a failed step. */
-  retry(id: string, failed: 'paymentFailed' | 'payoutFailed', trouble?: OrderTrouble): void {
+  /** Repeats a failed step. Fails at once when the chain refuses the payment again. */
+  async retry(id: string, failed: 'paymentFailed' | 'payoutFailed', trouble?: OrderTrouble): Promise<void> {
+    const isPayment = failed === 'paymentFailed';
+    const { state: before, payment } = this.find(id);
+    if (isPayment && before === failed && !trouble) {
+      // Without an answer, the next run of `advance` looks for the payment.
+      const refusal = await this.send(payment!).catch(() => undefined);
+      demand(!refusal, 'This payment can no longer be made. Please place a new order');
+    }
     const order = this.find(id);
     demand(order.state === failed, 'This order has no such step to repeat');
-    const isPayment = failed === 'paymentFailed';
     const state = isPayment ? 'paying' : 'payingOut';
     this.setAside({ ...order, isSetAside: isPayment }, false, { state, failReason: undefined, trouble });
   }
@@ -207,7 +213,7 @@ export class OrderBook {
   private async resume({ id, state, payment }: Order): Promise<void> {
     if (state !== 'paymentFailed') return;
     const { chainName, txHash } = payment!;
-    if (this.chain(chainName).receiptOf(txHash)?.isInBlock) this.retry(id, state);
+    if (this.chain(chainName).receiptOf(txHash)?.isInBlock) await this.retry(id, state);
   }
 
   private async watchPayment(order: Order): Promise<void> {

@@ -122,8 +122,8 @@ export class OrderDesk {
         orderRecord(own(orderId, ask), this.book),
       ),
       ...Object.entries(retries).map(([path, failed]) =>
-        post(`/payment/${kind}/${path}`, { orderId: filled }, ({ orderId }, ask) => {
-          this.book.retry(own(orderId, ask).id, failed, ask.trouble);
+        post(`/payment/${kind}/${path}`, { orderId: filled }, async ({ orderId }, ask) => {
+          await this.book.retry(own(orderId, ask).id, failed, ask.trouble);
           return true;
         }),
       ),

@@ -284,9 +284,12 @@ test('an order ends, and gives back what it used of a pool, once no block has ta
   const [{ fromTxInfo }] = await records(payer, order);
   while (chain.receiptOf(fromTxInfo!.txHash!)) await operator.pass();
   chain.ledger.heldBack.clear();
-  expect(await records(payer, order)).toMatchObject([
-    { state: 4, orderFailReason: 'No block has taken the payment in time' },
-  ]);
+  const failed = { state: 4, orderFailReason: 'No block has taken the payment in time' };
+  const [{ orderId }] = await records(payer, order);
+  expect(await ask('/payment/swap/retryFromTxOnChain', { orderId }, payer.headers)).toMatchObject({
+    error: { message: 'This payment can no longer be made. Please place a new order' },
+  });
+  expect(await records(payer, order)).toMatchObject([failed]);
   expect(await pools()).toEqual(untouched);
 });
 
