@@ -115,23 +115,28 @@ async function deleteDatabases(page: Page, ...names: string[]): Promise<void> {
   await page.goto('/');
 }
 
-/** As a failing disk does. */
-async function damagePhrase(page: Page): Promise<void> {
+/** Changes the phrase in all records of these stores, as a failing disk does. */
+async function damagePhrase(page: Page, ...stores: string[]): Promise<void> {
   await page.evaluate(
-    () =>
+    (stores) =>
       new Promise((resolve) => {
         const opening = indexedDB.open('wallet-idb');
         opening.onsuccess = () => {
-          const change = opening.result.transaction('walleter', 'readwrite');
-          const walleters = change.objectStore('walleter');
-          const reading = walleters.get('main-Walleter');
-          reading.onsuccess = () => {
-            reading.result.mnemonic.data[0] ^= 1;
-            walleters.put(reading.result, 'main-Walleter');
-          };
+          const change = opening.result.transaction(stores, 'readwrite');
+          for (const store of stores) {
+            const reading = change.objectStore(store).openCursor();
+            reading.onsuccess = () => {
+              const cursor = reading.result;
+              if (!cursor) return;
+              cursor.value.mnemonic.data[0] ^= 1;
+              cursor.update(cursor.value);
+              cursor.continue();
+            };
+          }
           change.oncomplete = resolve;
         };
       }),
+    stores,
   );
   await page.goto('/');
 }
@@ -163,7 +168,9 @@ test('a wallet whose key cannot be read goes for its phrase alone, unless the ke
   await page.goto('/');
   await expect(page.getByTestId('wallet')).toBeVisible();
 
-  await damagePhrase(page);
+  await damagePhrase(page, 'walleter');
+  await expect(page.getByTestId('wallet')).toBeVisible();
+  await damagePhrase(page, 'walleter', 'chainAddress');
   await expect(page.getByText('Its data is damaged')).toBeVisible();
   await restore.click();
   await expect(page.getByRole('dialog')).toContainText('Do you have the mnemonic at hand?');

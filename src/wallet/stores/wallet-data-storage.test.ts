@@ -2,6 +2,7 @@ import 'fake-indexeddb/auto';
 import { IDBFactory } from 'fake-indexeddb';
 import { openDB } from 'idb';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { addressOf, createKeypair } from '#chain-core/model/accounts/account-keys';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { CryptoService } from '#wallet/crypto/crypto-service';
 import { SecretsLostError } from './protected-records';
@@ -247,14 +248,40 @@ describe('changes', () => {
   });
 });
 
+/** Changes a stored secret, as a failing disk does. */
+async function damage(table: string, key: string, secret: 'mnemonic' | 'privateKey'): Promise<void> {
+  const database = await openDB('wallet-idb');
+  const stored = await database.get(table, key);
+  stored[secret].data[0] ^= 1;
+  await database.put(table, stored, key);
+  database.close();
+}
+
+const DAMAGED = new SecretsLostError('damaged record');
+
 it('tells a secret that was changed on the disk from a genuine one', async () => {
   await open().saveChainAddressInfo('Tron-T1', addressInfo());
-  const database = await openDB('wallet-idb');
-  const stored = await database.get('chainAddress', 'Tron-T1');
-  stored.privateKey.data[0] ^= 1;
-  await database.put('chainAddress', stored, 'Tron-T1');
-  database.close();
-  await expect(open().getChainAddressInfo('Tron-T1')).rejects.toThrow(new SecretsLostError('damaged record'));
+  await damage('chainAddress', 'Tron-T1', 'privateKey');
+  await expect(open().getChainAddressInfo('Tron-T1')).rejects.toThrow(DAMAGED);
+});
+
+it("mends the identity wallet's phrase from a copy, but from none that makes another address", async () => {
+  const phrase = 'legal winner thank year wave sausage worth useful legal winner thank yellow';
+  const address = addressOf(createKeypair(phrase).publicKey, 'b');
+  const wallets = [CHAIN_NAME.Pellor, CHAIN_NAME.Ravelin].map((chain) => chainWallet(chain, address));
+  const [foreign, own] = wallets.map(({ addressKey }, i) =>
+    addressInfo({ addressKey, address, mnemonic: i ? phrase : 'of somebody else' }),
+  );
+  const walleter = { name: 'me', password: 'secret', passwordTips: '', lastWalletActivate: wallets[0]! };
+  await open().createWalleter({ ...walleter, mnemonic: phrase }, wallets, [foreign!, own!]);
+
+  await damage('walleter', 'main-Walleter', 'mnemonic');
+  expect(await open().getPublicWalleter()).toMatchObject({ name: 'me' });
+  await damage('chainAddress', own!.addressKey, 'mnemonic');
+  expect(await open().getWalleterInfo()).toMatchObject({ mnemonic: phrase });
+  await damage('walleter', 'main-Walleter', 'mnemonic');
+  await expect(open().getPublicWalleter()).rejects.toThrow(DAMAGED);
+  await expect(open().getWalleterInfo()).rejects.toThrow(DAMAGED);
 });
 
 it('runs an upgrade again that failed at an earlier start', async () => {

@@ -4,7 +4,7 @@ import { AddressBookStore } from './address-book';
 import { AddressRecords } from './address-records';
 import { Database, isStorageKept, type Table } from './database';
 import { KeyLock } from './key-lock';
-import { RecordProtection } from './protected-records';
+import { RecordProtection, SecretsLostError } from './protected-records';
 import type { SecureKeyStore } from './secure-key-store';
 import { TokenDetailStore } from './token-details';
 import type {
@@ -157,17 +157,44 @@ export class WalletDataStorage {
     });
   }
 
-  async getWalleterInfo(): Promise<Walleter | undefined> {
-    return this.reveal(() => this.walleters.get(MAIN_WALLETER));
+  getWalleterInfo(): Promise<Walleter | undefined> {
+    return this.readWalleter((stored) => this.protection.reveal(stored));
   }
 
   /** The identity wallet without its phrase: a locked app must not have that in memory. */
   async getPublicWalleter(): Promise<PublicWalleter | undefined> {
-    await this.upgraded;
-    const stored = await this.walleters.get(MAIN_WALLETER);
+    const stored = await this.readWalleter((record) => this.protection.conceal(record));
     if (!stored) return undefined;
-    const { mnemonic: _secret, ...walleter } = await this.protection.conceal(stored);
+    const { mnemonic: _secret, ...walleter } = stored;
     return { ...walleter, passwordLock: walleter.passwordLock || (await this.key.isLocked()) };
+  }
+
+  /** Reads the identity wallet's record, and mends it first if its secrets are damaged. */
+  private async readWalleter(
+    read: (stored: Walleter | undefined) => Promise<Walleter | undefined>,
+  ): Promise<Walleter | undefined> {
+    await this.upgraded;
+    try {
+      return await read(await this.walleters.get(MAIN_WALLETER));
+    } catch (error) {
+      const isDamaged = error instanceof SecretsLostError && error.cause === 'damaged record';
+      if (!isDamaged || !(await this.mendWalleter())) throw error;
+      return read(await this.walleters.get(MAIN_WALLETER));
+    }
+  }
+
+  /** Each address of the identity wallet has a copy of its phrase. One that makes this very address is the right one. */
+  private async mendWalleter(): Promise<boolean> {
+    const { addressOf, createKeypair } = await import('#chain-core/model/accounts/account-keys');
+    for (const wallet of await this.chainWallets.values()) {
+      const { address, addressKey } = wallet;
+      const { mnemonic = '' } = (await this.getChainAddressInfo(addressKey).catch(() => undefined)) ?? {};
+      if (addressOf(createKeypair(mnemonic).publicKey, address[0]) !== address) continue;
+      // The active wallet's record may hold a secret, too, and that may be the damaged one.
+      await this.updateWalleter(await this.protect({ mnemonic, lastWalletActivate: wallet }));
+      return true;
+    }
+    return false;
   }
 
   /** Whether the typed text is the password of the identity wallet or of a wallet of a chain. */
