@@ -147,6 +147,8 @@ test('two phones with the same keys pay once when one payment was meant', async 
     { otherPhone: 'replacing' },
   );
   expect(replacing).toMatchObject({ result: same.result, sent: ['signed'], noted: ['unknown', 'refused'] });
+  const atOnce = await deliver([[refusal, 'nothing']], { otherPhone: 'replacing' });
+  expect(atOnce.result).toEqual(same.result);
 });
 
 test('a pay password of the earlier form signs in that form', async () => {

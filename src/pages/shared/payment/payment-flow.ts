@@ -312,6 +312,8 @@ export class PaymentFlow {
     }
     await this.answerOf(service.noteDelivery(payment, delivery.state));
     if (delivery.state === 'taken') return true;
+    // Both phones have paid in the same moment. The server's words for that say nothing to the user.
+    if (await this.answerOf(service.isReplaced(payment))) throw new UserFacingError(outdatedText);
     const { reason } = delivery;
     const { fee, chain } = payment;
     if (!(reason instanceof FeeError) || fee?.family !== 'internal') throw reason;
