@@ -100,7 +100,8 @@ export class WalletSignInPage extends PageBase {
       } else if (this.backgroundVerification === 'true') {
         await this.nav.unlock();
       } else {
-        await this.wallets.upDateMainWalleter();
+        // A record that turns out to be damaged once the key is open: the tabs' guard opens the page for that.
+        await this.wallets.upDateMainWalleter().catch(() => undefined);
         sessionStorage.removeItem(FINGERPRINT_INTERVAL_SESSION_KEY);
         await this.nav.setPageRoot('wallet/tabs');
       }
