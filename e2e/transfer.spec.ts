@@ -62,7 +62,7 @@ async function changeFee(page: Page, fee: string, isHigh = false): Promise<void>
   await page.locator('w-fee-chooser').getByRole('button').click();
   await page.getByRole('dialog').getByRole('textbox').fill(fee);
   await page.getByRole('dialog').getByRole('button').last().click();
-  if (isHigh) await page.getByRole('button', { name: 'Pay it' }).click();
+  if (isHigh) await page.getByRole('button', { name: 'Accept this fee' }).click();
   await expect(page.getByRole('dialog')).toHaveCount(0);
 }
 

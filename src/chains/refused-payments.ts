@@ -159,5 +159,5 @@ export class RefusedPaymentStore {
 
 export const earlierPaymentText = (earlier: EarlierPayment): string =>
   earlier === 'arrived'
-    ? $localize`:@@chains.refused-arrived:An earlier payment has been made after all. Look at the history before you pay again`
+    ? $localize`:@@chains.refused-arrived:An earlier payment has been made after all. Check your transactions before you pay again`
     : $localize`:@@chains.refused-open:An earlier payment that was not confirmed may still go through, so you might pay twice. Check your transactions before you pay again`;

@@ -30,7 +30,7 @@ export class InviteRuleCodePage extends PageBase {
       icon: 'invite',
       lines: [
         $localize`:@@invite.ruleCard1a:Your friends`,
-        $localize`:@@invite.ruleCard1b:accepted your own code`,
+        $localize`:@@invite.ruleCard1b:accepted your code`,
         $localize`:@@invite.ruleCard1c:First level`,
       ],
     },

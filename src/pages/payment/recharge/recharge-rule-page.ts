@@ -60,6 +60,6 @@ export class RechargRulePage extends PageBase {
 
 const STANDARDS = {
   [ExternalChainName.ETH]: 'Ethereum (ERC-20)',
-  [ExternalChainName.BSC]: 'BNB Smart Chain (BEP-20)',
+  [ExternalChainName.BSC]: 'Binance (BEP-20)',
   [ExternalChainName.TRON]: 'Tron (TRC-20)',
 };

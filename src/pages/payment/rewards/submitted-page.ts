@@ -31,7 +31,7 @@ import { InviteCodes } from '../client/invite-codes';
         <dt class="text-sm">
           <ng-container i18n="@@invite.receiveAddress">Address to receive</ng-container> ZUSK
         </dt>
-        <dd class="bg-env-2 mb-3 truncate rounded-2xl p-4">{{ orderInfo.receiveAddress }}</dd>
+        <dd class="bg-env-2 mb-3 rounded-2xl p-4" [voBreakEvenly]="orderInfo.receiveAddress"></dd>
         <dt class="text-sm" i18n="@@invite.amount">Amount</dt>
         <dd class="bg-env-2 flex justify-between gap-3 rounded-2xl p-4">
           <span class="truncate tabular-nums">{{ orderInfo.amount }}</span> ZUSK

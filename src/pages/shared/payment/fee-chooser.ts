@@ -6,7 +6,7 @@ import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AmountFixedPipe } from '#ui-kit/pipes/pipes';
 import { cleanAmount } from './amount-rules';
-import type { InternalFee, PaymentFee } from './payment-fees';
+import { highFeeQuestion, type InternalFee, type PaymentFee } from './payment-fees';
 
 /** So many times the suggested fee is asked about once more. */
 const FAR_ABOVE = 10n;
@@ -56,17 +56,8 @@ export class FeeChooserComponent extends ComponentBase {
   protected async confirmChangeLarkspireChainFee(fee: InternalFee, isConfirmed: unknown): Promise<void> {
     const { typedFee } = this;
     if (isConfirmed !== true) return;
-    if (typedFee <= fee.suggestion * FAR_ABOVE || (await this.confirmHighFee(fee.warningOf(typedFee)))) {
-      fee.larkspireUseFee.set(typedFee);
-    }
-  }
-
-  private confirmHighFee(bodyMessage: string): Promise<boolean> {
-    return this.confirm({
-      headerTitle: $localize`:@@payment.highFeeTitle:A very high fee`,
-      bodyMessage,
-      confirmText: $localize`:@@payment.payHighFee:Pay it`,
-      footerTheme: 'warn',
-    });
+    const isHigh = typedFee > fee.suggestion * FAR_ABOVE;
+    if (isHigh && !(await this.confirm(highFeeQuestion(fee.warningOf(typedFee))))) return;
+    fee.larkspireUseFee.set(typedFee);
   }
 }

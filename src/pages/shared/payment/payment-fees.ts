@@ -3,6 +3,7 @@ import type { ChainConfig, CreateTransactionArgs } from '#chains/chain-contract'
 import type { InternalChainService } from '#chains/internal/internal-chain-service';
 import type { BinanceChainService, EthereumChainService, TronChainService } from '#chains/outside/index';
 import type { GasInfo } from '#chains/outside/evm-chain-service';
+import type { ConfirmDialogInput } from '#shell/framework/dialogs';
 import { singleFlight } from '#shell/framework/pacing';
 import { fromBaseUnits, trimZeros } from '#toolkit/exact-numbers';
 import { numberFormat } from '#ui-kit/pipes/display-texts';
@@ -126,6 +127,14 @@ function highFeeWarning(units: bigint, usualUnits: bigint, { decimals, symbol }:
   );
   return $localize`:@@payment.highFee:You would pay a network fee of ${high}:fee:. Usually, ${usual}:usual: is enough.`;
 }
+
+/** Asks about a fee that is far above the usual one. Accepting it pays nothing yet where the payment is still to come. */
+export const highFeeQuestion = (bodyMessage: string): ConfirmDialogInput => ({
+  headerTitle: $localize`:@@payment.highFeeTitle:A very high fee`,
+  bodyMessage,
+  confirmText: $localize`:@@payment.payHighFee:Accept this fee`,
+  footerTheme: 'warn',
+});
 
 /** An internal chain: the user may choose any fee that is not below the least. */
 export class InternalFee implements Fee {

@@ -23,7 +23,14 @@ import { FeeError } from '#wallet/client/wallet-fetch-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { AddressKey } from '#wallet/stores/wallet-records';
 import { fundsError, spendable } from './amount-rules';
-import { InternalFee, SpeedFee, TronFee, type FeeRules, type PaymentFee } from './payment-fees';
+import {
+  highFeeQuestion,
+  InternalFee,
+  SpeedFee,
+  TronFee,
+  type FeeRules,
+  type PaymentFee,
+} from './payment-fees';
 import {
   PAYMENT_DETAILS_PAGE_STATUS,
   paySecretOf,
@@ -274,18 +281,10 @@ export class PaymentFlow {
   private async confirmRisks(detail: PaymentDetailInput, fee: PaymentFee): Promise<boolean> {
     const { chain, senderAddress, receiveAddress = '', fee: cost } = detail;
     const isHigh = fee.family === 'speeds' && fee.isOutrageous(BigInt(cost));
-    if (isHigh && !(await this.confirmHighFee(fee.warningOf(BigInt(cost))))) return false;
+    if (isHigh && !(await this.dialogs.confirm(highFeeQuestion(fee.warningOf(BigInt(cost)))))) return false;
     const service: ChainServiceInterface = this.chains.getChainService(chain);
     const earlier = await service.earlierPayment(senderAddress, receiveAddress);
     return !earlier || this.confirmSecond(earlierPaymentText(earlier));
-  }
-
-  private confirmHighFee(bodyMessage: string): Promise<boolean> {
-    return this.dialogs.confirm({
-      headerTitle: $localize`:@@payment.highFeeTitle:A very high fee`,
-      bodyMessage,
-      confirmText: $localize`:@@payment.payHighFee:Pay it`,
-    });
   }
 
   private confirmLowFee(): Promise<boolean> {
@@ -398,9 +397,11 @@ export class PaymentFlow {
     if (!fee.isOutrageous(least)) return fee.raise(least);
     const { symbol } = this.chains.getChainInfo(chain);
     const [high, usual] = [BigInt(least), fee.suggestion].map((units) => `${fee.textOf(units)} ${symbol}`);
-    const isWanted = await this.confirmHighFee(
+    const question = highFeeQuestion(
       $localize`:@@payment.raisedFee:The server refused the payment and asks for a network fee of ${high}:fee:. Usually, ${usual}:usual: is enough.`,
     );
-    return isWanted ? fee.raise(least) : new UserFacingError(refusedText);
+    if (!(await this.dialogs.confirm(question))) return new UserFacingError(refusedText);
+    fee.raise(least);
+    return new UserFacingError(outdatedText);
   }
 }
