@@ -2,7 +2,7 @@ import { expect, test } from '@playwright/test';
 import { phone } from '#wallet/testing/phone';
 import { createLockedWallet, enterPassword } from './support/locked-wallet';
 import { createWallet, PASSWORD } from './support/new-wallet';
-import { actAsPhone } from './support/phone-bridge';
+import { actAsPhone, sendEvent } from './support/phone-bridge';
 
 test('starts on a phone, ends the splash screen, and finds its wallet again', async ({ page }) => {
   const faults: string[] = [];
@@ -67,4 +67,29 @@ test('a badly read finger may try again, and one that is added later does not op
   await page.getByText('Application lock').click();
   await expect(page.getByRole('switch', { name: 'Wallet password' })).toBeChecked();
   await expect(byFinger).not.toBeChecked();
+});
+
+test('an app that comes back asks for the face once it is active: an iPhone refuses that before', async ({
+  page,
+}) => {
+  const own = phone();
+  const calls = await actAsPhone(page, own);
+  await createLockedWallet(page);
+  const byFinger = page.getByRole('switch', { name: 'Fingerprint' });
+  await byFinger.click();
+  await expect(byFinger).toBeChecked();
+
+  calls.length = 0;
+  own.isActive = false;
+  await sendEvent(page, 'App.pause');
+  await page.evaluate(() => {
+    const { now } = Date;
+    Date.now = () => now() + 3_600_000;
+  });
+  await sendEvent(page, 'App.resume');
+  await expect(page.locator('w-wallet-sign-in-page')).toBeVisible();
+  await expect.poll(() => calls).toContain('App.getState');
+  own.isActive = true;
+  await sendEvent(page, 'App.appStateChange', { isActive: true });
+  await expect(byFinger).toBeVisible();
 });

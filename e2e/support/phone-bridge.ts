@@ -27,6 +27,7 @@ export async function actAsPhone(page: Page, own = phone()): Promise<string[]> {
   await page.exposeFunction('askPhone', async (plugin: string, method: string, options: object) => {
     const call = `${plugin}.${method}`;
     calls.push(call, ...(call === 'Toast.show' ? [(options as { text: string }).text] : []));
+    if (call === 'App.getState') return { data: { isActive: own.isActive } };
     if (plugin !== 'NativeBiometric' || !keyStore[method]) return { data: ANSWERS[call] ?? {} };
     return keyStore[method](options).then(
       (data) => ({ data }),
@@ -40,9 +41,12 @@ export async function actAsPhone(page: Page, own = phone()): Promise<string[]> {
   await page.addInitScript(`
     window.Capacitor = { DEBUG: false, isLoggingEnabled: false, Plugins: {} };
     window.WEBVIEW_SERVER_URL = location.origin;
+    window.phoneListeners = new Map();
     window.androidBridge = {
       async postMessage(message) {
         const { callbackId, pluginId, methodName, options } = JSON.parse(message);
+        if (methodName === 'addListener') phoneListeners.set(callbackId, pluginId + '.' + options.eventName);
+        if (methodName === 'removeListener') phoneListeners.delete(options.callbackId);
         if (!pluginId || methodName.endsWith('Listener')) return;
         const { data, error } = await window.askPhone(pluginId, methodName, options);
         window.Capacitor.fromNative({ callbackId, pluginId, methodName, success: !error, data, error });
@@ -52,6 +56,24 @@ export async function actAsPhone(page: Page, own = phone()): Promise<string[]> {
     window.Capacitor.PluginHeaders = ${JSON.stringify(headers)};
   `);
   return calls;
+}
+
+interface Bridge {
+  readonly Capacitor: { fromNative(answer: object): void };
+  /** The events that the app listens to, by the numbers of its calls. */
+  readonly phoneListeners: ReadonlyMap<string, string>;
+}
+
+/** Sends an event of a plugin's, such as "App.pause", to the app. */
+export function sendEvent(page: Page, event: string, data: object = {}): Promise<void> {
+  return page.evaluate(
+    ([event, data]) => {
+      const { Capacitor, phoneListeners } = globalThis as unknown as Bridge;
+      for (const [callbackId, wanted] of phoneListeners)
+        if (wanted === event) Capacitor.fromNative({ callbackId, success: true, save: true, data });
+    },
+    [event, data] as const,
+  );
 }
 
 interface PluginHeader {

@@ -8,7 +8,7 @@ const MOST_MISREADS = 5;
 
 /**
  * A fake phone that stores texts unless it is broken, and gives them out unless it is locked. It answers as the plugin
- * does on Android.
+ * does on Android; while the app is not active, as on an iPhone: only there, an app runs before it may ask for a face.
  */
 export function phone({ isBroken = false, hasStrongCheck = true } = {}) {
   const texts = new Map<string, string>();
@@ -32,12 +32,14 @@ export function phone({ isBroken = false, hasStrongCheck = true } = {}) {
     isLocked: boolean;
     /** The fingerprints that the phone knows. There are none without a screen lock. */
     fingers: string[];
+    isActive: boolean;
     /** The finger on the sensor. */
     finger: string;
     /** The sensor is locked: for half a minute, or until the owner types the phone's own password. */
     lockOut?: 'for a while' | 'for good';
   } = {
     isLocked: false,
+    isActive: true,
     fingers: ['own'],
     finger: 'own',
     async getData({ key }) {
@@ -58,6 +60,7 @@ export function phone({ isBroken = false, hasStrongCheck = true } = {}) {
     async getSecureData({ key }) {
       const stored = textsForFinger.get(key);
       if (!stored) throw refusal('No protected data found', '21');
+      if (!own.isActive) throw refusal('Failed to retrieve data: -25308', '0');
       if (stored.fingers !== undefined && stored.fingers !== String(own.fingers)) {
         textsForFinger.delete(key);
         throw refusal('Biometric enrollment changed', '0');
@@ -73,6 +76,7 @@ export function phone({ isBroken = false, hasStrongCheck = true } = {}) {
       return { isAvailable: own.fingers.length > 0 };
     },
     async verifyIdentity({ maxAttempts = 1 }) {
+      if (!own.isActive) throw refusal('User interaction is required.', '13');
       readFinger(maxAttempts);
     },
   };
