@@ -37,7 +37,7 @@ export class SecretWarningComponent {
     <h1 class="low:text-xl text-2xl font-semibold">{{ heading() }}</h1>
     <p class="text-text low:mt-0 mt-1 text-sm">{{ caption() }}</p>
     <div class="low:mt-2 mt-4"><ng-content /></div>
-    <p class="text-text low:mt-2 mt-4 text-xs leading-5">{{ note() }}</p>
+    <p class="text-text low:mt-2 mt-4 text-xs leading-relaxed">{{ note() }}</p>
   `,
   host: { class: 'block' },
 })

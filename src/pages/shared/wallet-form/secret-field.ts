@@ -26,7 +26,7 @@ import { FormFieldComponent } from './form-field';
       min-height: 84px;
       max-height: 150px;
       padding-block: 12px;
-      line-height: 1.25rem;
+      line-height: 1.25;
       resize: none;
       field-sizing: content;
       overflow-wrap: anywhere;
