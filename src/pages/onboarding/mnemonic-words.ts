@@ -46,6 +46,7 @@ import { Component, computed, input, ViewEncapsulation } from '@angular/core';
         }
         /* What is tapped measures 44 px, but its row stays as high as an empty one: else all below would sink. */
         &.slots > button {
+          min-height: calc(var(--height) + 10px);
           margin-block: -5px;
           border-block: 5px solid transparent;
           border-radius: 10px / 15px;
