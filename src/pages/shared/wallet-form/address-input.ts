@@ -1,4 +1,4 @@
-import { Component, input } from '@angular/core';
+import { Component, input, signal } from '@angular/core';
 import { ReactiveFormsModule, type FormControl } from '@angular/forms';
 import { DirectiveBase } from '#shell/framework/bases';
 
@@ -10,10 +10,13 @@ import { DirectiveBase } from '#shell/framework/bases';
   selector: 'w-address-input',
   imports: [ReactiveFormsModule],
   template: `
-    <!-- Two lines high where fields do not grow with their text. -->
+    <!-- It gives the field its height: those of older browsers do not grow with their text. -->
+    <div
+      class="invisible min-h-12 border px-4 py-[0.7rem] pr-12 leading-snug wrap-anywhere before:content-[attr(data-text)]"
+      [attr.data-text]="text() || placeholder()"
+    ></div>
     <textarea
-      rows="1"
-      class="field-sizing-content h-auto min-h-12 resize-none py-[0.7rem] pr-12 leading-snug wrap-anywhere not-supports-[field-sizing:content]:min-h-18"
+      class="absolute inset-0 h-full resize-none overflow-hidden py-[0.7rem] pr-12 leading-snug wrap-anywhere"
       autocapitalize="off"
       autocomplete="off"
       enterkeyhint="next"
@@ -29,13 +32,16 @@ import { DirectiveBase } from '#shell/framework/bases';
 export class AddressInputComponent extends DirectiveBase {
   readonly control = input.required<FormControl<string>>();
   readonly placeholder = input('');
+  protected readonly text = signal('');
 
   @DirectiveBase.OnInit()
   protected cleanText(): void {
     const control = this.control();
+    this.text.set(control.value);
     this.takeUntilDestroy(control.valueChanges).subscribe((text) => {
       const clean = text.replace(INVISIBLE, '');
       if (clean !== text) control.setValue(clean);
+      else this.text.set(text);
     });
   }
 }
