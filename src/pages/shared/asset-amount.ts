@@ -7,7 +7,7 @@ const LONGEST = 13;
 /** What an address has of an asset, every digit of it; dashes while nobody knows. */
 @Component({
   selector: 'w-asset-amount',
-  template: '{{ text() }}',
+  template: '{{ groups() }}',
   host: { class: 'block min-w-0 tabular-nums wrap-anywhere', '[class.text-xs]': 'text().length > LONGEST' },
 })
 export class AssetAmountComponent {
@@ -21,4 +21,6 @@ export class AssetAmountComponent {
     if (units === undefined) return '------';
     return amountFixed(units, this.decimals(), { removeZero: true, useGrouping: true });
   });
+  /** A long amount is broken between its groups of digits. */
+  protected readonly groups = computed(() => this.text().replace(/,|(?=\.)/g, '$&\u200B'));
 }

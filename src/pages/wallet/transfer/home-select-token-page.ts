@@ -37,8 +37,10 @@ interface TokenRow extends Omit<SelectedToken, 'assetType'> {
             [chain]="chain"
             [logoUrl]="row.logoUrl"
           />
-          <span class="min-w-0 font-medium wrap-anywhere">{{ row.tokeyName }}</span>
-          <w-asset-amount class="ml-auto text-end" [units]="row.amount" [decimals]="row.decimals" />
+          <span class="flex min-w-0 flex-1 flex-wrap items-center gap-x-3 py-2">
+            <span class="min-w-0 font-medium wrap-anywhere">{{ row.tokeyName }}</span>
+            <w-asset-amount class="ml-auto text-end" [units]="row.amount" [decimals]="row.decimals" />
+          </span>
         </button>
       }
     </common-page>
