@@ -23,7 +23,7 @@ export interface DetailRow {
             class="ml-auto flex min-w-0 items-center justify-end text-end"
             [class]="isCode(row.text) && 'grow basis-36'"
           >
-            @if (isCode(row.text)) {
+            @if (isCode(row.text, 16)) {
               <span class="text-title min-w-0" [voBreakEvenly]="row.text"></span>
             } @else {
               <span class="text-title min-w-0 text-balance wrap-anywhere whitespace-pre-line">{{
@@ -51,6 +51,7 @@ export interface DetailRow {
 export class DetailRowsComponent {
   readonly rows = input.required<readonly DetailRow[]>();
 
-  /** Addresses and digests: no word is so long, nor is a shortened address. */
-  protected readonly isCode = (text: string) => /^[!-~]{22,}$/.test(text);
+  /** Addresses and digests: no word is so long. A shortened address has 21 signs, and mostly fits into a line. */
+  protected readonly isCode = (text: string, shortest = 22) =>
+    text.length >= shortest && /^[!-~]+$/.test(text);
 }
