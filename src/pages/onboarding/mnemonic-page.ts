@@ -13,11 +13,15 @@ import { WalletService } from '#wallet/services/wallet-service';
     <common-page
       hideHeader
       footerBackground="transparent"
-      contentClass="grid place-items-center"
+      contentClass="grid grid-rows-[minmax(0,1fr)] place-items-center"
       [backButtonDisable]="true"
     >
       <h1 class="contents">
-        <img class="w-full max-w-[388px]" alt="Ravelin" src="/assets/images/wallet-sign-in-logo.svg" />
+        <img
+          class="max-h-full w-full max-w-[388px]"
+          alt="Ravelin"
+          src="/assets/images/wallet-sign-in-logo.svg"
+        />
       </h1>
       <div footer fadeInUp class="grid gap-3">
         @if (wasCleared) {

@@ -7,7 +7,7 @@ import { StrokeTextComponent } from '#ui-kit/components/stroke-text';
   selector: 'ky-recharge-dialog',
   imports: [StrokeTextComponent],
   template: `
-    <button class="block w-72 font-bold text-white" (click)="nav.routeTo('recharge')">
+    <button class="block w-[min(18rem,90vw)] font-bold text-white" (click)="nav.routeTo('recharge')">
       <vo-stroke-text
         class="text-xl"
         strokeColor="#1829f5"
@@ -15,7 +15,7 @@ import { StrokeTextComponent } from '#ui-kit/components/stroke-text';
         i18n-text="@@recharge.staking"
       />
       <vo-stroke-text
-        class="text-4xl"
+        class="text-[min(2.25rem,12vw)]"
         strokeColor="#1829f5"
         text="Minting ZUSK"
         i18n-text="@@recharge.minting"

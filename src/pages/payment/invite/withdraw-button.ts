@@ -13,7 +13,7 @@ import { Withdrawals, type WithdrawOrder } from './withdrawals';
   template: `
     <button
       voRippleButton
-      class="bg-title w-full rounded-xl px-5 text-sm text-white disabled:opacity-30"
+      class="bg-title min-h-11 w-full rounded-xl px-5 text-sm text-white disabled:opacity-30"
       i18n="@@invite.withdraw"
       [disabled]="isEmpty"
       (click)="isOpen = true"

@@ -23,9 +23,9 @@ import { ScrollFadeDirective } from './scroll-fade';
         class="-mt-(--page-content-padding-top) bg-linear-to-br from-[#6f46f9] to-[#3403c7] px-5 pt-[calc(var(--page-content-padding-top)+0.5rem)] pb-16 text-center text-white"
         (wScrollFade)="headerOpacity = $event"
       >
-        <h1 class="text-2xl font-bold">{{ headline() }}</h1>
+        <h1 class="text-2xl font-bold break-keep">{{ headline() }}</h1>
         <p
-          class="mt-1 text-[min(2.25rem,11vw)] leading-tight font-extrabold tabular-nums"
+          class="mt-1 text-[min(2.25rem,10vw)] leading-tight font-extrabold tabular-nums"
           [voTextLinergradient]="{ stepColors: ['#ffd8f0', '#ff7dd0'], direction: 'to bottom' }"
         >
           10000000000
