@@ -14,7 +14,7 @@ import { DirectiveBase } from '#shell/framework/bases';
     <div
       class="invisible min-h-12 border px-4 py-[0.7rem] pr-12 leading-snug wrap-anywhere before:content-[attr(data-text)]"
       [attr.data-text]="text() || placeholder()"
-      [style.font-size]="text() ? null : 'var(--hint-size)'"
+      [class.hint]="!text()"
     ></div>
     <textarea
       class="absolute inset-0 h-full resize-none overflow-hidden py-[0.7rem] pr-12 leading-snug wrap-anywhere"
