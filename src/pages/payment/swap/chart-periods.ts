@@ -28,9 +28,12 @@ export function pointsOf(
   return points.filter(({ time }) => time >= start.getTime());
 }
 
-/** From the point before the last to the last one, in percent; nothing without a price to compare with. */
+/**
+ * From the point before the last to the last one, in percent with two decimals, as it is shown: what is less than that is
+ * no change. Nothing without a price to compare with.
+ */
 export function lastChange(points: readonly PricePoint[]): number | undefined {
   const last = points.at(-1)?.price;
   const before = points.at(-2)?.price ?? last;
-  return last === undefined || !before ? undefined : ((last - before) / before) * 100;
+  return last === undefined || !before ? undefined : Math.round(((last - before) / before) * 10_000) / 100;
 }
