@@ -49,12 +49,18 @@ export interface TransactionDetailQuery {
   readonly status: DETAIL_TYPE;
   readonly orderState: DETAIL_ORDER_TYPE;
   readonly orderFailReason?: string;
-  /** For a failed order: where the user's money is. */
-  readonly failNote?: string;
+  /** Where the user's money is, until the order is complete. */
+  readonly note?: string;
   readonly orderId?: string;
   /** Where the order was paid, or where it failed. */
   readonly chainName?: string;
 }
+
+/** Says of an order that is under way what it waits for, because its page does not follow it. */
+export const MOVING_NOTES: Readonly<Partial<Record<DETAIL_TYPE, string>>> = {
+  [DETAIL_TYPE.PENDING]: $localize`:@@orders.pendingNote:What you get is sent as soon as your payment has arrived. The history shows how far the order is.`,
+  [DETAIL_TYPE.TOBEPOSTED]: $localize`:@@orders.toBePostedNote:Your payment has arrived. What you get is on its way.`,
+};
 
 /** One side of an order. */
 export interface OrderLeg {
@@ -71,6 +77,8 @@ export interface OrderLeg {
 export interface OrderSummary {
   readonly paid?: OrderLeg;
   readonly received: readonly OrderLeg[];
+  /** A description of what each paid coin brings in addition. */
+  readonly bonus?: string;
   readonly fee?: readonly DetailText[];
   /** What the operator keeps of a redemption's payout, with 8 decimals. */
   readonly payoutFee?: string;
@@ -127,10 +135,13 @@ export function orderDetailRows(kind: OrderDetailKind, order: OrderSummary): Det
 }
 
 /** The amounts of a mint, which may credit several assets. */
-function mintAmounts({ paid, received }: OrderSummary): (DetailListGroup | undefined)[] {
+function mintAmounts({ paid, received, bonus }: OrderSummary): (DetailListGroup | undefined)[] {
   return [
     paid && { title: $localize`:@@orders.mintPay:pay`, ...amountRow(paid) },
-    { title: getText, list: received.map((leg) => amountRow(leg)) },
+    {
+      title: getText,
+      list: [...received.map((leg) => amountRow(leg)), ...(bonus ? [{ texts: [{ value: bonus }] }] : [])],
+    },
   ];
 }
 

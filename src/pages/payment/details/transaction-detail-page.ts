@@ -29,8 +29,8 @@ interface RowGroup {
       <div class="grid justify-items-center gap-2 pt-2 pb-6 text-center" role="status">
         <ky-icon class="text-5xl" [name]="icon" />
         <p class="text-title font-medium wrap-anywhere">{{ statusText }}</p>
-        @if (query.failNote) {
-          <p class="text-sm">{{ query.failNote }}</p>
+        @if (query.note) {
+          <p class="text-sm">{{ query.note }}</p>
         }
       </div>
       <div class="grid grid-cols-1 gap-3 pb-6">

@@ -4,6 +4,7 @@ import type { ChainService } from '#chains/chain-service';
 import {
   RechargeRecordState,
   SwapOrderStateID,
+  WithdrawRecordState,
   type PaymentOrderRecord,
 } from '#chains/vocabulary/payment-types';
 import { orderDetailQuery } from './recorded-order';
@@ -39,8 +40,14 @@ it('shows an order whose details name nothing but what the list lacks', () => {
       chains,
     );
   expect([201, 301, undefined].map(failed)).toMatchObject([
-    { chainName: 'Binance', failNote: 'The payment was not made.' },
-    { chainName: 'Ravelin', failNote: 'Your payment has arrived and is not made again.' },
-    { chainName: 'Binance', failNote: undefined },
+    { chainName: 'Binance', note: 'The payment was not made.' },
+    { chainName: 'Ravelin', note: 'Your payment has arrived and is not made again.' },
+    { chainName: 'Binance', note: undefined },
   ]);
+
+  // A withdrawal has no payment: nothing may say that one has arrived.
+  const underWay = { ...listed, state: RechargeRecordState.TO_BE_POSTED };
+  expect(orderDetailQuery('Swap Detail', underWay, {}, chains).note).toContain('Your payment has arrived');
+  const withdrawal = { ...underWay, state: WithdrawRecordState.REVIEW, fromTxInfo: undefined };
+  expect(orderDetailQuery('Withdraw Detail', withdrawal, {}, chains).note).toBeUndefined();
 });

@@ -10,10 +10,11 @@ import {
   type PaymentOrderRecord,
 } from '#chains/vocabulary/payment-types';
 import { toBigInt } from '#toolkit/exact-numbers';
-import { amountFixed } from '#ui-kit/pipes/display-texts';
+import { amountFixed, numberFormat } from '#ui-kit/pipes/display-texts';
 import {
   amountText,
   DETAIL_TYPE,
+  MOVING_NOTES,
   orderDetailRows,
   type DetailText,
   type OrderDetailKind,
@@ -39,24 +40,27 @@ export function orderDetailQuery(
   const received = toTxInfoArray ?? (toTxInfo ? [toTxInfo] : []);
   const first = fromTxInfo ?? toTxInfo;
   const lastStep = order.orderState === PAYOUT_FAILED ? received[0] : first;
+  const ratio = order.swapRatio ?? order.redemptionRatio;
   const rows = orderDetailRows(kind, {
     paid: fromTxInfo && legOf(fromTxInfo),
     received: received.map((leg) => legOf({ ...leg, txHash: toTxInfos?.[leg.asset]?.txHash ?? leg.txHash })),
     fee: first && feeOf(first, chains),
     payoutFee: order.redemptionFee,
-    ratio: order.swapRatio ?? order.redemptionRatio,
+    ratio: ratio && numberFormat(ratio),
     created: order.createdTime,
     from: fromTxInfo?.address,
     to: (toTxInfos ? toTxInfos['ZUSK'] : toTxInfo)?.address,
     isRecorded: true,
   });
+  const status = statusOf(kind, order.state);
   return {
     headerTitle: kind,
     listData: JSON.stringify(rows),
-    status: statusOf(kind, order.state),
+    status,
     orderState: stepOf(kind, order.orderState),
     orderFailReason: order.orderFailReason,
-    failNote: failNote(order),
+    // A withdrawal has no payment that could be on its way.
+    note: fromTxInfo && (failNote(order) ?? MOVING_NOTES[status]),
     orderId: order.orderId,
     chainName: lastStep && chainOf(lastStep),
   };
@@ -72,7 +76,7 @@ export function failNote({ state, orderState }: PaymentOrderRecord, canRetry = f
     return $localize`:@@orders.payoutFailed:Your payment has arrived and is not made again.`;
   if (orderState !== PAYMENT_FAILED) return undefined;
   return canRetry
-    ? $localize`:@@orders.paymentFailedRetry:The payment was not made. Resubmit tries to make it again.`
+    ? $localize`:@@orders.paymentFailedRetry:The payment was not made. Resubmit tries it again; if that fails, too, place a new order.`
     : $localize`:@@orders.paymentFailed:The payment was not made.`;
 }
 

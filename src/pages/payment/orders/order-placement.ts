@@ -11,6 +11,7 @@ import { WalletService } from '#wallet/services/wallet-service';
 import {
   amountText,
   DETAIL_TYPE,
+  MOVING_NOTES,
   orderDetailRows,
   type TransactionDetailQuery,
 } from '../details/order-detail-rows';
@@ -124,7 +125,8 @@ function detailOf(
   const rows = orderDetailRows(detailTitle, {
     paid,
     received: draft.received.map((leg) => ({ ...leg, decimals: ORDER_DECIMALS })),
-    fee: [amountText(cost, decimals), { value: symbol }],
+    bonus: draft.bonus,
+    fee: [{ value: '≈' }, amountText(cost, decimals), { value: symbol }],
     payoutFee,
     ratio: ratioText,
     created: Date.now(),
@@ -137,6 +139,7 @@ function detailOf(
     headerTitle: detailTitle,
     listData: JSON.stringify(rows),
     status: DETAIL_TYPE.PENDING,
+    note: MOVING_NOTES.PENDING,
     orderState: DETAIL_ORDER_TYPE.INIT,
     chainName: wallet.chain,
   };
