@@ -125,8 +125,8 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
   await expect(balance(form)).toHaveText('10,000 USDT');
 
   for (const [typed, problem] of [
-    ['9', 'From 10 to 10000 USDT'],
-    ['10000.5', 'From 10 to 10000 USDT'],
+    ['9', 'From 10 to 10,000 USDT'],
+    ['10000.5', 'From 10 to 10,000 USDT'],
     ['0', 'Enter a valid number'],
   ] as const) {
     await amount(form).fill(typed);

@@ -3,10 +3,10 @@ import {
   divideInteger,
   fromBaseUnits,
   multiplyByFraction,
-  trimZeros,
   type ExactFraction,
   type Rounding,
 } from '#toolkit/exact-numbers';
+import { numberFormat } from '#ui-kit/pipes/display-texts';
 import type { OrderLimits } from './order-kind';
 import type { OrderPayer } from './order-payers';
 
@@ -22,7 +22,7 @@ export function orderError(units: bigint, payer: OrderPayer): string | undefined
   if (!funds || !limits) return undefined;
   const { assetType } = payer.asset;
   const { decimals } = payer.holdings()!;
-  const shown = (amount: bigint) => trimZeros(fromBaseUnits(amount, decimals));
+  const shown = (amount: bigint) => numberFormat(fromBaseUnits(amount, decimals));
   const least = inUnitsOf(decimals, limits.min, 'ceil');
   const most = limits.max === undefined ? undefined : inUnitsOf(decimals, limits.max, 'floor');
   if (most !== undefined && (most <= 0n || most < least)) {
