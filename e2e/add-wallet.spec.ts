@@ -269,8 +269,12 @@ test('a token under the name of another is not taken for it', async ({ page }) =
   await expect(info).not.toContainText('Tether');
   await page.goBack();
 
-  // Only one token of each name can be listed.
+  // Only one token of each name can be listed, and a payment names it by nothing else.
   await button(other, 'Add').click();
+  await button(page.getByRole('dialog', { name: 'Another token of this name' }), 'Cancel').click();
+  await expect(button(genuine, 'Remove')).toBeVisible();
+  await button(other, 'Add').click();
+  await button(page, 'Add anyway').click();
   await expect(button(other, 'Remove')).toBeVisible();
   await expect(button(genuine, 'Add')).toBeVisible();
 });

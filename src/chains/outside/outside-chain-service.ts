@@ -219,13 +219,16 @@ export abstract class OutsideChainService
     );
     return {
       ...found,
-      dataList: data.map(({ address, symbol, icon, decimals }) => ({
-        applyAddress: this.toShownAddress(address),
-        assetType: symbol,
-        isSelect: false,
-        logoUrl: icon,
-        decimals: clampDecimals(this.knownToken(address)?.decimals ?? decimals),
-      })),
+      dataList: data.map(({ address, icon, ...told }) => {
+        const { symbol, decimals } = this.knownToken(address) ?? told;
+        return {
+          applyAddress: this.toShownAddress(address),
+          assetType: symbol,
+          isSelect: false,
+          logoUrl: icon,
+          decimals: clampDecimals(decimals),
+        };
+      }),
     };
   }
 

@@ -482,9 +482,9 @@ test('nobody can lie about what an amount of a token is worth', async () => {
   const unknown = `0x${'12'.repeat(20)}`;
   cheat({ paths: '/wallet/eth/account', result: { '0.contractAddress': unknown, '0.decimals': 3 } });
   expect(await decimalsOf()).toEqual([]);
-  cheat({ paths: '/wallet/tron/contract', result: { 'data.0.decimals': 3 } });
+  cheat({ paths: '/wallet/tron/contract', result: { 'data.0.decimals': 3, 'data.0.symbol': 'MINE' } });
   const { dataList } = await TRON.getTokenList({ page: 1, pageSize: 10, keywords: 'USDT' });
-  expect(dataList.map(({ decimals }) => decimals)).toEqual([6]);
+  expect(dataList).toMatchObject([{ assetType: 'USDT', decimals: 6 }]);
 });
 
 test('the operator accepts the authorisations, and no other app gets them signed', async () => {

@@ -1,5 +1,5 @@
 import { clamp } from '#toolkit/clamp';
-import { isEvmChain, type CHAIN_NAME } from './chain-names';
+import { isEvmChain, rowOf, type CHAIN_NAME } from './chain-names';
 import { chainTable, type ChainNetwork } from './chain-table';
 
 export interface KnownToken {
@@ -77,6 +77,17 @@ export function isNamedTruly(chain: string, contract: string, name: string): boo
   const symbol = name.toUpperCase();
   const known = knownToken(chain, contract);
   return known ? known.symbol === symbol : !isKnownSymbol(symbol) && /^[\w.$-]+$/.test(symbol);
+}
+
+/**
+ * Whether a token that the app does not know bears the name of its chain's main asset or of a known token there, or a
+ * name that mixes alphabets to look like one: in a wallet's list, it would be paid in the place of the other.
+ */
+export function isNamesake(chain: string, contract: string, name: string): boolean {
+  if (knownToken(chain, contract)) return false;
+  const symbol = name.normalize('NFKC').trim().toUpperCase();
+  const named = [rowOf(chain), ...knownTokens.filter((token) => token.chain === chain)];
+  return named.some((entry) => entry?.symbol === symbol) || (/[A-Z]/.test(symbol) && /[^ -~]/.test(symbol));
 }
 
 const MOST_DECIMALS = 36;

@@ -3,7 +3,7 @@ import type { IntegerLike } from '#toolkit/exact-numbers';
 import { chainTable } from './chain-table';
 import { isAuthorisationText, PaymentAuthInfoEncoder } from './device-authorisation';
 import { FractionMath, parseBigIntParam } from './fraction-math';
-import { isNamedTruly } from './known-tokens';
+import { isNamedTruly, isNamesake } from './known-tokens';
 import { ChainHelper } from './payment-types';
 import { ValueValidator } from './value-validators';
 
@@ -75,6 +75,17 @@ test.each<[name: string, contract: string, isTrue: boolean]>([
   ['WBTC', '0x2260FAC5E5542a773Aa44fBCfeDf7C193bc2C599', true],
 ])('an order may call a token %s, whose contract is %s: %s', (name, contract, isTrue) => {
   expect(isNamedTruly('Ethereum', contract, name)).toBe(isTrue);
+});
+
+test.each<[chain: string, name: string, isTaken: boolean]>([
+  ['Ethereum', 'usdt', true],
+  ['Ethereum', 'ETH', true],
+  ['Ethereum', 'USD\u0422', true],
+  ['Ethereum', 'LINK', false], // known on another chain alone
+  ['Binance', 'ETH', false],
+  ['Ethereum', '柴犬', false],
+])('on %s, the name %s of an unknown token belongs to another one: %s', (chain, name, isTaken) => {
+  expect(isNamesake(chain, `0x${'5'.repeat(40)}`, name)).toBe(isTaken);
 });
 
 test('an operator without a main asset of its own is refused by name', () => {

@@ -2,7 +2,7 @@ import { Component, inject } from '@angular/core';
 import { FormControl } from '@angular/forms';
 import { ChainService } from '#chains/chain-service';
 import type { TokenEntry } from '#chains/chain-contract';
-import { isSameContract } from '#chains/vocabulary/known-tokens';
+import { isNamesake, isSameContract } from '#chains/vocabulary/known-tokens';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { showFailure } from '#pages/shared/failures';
 import { PagedList, type ListPage } from '#pages/shared/paged-list';
@@ -121,10 +121,21 @@ export class HomeAddTokenPage extends PageBase {
   private async change(token: TokenEntry): Promise<void> {
     const { assetType, decimals, logoUrl, applyAddress: contractAddress } = token;
     const isAdded = this.isAdded(token);
+    if (!isAdded && !(await this.confirmName(token))) return;
     const options = { delAssets: [token], isCustomAssets: true };
     await this.walletStore.updateChainAddressAssetsInfo(this.addressKey, [], options);
     if (isAdded) await this.wallets.publishAssets(this.addressKey);
     else await this.wallets.listToken(this.addressKey, { assetType, decimals, logoUrl, contractAddress });
     await this.readAddress();
+  }
+  /** A payment names a token by its symbol alone, so whoever adds one of another's name has to know it. */
+  private async confirmName({ assetType, applyAddress = '' }: TokenEntry): Promise<boolean> {
+    if (this.isLarkspireChain || !isNamesake(this.chain, applyAddress, assetType)) return true;
+    return this.confirm({
+      headerTitle: $localize`:@@tokens.namesakeTitle:Another token of this name`,
+      bodyMessage: $localize`:@@tokens.namesake:The well-known ${assetType}:asset: is another token. This one may be worth nothing, or far more. Check its contract address before you add it.`,
+      confirmText: $localize`:@@tokens.addAnyway:Add anyway`,
+      footerTheme: 'warn',
+    });
   }
 }
