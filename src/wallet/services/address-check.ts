@@ -7,6 +7,8 @@ import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ActiveWallet } from './active-balances';
 import { WalletService } from './wallet-service';
 
+type CheckedWallet = Pick<ActiveWallet, 'addressKey' | 'chain' | 'address'>;
+
 /**
  * Compares the wallets' stored addresses with their keys. Addresses are not encrypted: a thief of a locked device could
  * replace them with his own, and would receive what others pay to the owner.
@@ -32,29 +34,40 @@ export class AddressCheck {
     ]);
     const active = this.active$.value;
     const wallets = [...(active ? [active] : []), ...main, ...imported.flat()];
-    const hasRecord = await Promise.all(
-      wallets.map(({ addressKey }) =>
-        this.walletStore.getPublicAddressInfo(addressKey).then(
-          () => true,
-          // Any other failure, such as a missing network, says nothing about the address.
-          (error: unknown) => !String(error).includes('is not fond'),
-        ),
-      ),
-    );
+    const hasRecord = await Promise.all(wallets.map((wallet) => this.hasRecord(wallet)));
     for (const [index, wallet] of wallets.entries()) {
       await whenIdle();
-      const isOwn = hasRecord[index] && (await this.isOwn(wallet));
-      // The address may have been found wrong before, and restored since.
-      const others = this.foreign().filter((address) => address !== wallet.address);
-      this.foreign.set(isOwn ? others : [...others, wallet.address]);
+      this.note(wallet, hasRecord[index] && (await this.isOwn(wallet)));
     }
+  }
+
+  /**
+   * Checks one wallet now, before somebody is told to pay to it: the check of all wallets may not have come to it yet.
+   */
+  async confirm(wallet: CheckedWallet): Promise<boolean> {
+    return this.note(wallet, (await this.hasRecord(wallet)) && (await this.isOwn(wallet)));
+  }
+
+  private note({ address }: CheckedWallet, isOwn: boolean): boolean {
+    // The address may have been found wrong before, and restored since.
+    const others = this.foreign().filter((other) => other !== address);
+    this.foreign.set(isOwn ? others : [...others, address]);
+    return isOwn;
+  }
+
+  private hasRecord({ addressKey }: CheckedWallet): Promise<boolean> {
+    return this.walletStore.getPublicAddressInfo(addressKey).then(
+      () => true,
+      // Any other failure, such as a missing network, says nothing about the address.
+      (error: unknown) => !String(error).includes('is not fond'),
+    );
   }
 
   /**
    * Whether the address belongs to its key. Keys are read one by one, so that none stays in memory when the app locks
    * meanwhile.
    */
-  private async isOwn({ addressKey, chain, address }: ActiveWallet): Promise<boolean> {
+  private async isOwn({ addressKey, chain, address }: CheckedWallet): Promise<boolean> {
     const info = await this.walletStore.getChainAddressInfo(addressKey).catch(() => undefined);
     if (!info) return true; // deleted meanwhile
     // A lost private key is restored from the phrase at the next start.

@@ -262,6 +262,7 @@ it('finds an address that was put in the place of the own one', async () => {
   ] as const) {
     await before.wallets.saveChainWallet(CHAIN_NAME.Ethereum, wallet);
     const check = start([]).check;
+    expect(await check.confirm(wallet)).toBe(!isForeign);
     await check.run();
     const shown = [
       ...(await before.wallets.getAllChainMainWallet()),

@@ -4,10 +4,12 @@ import { expect, test, vi } from 'vitest';
 import { FROM_TYPE } from '#chains/chain-contract';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import type { SelectWalletItem } from '#pages/shared/wallet-directory';
+import { ToastPlugin } from '#shell/device/feedback';
 import { StandardDialogs } from '#shell/framework/dialogs';
 import { NavController } from '#shell/framework/navigation';
 import { PermissionService } from '#shell/services/permission-service';
 import { PromiseOut } from '#toolkit/deferred';
+import { AddressCheck } from '#wallet/services/address-check';
 import { KyvoDataStorageService } from '#wallet/stores/store-services';
 import { rootInjector } from '#wallet/testing/root-injector';
 import { InviteCodes } from '../client/invite-codes';
@@ -17,6 +19,7 @@ import { Withdrawals } from './withdrawals';
 /** The operator's end, and a store that takes nothing more. */
 const routeTo = vi.fn();
 const requestPassword = vi.fn();
+const confirm = vi.fn(async () => true);
 function withdrawalsWith(operator: object): Withdrawals {
   const fullStore = { getWithdrawTimes: async () => Promise.reject(new Error('QuotaExceededError')) };
   return rootInjector(
@@ -25,6 +28,7 @@ function withdrawalsWith(operator: object): Withdrawals {
     { provide: NavController, useValue: { routeTo } },
     { provide: StandardDialogs, useValue: { confirm: async () => false } },
     { provide: InviteCodes, useValue: {} },
+    { provide: AddressCheck, useValue: { confirm } },
     { provide: PermissionService, useValue: { requestPassword } },
   ).get(Withdrawals);
 }
@@ -68,13 +72,17 @@ test('a withdrawal that was taken in silence is told as such before anything els
   expect(await withdrawals.getWithdrawable('AB')).toBe('5');
 });
 
-test('nothing is withdrawn to an imported wallet without the password of the identity wallet', async () => {
+test('nothing is withdrawn to a foreign address, nor to an imported wallet without the password of the identity wallet', async () => {
   const initiateWithdraw = vi.fn(async () => true);
   const getWithdrawRecords = async () => ({ dataList: [] });
   const withdrawals = withdrawalsWith({ getWithdrawRecords, initiateWithdraw });
   const toImported = { ...order, wallet: { ...wallet, isMain: false } };
   requestPassword.mockResolvedValueOnce(false);
   expect(await withdrawals.withdraw(toImported)).toBe(false);
+  const tell = vi.spyOn(ToastPlugin, 'show').mockResolvedValue();
+  confirm.mockResolvedValueOnce(false);
+  expect(await withdrawals.withdraw(order)).toBe(false);
+  expect(tell).toHaveBeenCalledWith(expect.stringContaining("not this wallet's own"));
   expect(initiateWithdraw).not.toHaveBeenCalled();
   requestPassword.mockResolvedValueOnce({});
   expect(await withdrawals.withdraw(toImported)).toBe(true);

@@ -3,6 +3,7 @@ import { FROM_TYPE } from '#chains/chain-contract';
 import type { InternalChainName } from '#chains/vocabulary/chain-names';
 import { LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { ErrorCode } from '#chains/vocabulary/payment-types';
+import { foreignAddressText } from '#pages/shared/foreign-address';
 import type { SelectWalletItem } from '#pages/shared/wallet-directory';
 import { ToastPlugin } from '#shell/device/feedback';
 import { StandardDialogs } from '#shell/framework/dialogs';
@@ -12,6 +13,7 @@ import { NavController } from '#shell/framework/navigation';
 import { PermissionService } from '#shell/services/permission-service';
 import { toBaseUnits } from '#toolkit/exact-numbers';
 import { UserFacingError } from '#toolkit/user-facing-error';
+import { AddressCheck } from '#wallet/services/address-check';
 import { KyvoDataStorageService } from '#wallet/stores/store-services';
 import { InviteCodes } from '../client/invite-codes';
 import { WithdrawService } from '../client/order-services';
@@ -43,6 +45,7 @@ export class Withdrawals {
   private readonly nav = inject(NavController);
   private readonly permissions = inject(PermissionService);
   private readonly codes = inject(InviteCodes);
+  private readonly check = inject(AddressCheck);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'withdrawals');
   /** By invite code: withdrawals that were never answered, and the latest order before each. */
   private readonly unanswered = new Map<string, { readonly latest?: string; readonly sent: number }>();
@@ -97,6 +100,7 @@ export class Withdrawals {
 
   /** Sends the request. Returns false if its result is unknown, and fails if the operator refuses it. */
   private async initiate({ inviteCode, amount, wallet }: WithdrawOrder): Promise<boolean> {
+    if (!(await this.check.confirm(wallet))) throw new UserFacingError(foreignAddressText);
     const latest = await this.latestOrder(inviteCode);
     const chainName = LOCAL_TO_NODE_CHAIN_NAME[wallet.chain] as InternalChainName;
     const sent = Date.now();

@@ -2,11 +2,13 @@ import { inject, Injectable } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import { CHAIN_NAME, isInternalChain, LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { DETAIL_ORDER_TYPE } from '#chains/vocabulary/payment-types';
+import { foreignAddressText } from '#pages/shared/foreign-address';
 import { PaymentFlow, type SignedTransaction } from '#pages/shared/payment/payment-flow';
 import { confirmOrder } from '#pages/shared/payment/swap-payment-details-sheet';
 import { UserFacingError } from '#toolkit/user-facing-error';
 import { LoggerService } from '#shell/framework/logger';
 import { Overlays } from '#ui-kit/overlays/overlays';
+import { AddressCheck } from '#wallet/services/address-check';
 import { WalletService } from '#wallet/services/wallet-service';
 import {
   amountText,
@@ -36,6 +38,7 @@ export class OrderPlacement {
   private readonly payments = inject(PaymentFlow);
   private readonly overlays = inject(Overlays);
   private readonly wallets = inject(WalletService);
+  private readonly check = inject(AddressCheck);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'orders');
 
   /**
@@ -57,6 +60,7 @@ export class OrderPlacement {
         $localize`:@@orders.notTaken:${assetType}:asset: on ${chain}:chain: is not accepted at present`,
       );
     }
+    if (!(await this.check.confirm(receiver.wallet))) throw new UserFacingError(foreignAddressText);
     const payment = await this.payments.prepare({
       chain,
       addressKey,

@@ -3,7 +3,7 @@ import { ChainService } from '#chains/chain-service';
 import type { Choice } from '#pages/payment/orders/choice-list';
 import { ChoiceSheetComponent } from '#pages/payment/orders/choice-sheet';
 import { ActionButtonComponent } from '#pages/shared/action-button';
-import { SelectWalletService, type SelectWalletItem } from '#pages/shared/wallet-directory';
+import { SelectWalletService } from '#pages/shared/wallet-directory';
 import { ToastPlugin } from '#shell/device/feedback';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
@@ -11,7 +11,8 @@ import { PermissionService } from '#shell/services/permission-service';
 import { TesselAppBridge } from '#shell/services/tessel-app-bridge';
 import { sleep } from '#toolkit/deferred';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
-import { WalletService } from '#wallet/services/wallet-service';
+import { AddressCheck } from '#wallet/services/address-check';
+import { WalletService, type ActiveWallet } from '#wallet/services/wallet-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import { CallerAppComponent } from './caller-app';
 import { RequestDesk } from './request-desk';
@@ -58,6 +59,7 @@ export class WalletAuthorizeAddressPage extends PageBase {
   private readonly chains = inject(ChainService);
   private readonly directory = inject(SelectWalletService);
   private readonly walletStore = inject(WalletDataStorageService);
+  private readonly check = inject(AddressCheck);
 
   protected readonly request = this.desk.take();
   protected readonly type = this.readType();
@@ -117,17 +119,19 @@ export class WalletAuthorizeAddressPage extends PageBase {
     this.back();
   });
 
-  private async collect(): Promise<readonly Pick<SelectWalletItem, 'name' | 'addressKey'>[]> {
-    if (this.type === 'network') return this.directory.getWalletList([this.chainName]);
-    const { mainWalletList, notMainWalletList } = await this.directory.getWalletListData();
-    return this.type === 'main' ? mainWalletList : [...mainWalletList, ...notMainWalletList];
+  /** The wallets that the app may see. It may pay to them, so each address is compared with its key first. */
+  private async collect(): Promise<readonly ActiveWallet[]> {
+    const chains = this.type === 'network' ? [this.chainName] : undefined;
+    const { mainWalletList, notMainWalletList } = await this.directory.getWalletListData(chains);
+    const own: ActiveWallet[] = [];
+    for (const wallet of this.type === 'main' ? mainWalletList : [...mainWalletList, ...notMainWalletList]) {
+      if (await this.check.confirm(wallet)) own.push(wallet);
+    }
+    return own;
   }
 
-  private async describe({
-    name,
-    addressKey,
-  }: Pick<SelectWalletItem, 'name' | 'addressKey'>): Promise<AuthorizedAddress> {
-    const { address, chain, publicKey, mnemonic } = await this.walletStore.getChainAddressInfo(addressKey);
+  private async describe({ name, address, addressKey }: ActiveWallet): Promise<AuthorizedAddress> {
+    const { chain, publicKey, mnemonic } = await this.walletStore.getChainAddressInfo(addressKey);
     const { coinId } = this.chains.getChainInfo(chain);
     const derive = async () =>
       mnemonic ? (await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, mnemonic)).pubkey : '';
