@@ -59,6 +59,11 @@ test('a transaction stands once: waiting ones first, then the newest; a later pa
   expect(signatures(second)).toEqual(['new', 'failed', 'old', 'waits']);
 });
 
+test('a transfer of no tokens is not shown, because anybody can make it in the name of the user', () => {
+  const transfer = (value: string) => ({ ...entry(value), type: 2 as const, transaction: { value } });
+  expect(signatures(mergeHistory([], [transfer('0'), transfer('1')], true))).toEqual(['1']);
+});
+
 test('pages of an internal chain end at the block that was the last one at first', async () => {
   const { service, history } = historyOf({}, [
     { list: entries(50), hasMore: true },

@@ -100,10 +100,15 @@ export class AssetHistory {
   }
 }
 
-/** A transaction stands once, confirmed where it is known to be. Those that wait lead; then the newest comes first. */
+/**
+ * A transaction stands once, confirmed where it is known to be. Those that wait lead; then the newest comes first.
+ * Transfers of no tokens are left out: anybody can make one in the name of any address. Thieves pay nothing to an
+ * address that looks like a friend's, for the user to copy it from here.
+ */
 export const mergeHistory: MergeRule<ChainTransactionRecord> = (shown, page, isFirst) => {
   const bySignature = new Map<string, ChainTransactionRecord>();
   for (const entry of isFirst ? page : [...shown, ...page]) {
+    if (isEmptyTransfer(entry)) continue;
     const known = bySignature.get(entry.signature);
     if (!known || (isConfirmed(entry) && !isConfirmed(known))) bySignature.set(entry.signature, entry);
   }
@@ -112,5 +117,7 @@ export const mergeHistory: MergeRule<ChainTransactionRecord> = (shown, page, isF
   );
 };
 
+const isEmptyTransfer = ({ type, transaction }: ChainTransactionRecord): boolean =>
+  type === 2 && Number((transaction as { readonly value?: string }).value) === 0;
 const isConfirmed = ({ status }: ChainTransactionRecord): boolean => status === TRANS_STATUS.CONFIRM;
 const isWaiting = ({ status }: ChainTransactionRecord): boolean => status === TRANS_STATUS.BROADCASTED;
