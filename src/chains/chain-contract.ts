@@ -160,8 +160,11 @@ export interface CreatedTransaction<Transaction = unknown> {
   readonly maxFeePerGas?: string;
 }
 
-/** What is known about a signed transaction that was sent. */
-export type DeliveryState = 'taken' | 'unknown' | 'refused';
+/**
+ * What is known about a signed transaction that was sent. One that is "ordered" was taken with an order, whose history
+ * shows it: the operator may bring it to the chain later.
+ */
+export type DeliveryState = 'taken' | 'ordered' | 'unknown' | 'refused';
 
 /**
  * "open": the earlier payment may still be carried out beside a new one. "arrived": it has been carried out after all.

@@ -93,13 +93,11 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
   }
 
   async hasArrived(sendAddress: string, txId: string): Promise<boolean> {
-    const [isInBlock, waiting] = await Promise.all([
-      this.hasTransactionInBlockById(txId),
-      this.getAssetTypePendingTrans(sendAddress, ''),
-    ]);
+    // Ask in this order: a block may take what waits meanwhile.
+    const waiting = await this.getAssetTypePendingTrans(sendAddress, '');
     return (
-      isInBlock ||
-      waiting.some(({ signature, status }) => signature === txId && status === TRANS_STATUS.BROADCASTED)
+      waiting.some(({ signature, status }) => signature === txId && status === TRANS_STATUS.BROADCASTED) ||
+      this.hasTransactionInBlockById(txId)
     );
   }
 

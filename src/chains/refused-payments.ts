@@ -22,7 +22,8 @@ const MOST_TRANSFERS = 50;
 
 /**
  * Remembers payments that were refused or never answered: whoever received one could still send it to the chain beside
- * the next payment. In Ethereum's family the next payment takes the same nonce, so that only one of them can be carried
+ * the next payment. So could a server that says "taken" and shows the payment nowhere: one that was taken is forgotten
+ * when it is seen. In Ethereum's family the next payment takes the same nonce, so that only one of them can be carried
  * out. Where that is not possible, and on other chains until the payment has expired, the user is asked before paying
  * again. Stored with the sender before a payment is sent, because the app may be closed at any moment.
  */
@@ -44,15 +45,18 @@ export class RefusedPaymentStore {
   ): Promise<void> {
     const known = (await this.read(addressKey)).refusedPayments;
     const others = known?.txIds.filter((id) => id !== txId) ?? [];
+    const isAccepted = state === 'taken' || state === 'ordered';
     const isSettled =
-      state === 'taken' ||
+      isAccepted ||
       (state === 'refused' && (await witness.isTaken(nonce, [...others, txId]).catch(() => false)));
     const txIds = isSettled ? others : [...others, txId];
-    const first = known?.nonce ?? String(nonce);
-    const isMixed = known?.isMixed || first !== String(nonce);
+    const first = others.length ? known!.nonce : String(nonce);
+    const isMixed = (others.length > 0 && known!.isMixed) || first !== String(nonce);
     const isUnanswered = state !== 'refused';
-    await this.write(addressKey, txIds.length ? { nonce: first, txIds, isMixed, isUnanswered } : undefined);
-    if (state === 'taken') await this.succeed(addressKey, nonce, txId);
+    // A payment that was taken is remembered, too, as the successor of none: the server may hide it.
+    const isOpen = txIds.length > 0 || state === 'taken';
+    await this.write(addressKey, isOpen ? { nonce: first, txIds, isMixed, isUnanswered } : undefined);
+    if (isAccepted) await this.succeed(addressKey, nonce, txId);
   }
 
   /**
@@ -103,13 +107,14 @@ export class RefusedPaymentStore {
    */
   async noteTransfer(addressKey: AddressKey, transfer: RefusedTransfer, state: DeliveryState): Promise<void> {
     const { refusedTransfers = [] } = await this.read(addressKey);
-    const isKnown = refusedTransfers.some(({ txId }) => txId === transfer.txId);
-    if (state === 'taken') {
-      const others = refusedTransfers.filter(({ receiver }) => receiver !== transfer.receiver);
-      await this.writeTransfers(addressKey, others);
-    } else if (!isKnown) {
-      await this.writeTransfers(addressKey, [...refusedTransfers, transfer].slice(-MOST_TRANSFERS));
-    }
+    const known = refusedTransfers.find(({ txId }) => txId === transfer.txId) ?? transfer;
+    const isTaken = state === 'taken';
+    const isAccepted = isTaken || state === 'ordered';
+    const others = refusedTransfers.filter(
+      ({ txId, receiver }) => txId !== transfer.txId && !(isAccepted && receiver === transfer.receiver),
+    );
+    const noted = state === 'ordered' ? [] : [{ ...known, isTaken }];
+    await this.writeTransfers(addressKey, [...others, ...noted].slice(-MOST_TRANSFERS));
   }
 
   /** Whether an earlier payment to the receiver has arrived, or still could. */
@@ -123,12 +128,13 @@ export class RefusedPaymentStore {
     const concerned = refusedTransfers.filter((transfer) => transfer.receiver === receiver);
     const [settled, arrived]: [Set<string>, Set<string>] = [new Set(), new Set()];
     for (const transfer of concerned) {
-      const { txId, until = 0 } = transfer;
+      const { txId, until = 0, isTaken } = transfer;
       // Ask in this order: what the chain does not have after the expiry, it will never have. The device's clock must
       // agree, because the server could name a later block than there is.
       const isPast = Date.now() > until && (await isOver(transfer));
-      if (await hasArrived(txId)) arrived.add(txId);
-      if (isPast || arrived.has(txId)) settled.add(txId);
+      const isThere = await hasArrived(txId);
+      if (isThere && !isTaken) arrived.add(txId);
+      if (isThere || isPast) settled.add(txId);
     }
     if (settled.size) {
       // Read again: another window may have paid meanwhile.

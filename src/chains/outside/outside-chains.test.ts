@@ -336,6 +336,15 @@ describe('a payment that was refused', () => {
     expect(nonceOf(await sign())).toBe(1);
   });
 
+  test('or taken, is asked about while the server shows it nowhere', async () => {
+    const { ETH, address, refused: taken, send } = await refusedPayment();
+    await ETH.noteDelivery({ senderAddress: address, created: taken }, 'taken');
+    cheat({ paths: '/wallet/eth/trans/count', result: { '': 1 } });
+    expect(await ETH.earlierPayment(address)).toBe('open');
+    await send(taken);
+    expect(await ETH.earlierPayment(address)).toBeUndefined();
+  });
+
   test('is told of when it has been made after all', async () => {
     const { refused, sign, send, arrival } = await refusedPayment();
     await send(refused);
@@ -384,9 +393,11 @@ describe('a payment that was refused', () => {
     vi.useRealTimers();
     vi.unstubAllGlobals();
 
-    // Once the user has paid in spite of the question, it does not come again.
+    // Once the user has paid in spite of the question, it comes again only if the server hides what it has taken.
     const [, next] = [await refuse(), await refuse()];
     await TRON.noteDelivery(next.sent, 'taken');
+    expect(await stateOf()).toBe('open');
+    await next.send();
     expect(await stateOf()).toBeUndefined();
     await (await refuse()).send();
     expect(await stateOf()).toBe('arrived');

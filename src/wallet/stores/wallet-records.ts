@@ -77,7 +77,7 @@ export interface ChainAddressInfo {
 /** An address without its secrets, which is enough for most pages. */
 export type PublicAddressInfo = Omit<ChainAddressInfo, 'mnemonic' | 'privateKey'>;
 
-/** Payments of an address that were refused or never answered, and could still be carried out. */
+/** Payments of an address that were not seen on the chain yet, and could still be carried out. */
 export interface RefusedPayments {
   /** The nonce of the first payment. */
   readonly nonce: string;
@@ -92,7 +92,7 @@ export interface RefusedPayments {
   readonly later?: string;
 }
 
-/** A payment that was refused or never answered, on a chain where payments expire. */
+/** A payment that was not seen on its chain yet, where payments expire. */
 export interface RefusedTransfer {
   readonly txId: string;
   readonly receiver: string;
@@ -100,6 +100,8 @@ export interface RefusedTransfer {
   readonly end: number;
   /** When it expires by the device's clock, in milliseconds since 1970. */
   readonly until?: number;
+  /** Whether the server has accepted it. */
+  readonly isTaken?: boolean;
 }
 
 export interface ChainAddressAsset {

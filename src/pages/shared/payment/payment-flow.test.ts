@@ -170,6 +170,7 @@ test('an order that nobody answered may still be paid, whatever the operator say
   const first = [timeOut, 'nothing'] as const;
   const repeated = [refusal, 'nothing'] as const;
   expect((await deliver([repeated], { isOrder: true })).result).toBe(refusal);
+  expect((await deliver([['hash', 'nothing']], { isOrder: true })).noted).toEqual(['unknown', 'ordered']);
   const told = vi.spyOn(ToastPlugin, 'show').mockResolvedValue();
   expect((await deliver([first, repeated], { isOrder: true })).result).toBe(false);
   expect(told).toHaveBeenCalledWith('nonce too low');

@@ -309,7 +309,8 @@ export class PaymentFlow {
       if (!(await this.confirmRepetition(payment))) return false;
       delivery = (await this.findOnChain(payment)) ?? (await this.send(payment, order, true));
     }
-    await this.answerOf(service.noteDelivery(payment, delivery.state));
+    const state = order && delivery.state === 'taken' ? 'ordered' : delivery.state;
+    await this.answerOf(service.noteDelivery(payment, state));
     if (delivery.state === 'taken') return true;
     // Both phones have paid in the same moment. The server's words for that say nothing to the user.
     if (await this.answerOf(service.isReplaced(payment))) throw new UserFacingError(outdatedText);
