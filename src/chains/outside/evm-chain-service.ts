@@ -41,10 +41,10 @@ export interface TransactionPrepInfo extends Partial<GasInfo> {
 const TOKEN_GAS = 150_000;
 
 /**
- * Numbers of the public networks. Keys are the same on every network, so a transaction for a test network must never be
- * valid on one of these.
+ * Numbers of public networks, those that the app does not serve included: keys are the same on all of them, so a
+ * transaction for a test network must never be valid on one of these.
  */
-const MAIN_NETWORKS = [1, 56];
+const MAIN_NETWORKS = [1, 10, 56, 100, 137, 250, 324, 8453, 42161, 43114, 59144];
 
 /** In wei: one whole coin. No transfer costs that much, so a server that names a higher price is wrong or cheats. */
 const HIGHEST_FEE = 10n ** 18n;

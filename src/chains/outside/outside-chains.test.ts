@@ -215,6 +215,7 @@ test.each([
   ['ETH', 'dev', 11155111, 11155111],
   ['ETH', 'dev', 1, 5],
   ['BSC', 'self', 56, 97],
+  ['BSC', 'dev', 137, 97],
 ] as const)('%s on "%s", told the network %i, signs for %i', async (tag, network, said, id) => {
   vi.stubGlobal('localStorage', { getItem: () => network });
   cheat({ paths: `/wallet/${tag.toLowerCase()}/getChainId`, result: { '': said } });
