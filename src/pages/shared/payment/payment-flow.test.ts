@@ -1,4 +1,5 @@
 import '@angular/localize/init';
+import { BehaviorSubject } from 'rxjs';
 import { expect, test, vi } from 'vitest';
 import { ChainService } from '#chains/chain-service';
 import {
@@ -8,6 +9,7 @@ import {
 } from '#chains/chain-contract';
 import type { InternalChainService } from '#chains/internal/internal-chain-service';
 import { ToastPlugin } from '#shell/device/feedback';
+import { NetworkPlugin } from '#shell/device/network';
 import { StandardDialogs, type ConfirmDialogInput } from '#shell/framework/dialogs';
 import { FetchError } from '#shell/framework/fetch-service';
 import { UserFacingError } from '#toolkit/user-facing-error';
@@ -193,4 +195,36 @@ test.each([
   expect(fee.args().fee).toBe(paid);
   expect(questions).toHaveLength(figures.length && 1);
   for (const figure of figures) expect(questions[0]).toContain(figure);
+});
+
+test('an order pays a listed token with the decimals that its owner knows, whatever the server says now', async () => {
+  const contractAddress = `0x${'Ab'.repeat(20)}`;
+  const assets = [{ assetType: 'WBTC', decimals: 8, contractAddress }];
+  const service = {
+    isDeadEnd: async () => false,
+    getAddressBalance: async () => '1',
+    getBalanceV2: async () => [{ amount: '20000000000', decimals: 9 }],
+  };
+  const readAddress = async () => ({ address: 'me', assets });
+  const payments = rootInjector(
+    {
+      provide: ChainService,
+      useValue: {
+        getChainService: () => service,
+        getChainInfo: () => ({ service, symbol: 'ETH', decimals: 18 }),
+        getChainBalanceSubject: () => new BehaviorSubject({}),
+        isLarkspireChainByChainName: () => false,
+      },
+    },
+    {
+      provide: WalletDataStorageService,
+      useValue: { getPublicAddressInfo: readAddress, getChainAddressInfo: readAddress },
+    },
+  ).get(PaymentFlow);
+  vi.spyOn(NetworkPlugin, 'getOnlineStatus$').mockReturnValue(new BehaviorSubject(true));
+  const order = { contractAddress: contractAddress.toLowerCase(), decimals: 9 };
+  const fee = { settle: async () => undefined } as unknown as InternalFee;
+  const payment = { assetType: 'BTC', amount: '0.1', receiveAddress: 'treasury', fee, order };
+  const prepared = payments.prepare({ chain: 'Ethereum', addressKey: 'Ethereum-me', ...payment });
+  await expect(prepared).rejects.toThrow('decimals of BTC have changed');
 });

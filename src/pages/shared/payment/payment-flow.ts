@@ -11,6 +11,7 @@ import type { OutsideChain } from '#chains/chain-configs';
 import { earlierPaymentText } from '#chains/refused-payments';
 import { CHAIN_NAME, isEvmChain } from '#chains/vocabulary/chain-names';
 import type { InternalChain } from '#chains/vocabulary/genesis-identities';
+import { isSameContract } from '#chains/vocabulary/known-tokens';
 import { showFailure } from '#pages/shared/failures';
 import { NetworkPlugin } from '#shell/device/network';
 import { StandardDialogs } from '#shell/framework/dialogs';
@@ -150,7 +151,12 @@ export class PaymentFlow {
     const { symbol, decimals } = this.chains.getChainInfo(chain);
     const { address, assets, mnemonic, privateKey } = await this.walletStore.getChainAddressInfo(addressKey);
     const isToken = assetType !== symbol;
-    const stored = order ? undefined : assets.find((asset) => asset.assetType === assetType);
+    // An order's token may have the name of another one that the user lists.
+    const stored = assets.find((asset) =>
+      order?.contractAddress
+        ? isSameContract(chain, asset.contractAddress, order.contractAddress)
+        : asset.assetType === assetType,
+    );
     const { contractAddress } = order ?? stored ?? {};
     const [larkspirePasswordPublicKey, holdings] = await Promise.all([
       this.getPayPasswordKey(chain, address),
@@ -159,9 +165,8 @@ export class PaymentFlow {
     ]);
 
     const { balance, mainBalance, decimals: contractDecimals } = holdings;
-    // Not of an order's token, which may have the name of another one that the user lists.
     if (stored) {
-      this.publish(chain, address, { [symbol]: String(mainBalance), [assetType]: String(balance) });
+      this.publish(chain, address, { [symbol]: String(mainBalance), [stored.assetType]: String(balance) });
     }
     const funds = { balance, mainBalance, isToken, symbol, fee };
     // The user has typed the amount beside a balance in the decimals that were known then.
