@@ -4,7 +4,9 @@ import { createLockedWallet, enterPassword } from './support/locked-wallet';
 import { createWallet, PASSWORD } from './support/new-wallet';
 import { actAsPhone, sendEvent } from './support/phone-bridge';
 
-test('starts on a phone, ends the splash screen, and finds its wallet again', async ({ page }) => {
+test('starts on a phone, ends the splash screen, hands over a poster, and finds its wallet again', async ({
+  page,
+}) => {
   const faults: string[] = [];
   page.on('pageerror', (error) => faults.push(error.message));
   page.on('console', (message) => {
@@ -30,8 +32,16 @@ test('starts on a phone, ends the splash screen, and finds its wallet again', as
   await expect.poll(() => calls).toContain('SplashScreen.hide');
   await createWallet(page);
   await page.getByTestId('wallet').getByRole('button', { name: 'Receive' }).click();
-  await page.locator('w-home-receive-page').getByRole('button', { name: 'Copy' }).click();
+  const receive = page.locator('w-home-receive-page');
+  await receive.getByRole('button', { name: 'Copy' }).click();
   await expect(page.locator('output.toast')).toBeVisible();
+  for (const [button, message] of [
+    ['Share', 'Shared Successfully'],
+    ['Save picture', 'Saved Successfully'],
+  ] as const) {
+    await receive.getByRole('button', { name: button }).click();
+    await expect.poll(() => calls).toContain(message);
+  }
 
   calls.length = 0;
   await page.goto('/');

@@ -10,7 +10,10 @@ const ANSWERS: Record<string, object> = {
   'Device.getId': { identifier: '0123456789abcdef' },
   'Filesystem.checkPermissions': { publicStorage: 'granted' },
   'Filesystem.stat': { uri: 'file:///data/file' },
+  'Filesystem.writeFile': { uri: 'file:///data/file' },
   'Network.getStatus': { connected: true, connectionType: 'wifi' },
+  'Share.canShare': { value: true },
+  'Share.share': { activityType: 'com.example.chat' },
   'StatusBar.getInfo': { visible: true, style: 'LIGHT', overlays: true },
 };
 
@@ -36,8 +39,9 @@ export async function actAsPhone(page: Page, own = phone()): Promise<string[]> {
   });
 
   const plugins = await installedPlugins();
-  const headers = plugins.flatMap((name) => pluginHeaders(join('node_modules', name, 'android/src/main')));
-  const script = 'node_modules/@capacitor/android/capacitor/src/main/assets/native-bridge.js';
+  const core = 'node_modules/@capacitor/android/capacitor/src/main';
+  const sources = plugins.map((name) => join('node_modules', name, 'android/src/main'));
+  const headers = [`${core}/java/com/getcapacitor/plugin`, ...sources].flatMap(pluginHeaders);
   await page.addInitScript(`
     window.Capacitor = { DEBUG: false, isLoggingEnabled: false, Plugins: {} };
     window.WEBVIEW_SERVER_URL = location.origin;
@@ -52,7 +56,7 @@ export async function actAsPhone(page: Page, own = phone()): Promise<string[]> {
         window.Capacitor.fromNative({ callbackId, pluginId, methodName, success: !error, data, error });
       },
     };
-    ${readFileSync(script, 'utf8')}
+    ${readFileSync(`${core}/assets/native-bridge.js`, 'utf8')}
     window.Capacitor.PluginHeaders = ${JSON.stringify(headers)};
   `);
   return calls;
@@ -96,8 +100,9 @@ function pluginHeaders(folder: string): PluginHeader[] {
     .filter((name) => /\.(java|kt)$/.test(name))
     .map((name) => readFileSync(join(folder, name), 'utf8'))
     .flatMap((source) => {
-      const name = /@CapacitorPlugin\(\s*name = "(\w+)"/.exec(source)?.[1];
-      if (!name) return [];
+      const plugin = /@CapacitorPlugin(?:\(\s*name = "(\w+)")?[^]*?\bclass (\w+)/.exec(source);
+      if (!plugin) return [];
+      const name = plugin[1] ?? plugin[2]!;
       const declared = source.matchAll(/@PluginMethod(.*)[^{}]*?\b(?:void|fun) (\w+)\(/g);
       const methods = Array.from(declared, ([, kind, method]) =>
         kind.includes('RETURN_CALLBACK') ? { name: method } : { name: method, rtype: 'promise' as const },

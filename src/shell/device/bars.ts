@@ -1,3 +1,4 @@
+import { SystemBars, SystemBarsStyle, SystemBarType } from '@capacitor/core';
 import { BehaviorSubject } from 'rxjs';
 import { registerDevHandle } from '#shell/framework/dev-registry';
 import { once } from '#toolkit/call-once';
@@ -22,7 +23,12 @@ export const StatusBarPlugin = {
   async setStyle(style: string): Promise<void> {
     if (!onPhone) return paintBrowserBars(BROWSER_BARS[style] ?? '');
     const { StatusBar, Style } = await statusBar();
-    await StatusBar.setStyle({ style: style === 'Dark' || style === 'Light' ? Style[style] : Style.Default });
+    const known = style === 'Dark' || style === 'Light' ? style : 'Default';
+    // When Android changes between day and night, each of the two sets the last style that it knows.
+    await Promise.all([
+      StatusBar.setStyle({ style: Style[known] }),
+      SystemBars.setStyle({ style: SystemBarsStyle[known], bar: SystemBarType.StatusBar }),
+    ]);
   },
 
   /** Fails where there is no native status bar, by which callers tell a phone from a browser. */
