@@ -170,7 +170,7 @@ test('an accepted transfer whose answer never came is there, even when the opera
   expect(result).toMatchObject({ trs: [{ transaction }] });
 });
 
-test('an operator whose disk is full for a while goes on', async () => {
+test('an operator whose disk is full for a while goes on, and gives codes that no other one would', async () => {
   const folder = join(data, 'full');
   const { port, stop } = await startOperator({ port: 0, site: 'dist', data: folder, forgeInterval: 0.05 });
   const complain = vi.spyOn(console, 'error').mockReturnValue();
@@ -183,5 +183,9 @@ test('an operator whose disk is full for a while goes on', async () => {
   complain.mockRestore();
   const question = { from: `0x${'1'.repeat(40)}` };
   expect(await askAt(port)('/wallet/eth/trans/prep', question)).toMatchObject({ success: true });
+
+  // Invite codes are drawn. If they followed from addresses, somebody could search for one with another's code.
+  const [here, elsewhere] = [await customer(askAt(port), 'guest'), await customer(ask, 'guest')];
+  expect(here.code).not.toBe(elsewhere.code);
   await stop();
 });
