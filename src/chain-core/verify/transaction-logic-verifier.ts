@@ -278,7 +278,10 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     ensure(issuedAt === height, 'SHOULD_BE', detail);
   }
 
-  /** What the transaction claims for itself alone. Hosts keep those apart that share a key. */
+  /**
+   * Names what only one transaction at a time may claim or answer, such as a DApp's id. A host keeps transactions apart that
+   * name the same.
+   */
   getLockData(transaction: TransactionOf<Key>): string[] {
     const keys = this.rules.locks?.(transaction.record as ModelOf<Key>, transaction) ?? [];
     const carried = transaction.carried.flatMap((inner) =>
