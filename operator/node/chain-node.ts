@@ -123,7 +123,8 @@ export class ChainNode implements ChainSteps {
     this.lookahead = new Lookahead(this.pool, bookings, async (transaction) => {
       const height = this.height + 1;
       await passage.admit(transaction, height);
-      // Where work is owed, a block takes one transaction of each sender without it. A new one must live until its turn.
+      // Where transactions need a proof of work, a block takes one of each sender without it. So a new one must have it
+      // if it would expire before its turn.
       const turn = height + (bookings.notes.sent.get(transaction.senderId) ?? 0);
       const isLate = transaction.effectiveBlockHeight < turn && !this.pool.has(transaction.signature);
       if (isLate) await passage.checkWork(transaction, height);

@@ -226,7 +226,7 @@ export class OrderBook {
       else if (isSetAside !== !!order.isSetAside) this.setAside(order, isSetAside);
       return;
     }
-    // It was accepted, and its chain takes it no more: the payer reads this, not the chain's own words.
+    // The chain had accepted the payment, and now refuses it. The payer reads why, not the chain's own words.
     if (await this.send(payment)) this.failPayment(order, 'No block has taken the payment in time');
   }
 

@@ -53,7 +53,7 @@ export class RefusedPaymentStore {
     const first = others.length ? known!.nonce : String(nonce);
     const isMixed = (others.length > 0 && known!.isMixed) || first !== String(nonce);
     const isUnanswered = state !== 'refused';
-    // A payment that was taken is remembered, too, as the successor of none: the server may hide it.
+    // A payment that the server has taken is remembered, too, because the server may hide it.
     const isOpen = txIds.length > 0 || state === 'taken';
     await this.write(addressKey, isOpen ? { nonce: first, txIds, isMixed, isUnanswered } : undefined);
     if (isAccepted) await this.succeed(addressKey, nonce, txId);

@@ -137,7 +137,10 @@ export class TransactionPassage {
     if (height > 1) await this.verifiers.judge(transaction, height, blockTime);
   }
 
-  /** Senders owe work for all but their first transaction in a block. So a later block may take this one without it. */
+  /**
+   * Senders owe a proof of work for all but their first transaction in a block. So a transaction without it may pass in
+   * a later block.
+   */
   async checkWork(transaction: Transaction, height: number): Promise<void> {
     const { verifiers, config } = this;
     if (!config.generation.delegates || height <= Math.max(1, config.tpowOfWorkExemptionBlocks)) return;

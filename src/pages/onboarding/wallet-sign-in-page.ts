@@ -100,7 +100,7 @@ export class WalletSignInPage extends PageBase {
       } else if (this.backgroundVerification === 'true') {
         await this.nav.unlock();
       } else {
-        // A record that turns out to be damaged once the key is open: the tabs' guard opens the page for that.
+        // Fails when the wallet's record is damaged. The guard of the tabs then opens the page that says so.
         await this.wallets.upDateMainWalleter().catch(() => undefined);
         sessionStorage.removeItem(FINGERPRINT_INTERVAL_SESSION_KEY);
         await this.nav.setPageRoot('wallet/tabs');

@@ -51,7 +51,7 @@ export interface DetailRow {
 export class DetailRowsComponent {
   readonly rows = input.required<readonly DetailRow[]>();
 
-  /** Addresses and digests: no word is so long. A shortened address has 21 signs, and mostly fits into a line. */
+  /** Tells addresses and digests from words, which are shorter. A shortened address (21 signs) mostly fits a line. */
   protected readonly isCode = (text: string, shortest = 22) =>
     text.length >= shortest && /^[!-~]+$/.test(text);
 }

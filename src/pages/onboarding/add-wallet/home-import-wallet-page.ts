@@ -75,7 +75,7 @@ export class HomeImportWalletPage extends PageBase {
   private readonly chains = inject(ChainService);
   private readonly phrases = inject(PhraseChoice);
   private readonly wallets = inject(WalletService);
-  private readonly operator = inject(AuthorizedFetchService);
+  private readonly device = inject(AuthorizedFetchService);
 
   /**
    * Checks the typed secret. The errors must contain nothing of it, and only name what the page does not already say.
@@ -155,7 +155,7 @@ export class HomeImportWalletPage extends PageBase {
       this.form.reset();
       if (!this.isDestroyed) await this.nav.routeBack(backUrl);
       // The operator may recognise this device again once it knows the address.
-      this.operator.getVerifyToken().catch((error: unknown) => this.console.warn(error));
+      this.device.getVerifyToken().catch((error: unknown) => this.console.warn(error));
     } catch (error) {
       showFailure(error);
     }

@@ -36,7 +36,7 @@ export class MyInviteCodePage extends PageBase {
   @PageBase.State() protected myInviteCode = '';
   @PageBase.State() protected addressList: readonly string[] = [];
 
-  private readonly operator = inject(AuthorizedFetchService);
+  private readonly device = inject(AuthorizedFetchService);
   private readonly paymentServer = inject(PaymentService);
 
   /** Both requests go without a token, because this device cannot get one. */
@@ -54,7 +54,7 @@ export class MyInviteCodePage extends PageBase {
   /** If the user leaves without having imported a wallet, they are asked again to prove who they are. */
   @PageBase.OnDestroy()
   protected askAgain(): void {
-    this.operator.getVerifyToken().catch((error: unknown) => this.console.warn(error));
+    this.device.getVerifyToken().catch((error: unknown) => this.console.warn(error));
   }
 
   protected goToImportWallet(): void {

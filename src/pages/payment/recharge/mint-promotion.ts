@@ -11,7 +11,7 @@ const ASK_AGAIN_MS = 60_000;
 /** The tiers of the mint promotion for one page, with the countdown to the next one. */
 @Injectable()
 export class MintPromotion {
-  private readonly operator = inject(RechargeService);
+  private readonly recharges = inject(RechargeService);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'MintPromotion');
   private readonly config = signal<MintRuleConfig | undefined>(undefined);
   private readonly countdown = new Countdown();
@@ -37,8 +37,8 @@ export class MintPromotion {
   readonly load = singleFlight(async (): Promise<void> => {
     try {
       const [config, { depositId }] = await Promise.all([
-        this.operator.getMintRuleConfig(),
-        this.operator.getMintCurrentRuleConfig(),
+        this.recharges.getMintRuleConfig(),
+        this.recharges.getMintCurrentRuleConfig(),
       ]);
       this.config.set(config);
       this.currentDepositId.set(depositId);

@@ -36,7 +36,7 @@ const NO_POOLS: ContractPoolInfo = { eth: [], bsc: [], tron: [], lsk: [] };
   templateUrl: './recharge-page.html',
 })
 export class RechargePage extends PageBase {
-  private readonly operator = inject(RechargeService);
+  private readonly recharges = inject(RechargeService);
   private readonly renderer = inject(PosterImageRenderer);
   protected readonly promotion = inject(MintPromotion);
   protected readonly posters = inject(PosterSharing);
@@ -92,7 +92,7 @@ export class RechargePage extends PageBase {
 
   private async getContractPoolInfo(): Promise<void> {
     try {
-      const pools = await this.operator.getContractPoolInfo(InternalChainName.RAVELIN);
+      const pools = await this.recharges.getContractPoolInfo(InternalChainName.RAVELIN);
       this.contractPoolInfo = { ...NO_POOLS, ...pools };
     } catch (error) {
       this.console.warn(error);

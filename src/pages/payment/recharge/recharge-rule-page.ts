@@ -17,7 +17,7 @@ import { getStartDate } from './mint-tiers';
   templateUrl: './recharge-rule-page.html',
 })
 export class RechargRulePage extends PageBase {
-  private readonly operator = inject(RechargeService);
+  private readonly recharges = inject(RechargeService);
   private readonly locale = inject(LOCALE_ID);
   protected readonly promotion = inject(MintPromotion);
 
@@ -35,7 +35,7 @@ export class RechargRulePage extends PageBase {
   protected async load(): Promise<void> {
     const tiers = this.promotion.load();
     try {
-      this.mintSupportConfig = await this.operator.getMintSupportConfig();
+      this.mintSupportConfig = await this.recharges.getMintSupportConfig();
       this.isUnanswered = false;
     } catch (error) {
       this.console.warn(error);

@@ -128,7 +128,7 @@ function highFeeWarning(units: bigint, usualUnits: bigint, { decimals, symbol }:
   return $localize`:@@payment.highFee:You would pay a network fee of ${high}:fee:. Usually, ${usual}:usual: is enough.`;
 }
 
-/** Asks about a fee far above the usual one. It may be accepted long before it is paid. */
+/** Asks about a fee far above the usual one. The user may accept the fee long before paying it. */
 export const highFeeQuestion = (bodyMessage: string): ConfirmDialogInput => ({
   headerTitle: $localize`:@@payment.highFeeTitle:A very high fee`,
   bodyMessage,

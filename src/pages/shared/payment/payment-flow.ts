@@ -317,7 +317,7 @@ export class PaymentFlow {
     const state = order && delivery.state === 'taken' ? 'ordered' : delivery.state;
     await this.answerOf(service.noteDelivery(payment, state));
     if (delivery.state === 'taken') return true;
-    // Both phones have paid in the same moment. The server's words for that say nothing to the user.
+    // Another phone with this wallet has paid in the same moment. The server's words for that say nothing to the user.
     if (await this.answerOf(service.isReplaced(payment))) throw new UserFacingError(outdatedText);
     const { reason } = delivery;
     const { fee, chain } = payment;

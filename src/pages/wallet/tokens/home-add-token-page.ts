@@ -128,6 +128,7 @@ export class HomeAddTokenPage extends PageBase {
     else await this.wallets.listToken(this.addressKey, { assetType, decimals, logoUrl, contractAddress });
     await this.readAddress();
   }
+
   /** A payment names a token by its symbol alone, so whoever adds one of another's name has to know it. */
   private async confirmName({ assetType, applyAddress = '' }: TokenEntry): Promise<boolean> {
     if (this.isLarkspireChain || !isNamesake(this.chain, applyAddress, assetType)) return true;
