@@ -72,10 +72,11 @@ export class RefusedPaymentStore {
     if (!known || (next === BigInt(known.nonce) && !known.isMixed)) return { nonce: next };
     const { txIds, isUnanswered, successor, later } = known;
     const nonce = BigInt(known.nonce);
-    const isSettled =
-      (successor && (await witness.hasArrived(successor))) ||
-      (later && (await witness.isInBlock(later))) ||
+    const findSettlement = async () =>
+      (successor !== undefined && (await witness.hasArrived(successor))) ||
+      (later !== undefined && (await witness.isInBlock(later))) ||
       (await witness.isTaken(nonce, txIds));
+    const isSettled = await seen(findSettlement(), txIds.length === 0);
     const arrivals = isSettled ? [] : await Promise.all(txIds.map((txId) => witness.hasArrived(txId)));
     const hasArrived = arrivals.includes(true);
     if (isSettled || hasArrived) await this.write(addressKey, undefined);
@@ -132,7 +133,7 @@ export class RefusedPaymentStore {
       // Ask in this order: what the chain does not have after the expiry, it will never have. The device's clock must
       // agree, because the server could name a later block than there is.
       const isPast = Date.now() > until && (await isOver(transfer));
-      const isThere = await hasArrived(txId);
+      const isThere = await seen(hasArrived(txId), isTaken);
       if (isThere && !isTaken) arrived.add(txId);
       if (isThere || isPast) settled.add(txId);
     }
@@ -162,6 +163,13 @@ export class RefusedPaymentStore {
     return this.walletStore.getPublicAddressInfo(addressKey).catch(() => ({}));
   }
 }
+
+/**
+ * Whether the chain shows a payment. Where it cannot be asked, one that was taken counts as hidden: the user decides
+ * about the next one, who could otherwise pay only once while the history is out of order.
+ */
+const seen = (answer: Promise<boolean>, isTaken = false): Promise<boolean> =>
+  isTaken ? answer.catch(() => false) : answer;
 
 export const earlierPaymentText = (earlier: EarlierPayment): string =>
   earlier === 'arrived'

@@ -343,6 +343,11 @@ describe('a payment that was refused', () => {
     cheat({ paths: '/wallet/eth/trans/count', result: { '': 1 } });
     expect(await ETH.earlierPayment(address)).toBe('open');
     await send(taken);
+    vi.unstubAllGlobals();
+    // Nobody has to wait for a history that is out of order.
+    cheat({ paths: '/wallet/eth/trans/pending', refuse: { message: 'busy' } });
+    expect(await ETH.earlierPayment(address)).toBe('open');
+    vi.unstubAllGlobals();
     expect(await ETH.earlierPayment(address)).toBeUndefined();
   });
 
