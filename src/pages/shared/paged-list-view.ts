@@ -46,7 +46,7 @@ type ShownList = Pick<
         <vo-pull-to-refresh-spinner class="text-text" />
         @if (shown.entries().length > 0) {
           <ng-content />
-        } @else if (!shown.failure()) {
+        } @else if (!shown.failure() && !shown.hasMore()) {
           <w-empty-list>{{ emptyText() }}</w-empty-list>
         }
         @if (shown.failure()) {
