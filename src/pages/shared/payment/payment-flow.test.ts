@@ -168,6 +168,30 @@ test('a pay password of the earlier form signs in that form', async () => {
   expect(signed?.created.transaction).toEqual({ paySecret: 'old', usePaySecretV1: true });
 });
 
+test.each([
+  ['shows it late', 3, 0],
+  ['hides it', Infinity, 1],
+])('a second payment, where the server %s', async (_, hidden, asked) => {
+  vi.useFakeTimers();
+  let looks = 0;
+  const service = {
+    createTransaction: async () => ({ transaction: '', txId: 'id', fee: '1' }),
+    earlierPayment: async () => (looks++ < hidden ? 'open' : undefined),
+  };
+  const confirm = vi.fn(async () => true);
+  const payments = rootInjector(
+    { provide: ChainService, useValue: { getChainService: () => service } },
+    { provide: WalletDataStorageService, useValue: {} },
+    { provide: StandardDialogs, useValue: { confirm } },
+  ).get(PaymentFlow);
+  const prepared = { args: {}, detail: {}, fee: { family: 'internal' } } as unknown as PreparedPayment;
+  const signed = payments.sign(prepared);
+  await vi.runAllTimersAsync();
+  vi.useRealTimers();
+  expect(await signed).toBeDefined();
+  expect(confirm).toHaveBeenCalledTimes(asked);
+});
+
 test('an order that nobody answered may still be paid, whatever the operator says of its repetition', async () => {
   const first = [timeOut, 'nothing'] as const;
   const repeated = [refusal, 'nothing'] as const;

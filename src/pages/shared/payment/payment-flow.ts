@@ -5,6 +5,7 @@ import {
   FROM_TYPE,
   type ChainServiceInterface,
   type CreateTransactionArgs,
+  type EarlierPayment,
   type SentTransaction,
 } from '#chains/chain-contract';
 import type { OutsideChain } from '#chains/chain-configs';
@@ -18,6 +19,7 @@ import { StandardDialogs } from '#shell/framework/dialogs';
 import { Environment } from '#shell/framework/environment';
 import { FetchError } from '#shell/framework/fetch-service';
 import { LoggerService } from '#shell/framework/logger';
+import { sleep } from '#toolkit/deferred';
 import { toBaseUnits } from '#toolkit/exact-numbers';
 import { UserFacingError } from '#toolkit/user-facing-error';
 import { FeeError } from '#wallet/client/wallet-fetch-service';
@@ -72,6 +74,9 @@ export interface Holdings {
 export const ALL = 'all';
 /** The form in which the operator takes the payments of all orders. */
 const ONE_GAS_PRICE = FROM_TYPE.MINT;
+
+/** How late a server's history may show a payment. */
+const LATE_SECONDS = 5;
 
 /** A payment that the chain could take, for the user to confirm. It holds the payer's keys. */
 export interface PreparedPayment {
@@ -287,9 +292,19 @@ export class PaymentFlow {
     const { chain, senderAddress, receiveAddress = '', fee: cost } = detail;
     const isHigh = fee.family === 'speeds' && fee.isOutrageous(BigInt(cost));
     if (isHigh && !(await this.dialogs.confirm(highFeeQuestion(fee.warningOf(BigInt(cost)))))) return false;
-    const service: ChainServiceInterface = this.chains.getChainService(chain);
-    const earlier = await service.earlierPayment(senderAddress, receiveAddress);
+    const earlier = await this.findEarlier(chain, senderAddress, receiveAddress);
     return !earlier || this.confirmSecond(earlierPaymentText(earlier));
+  }
+
+  /** Looks again for some seconds: a healthy server may show late what it has taken, and nobody is asked about that. */
+  private async findEarlier(chain: string, from: string, to: string): Promise<EarlierPayment | undefined> {
+    const service: ChainServiceInterface = this.chains.getChainService(chain);
+    let earlier = await service.earlierPayment(from, to);
+    for (let second = 0; earlier === 'open' && second < LATE_SECONDS; second++) {
+      await sleep(1000);
+      earlier = await service.earlierPayment(from, to);
+    }
+    return earlier;
   }
 
   private confirmLowFee(): Promise<boolean> {
