@@ -1,8 +1,8 @@
 import { Component, computed, input } from '@angular/core';
 import { amountFixed } from '#ui-kit/pipes/display-texts';
 
-/** Of more digits, a small phone would cut the last ones. */
-const LONGEST = 13;
+/** What a coin of 8 decimals needs in everyday use. Of more digits, a small phone could not hold a line. */
+const LONGEST = 18;
 
 /** What an address has of an asset, every digit of it; dashes while nobody knows. */
 @Component({
