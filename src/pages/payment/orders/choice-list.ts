@@ -41,12 +41,15 @@ export interface Choice<Item = unknown> {
                 [logoUrl]="choice.logoUrl"
               />
               <span class="min-w-0 flex-1">
-                <span class="text-title block font-medium wrap-anywhere">{{ choice.title }}</span>
+                <!-- The amount stands beside the title: a long one would break the line of the detail. -->
+                <span class="flex flex-wrap items-baseline gap-x-3">
+                  <span class="text-title min-w-0 font-medium wrap-anywhere">{{ choice.title }}</span>
+                  <span class="text-title/75 ml-auto min-w-0 text-end text-sm wrap-anywhere tabular-nums">{{
+                    choice.amount
+                  }}</span>
+                </span>
                 <span class="text-title/75 block text-xs wrap-anywhere">{{ choice.detail }}</span>
               </span>
-              <span class="text-title/75 max-w-2/5 text-end text-sm wrap-anywhere tabular-nums">{{
-                choice.amount
-              }}</span>
               @if (choice.isChosen) {
                 <ky-icon class="text-primary shrink-0 text-xl" name="checked" />
               }

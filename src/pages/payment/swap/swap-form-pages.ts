@@ -26,13 +26,13 @@ const RULES_SETTING = 'rvln_swap_rate';
           i18n="@@swap.rules"
           (click)="isRulesOpen = true"
         >
-          How the limited-time swap works
+          How the limited-&NoBreak;time swap works
         </button>
       </w-order-form>
     </w-payment-frame>
     <common-template-dialog-opener [isOpen]="isRulesOpen && startTimes() !== ''" (closed$)="closeRules()">
       <ng-template>
-        <common-card headerTitle="How the limited-time swap works" i18n-headerTitle="@@swap.rules">
+        <common-card headerTitle="How the limited-&NoBreak;time swap works" i18n-headerTitle="@@swap.rules">
           <ul class="grid gap-3 text-sm">
             <li i18n="@@swap.ruleTimes">Swaps open every day at {{ startTimes() }} (UTC+8).</li>
             <li i18n="@@swap.ruleLimit">
