@@ -18,11 +18,7 @@ export interface DetailRow {
       @for (row of rows(); track row.label) {
         <div class="flex flex-wrap items-baseline gap-x-4 gap-y-1">
           <dt class="text-text">{{ row.label }}</dt>
-          <!-- A code that breaks anyhow stays beside its label: that takes a line less. -->
-          <dd
-            class="ml-auto flex min-w-0 items-center justify-end text-end"
-            [class]="isCode(row.text) && 'grow basis-36'"
-          >
+          <dd class="flex min-w-0 items-center" [class]="placeOf(row.text)">
             @if (isCode(row.text, 16)) {
               <span class="text-title min-w-0" [voBreakEvenly]="row.text"></span>
             } @else {
@@ -54,4 +50,10 @@ export class DetailRowsComponent {
   /** Tells addresses and digests from words, which are shorter. A shortened address (21 signs) mostly fits a line. */
   protected readonly isCode = (text: string, shortest = 22) =>
     text.length >= shortest && /^[!-~]+$/.test(text);
+
+  /** A code that breaks anyhow stays beside its label: that takes a line less. A long digest stands below, in few lines. */
+  protected placeOf(text: string): string {
+    if (this.isCode(text, 100)) return 'basis-full justify-between';
+    return `ml-auto justify-end text-end ${this.isCode(text) ? 'grow basis-36' : ''}`;
+  }
 }
