@@ -3,7 +3,9 @@ import { ChainService } from '#chains/chain-service';
 import { CodeUnavailableError } from '#chains/code-unavailable';
 import { LoggerService } from '#shell/framework/logger';
 import { whenIdle } from '#shell/framework/pacing';
+import { SecretsLostError } from '#wallet/stores/protected-records';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type { ChainAddressInfo } from '#wallet/stores/wallet-records';
 import type { ActiveWallet } from './active-balances';
 import { WalletService } from './wallet-service';
 
@@ -68,16 +70,29 @@ export class AddressCheck {
    * meanwhile.
    */
   private async isOwn({ addressKey, chain, address }: CheckedWallet): Promise<boolean> {
-    const info = await this.walletStore.getChainAddressInfo(addressKey).catch(() => undefined);
-    if (!info) return true; // deleted meanwhile
-    // A lost private key is restored from the phrase at the next start.
-    if (!info.privateKey) return !!info.mnemonic;
+    let info: ChainAddressInfo;
     try {
-      const own = await this.chains.getChainAddressByPrivateKey(info.privateKey, chain);
+      info = await this.walletStore.getChainAddressInfo(addressKey);
+    } catch (error) {
+      // Whoever replaces an address can damage its key, too. Other failures say nothing: the wallet may be deleted by now.
+      return !(error instanceof SecretsLostError && error.cause === 'damaged record');
+    }
+    const { privateKey, mnemonic } = info;
+    if (!privateKey && !mnemonic) return false;
+    try {
+      // A lost private key is restored from the phrase at the next start.
+      const own = privateKey
+        ? await this.chains.getChainAddressByPrivateKey(privateKey, chain)
+        : await this.addressOfPhrase(mnemonic, chain);
       return await this.chains.isAddressEqual(chain, own, address);
     } catch (error) {
       this.console.warn(error);
       return error instanceof CodeUnavailableError;
     }
+  }
+
+  private async addressOfPhrase(phrase: string, chain: string): Promise<string> {
+    const { coinId } = this.chains.getChainInfo(chain);
+    return (await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, phrase)).address;
   }
 }

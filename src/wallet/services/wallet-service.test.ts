@@ -1,6 +1,7 @@
 import 'fake-indexeddb/auto';
 import type { Provider } from '@angular/core';
 import { IDBFactory } from 'fake-indexeddb';
+import { openDB } from 'idb';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { CHAIN_SERVICE_EXPANSION_TOOLS, ChainService } from '#chains/chain-service';
 import { CodeUnavailableError } from '#chains/code-unavailable';
@@ -271,6 +272,22 @@ it('finds an address that was put in the place of the own one', async () => {
     const foreign = shown.filter((one) => check.isForeign(one.address)).map((one) => one.address);
     expect(foreign).toEqual(isForeign ? [address] : []);
   }
+
+  // Whoever replaces an address can damage or delete its key, too. The phrase still tells the own address.
+  const database = await openDB('wallet-idb');
+  const record = await database.get('chainAddress', stored.addressKey);
+  const damaged = structuredClone(record);
+  damaged.privateKey.data[0] ^= 1;
+  for (const [spoilt, isKnown] of [
+    [damaged, false],
+    [{ ...record, privateKey: '' }, true],
+  ]) {
+    await database.put('chainAddress', spoilt, stored.addressKey);
+    const answers = [await before.check.confirm({ ...stored, address }), await before.check.confirm(stored)];
+    expect(answers).toEqual([false, isKnown]);
+  }
+  await database.put('chainAddress', record, stored.addressKey);
+  database.close();
 
   // Without a network, the code that makes addresses cannot be loaded, which says nothing about the addresses.
   await before.wallets.saveChainWallet(CHAIN_NAME.Ethereum, stored);
