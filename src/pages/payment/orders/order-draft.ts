@@ -1,5 +1,5 @@
 import type { ReceivedAsset } from '#pages/shared/payment/payment-records';
-import { toBaseUnits, toBigInt, toFixedText, trimZeros, type ExactFraction } from '#toolkit/exact-numbers';
+import { toBaseUnits, toBigInt, toFixedText, type ExactFraction } from '#toolkit/exact-numbers';
 import { numberFormat } from '#ui-kit/pipes/display-texts';
 import type { OrderTerms } from './order-kind';
 import type { OrderPayer } from './order-payers';
@@ -21,7 +21,7 @@ export class OrderDraft {
   }
 
   get ratioText(): string | undefined {
-    return this.ratio && numberFormat(trimZeros(toFixedText(this.ratio, ORDER_DECIMALS, 'floor')));
+    return this.ratio && numberFormat(toFixedText(this.ratio, ORDER_DECIMALS, 'floor'));
   }
 
   /** In units of 8 decimals, before the operator's fee. */
