@@ -182,7 +182,7 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
   await page.getByRole('button', { name: 'History' }).click();
   const failed = orders(page).first();
   await pullUntil(page, (limit) => expect(failed).toContainText('Failed', limit));
-  await expect(failed).toContainText('Your payment has arrived and is not made again.');
+  await expect(failed).toContainText('We have your payment, but could not pay out.');
   await setTroubles(page, { refuse: { message: 'Not now' } });
   await failed.getByRole('button', { name: 'Resubmit' }).click();
   await expect(toast(page)).toHaveText('Not now');

@@ -28,7 +28,8 @@ import { WalletDataStorageService } from '#wallet/stores/store-services';
   template: `
     <common-page contentSafeArea contentClass="pt-2" [contentHeaderArea]="false">
       <p class="text-text mb-5 text-sm" i18n="@@payPassword.introduction">
-        Once it is set, every payment from this address needs this password as well.
+        Once it is set, every payment from this address needs this password as well. If you forget it, you
+        lose what the address holds: your mnemonic does not replace it.
       </p>
       <w-form-field
         label="Transaction password"

@@ -89,7 +89,7 @@ export class WalletRemoval {
       unsaved && $localize`:@@removal.unsaved:Never backed up, and lost for good: ${unsaved}:names:.`,
       unsaved &&
         reason === 'forgotten' &&
-        $localize`:@@removal.oldPassword:Only the old password opens them.`,
+        $localize`:@@removal.oldPassword:If you remember the old password, cancel, unlock the app with it, and back these wallets up first.`,
       others &&
         $localize`:@@removal.others:Restored only with their own mnemonic or private key: ${others}:names:.`,
     ];

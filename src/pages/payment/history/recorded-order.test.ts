@@ -41,7 +41,10 @@ it('shows an order whose details name nothing but what the list lacks', () => {
     );
   expect([201, 301, undefined].map(failed)).toMatchObject([
     { chainName: 'Binance', note: 'The payment was not made.' },
-    { chainName: 'Ravelin', note: 'Your payment has arrived and is not made again.' },
+    {
+      chainName: 'Ravelin',
+      note: 'We have your payment, but could not pay out. Resubmit the order in its history: you will not pay again.',
+    },
     { chainName: 'Binance', note: undefined },
   ]);
 

@@ -45,7 +45,7 @@ export class MintOrder implements OrderKind {
       }),
       bonus: ({ assetType }) =>
         main > 0
-          ? $localize`:@@orders.bonus:+ ${expandExponent(String(main))}:amount: RVLN per ${assetType}:asset:`
+          ? $localize`:@@orders.bonus:+ ${expandExponent(String(main))}:amount: RVLN per ${assetType}:asset:, on Ravelin`
           : undefined,
     };
   }

@@ -31,7 +31,8 @@ import { RedemptionOrder } from '../orders/redemption-order';
                 {{ info.startIncrease.denominator }} ZUSK.
               </li>
               <li i18n="@@orders.ruleIncrease">
-                Every {{ info.increaseStepDay }} days the rate rises by {{ info.increaseStepRate }}.
+                Every {{ info.increaseStepDay }} days, 1 ZUSK brings {{ info.increaseStepRate }} USDT or USDC
+                more.
               </li>
             }
             <li i18n="@@orders.ruleFee">

@@ -134,7 +134,7 @@ export class HomeAddTokenPage extends PageBase {
     if (this.isLarkspireChain || !isNamesake(this.chain, applyAddress, assetType)) return true;
     return this.confirm({
       headerTitle: $localize`:@@tokens.namesakeTitle:Another token of this name`,
-      bodyMessage: $localize`:@@tokens.namesake:The well-known ${assetType}:asset: is another token. This one may be worth nothing, or far more. Check its contract address before you add it.`,
+      bodyMessage: $localize`:@@tokens.namesake:This is not the well-known ${assetType}:asset:, but another token. Once added, it takes the place of the one with that name in your wallet. Check its contract address first.`,
       confirmText: $localize`:@@tokens.addAnyway:Add anyway`,
       footerTheme: 'warn',
     });
