@@ -126,15 +126,12 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
   // Accounts
 
   getAddressBalance(address: string, force = false): Promise<string> {
-    const { magic, assetType } = this.config;
-    return this.cachedBalance(address, force, async () => {
-      const { amount } = await this.post<{ amount: string }>('address/balance', {
-        address,
-        magic,
-        assetType,
-      });
-      return amount;
-    });
+    return this.cachedBalance(address, force, () => this.getAssetBalance(address, this.config.assetType));
+  }
+
+  async getAssetBalance(address: string, assetType: string): Promise<string> {
+    const query = { address, magic: this.config.magic, assetType };
+    return (await this.post<{ amount: string }>('address/balance', query)).amount;
   }
 
   async getAddressInfo(address: string): Promise<AddressInfo> {

@@ -58,6 +58,14 @@ export class AssetRefresh {
       reported = Object.values(answer.assets[service.config.magic] ?? {}).map(
         ({ assetType, assetNumber: amount, iconUrl: icon }) => ({ assetType, amount, icon }),
       );
+      // An empty address, or a server that is behind: nobody may read 0 who has something.
+      if (reported.length === 0) {
+        const held = assets.filter(({ amount }) => amount !== '0');
+        const left = await Promise.all(
+          held.map(({ assetType }) => service.getAssetBalance(address, assetType)),
+        );
+        if (left.every((amount) => toBigInt(amount) === 0n)) return [];
+      }
     } else {
       const { service, symbol } = this.chains.getChainInfo(chain);
       const listed = assets.flatMap(({ assetType, contractAddress }) =>

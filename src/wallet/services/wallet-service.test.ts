@@ -42,9 +42,13 @@ const imported: ImportedWallet = {
 /** Waits for work that the app does by itself, which takes a busy machine a while. */
 const until = (check: () => unknown) => vi.waitFor(check, 15_000);
 
-/** How the wallet server answers a request for an address's assets. It answers no other requests. */
+/** How the wallet server answers a request for an address's assets, and for one balance. It answers no other requests. */
 let answer: () => Promise<unknown>;
-const ask = async (path: string) => (path.endsWith('/address/asset') ? answer() : null);
+let balanceOf: (assetType: string) => unknown;
+const ask = async (path: string, query?: { assetType: string }) => {
+  if (path.endsWith('/address/balance')) return { amount: balanceOf(query!.assetType) };
+  return path.endsWith('/address/asset') ? answer() : null;
+};
 const server = { APP_URL: (path: string) => path, get: ask, post: ask };
 
 /** Starts the app's services, without some of the chains. */
@@ -239,6 +243,33 @@ it('shows what the chain said to the latest question, if it makes sense', async 
     expect([assets[0].amount, shown, wallet.isOutdated()]).toEqual(['5', '5', isOutdated]);
   }
 });
+
+it.each([
+  ['an empty address', { assets: {} }, { PWZ: '0', ZUSK: '0' }, { PWZ: '0' }],
+  ['a server that is behind', { assets: {} }, { PWZ: '5', ZUSK: '0' }, { PWZ: '5', ZUSK: '7' }],
+  ['one that forgets a token', { assets: {} }, { PWZ: '0', ZUSK: '7' }, { PWZ: '5', ZUSK: '7' }],
+  ['one that knows no balance', { assets: {} }, {}, { PWZ: '5', ZUSK: '7' }],
+  ['one that knows no assets', {}, { PWZ: '0', ZUSK: '0' }, { PWZ: '5', ZUSK: '7' }],
+])(
+  'shows 0 only when the chain confirms it: %s',
+  async (_, reply, balances: Record<string, string>, shown) => {
+    const { wallet, wallets, chains } = start(OUTSIDE_AND_MORE);
+    await wallet.createMainWallet(identity);
+    const { addressKey, address, chain } = (await wallets.getChainWallet(CHAIN_NAME.Pellor))!;
+    const { magic } = chains.getChainService(CHAIN_NAME.Pellor).config;
+    const held = Object.entries({ PWZ: '5', ZUSK: '7' }).map(([assetType, assetNumber]) => {
+      return { assetType, assetNumber };
+    });
+    answer = async () => ({ assets: { [magic]: held } });
+    await wallet.getActivateWalletAssets();
+    answer = async () => reply;
+    balanceOf = (assetType) => balances[assetType];
+    await wallet.getActivateWalletAssets();
+    const { assets } = await wallets.getChainAddressInfo(addressKey);
+    expect(Object.fromEntries(assets.map(({ assetType, amount }) => [assetType, amount]))).toEqual(shown);
+    expect(chains.getChainBalanceSubject(chain).value[address]).toEqual(shown);
+  },
+);
 
 it('finds an address that was put in the place of the own one', async () => {
   vi.stubGlobal('requestIdleCallback', (callback: () => void) => setTimeout(callback));
