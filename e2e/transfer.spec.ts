@@ -60,7 +60,8 @@ async function holdBack(page: Page, change: 'hold' | 'release', address: string)
 /** Changes the fee on an internal chain. One that is far above the suggested fee has to be confirmed. */
 async function changeFee(page: Page, fee: string, isHigh = false): Promise<void> {
   await page.locator('w-fee-chooser').getByRole('button').click();
-  await page.getByRole('dialog').getByRole('textbox').fill(fee);
+  await page.getByRole('dialog').getByRole('textbox').fill('');
+  await page.keyboard.type(fee);
   await page.getByRole('dialog').getByRole('button').last().click();
   if (isHigh) await page.getByRole('button', { name: 'Accept this fee' }).click();
   await expect(page.getByRole('dialog')).toHaveCount(0);
@@ -95,11 +96,24 @@ test('pays on every family of chains; each payment arrives once and stands in th
 }) => {
   await createWallet(page);
 
-  for (const { wallet, asset, friend, amount, units, path, contract, operator, watched, fee } of [
+  for (const {
+    wallet,
+    asset,
+    friend,
+    amount,
+    keys = [...amount],
+    units,
+    path,
+    contract,
+    operator,
+    watched,
+    fee,
+  } of [
     {
       wallet: 'RVLN',
       asset: 'RVLN',
       amount: '1.5',
+      keys: ['1', '0', 'ArrowLeft', ',', '5'],
       units: '150000000',
       friend: internalFriend(),
       path: 'ravelin/transactions/query',
@@ -109,6 +123,7 @@ test('pays on every family of chains; each payment arrives once and stands in th
       wallet: 'ETH',
       asset: 'ETH',
       amount: '0.25',
+      keys: ['.', '2', '5'],
       units: '250000000000000000',
       friend: evmFriend(),
       path: 'eth/trans/normal/history',
@@ -165,7 +180,8 @@ test('pays on every family of chains; each payment arrives once and stands in th
         .click();
       await page.locator('w-clq-home-select-token-page').getByRole('button', { name: asset }).click();
     }
-    await fill(page, 1, amount);
+    await field(page, 1).getByRole('textbox').focus();
+    for (const key of keys) await page.keyboard.press(key);
     await submit(page).click();
     await expect(sheet(page)).toContainText(`${amount} ${asset}`);
     await expect(sheet(page)).toContainText(friend);
@@ -242,9 +258,9 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await expect(amount).toHaveValue('999');
   await fill(page, 1, '5');
   await fill(page, 1, '999');
-  await changeFee(page, '0.5', true);
+  await changeFee(page, '.5', true);
   await expect(amount).toHaveValue('999');
-  await changeFee(page, '0.0003');
+  await changeFee(page, ',0003');
 
   // The chain refuses payments below the least fee.
   await page.locator('w-fee-chooser').getByRole('button').click();

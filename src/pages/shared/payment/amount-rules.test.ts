@@ -3,7 +3,7 @@ import '@angular/localize/init';
 import { signal } from '@angular/core';
 import { expect, test } from 'vitest';
 import type { DirectiveBase } from '#shell/framework/bases';
-import { amountField, cleanAmount, fundsError, spendable } from './amount-rules';
+import { amountField, fundsError, spendable } from './amount-rules';
 import type { PaymentFee } from './payment-fees';
 
 const feeOf = (family: PaymentFee['family'], units: bigint, notActive = false) =>
@@ -51,28 +51,4 @@ test('a comma, which is all that some keyboards have, is a point', () => {
   );
   for (const key of '1,5') field.setValue(field.value + key);
   expect(field.value).toBe('1.5');
-});
-
-test.each([
-  ['1,000', '1000'],
-  ['1,234,567.5', '1234567.5'],
-  ['0,125', '0.125'],
-  ['12,5', '12.5'],
-  ['12。75', '12.75'],
-  ['１，５', '1.5'],
-  ['１２．７５', '12.75'],
-  ['١٢٫٥', '12.5'],
-  [' 1,000 USDT', '1000'],
-  ['1.234.000,50', '1234000.50'],
-  ['1.000', '1.000'],
-  ['1\u00a0000\u202f000,5', '1000000.5'],
-  ["1'000.5", '1000.5'],
-  ['1,000,5', '1.000'],
-])('a pasted "%s" is %s', (text, amount) => {
-  expect(cleanAmount(text, 8, false)).toBe(amount);
-});
-
-test('where the device writes 1.125 as "1,125", that is what it means when it is pasted', () => {
-  const pasted = ['1,125', '1,125.5', '1,000,000', '1.000,5'].map((text) => cleanAmount(text, 8, true));
-  expect(pasted).toEqual(['1.125', '1125.5', '1000000', '1000.5']);
 });

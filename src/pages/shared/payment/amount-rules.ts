@@ -1,7 +1,8 @@
 import { FormControl, Validators } from '@angular/forms';
 import type { DirectiveBase } from '#shell/framework/bases';
 import { toBaseUnits } from '#toolkit/exact-numbers';
-import { getValueByDecimalsRange } from '#wallet/client/typed-amount';
+import type { Rewrite } from '#ui-kit/forms/rewrite';
+import { cleanAmount, rewriteAmount } from './amount-typing';
 import type { PaymentFee } from './payment-fees';
 
 /** The balances of an address for a payment, in smallest units. */
@@ -48,37 +49,15 @@ const feeUncovered = ({ symbol, fee }: Funds): string =>
     ? $localize`:@@payment.feeUncovered:${symbol}:symbol: is not enough to cover fees`
     : $localize`:@@payment.gasUncovered:${symbol}:symbol: is not enough to cover fees`;
 
-/**
- * What is left of a typed amount. Chinese and Arabic keyboards have digits and points of their own. In many countries the
- * phone's keys for numbers have a comma and no point: dropped, it would make 15 of "1,5". Digits in groups can only be
- * pasted: "1.000,00" and "1 000" are a thousand, and so is "1,000", unless the device writes one so.
- */
-export function cleanAmount(typed: string, decimals: number, hasDecimalComma = writesCommas): string {
-  const text = typed
-    .trim()
-    .replace(/[٠-٩۰-۹０-９]/g, (digit) => String(digit.charCodeAt(0) % 16)) // each row of digits begins at a sixteenth
-    .replace(/[。．٫]/g, '.')
-    .replace(/[，،]/g, ',')
-    .replace(/(\d)[\s'’٬](?=\d{3}(?!\d))/g, '$1');
-  const isOneComma = /^\d+,\d+(?!\d|[.,]\d)/.test(text);
-  const group = hasDecimalComma && isOneComma ? undefined : GROUPED.exec(text)?.groups;
-  const plain = group ? text.replaceAll(group['comma'] ? ',' : '.', '') : text;
-  return getValueByDecimalsRange(plain.replaceAll(',', '.'), decimals);
-}
+/** The control of a field for an amount in whole coins, which rewrites what is typed there. */
+export type AmountControl = FormControl<string> & { readonly rewrite: Rewrite };
 
-/** Whether other apps on the device write numbers so. */
-const writesCommas = new Intl.NumberFormat().format(0.5).includes(',');
-
-/** "1,000" and "1,000.5"; with points only where a comma follows, since "1.000" is one. */
-const GROUPED = /^[1-9]\d{0,2}(?:(?<comma>,)\d{3}(?:,\d{3})*(?!\d|,\d)|(?:\.\d{3})+,\d)/;
-
-/** A field for an amount in whole coins. Whatever is no digit of the asset leaves it at once. */
 export function amountField(
   page: DirectiveBase,
   decimals: () => number,
   /** The page's own check; its text stands beside the field. */
   errorOf: (units: bigint) => string | undefined,
-): FormControl<string> {
+): AmountControl {
   const clean = (text: string) => cleanAmount(text, decimals());
   const field = new FormControl('', {
     nonNullable: true,
@@ -94,5 +73,7 @@ export function amountField(
   page.takeUntilDestroy(field.valueChanges).subscribe((text) => {
     if (clean(text) !== text) field.setValue(clean(text));
   });
-  return field;
+  return Object.assign(field, {
+    rewrite: (...typed: Parameters<Rewrite>) => rewriteAmount(...typed, decimals()),
+  });
 }

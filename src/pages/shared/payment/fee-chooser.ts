@@ -2,10 +2,11 @@ import { Component, input } from '@angular/core';
 import { FormControl, ReactiveFormsModule } from '@angular/forms';
 import { ComponentBase } from '#shell/framework/bases';
 import { fromBaseUnits, toBaseUnits, trimZeros } from '#toolkit/exact-numbers';
+import { RewriteDirective, type Rewrite } from '#ui-kit/forms/rewrite';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AmountFixedPipe } from '#ui-kit/pipes/pipes';
-import { cleanAmount } from './amount-rules';
+import { rewriteAmount } from './amount-typing';
 import { highFeeQuestion, type InternalFee, type PaymentFee } from './payment-fees';
 
 /** So many times the suggested fee is asked about once more. */
@@ -14,7 +15,7 @@ const FAR_ABOVE = 10n;
 /** Shows a payment's fee, and lets the user choose where the chain leaves a choice. */
 @Component({
   selector: 'w-fee-chooser',
-  imports: [AmountFixedPipe, IconComponent, PAGE_KIT, ReactiveFormsModule],
+  imports: [AmountFixedPipe, IconComponent, PAGE_KIT, ReactiveFormsModule, RewriteDirective],
   templateUrl: './fee-chooser.html',
   host: { role: 'group', 'aria-label': $localize`:@@payment.fee:Network fee` },
 })
@@ -31,13 +32,7 @@ export class FeeChooserComponent extends ComponentBase {
   protected readonly rowClass =
     'border-line flex min-h-12 w-full items-center justify-between rounded-xl border px-4 text-left';
 
-  @ComponentBase.OnInit()
-  protected cleanTypedFee(): void {
-    this.takeUntilDestroy(this.larkspireChainFee.valueChanges).subscribe((text) => {
-      const clean = cleanAmount(text, this.decimals());
-      if (clean !== text) this.larkspireChainFee.setValue(clean);
-    });
-  }
+  protected readonly rewriteFee: Rewrite = (...typed) => rewriteAmount(...typed, this.decimals());
 
   /** A fee that did not come is asked for again. */
   protected startChangeLarkspireChainFee(fee: InternalFee): void {

@@ -1,6 +1,7 @@
 import { Component, input, signal } from '@angular/core';
 import { ReactiveFormsModule, type FormControl } from '@angular/forms';
 import { DirectiveBase } from '#shell/framework/bases';
+import { RewriteDirective, type Rewrite } from '#ui-kit/forms/rewrite';
 
 /**
  * Where an address is typed, pasted or filled in, with a button beside it. What is pasted from a chat often ends with a
@@ -8,7 +9,7 @@ import { DirectiveBase } from '#shell/framework/bases';
  */
 @Component({
   selector: 'w-address-input',
-  imports: [ReactiveFormsModule],
+  imports: [ReactiveFormsModule, RewriteDirective],
   template: `
     <!-- It gives the field its height: those of older browsers do not grow with their text. -->
     <div
@@ -24,6 +25,7 @@ import { DirectiveBase } from '#shell/framework/bases';
       spellcheck="false"
       [placeholder]="placeholder()"
       [formControl]="control()"
+      [wRewrite]="rewrite"
       (keydown.enter)="$event.preventDefault()"
     ></textarea>
     <ng-content />
@@ -34,18 +36,22 @@ export class AddressInputComponent extends DirectiveBase {
   readonly control = input.required<FormControl<string>>();
   readonly placeholder = input('');
   protected readonly text = signal('');
+  protected readonly rewrite: Rewrite = (_, typed, cursor) => ({
+    text: visible(typed),
+    cursor: visible(typed.slice(0, cursor)).length,
+  });
 
   @DirectiveBase.OnInit()
   protected cleanText(): void {
     const control = this.control();
     this.text.set(control.value);
     this.takeUntilDestroy(control.valueChanges).subscribe((text) => {
-      const clean = text.replace(INVISIBLE, '');
+      const clean = visible(text);
       if (clean !== text) control.setValue(clean);
       else this.text.set(text);
     });
   }
 }
 
-/** White space, and marks for joining words and for the direction of writing. */
-const INVISIBLE = /[\s\u200B-\u200F\u202A-\u202E\u2060-\u2069]/g;
+/** Without white space, and marks for joining words and for the direction of writing. */
+const visible = (text: string) => text.replace(/[\s\u200B-\u200F\u202A-\u202E\u2060-\u2069]/g, '');
