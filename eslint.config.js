@@ -1,6 +1,7 @@
 import angular from 'angular-eslint';
 import tseslint from 'typescript-eslint';
 import floors from './tools/lint/floors.js';
+import shownState from './tools/lint/shown-state.js';
 
 const assetAddress =
   'Begin the address with "/assets/": on an iPhone, a page has another base than its assets.';
@@ -23,7 +24,7 @@ export default tseslint.config(
     files: ['**/*.ts'],
     extends: [tseslint.configs.recommended, tseslint.configs.stylistic, angular.configs.tsRecommended],
     processor: angular.processInlineTemplates,
-    plugins: { ravelin: { rules: { floors } } },
+    plugins: { ravelin: { rules: { floors, 'shown-state': shownState } } },
     rules: {
       'ravelin/floors': 'error',
       'no-restricted-syntax': [
@@ -52,6 +53,7 @@ export default tseslint.config(
       '@angular-eslint/no-output-rename': 'off',
     },
   },
+  { files: ['src/pages/**/*.ts'], rules: { 'ravelin/shown-state': 'error' } },
   {
     files: ['**/*.html'],
     extends: [angular.configs.templateRecommended, angular.configs.templateAccessibility],

@@ -1,8 +1,8 @@
 import { expect, type Page, test } from '@playwright/test';
-import type { NavController } from '#shell/framework/navigation';
 import type { CssRuleHolder, CssStyleSheet } from '#shell/framework/style-sheets';
 import { SAMPLES_PORT } from '../playwright.config';
 import { holdWork } from './support/held-work';
+import type { SampleNav } from './support/sample-nav';
 
 test.use({ baseURL: `http://localhost:${SAMPLES_PORT}` });
 
@@ -59,7 +59,7 @@ test('an amount is typed in whole units and kept in base units', async ({ page }
   await expect(page.getByText('At least')).toBeHidden();
 });
 
-declare const lists: { loads: number; entries: string[]; nav: NavController };
+declare const lists: { loads: number; entries: string[]; nav: SampleNav };
 
 test('a list loads on until the screen is full, and after a failure only when it is scrolled', async ({
   page,

@@ -1,8 +1,8 @@
 import { expect, test, type CDPSession, type Page } from '@playwright/test';
-import type { NavController } from '#shell/framework/navigation';
 import type { OpenOverlays } from '#shell/framework/overlays';
 import { SAMPLES_PORT } from '../playwright.config';
 import { holdWork } from './support/held-work';
+import type { SampleNav } from './support/sample-nav';
 
 test.use({ baseURL: `http://localhost:${SAMPLES_PORT}` });
 
@@ -16,7 +16,7 @@ declare const sample: {
   /** What happened to the pages, as they wrote it down. */
   diary: string[];
   pages: WeakRef<object>[];
-  nav: NavController;
+  nav: SampleNav;
   overlays: OpenOverlays;
 };
 
@@ -71,7 +71,7 @@ test('a page keeps its text and place while another covers it, and hears its ans
   await expect(page.getByLabel('Note')).toHaveValue('half a thought');
   expect(await page.getByTestId('list').evaluate((list) => list.scrollTop)).toBe(1234);
   await expectDiary(page, 'word destroy', 'start resume');
-  expect(printed.join('\n')).toContain('NavigationEnd /word');
+  expect(printed.join('\n')).toContain('NavigationEnd word');
   expect(printed.join('\n')).not.toContain('legal');
 });
 
@@ -265,15 +265,15 @@ test('whoever wants to go waits for a step back that is under way, the lock abov
   await expectPage(page, 'Word');
   const isOpened = await page.evaluate(() => {
     sample.nav.back();
-    return sample.nav.routeTo('/end', { phrase: 'after the step' });
+    return sample.nav.routeTo('end', { phrase: 'after the step' });
   });
   expect(isOpened).toBe(true);
   await expectPage(page, 'End');
 
   const isLocked = await page.evaluate(() => {
     sample.nav.back();
-    const locked = sample.nav.lock('/end', { phrase: 'locked' });
-    void sample.nav.routeTo('/word', { phrase: 'under the lock' });
+    const locked = sample.nav.lock('end', { phrase: 'locked' });
+    void sample.nav.routeTo('word', { phrase: 'under the lock' });
     return locked;
   });
   expect(isLocked).toBe(true);

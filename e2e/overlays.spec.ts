@@ -1,14 +1,14 @@
 import { createHash } from 'node:crypto';
 import { expect, type Page, test } from '@playwright/test';
 import { testVersionKey } from '#shell/services/testing/version-key';
-import type { NavController } from '#shell/framework/navigation';
 import { signVersion } from '#shell/services/version-signature';
 import { SAMPLES_PORT } from '../playwright.config';
 import { actAsPhone } from './support/phone-bridge';
+import type { SampleNav } from './support/sample-nav';
 
 test.use({ baseURL: `http://localhost:${SAMPLES_PORT}` });
 
-declare const nav: NavController;
+declare const nav: SampleNav;
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const answer = (page: Page) => page.getByTestId('answer');

@@ -35,7 +35,7 @@ function queriesOf({ chain, address, addressKey }: OpenedWallet): Record<string,
     'wallet/mnemonic/mnemonics-backup': { mnemonicString: words },
     'wallet/mnemonic/mnemonic-confirm-backup': { mnemonicArr: words.split(' ') },
     'wallet/mnemonic/export-private-key': { importPhrase: `0x${'0123456789abcdef'.repeat(4)}` },
-    'wallet/mnemonic/address-password-backup': { mnemonicString: 'a free secret', export: true },
+    'wallet/mnemonic/address-password-backup': { mnemonicString: 'a free secret' },
     'wallet/home-receive': asset,
     'wallet/home-add-token': { chain, addressKey, walletName: 'RVLN', chainSymbol: 'RVLN' },
     'wallet/home-token-info': asset,
@@ -76,7 +76,7 @@ export async function allowSteering(page: Page): Promise<void> {
 /** Every address of the route table. */
 export async function pageAddresses(): Promise<string[]> {
   const table = await readFile('src/pages/routes.ts', 'utf8');
-  return [...table.matchAll(/^ {4}path: '(.+)',$/gm)].map(([, address]) => address!);
+  return [...table.matchAll(/^  '?([\w/:-]+)'?: {$/gm)].map(([, address]) => address!);
 }
 
 /** Opens a page over the current one. Returns false if the app did not allow it. */

@@ -7,9 +7,17 @@ import { BarcodeScannerPlugin } from '#shell/device/camera';
 import { ToastPlugin } from '#shell/device/feedback';
 import { PageBase } from '#shell/framework/bases';
 import { AppComponentToken } from '#shell/framework/environment';
-import { provideNavigation } from '#shell/framework/navigation';
+import { provideNavigation, type NoQuery } from '#shell/framework/navigation';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { CommonPagesOutlet, PAGES_PROVIDERS } from '#ui-kit/page/pages-outlet';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    transfer: { symbol: string; amount: string };
+    history: { symbol: string };
+    settings: NoQuery;
+  }
+}
 
 /** A small wallet of four pages, which shows the frame at work: in Chinese where the browser is. */
 const inChinese = document.documentElement.lang.startsWith('zh');
@@ -47,7 +55,7 @@ const assets = [
         endMenu
         voRippleButton
         class="-mr-2 h-11 px-2 text-white"
-        (click)="nav.routeTo('/settings', {}, false, 'Y-AXIS')"
+        (click)="nav.routeTo('settings', {}, false, 'Y-AXIS')"
       >
         {{ text.settings }}
       </button>
@@ -61,7 +69,7 @@ const assets = [
             <button
               voRippleButton
               class="flex w-full items-center gap-3 px-4 py-3"
-              (click)="nav.routeTo('/transfer', asset)"
+              (click)="nav.routeTo('transfer', asset)"
             >
               <span class="grid size-10 place-items-center rounded-full bg-env font-semibold text-primary">{{
                 asset.symbol[0]
@@ -94,7 +102,7 @@ class HomePage extends PageBase {
         endMenu
         voRippleButton
         class="text-primary -mr-2 h-11 px-2"
-        (click)="nav.routeTo('/history', { symbol })"
+        (click)="nav.routeTo('history', { symbol })"
       >
         {{ text.history }}
       </button>
@@ -148,7 +156,7 @@ class TransferPage extends PageBase {
 
   protected send(): void {
     void ToastPlugin.show(say('Sent', '已发送'), 'short');
-    void this.nav.routeTo('/history', { symbol: this.symbol }, true);
+    void this.nav.routeTo('history', { symbol: this.symbol }, true);
   }
 }
 

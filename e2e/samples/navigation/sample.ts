@@ -5,13 +5,21 @@ import { Router, type CanActivateFn, type Routes } from '@angular/router';
 import { PageBase } from '#shell/framework/bases';
 import { AppComponentToken } from '#shell/framework/environment';
 import { FormValidator } from '#shell/framework/form-validators';
-import { NavController, provideNavigation } from '#shell/framework/navigation';
+import { NavController, provideNavigation, type NoQuery } from '#shell/framework/navigation';
 import { OpenOverlays } from '#shell/framework/overlays';
 import { PageReturnController, ReturnValueSubject } from '#shell/framework/page-results';
 import { singleFlight } from '#shell/framework/pacing';
 import { FormValidationTopTipsComponent } from '#shell/framework/validation-top-tips';
 import { CommonPagesOutlet } from '#ui-kit/page/pages-outlet';
 import { work } from '../../support/held-work';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    start: NoQuery;
+    word: { phrase: string; times?: number; gone?: string };
+    end: { phrase?: string };
+  }
+}
 
 /** Three pages that hand each other a phrase, and write down what happens to them. */
 const diary: string[] = [];
@@ -49,8 +57,8 @@ abstract class SamplePage extends PageBase {
     <h1>Word</h1>
     <p>Phrase: {{ phrase }}</p>
     <button (click)="answer()">Answer</button>
-    <button (click)="nav.routeTo('/end', { phrase }, true)">Replace</button>
-    <button (click)="nav.routeTo('/word', { phrase: phrase + ' again' })">Again</button>
+    <button (click)="nav.routeTo('end', { phrase }, true)">Replace</button>
+    <button (click)="nav.routeTo('word', { phrase: phrase + ' again' })">Again</button>
     <button (click)="nav.back()">Back</button>
   `,
 })
@@ -73,7 +81,7 @@ class WordPage extends SamplePage {
     <input aria-label="Note" />
     <input aria-label="Word" [formControl]="word" />
     <output>{{ answer }}</output>
-    <button (click)="nav.routeTo('/word', { phrase: 'legal winner thank year', times: 2, gone: undefined })">
+    <button (click)="nav.routeTo('word', { phrase: 'legal winner thank year', times: 2, gone: undefined })">
       Ask
     </button>
     <button (click)="count()">{{ count.running ? 'Counting' : counted }}</button>
@@ -106,7 +114,7 @@ class StartPage extends SamplePage {
     <p>Phrase: {{ phrase }}</p>
     <button (click)="nav.back()">Back</button>
     <button (click)="nav.routeBack('start')">Start</button>
-    <button (click)="nav.setPageRoot('/start')">New root</button>
+    <button (click)="nav.setPageRoot('start')">New root</button>
   `,
 })
 class EndPage extends SamplePage {

@@ -7,7 +7,12 @@ import { setupSafeAreaStyles } from '#shell/device/bars';
 import { PageBase } from '#shell/framework/bases';
 import { NamedDialogs } from '#shell/framework/dialogs';
 import { AppComponentToken } from '#shell/framework/environment';
-import { NavController, provideNavigation } from '#shell/framework/navigation';
+import {
+  NavController,
+  provideNavigation,
+  type NoQuery,
+  type PageAddress,
+} from '#shell/framework/navigation';
 import { ReturnValueSubject } from '#shell/framework/page-results';
 import { PermissionService } from '#shell/services/permission-service';
 import { RootDialogs } from '#shell/services/root-dialogs';
@@ -15,6 +20,14 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { CommonPagesOutlet } from '#ui-kit/page/pages-outlet';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { Walleter, WithTypedPassword } from '#wallet/stores/wallet-records';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    // The shell's dialogs lead there.
+    'invite/my-invite-code': { backUrl?: PageAddress };
+    recharge: NoQuery;
+  }
+}
 
 /** A small wallet that asks, warns and lets choose: in Chinese where the browser is. */
 const inChinese = document.documentElement.lang.startsWith('zh');

@@ -1,6 +1,7 @@
 import { Component, inject } from '@angular/core';
 import { showFailure } from '#pages/shared/failures';
 import { PageBase } from '#shell/framework/bases';
+import type { NoQuery } from '#shell/framework/navigation';
 import { PageReturnController } from '#shell/framework/page-results';
 import { ToggleComponent } from '#ui-kit/components/toggle';
 import { IconComponent } from '#ui-kit/icons/icons';
@@ -11,6 +12,12 @@ import type { Walleter } from '#wallet/stores/wallet-records';
 import { FINGERPRINT_PROHIBITION_OF_USE, NativeBiometricAdaptor } from './fingerprint';
 import { VerifyFingerprintPage } from './verify-fingerprint-page';
 import { WalletSignInPage } from './wallet-sign-in-page';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mime/application-lock': NoQuery;
+  }
+}
 
 type Lock = Required<Pick<Walleter, 'passwordLock' | 'fingerprint'>>;
 

@@ -12,7 +12,7 @@ import { ChainService } from '#chains/chain-service';
 import type { BackupQuery } from '#pages/shared/backup-request';
 import { Environment } from '#shell/framework/environment';
 import { LoggerService } from '#shell/framework/logger';
-import { NavController } from '#shell/framework/navigation';
+import { NavController, type PageAddress } from '#shell/framework/navigation';
 import { PermissionService } from '#shell/services/permission-service';
 import { MnemonicService } from '#wallet/keys/mnemonic-service';
 import { WalletService } from '#wallet/services/wallet-service';
@@ -20,7 +20,7 @@ import { WalletDataStorageService } from '#wallet/stores/store-services';
 import { NewPhrase } from './new-phrase';
 
 /** The page that explains why a stored wallet does not open. A failed guard would leave the screen blank. */
-const UNREADABLE_WALLET = 'wallet/mnemonic/unreadable-wallet';
+const UNREADABLE_WALLET: PageAddress = 'wallet/mnemonic/unreadable-wallet';
 
 /** The sign-in page opens only for a wallet with the password lock; everybody else is sent on. */
 @Injectable({ providedIn: 'root' })
@@ -51,11 +51,12 @@ export class WalletSignInGuard implements CanActivate {
     const isRestart = this.languageWasChanged();
     await this.walletStore.lock.takeOver(isRestart);
     const isFree = this.environment.development || isRestart;
-    if (isFree && !(await this.walletStore.lock.isClosed())) return this.router.parseUrl('wallet/tabs');
+    if (isFree && !(await this.walletStore.lock.isClosed()))
+      return this.router.parseUrl('wallet/tabs' satisfies PageAddress);
     const hasWallet = await (isStart ? this.wallets.wasFound : this.wallets.initMainWallet());
-    if (!hasWallet) return this.router.parseUrl('wallet/mnemonic');
+    if (!hasWallet) return this.router.parseUrl('wallet/mnemonic' satisfies PageAddress);
     const { passwordLock } = await this.wallets.getMainWalletInfo();
-    return passwordLock === true || this.router.parseUrl('wallet/tabs');
+    return passwordLock === true || this.router.parseUrl('wallet/tabs' satisfies PageAddress);
   }
 
   /** The restart after a change of language does not ask for the password; the next one does. */
@@ -70,7 +71,7 @@ export class WalletSignInGuard implements CanActivate {
 export const beginAtSignIn: CanActivateChildFn = ({ routeConfig }) =>
   inject(WalletSignInGuard).hasRun ||
   routeConfig?.path === 'wallet/wallet-sign-in' ||
-  inject(Router).parseUrl('wallet/wallet-sign-in');
+  inject(Router).parseUrl('wallet/wallet-sign-in' satisfies PageAddress);
 
 /**
  * For pages that follow a password check: the browser's "forward" does not lead back to them. Going back
@@ -92,7 +93,7 @@ export class TabsGuard implements CanActivate {
       const isStart = !this.nav.url;
       const hasLogin = await (isStart ? this.wallets.wasFound : this.wallets.initMainWallet());
       this.console.log('hasLogin:', hasLogin);
-      return hasLogin || this.router.parseUrl('wallet/mnemonic');
+      return hasLogin || this.router.parseUrl('wallet/mnemonic' satisfies PageAddress);
     } catch (error) {
       this.console.error(error);
       return this.router.parseUrl(UNREADABLE_WALLET);

@@ -1,6 +1,6 @@
 import { Component, inject } from '@angular/core';
 import { ActionButtonComponent } from '#pages/shared/action-button';
-import type { BackupQuery } from '#pages/shared/backup-request';
+import type { BackupQuery, BackupRequest } from '#pages/shared/backup-request';
 import { showFailure } from '#pages/shared/failures';
 import { SecretPage } from '#pages/shared/secret-page';
 import { SecretWarningComponent } from '#pages/shared/secret-views';
@@ -11,6 +11,12 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { isStorageKept } from '#wallet/stores/database';
 import { IdentityCreation } from './identity-creation';
 import { NewPhrase } from './new-phrase';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mnemonic/mnemonic-backup-tips': BackupRequest;
+  }
+}
 
 const LONGEST_WAIT_MS = 2000;
 

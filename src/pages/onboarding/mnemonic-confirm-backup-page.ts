@@ -18,6 +18,12 @@ import { MnemonicQuiz } from './mnemonic-quiz';
 import { MnemonicWordsComponent } from './mnemonic-words';
 import { NewPhrase } from './new-phrase';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mnemonic/mnemonic-confirm-backup': BackupQuery;
+  }
+}
+
 /** What the end of the backup tells the page that opened it; true for a new wallet. */
 export type BackupResult =
   | true
@@ -39,7 +45,7 @@ export class MnemonicConfirmBackupPage extends SecretPage {
   @Output() readonly returnValue$ = new ReturnValueSubject<BackupResult>();
 
   @PageBase.QueryParams() protected _data: BackupQuery = {};
-  protected quiz!: MnemonicQuiz;
+  @PageBase.State() protected quiz!: MnemonicQuiz;
 
   private readonly mnemonics = inject(MnemonicService);
   private readonly wallets = inject(WalletService);

@@ -8,7 +8,14 @@ import { walletControls } from '#pages/shared/wallet-form/wallet-controls';
 import { WalletFormComponent } from '#pages/shared/wallet-form/wallet-form';
 import { KeyboardPlugin } from '#shell/device/keyboard';
 import { PageBase } from '#shell/framework/bases';
+import type { NoQuery } from '#shell/framework/navigation';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mnemonic/mnemonic-create-wallet': NoQuery;
+  }
+}
 
 /** Asks for everything that a new identity wallet needs; the backup pages make it. */
 @Component({

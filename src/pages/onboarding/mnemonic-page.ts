@@ -2,8 +2,15 @@ import { Component, inject } from '@angular/core';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { SplashScreenPlugin } from '#shell/device/bars';
 import { PageBase } from '#shell/framework/bases';
+import type { NoQuery } from '#shell/framework/navigation';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WalletService } from '#wallet/services/wallet-service';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mnemonic': NoQuery;
+  }
+}
 
 /** The first page on a device without a wallet. */
 @Component({
@@ -30,12 +37,12 @@ import { WalletService } from '#wallet/services/wallet-service';
             from its mnemonic.
           </p>
         }
-        <button wAction wNavLink="/wallet/mnemonic/mnemonic-create-wallet" i18n="@@onboarding.create">
+        <button wAction wNavLink="wallet/mnemonic/mnemonic-create-wallet" i18n="@@onboarding.create">
           Create Wallet
         </button>
         <button
           wAction="outlined"
-          wNavLink="/wallet/mnemonic/mnemonic-recover-wallet"
+          wNavLink="wallet/mnemonic/mnemonic-recover-wallet"
           i18n="@@onboarding.restore"
         >
           Already have a wallet, go to restore

@@ -15,6 +15,12 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { readPhrase } from '#wallet/keys/read-phrase';
 import { IdentityCreation } from './identity-creation';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mnemonic/mnemonic-recover-wallet': { word?: string };
+  }
+}
+
 /** Brings the identity wallet back from its phrase. */
 @Component({
   selector: 'w-mnemonic-recover-wallet-page',

@@ -1,5 +1,6 @@
 import { Component, viewChild, type ElementRef } from '@angular/core';
 import { ActionButtonComponent } from '#pages/shared/action-button';
+import type { BackupQuery } from '#pages/shared/backup-request';
 import { SecretPage } from '#pages/shared/secret-page';
 import { SecretViewComponent } from '#pages/shared/secret-views';
 import { PageBase } from '#shell/framework/bases';
@@ -7,6 +8,12 @@ import { LazyDirective } from '#ui-kit/components/lazy';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import type { ShownMnemonic } from './entry-guards';
 import { MnemonicWordsComponent } from './mnemonic-words';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mnemonic/mnemonics-backup': BackupQuery;
+  }
+}
 
 /** Shows a phrase, for the user to write down. */
 @Component({
@@ -48,7 +55,7 @@ export class MnemonicsBackupPage extends SecretPage {
   @PageBase.State() protected mnemonicArr: readonly string[] = [];
   @PageBase.QueryParam('export') protected export?: string;
   /** Whether the last word has been on the screen. */
-  protected isSeenWhole = false;
+  @PageBase.State() protected isSeenWhole = false;
   private readonly end = viewChild.required<ElementRef<HTMLElement>>('end');
 
   /** The wallet's name, to write on the paper: a user with several wallets has several phrases. */

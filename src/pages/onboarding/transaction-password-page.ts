@@ -17,6 +17,13 @@ import { sleep } from '#toolkit/deferred';
 import { Overlays } from '#ui-kit/overlays/overlays';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type { AddressKey } from '#wallet/stores/wallet-records';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mnemonic/set-transaction-password': { chain: string; address: string; addressKey: AddressKey };
+  }
+}
 
 /**
  * Sets or changes the transaction password of an address on an internal chain, with which each of its payments must be

@@ -5,12 +5,19 @@ import { SecretWarningComponent } from '#pages/shared/secret-views';
 import { SplashScreenPlugin } from '#shell/device/bars';
 import { ToastPlugin } from '#shell/device/feedback';
 import { PageBase } from '#shell/framework/bases';
+import type { NoQuery } from '#shell/framework/navigation';
 import { singleFlight } from '#shell/framework/pacing';
 import { UserFacingError } from '#toolkit/user-facing-error';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WalletService } from '#wallet/services/wallet-service';
 import { SecretsLostError } from '#wallet/stores/protected-records';
 import { WalletRemoval } from './wallet-removal';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mnemonic/unreadable-wallet': NoQuery;
+  }
+}
 
 /**
  * A key that stays unreadable, as one from another phone's backup, is as good as lost, but nobody can tell it from one

@@ -2,8 +2,15 @@ import { Component, inject, ViewEncapsulation } from '@angular/core';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { UserAgreementService } from '#pages/shared/wallet-form/user-agreement-service';
 import { PageBase } from '#shell/framework/bases';
+import type { NoQuery } from '#shell/framework/navigation';
 import { singleFlight } from '#shell/framework/pacing';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mnemonic/user-agreement': NoQuery;
+  }
+}
 
 @Component({
   selector: 'w-user-agreement-page',

@@ -2,6 +2,7 @@ import { Component, inject, Output } from '@angular/core';
 import { showFailure } from '#pages/shared/failures';
 import { ToastPlugin } from '#shell/device/feedback';
 import { PageBase } from '#shell/framework/bases';
+import type { NoQuery } from '#shell/framework/navigation';
 import { ReturnValueSubject } from '#shell/framework/page-results';
 import { sleep } from '#toolkit/deferred';
 import { IconComponent } from '#ui-kit/icons/icons';
@@ -13,6 +14,12 @@ import {
   FINGERPRINT_INTERVAL_SESSION_KEY,
   NativeBiometricAdaptor,
 } from './fingerprint';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mime/verify-fingerprint': NoQuery;
+  }
+}
 
 /** Asks for a fingerprint. Returns true when it matched. */
 @Component({

@@ -126,7 +126,7 @@ const TYPING_MS = 400;
 })
 class OwnersPhraseDialog extends ComponentBase {
   private readonly findOwners = inject<(text: string) => Promise<string | undefined>>(DIALOG_DATA);
-  protected phrase?: string;
+  @ComponentBase.State() protected phrase?: string;
 
   private readonly check: AsyncValidatorFn = async (field) => {
     const typed = field.value as string;

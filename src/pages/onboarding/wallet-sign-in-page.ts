@@ -23,6 +23,12 @@ import {
   NativeBiometricAdaptor,
 } from './fingerprint';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/wallet-sign-in': { onlyPwd?: boolean; backgroundVerification?: boolean };
+  }
+}
+
 /** Lets the wallet's owner in, by password or fingerprint; or only confirms the password to the page that asks. */
 @Component({
   selector: 'w-wallet-sign-in-page',

@@ -1,4 +1,4 @@
-import type { NavController } from '#shell/framework/navigation';
+import type { NavController, PageAddress } from '#shell/framework/navigation';
 import type { MnemonicLanguage } from '#wallet/keys/mnemonic-service';
 import type { WalletImportType } from '#wallet/stores/wallet-records';
 
@@ -23,7 +23,7 @@ interface FirstWallet extends MnemonicInfo {
 
 interface FromWallet {
   /** The page to which the backup leads back. */
-  readonly backUrl: string;
+  readonly backUrl: PageAddress;
 }
 
 /** Makes a further wallet on one chain. */
@@ -57,7 +57,8 @@ export type BackupRequest = FirstWallet | FurtherWallet | Export | LateBackup;
 
 type KeyOf<Request> = Request extends Request ? keyof Request : never;
 /** What the backup pages receive and hand on: everything is a text by then. */
-export type BackupQuery = Partial<Record<KeyOf<BackupRequest> | 'export', string>> & {
+export type BackupQuery = Partial<Record<Exclude<KeyOf<BackupRequest>, 'backUrl'> | 'export', string>> & {
+  readonly backUrl?: PageAddress;
   /** The words, from the page that showed them to the quiz. */
   readonly mnemonicArr?: readonly string[];
 };

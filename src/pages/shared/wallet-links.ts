@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { NavController } from '#shell/framework/navigation';
+import { NavController, type PageAddress } from '#shell/framework/navigation';
 import { PermissionService } from '#shell/services/permission-service';
 import type { ActiveWallet } from '#wallet/services/wallet-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
@@ -15,7 +15,7 @@ export class WalletLinks {
   private readonly walletStore = inject(WalletDataStorageService);
 
   /** Asks for the password, then shows the phrase of the identity wallet, or that of an imported one. */
-  async backUp(backUrl: string, imported?: NotMainWallet): Promise<void> {
+  async backUp(backUrl: PageAddress, imported?: NotMainWallet): Promise<void> {
     const walleter = await this.permissions.requestPassword();
     if (!walleter) return;
     const { notMainWalletKey, address, chain, name = walleter.name } = imported ?? {};

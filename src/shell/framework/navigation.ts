@@ -62,6 +62,26 @@ export interface PageActiveEvent {
   readonly target: object;
 }
 
+/**
+ * What each page is told when it is opened, by its address. A page adds its own row, beside its class:
+ *
+ *     declare module '#shell/framework/navigation' {
+ *       interface PageQueries {
+ *         'wallet/friend': { name: string };
+ *       }
+ *     }
+ */
+// eslint-disable-next-line @typescript-eslint/no-empty-object-type -- its rows stand in the pages
+export interface PageQueries {}
+export type PageAddress = keyof PageQueries;
+/** The row of a page that is told nothing. */
+export type NoQuery = Record<string, never>;
+
+/** The query may only be left out where the page can do without. */
+type HowToOpen<Query> =
+  Record<never, never> extends Query ? [query?: Query, ...rest: Rest] : [query: Query, ...rest: Rest];
+type Rest = [replaceUrl?: boolean, animationType?: NavAnimationType];
+
 /** One stack of pages: where the user is, how the pages change, and the ways to go. */
 @Injectable({ providedIn: 'root' })
 export class NavController {
@@ -116,6 +136,9 @@ export class NavController {
   get url(): string | undefined {
     return this.history.at(0)?.url;
   }
+  get address(): PageAddress | undefined {
+    return this.url === undefined ? undefined : addressOf(this.url);
+  }
   get state(): NavHistoryEntry['state'] | undefined {
     return this.history.at(0)?.state;
   }
@@ -141,29 +164,35 @@ export class NavController {
    * Opens a page, and answers whether that succeeded. The query is passed only in memory, because it may contain
    * secrets.
    */
+  routeTo<Address extends PageAddress>(
+    address: Address,
+    ...how: HowToOpen<PageQueries[Address]>
+  ): Promise<boolean>;
   routeTo(
-    path: string,
+    address: string,
     query: Params = {},
     replaceUrl = false,
     animationType?: NavAnimationType,
   ): Promise<boolean> {
-    return this.open(path, query, replaceUrl, { animationType });
+    return this.open(address, query, replaceUrl, { animationType });
   }
 
   /** Goes back to the page with that path where there is one, else opens it. */
-  async routeBack(path: string, query?: Params, replaceUrl?: boolean): Promise<boolean> {
+  async routeBack<Address extends PageAddress>(
+    address: Address,
+    ...how: HowToOpen<PageQueries[Address]>
+  ): Promise<boolean> {
     while (this.obstacle) await this.obstacle;
-    const target = path.startsWith('/') ? path : `/${path}`;
-    const distance = this.history.find((entry) => pathOf(entry.url) === target);
-    if (distance === undefined || distance > 0) return this.routeTo(target, query, replaceUrl);
+    const distance = this.history.find((entry) => addressOf(entry.url) === address);
+    if (distance === undefined || distance > 0) return this.routeTo(address, ...how);
     this.overlays.closeAll();
     if (distance < 0) this.goInBrowser(this.history.pos + distance);
     return true;
   }
 
   /** Opens a page as the only one: the user cannot go back from it. */
-  setPageRoot(path: string): Promise<boolean> {
-    return this.open(path, {}, true, NEW_ROOT);
+  setPageRoot(address: PageAddress): Promise<boolean> {
+    return this.open(address, {}, true, NEW_ROOT);
   }
 
   /** Closes the top overlay, or else goes back one page. */
@@ -209,17 +238,17 @@ export class NavController {
    * Opens a page that locks the app. Answers whether it was opened, or the page that its guard chose. Pages below may
    * still be working: their own navigations wait until the app is unlocked.
    */
-  async lock(path: string, query: Params): Promise<boolean> {
+  async lock<Address extends PageAddress>(address: Address, query: PageQueries[Address]): Promise<boolean> {
     const release = this.hold();
     this.locked = new PromiseOut();
     try {
       // A step back that has already begun would leave the lock's page again.
       while (this.isUnderWay) await this.arrival();
       this.unlocked = this.locked.promise;
-      return await this.navigate(path, query, false);
+      return await this.navigate(address, query, false);
     } finally {
       release();
-      if (pathOf(this.url ?? '') !== path) this.endLock();
+      if (this.address !== address) this.endLock();
     }
   }
 
@@ -296,7 +325,7 @@ export class NavController {
   }
 
   private follow(event: Event): void {
-    if ('url' in event) this.console.lazyLog(() => ['RRR', EventType[event.type], pathOf(event.url)]);
+    if ('url' in event) this.console.lazyLog(() => ['RRR', EventType[event.type], addressOf(event.url)]);
     switch (event.type) {
       case EventType.NavigationStart:
         return this.start(this.navigation!);
@@ -472,4 +501,5 @@ const NEW_ROOT: NavigationInfo = { newRoot: true, animationType: 'none' };
 
 const isFromBrowser = ({ trigger }: Navigation): boolean => trigger !== 'imperative';
 const infoOf = ({ info }: NavigationBehaviorOptions): NavigationInfo => (info ?? {}) as NavigationInfo;
-const pathOf = (url: string): string => url.split(/[?#]/, 1)[0]!;
+/** The page's address, as the route table writes it. */
+const addressOf = (url: string): PageAddress => url.replace(/^\/|[?#].*$/gs, '') as PageAddress;

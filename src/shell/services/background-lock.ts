@@ -7,7 +7,7 @@ import { NavController } from '#shell/framework/navigation';
 import { singleFlight } from '#shell/framework/pacing';
 import { UnlockRequests } from '#shell/framework/unlock-requests';
 
-const SIGN_IN_PATH = '/wallet/wallet-sign-in';
+const SIGN_IN = 'wallet/wallet-sign-in';
 
 /**
  * Two clocks. The device's can be set back to keep the app open. The other one cannot, but it may stop while the device
@@ -38,14 +38,14 @@ export class BackgroundLock {
   private readonly lock = singleFlight(async (): Promise<void> => {
     if (this.isAsking || !(await this.isLocked())) return;
     void takeBackSecret();
-    const isAsked = await this.nav.lock(SIGN_IN_PATH, { backgroundVerification: true }).catch(() => false);
+    const isAsked = await this.nav.lock(SIGN_IN, { backgroundVerification: true }).catch(() => false);
     // The lock's page could not be loaded, or another navigation came first. A new start asks for the password as well.
     if (!isAsked) location.reload();
   });
 
   /** Whether the sign-in page is locking the app. It also confirms a password for other pages, and can then be left. */
   private get isAsking(): boolean {
-    return Boolean(this.nav.url?.startsWith(SIGN_IN_PATH)) && !('onlyPwd' in this.nav.getQueryParams());
+    return this.nav.address === SIGN_IN && !('onlyPwd' in this.nav.getQueryParams());
   }
 
   private async isLocked(): Promise<boolean> {

@@ -51,7 +51,6 @@ export class IdentityVerificationPage extends ComponentBase {
   }
 
   protected goToDeviceIdCode(): void {
-    const backUrl = this.nav.url?.split('?')[0];
-    void this.nav.routeTo('/invite/my-invite-code', { backUrl });
+    void this.nav.routeTo('invite/my-invite-code', { backUrl: this.nav.address });
   }
 }

@@ -1,11 +1,12 @@
 import { Directive, inject, input } from '@angular/core';
-import { ActivatedRoute, Router, type Params } from '@angular/router';
+import { ActivatedRoute, Router } from '@angular/router';
+import type { PageAddress, PageQueries } from '#shell/framework/navigation';
 
 /** Opens a page at a click. By default, its address is relative to the parent of the page's own route. */
 @Directive({ selector: '[wNavLink]', host: { '(click)': 'navigate()' } })
-export class NavLinkDirective {
-  readonly wNavLink = input.required<string | readonly unknown[]>();
-  readonly wNavQueryParams = input<Params>();
+export class NavLinkDirective<Address extends PageAddress> {
+  readonly wNavLink = input.required<Address | readonly unknown[]>();
+  readonly wNavQueryParams = input<PageQueries[Address]>();
   readonly wNavRelatived = input(true);
   readonly wNavOutlet = input<string>();
   readonly wNavReplace = input(false);

@@ -3,6 +3,7 @@ import { ChainService } from '#chains/chain-service';
 import { chainTable } from '#chains/vocabulary/chain-table';
 import { showFailure } from '#pages/shared/failures';
 import { PageBase } from '#shell/framework/bases';
+import type { PageAddress } from '#shell/framework/navigation';
 import { singleFlight } from '#shell/framework/pacing';
 import { RippleButtonDirective } from '#ui-kit/directives/ripple-button';
 import { IconComponent } from '#ui-kit/icons/icons';
@@ -14,7 +15,8 @@ import { importTypeLabel, type NewWallet } from './new-wallet';
 interface AddWalletWay {
   readonly title: string;
   readonly subtitle: string;
-  readonly path: string;
+  readonly path:
+    'wallet/home-import-wallet' | 'wallet/home-create-wallet' | 'wallet/home-one-step-create-wallet';
   readonly type?: WalletImportType;
 }
 
@@ -51,7 +53,7 @@ interface AddWalletWay {
 })
 export class HomeAddWalletStep2Page extends PageBase {
   readonly data = input.required<ChainWallet>();
-  @PageBase.QueryParam('backUrl') private readonly backUrl: string = 'wallet/home-manage-wallets';
+  @PageBase.QueryParam('backUrl') private readonly backUrl: PageAddress = 'wallet/home-manage-wallets';
 
   private readonly walletStore = inject(WalletDataStorageService);
   private readonly chains = inject(ChainService);
@@ -60,7 +62,7 @@ export class HomeAddWalletStep2Page extends PageBase {
   protected readonly groups = computed<AddWalletWay[][]>(() => {
     const isLarkspireChain = this.chains.isLarkspireChainByChainName(this.data().chain);
     const types: WalletImportType[] = isLarkspireChain ? ['mnemonic'] : ['mnemonic', 'privateKey'];
-    const importing = types.map((type) => ({
+    const importing = types.map((type): AddWalletWay => ({
       title: importTypeLabel(type, isLarkspireChain),
       subtitle: IMPORT_NOTES[type],
       path: 'wallet/home-import-wallet',

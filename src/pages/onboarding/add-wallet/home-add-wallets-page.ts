@@ -1,12 +1,19 @@
 import { Component, inject } from '@angular/core';
 import { showFailure } from '#pages/shared/failures';
 import { PageBase } from '#shell/framework/bases';
+import type { PageAddress } from '#shell/framework/navigation';
 import { ChainIconPipe } from '#ui-kit/icons/chain-icon';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ChainWallet } from '#wallet/stores/wallet-records';
 import { HomeAddWalletStep2Page } from './home-add-wallet-step2-page';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/home-add-wallets': { backUrl?: PageAddress };
+  }
+}
 
 /** Asks on which chain the new wallet shall be; a sheet asks for the rest. */
 @Component({

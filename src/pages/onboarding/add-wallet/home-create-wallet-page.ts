@@ -9,6 +9,12 @@ import { PageBase } from '#shell/framework/bases';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { newWalletControls, type NewWallet } from './new-wallet';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/home-create-wallet': NewWallet;
+  }
+}
+
 /** Asks for everything that a new wallet on one chain needs. The backup pages then create the wallet. */
 @Component({
   selector: 'w-home-create-wallet-page',

@@ -21,6 +21,12 @@ import { readPhrase } from '#wallet/keys/read-phrase';
 import { WalletService } from '#wallet/services/wallet-service';
 import { importTypeLabel, newWalletControls, type NewWallet } from './new-wallet';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/home-import-wallet': NewWallet;
+  }
+}
+
 /** Milliseconds without typing before an incomplete text counts as an error. */
 const TYPING_MS = 400;
 

@@ -19,6 +19,12 @@ import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { NotMainWallet } from '#wallet/stores/wallet-records';
 import type { NewWallet } from './new-wallet';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/home-one-step-create-wallet': NewWallet;
+  }
+}
+
 const { ENTER_DURATION } = PageTransitionTiming;
 /** Milliseconds until each part of the page slides in, and after the last one until the wallet is created. */
 const PAUSES = [888, ENTER_DURATION + 288, ENTER_DURATION + 688, ENTER_DURATION + 288];

@@ -1,5 +1,6 @@
 import { walletControls } from '#pages/shared/wallet-form/wallet-controls';
 import type { DirectiveBase } from '#shell/framework/bases';
+import type { PageAddress } from '#shell/framework/navigation';
 import type { WalletImportType } from '#wallet/stores/wallet-records';
 
 /** The chosen chain and way of adding a wallet, for the page that then creates it. */
@@ -12,7 +13,7 @@ export interface NewWallet {
   /** How the wallet is imported; nothing for a new one. */
   readonly type?: WalletImportType;
   /** The page to open once the wallet exists. */
-  readonly backUrl: string;
+  readonly backUrl: PageAddress;
 }
 
 /** All controls of a wallet's form but the user agreement, which was accepted with the identity wallet. */

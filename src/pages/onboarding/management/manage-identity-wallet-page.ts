@@ -2,11 +2,18 @@ import { Component, computed, inject } from '@angular/core';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { showFailure } from '#pages/shared/failures';
 import { SelectWalletService } from '#pages/shared/wallet-directory';
+import type { NoQuery } from '#shell/framework/navigation';
 import { singleFlight } from '#shell/framework/pacing';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import type { PublicWalleter } from '#wallet/stores/wallet-records';
 import { WalletRemoval } from '../wallet-removal';
 import { ManagementPage, ManagementRowsComponent, type ManagementRow } from './management-page';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mnemonic/manage-identity-wallet': NoQuery;
+  }
+}
 
 const OWN_PATH = 'wallet/mnemonic/manage-identity-wallet';
 

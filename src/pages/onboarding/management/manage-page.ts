@@ -15,8 +15,19 @@ import { MnemonicService } from '#wallet/keys/mnemonic-service';
 import { AddressCheck } from '#wallet/services/address-check';
 import { WalletService, type ActiveWallet } from '#wallet/services/wallet-service';
 import { KyvoDataStorageService } from '#wallet/stores/store-services';
-import type { NotMainWallet } from '#wallet/stores/wallet-records';
+import type { NotMainWallet, AddressKey } from '#wallet/stores/wallet-records';
 import { ManagementPage, ManagementRowsComponent, type ManagementRow } from './management-page';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mnemonic/manage': {
+      chain: string;
+      walletAddress: string;
+      addressKey: AddressKey;
+      notMainWalletKey?: string;
+    };
+  }
+}
 
 /** What the page shows of its wallet: nothing secret. */
 interface ManagedWallet extends Pick<NotMainWallet, 'name' | 'prohibitChangeName' | 'passwordTips'> {
@@ -193,7 +204,7 @@ export class ManagePage extends ManagementPage {
     if (await this.isMnemonic(mnemonicString)) {
       await openBackup(this.nav, { mnemonicString, name, chain, backUrl: 'wallet/mnemonic/manage' });
     } else {
-      await this.nav.routeTo('wallet/mnemonic/address-password-tips', { mnemonicString, export: true });
+      await this.nav.routeTo('wallet/mnemonic/address-password-tips', { mnemonicString });
     }
   }
 

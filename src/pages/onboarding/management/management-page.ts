@@ -3,6 +3,7 @@ import { showFailure } from '#pages/shared/failures';
 import { WalletLinks } from '#pages/shared/wallet-links';
 import { ToastPlugin } from '#shell/device/feedback';
 import { PageBase } from '#shell/framework/bases';
+import type { PageAddress } from '#shell/framework/navigation';
 import { singleFlight } from '#shell/framework/pacing';
 import { PermissionService } from '#shell/services/permission-service';
 import { RippleButtonDirective } from '#ui-kit/directives/ripple-button';
@@ -107,7 +108,7 @@ export abstract class ManagementPage extends PageBase {
    * Offers a backup instead of deleting a wallet whose phrase is stored only on this device. Without a wallet, it is
    * the identity's.
    */
-  protected async offerBackup(backUrl: string, wallet?: NotMainWallet): Promise<void> {
+  protected async offerBackup(backUrl: PageAddress, wallet?: NotMainWallet): Promise<void> {
     const backsUp = await this.confirm({
       headerTitle: wallet
         ? $localize`:@@manage.walletNotBackedUp:Wallet Not Backed Up`

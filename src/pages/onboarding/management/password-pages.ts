@@ -23,6 +23,18 @@ import { isSameText } from '#wallet/keys/read-phrase';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { NotMainWallet, Walleter, WalletImportType } from '#wallet/stores/wallet-records';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mnemonic/change-password': { address?: string; notMainWalletKey?: string };
+    'wallet/mnemonic/reset-password': {
+      address?: string;
+      notMainWalletKey?: string;
+      chain?: string;
+      importType?: WalletImportType;
+    };
+  }
+}
+
 /** Changes the password and hint of the identity wallet, or of an imported one. */
 @Directive()
 abstract class NewPasswordPage extends PageBase {

@@ -7,6 +7,15 @@ import { QrcodeComponent } from '#ui-kit/components/qrcode';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mnemonic/export-private-key-tips': { importPhrase: string };
+    'wallet/mnemonic/export-private-key': { importPhrase: string };
+    'wallet/mnemonic/address-password-tips': { mnemonicString: string };
+    'wallet/mnemonic/address-password-backup': { mnemonicString: string };
+  }
+}
+
 // Each page with a secret replaces the warning before it in the history, so that going back leads to the wallet's page.
 
 @Component({
@@ -27,13 +36,14 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
   `,
 })
 export class ExportPrivateKeyTipsPage extends SecretPage {
+  @PageBase.QueryParam('importPhrase') private readonly importPhrase!: string;
   protected readonly hints = [
     $localize`:@@privateKey.keep:Be sure to keep the private key in a safe place.`,
     $localize`:@@privateKey.loss:If the private key is lost,it cannot be retrieved`,
   ];
 
   protected goToBackup(): void {
-    void this.nav.routeTo('wallet/mnemonic/export-private-key', this.nav.getQueryParams(), true);
+    void this.nav.routeTo('wallet/mnemonic/export-private-key', { importPhrase: this.importPhrase }, true);
   }
 }
 
@@ -57,13 +67,14 @@ export class ExportPrivateKeyTipsPage extends SecretPage {
   `,
 })
 export class AddressPasswordTipsPage extends SecretPage {
+  @PageBase.QueryParam('mnemonicString') private readonly password!: string;
   protected readonly hints = [
     $localize`:@@addressPassword.keep:Be sure to keep the address password in a safe place.`,
     $localize`:@@addressPassword.loss:If the address password is lost, it cannot be retrieved.`,
   ];
 
   protected goToBackup(): void {
-    void this.nav.routeTo('wallet/mnemonic/address-password-backup', this.nav.getQueryParams(), true);
+    void this.nav.routeTo('wallet/mnemonic/address-password-backup', { mnemonicString: this.password }, true);
   }
 }
 
@@ -154,11 +165,5 @@ export class ExportPrivateKeyPage extends SecretPage {
   `,
 })
 export class AddressPasswordBackupPage extends SecretPage {
-  protected addressPasswordContent = '';
-
-  @PageBase.OnInit()
-  protected initMnemonicArr(): void {
-    const { export: isExport, mnemonicString } = this.nav.getQueryParams();
-    if (isExport) this.addressPasswordContent = mnemonicString as string;
-  }
+  @PageBase.QueryParam('mnemonicString') protected addressPasswordContent = '';
 }

@@ -10,6 +10,12 @@ import {
   type TransactionDetailQuery,
 } from './order-detail-rows';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'mint/transaction-detail': TransactionDetailQuery;
+  }
+}
+
 interface RowGroup {
   readonly title?: string;
   readonly list: readonly DetailListRow[];

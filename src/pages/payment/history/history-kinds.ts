@@ -26,6 +26,14 @@ export interface HistoryWallet {
 /** All of the device's wallets. Only swaps can be listed in this way. */
 export const ALL_WALLETS: HistoryWallet = { chain: '', address: '' };
 
+/** What opens a history, and the form that hears which wallet was picked there. */
+export interface HistoryQuery extends Partial<HistoryWallet> {
+  readonly tabIndex?: number;
+  readonly fromType?: string;
+  /** The chains with which that form can pay, as a JSON list of the operator's names. */
+  readonly supportList?: string;
+}
+
 /** Everything in which the histories differ. */
 export interface HistoryKind {
   readonly title: OrderDetailKind;

@@ -84,7 +84,7 @@ export class OrderHistoryComponent extends ComponentBase {
     try {
       const detail = await this.kind().getDetail({ orderId: order.orderId });
       const query = orderDetailQuery(this.kind().title, order, detail, this.chains);
-      await this.nav.routeTo('/mint/transaction-detail', query);
+      await this.nav.routeTo('mint/transaction-detail', query);
     } catch (error) {
       showFailure(error);
     }

@@ -8,8 +8,16 @@ import { WalletService } from '#wallet/services/wallet-service';
 import type { HistoryAnswer } from '../orders/order-kind';
 import { TabHostComponent, type TabPanel } from '../tab-nav/tab-host';
 import { HistoryFrameComponent } from './history-frame';
-import { MintHistory, RedemptionHistory, type HistoryWallet } from './history-kinds';
+import { MintHistory, RedemptionHistory, type HistoryQuery, type HistoryWallet } from './history-kinds';
 import { OrderHistoryComponent } from './order-history';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'staking/history': HistoryQuery;
+    'mint/history': HistoryQuery;
+    'redemption/history': HistoryQuery;
+  }
+}
 
 /** What a wallet has minted, and what it has redeemed. */
 @Component({

@@ -9,8 +9,14 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import type { HistoryAnswer } from '../orders/order-kind';
 import { TabBarComponent } from '../tab-nav/tab-bar';
 import { HistoryFrameComponent } from './history-frame';
-import { ALL_WALLETS, SwapHistories, type HistoryWallet } from './history-kinds';
+import { ALL_WALLETS, SwapHistories, type HistoryQuery, type HistoryWallet } from './history-kinds';
 import { OrderHistoryComponent } from './order-history';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'swap/history': HistoryQuery;
+  }
+}
 
 /** What a wallet has swapped. Internal swaps have no tab of their own: their form opens the page with them. */
 @Component({
@@ -47,7 +53,7 @@ export class SwapHistoryPage extends PageBase {
   > = {};
   @PageBase.State() protected wallet?: HistoryWallet;
   @PageBase.State() protected tabIndex = 0;
-  protected openedTab = 0;
+  @PageBase.State() protected openedTab = 0;
   protected readonly INTERNAL = 2;
 
   protected readonly firstNavLinks = [$localize`:@@swap.limitedTime:LimitedTime`, $localize`:@@swap.iwo:IWO`];

@@ -1,8 +1,15 @@
 import { Component } from '@angular/core';
 import { PageBase } from '#shell/framework/bases';
+import type { NoQuery } from '#shell/framework/navigation';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { HeaderButtonComponent } from '../frame/header-button';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'invite/end-note': NoQuery;
+  }
+}
 
 /** Opened when the operator has closed the referral programme. */
 @Component({
@@ -10,7 +17,7 @@ import { HeaderButtonComponent } from '../frame/header-button';
   imports: [HeaderButtonComponent, IconComponent, PAGE_KIT],
   template: `
     <common-page headerTitle="" contentBackground="env" headerBackground="env">
-      <button endMenu wHeaderButton="history" i18n="@@orders.history" (click)="nav.routeTo('/history')">
+      <button endMenu wHeaderButton="history" i18n="@@orders.history" (click)="nav.routeTo('history')">
         History
       </button>
       <div class="grid min-h-full content-center justify-items-center gap-2 px-8 pb-24 text-center">

@@ -4,6 +4,7 @@ import { ActionButtonComponent } from '#pages/shared/action-button';
 import { failureText } from '#pages/shared/failures';
 import { inviteCodeText } from '#pages/shared/scanned-text';
 import { PageBase } from '#shell/framework/bases';
+import type { NoQuery } from '#shell/framework/navigation';
 import { singleFlight } from '#shell/framework/pacing';
 import { sleep } from '#toolkit/deferred';
 import { QrcodeComponent } from '#ui-kit/components/qrcode';
@@ -20,6 +21,12 @@ import { InviteCodeChoiceComponent } from './invite-code-choice';
 import { InvitePoster } from './invite-poster';
 import { RewardAmountPipe } from './reward-amount';
 import { WithdrawButtonComponent } from './withdraw-button';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    invite: NoQuery;
+  }
+}
 
 /** "true" once a newcomer was shown where to enter the code of whoever invited him. */
 const TIP_SETTING = 'FIRST_SHOW_FILL_INVITE_CODE_TIPS';
@@ -154,6 +161,6 @@ export class InvitePage extends PageBase {
 
   protected openRules(): void {
     const swapLimitedRewards = JSON.stringify({ rewards: this.rewards });
-    void this.nav.routeTo('/invite/invite-rule', { swapLimitedRewards });
+    void this.nav.routeTo('invite/invite-rule', { swapLimitedRewards });
   }
 }

@@ -3,6 +3,12 @@ import { PageBase } from '#shell/framework/bases';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'invite/invite-rule': { swapLimitedRewards: string };
+  }
+}
+
 /** The rules of the referral programme. */
 @Component({
   selector: 'ky-invite-rule',
@@ -13,7 +19,7 @@ export class InviteRuleCodePage extends PageBase {
   /** The operator's answer about the rewards, as JSON. */
   @PageBase.QueryParam('swapLimitedRewards') private readonly swapLimitedRewardsByString: string = '';
   /** For the orders of friends, and of their friends, in per cent. */
-  protected rewards: readonly number[] = [20, 10];
+  @PageBase.State() protected rewards: readonly number[] = [20, 10];
 
   @PageBase.OnInit()
   protected initInfo(): void {

@@ -4,8 +4,15 @@ import { PaymentService } from '#pages/payment/client/payment-service';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { DevicePlugin } from '#shell/device/app';
 import { PageBase } from '#shell/framework/bases';
+import type { PageAddress } from '#shell/framework/navigation';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AddressListComponent } from './address-list';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'invite/my-invite-code': { backUrl?: PageAddress };
+  }
+}
 
 /**
  * For a device that the operator refuses: shows the wallets with which it was known. After importing one of them, it is
@@ -32,7 +39,7 @@ import { AddressListComponent } from './address-list';
 })
 export class MyInviteCodePage extends PageBase {
   /** Where the import leads back to. */
-  @PageBase.QueryParam('backUrl') private readonly backUrl: string = '';
+  @PageBase.QueryParam('backUrl') private readonly backUrl: PageAddress = 'mint';
   @PageBase.State() protected myInviteCode = '';
   @PageBase.State() protected addressList: readonly string[] = [];
 
@@ -58,6 +65,6 @@ export class MyInviteCodePage extends PageBase {
   }
 
   protected goToImportWallet(): void {
-    void this.nav.routeTo('/wallet/home-add-wallets', { backUrl: this.backUrl || '/mint' });
+    void this.nav.routeTo('wallet/home-add-wallets', { backUrl: this.backUrl });
   }
 }

@@ -82,7 +82,7 @@ export class Withdrawals {
       isTaken = await this.initiate(order);
     } catch (error) {
       if (error instanceof FetchError && error.code === ErrorCode.WITHDRAW_CLOSE_ERROR.code) {
-        await this.nav.routeTo('/invite/end-note');
+        await this.nav.routeTo('invite/end-note');
       } else void ToastPlugin.show(inviteFailureText(error));
       return false;
     } finally {
@@ -94,7 +94,7 @@ export class Withdrawals {
     }
     await this.count(inviteCode);
     const query = { amount, receiveAddress: wallet.address, fromType, inviteCode };
-    await this.nav.routeTo('/history/submitted', query);
+    await this.nav.routeTo('history/submitted', query);
     return true;
   }
 
@@ -147,7 +147,7 @@ export class Withdrawals {
     if (!looks) return;
     this.codes.chosen = inviteCode;
     // A user who came from the records is already there.
-    if (fromType !== FROM_TYPE.WITHDRAW) await this.nav.routeTo('/history', { tabIndex: 1 });
+    if (fromType !== FROM_TYPE.WITHDRAW) await this.nav.routeTo('history', { tabIndex: 1 });
   }
 }
 

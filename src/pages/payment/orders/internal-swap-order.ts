@@ -27,9 +27,9 @@ export class InternalSwapOrder implements OrderKind {
   readonly detailTitle = 'Swap Detail';
   readonly keepsPrices = true;
   readonly defaultChains = { pay: CHAIN_NAME.Caltris, receive: CHAIN_NAME.Caltris };
-  readonly history = {
-    path: '/swap/history',
-    query: { tabIndex: 2, swapType: SwapType.NORMAL_SWAP },
+  readonly history: OrderKind['history'] = {
+    path: 'swap/history',
+    query: { tabIndex: 2 },
     page: SwapHistoryPage,
   };
 

@@ -49,9 +49,9 @@ export class LimitedSwapOrder implements OrderKind {
   readonly keepsPrices = true;
   readonly verifyBot = true;
   readonly defaultChains = { pay: CHAIN_NAME.Binance, receive: CHAIN_NAME.Ravelin };
-  readonly history = {
-    path: '/swap/history',
-    query: { tabIndex: 0, swapType: SwapType.TIME_LIMITED_SWAP },
+  readonly history: OrderKind['history'] = {
+    path: 'swap/history',
+    query: { tabIndex: 0 },
     page: SwapHistoryPage,
   };
 

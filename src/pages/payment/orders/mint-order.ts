@@ -18,7 +18,11 @@ export class MintOrder implements OrderKind {
   readonly status = PAYMENT_DETAILS_PAGE_STATUS.MintDetails;
   readonly detailTitle = 'Mint Detail';
   readonly defaultChains = { pay: CHAIN_NAME.Tron, receive: CHAIN_NAME.Ravelin };
-  readonly history = { path: '/staking/history', query: { tabIndex: 0 }, page: StakingHistoryPage };
+  readonly history: OrderKind['history'] = {
+    path: 'staking/history',
+    query: { tabIndex: 0 },
+    page: StakingHistoryPage,
+  };
 
   private readonly recharges = inject(RechargeService);
   private readonly tokens = inject(OutsideTokens);

@@ -296,18 +296,18 @@ export class OrderFormComponent extends ComponentBase {
     void (isAccepted ? this.updatePageInfo() : this.readPayer());
     if (isAccepted) void ToastPlugin.show($localize`:@@payment.sent:Transaction sent successfully`);
     if (this.isDestroyed) return;
-    if (isAccepted) await this.nav.routeTo('/mint/transaction-detail', detail);
+    if (isAccepted) await this.nav.routeTo('mint/transaction-detail', detail);
     else this.gotoHistory();
   }
 
   /** Opens the orders of the paying wallet. */
   gotoHistory(): void {
     const { history, fromType } = this.kind();
-    const { chain, address, symbol } = this.payer?.wallet ?? {};
+    const { chain, address } = this.payer?.wallet ?? {};
     const supportList = JSON.stringify(
       chainsOf(this.terms?.payable ?? []).map((name) => LOCAL_TO_NODE_CHAIN_NAME[name]),
     );
-    void this.nav.routeTo(history.path, { ...history.query, fromType, chain, address, symbol, supportList });
+    void this.nav.routeTo(history.path, { ...history.query, fromType, chain, address, supportList });
   }
 }
 

@@ -68,8 +68,8 @@ export interface OrderKind {
   place(payment: SignedTransaction, receiver: OrderReceiver, captcha?: CaptchaAnswer): Promise<void>;
   /** Opens the orders that a wallet has paid. */
   readonly history: {
-    readonly path: string;
-    readonly query: Readonly<Record<string, string | number>>;
+    readonly path: 'staking/history' | 'swap/history';
+    readonly query: { readonly tabIndex: number };
     readonly page: Type<ReturningPage<HistoryAnswer>>;
   };
   readonly detailTitle: OrderDetailKind;

@@ -17,7 +17,11 @@ export class RedemptionOrder implements OrderKind {
   readonly status = PAYMENT_DETAILS_PAGE_STATUS.RedemptionDetails;
   readonly detailTitle = 'Redemption Detail';
   readonly defaultChains = { pay: CHAIN_NAME.Ravelin, receive: CHAIN_NAME.Tron };
-  readonly history = { path: '/staking/history', query: { tabIndex: 1 }, page: StakingHistoryPage };
+  readonly history: OrderKind['history'] = {
+    path: 'staking/history',
+    query: { tabIndex: 1 },
+    page: StakingHistoryPage,
+  };
 
   private readonly recharges = inject(RechargeService);
   private readonly redemptions = inject(RedemptionService);

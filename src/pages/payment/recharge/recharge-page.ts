@@ -1,5 +1,4 @@
 import { Component, computed, inject } from '@angular/core';
-import { FROM_TYPE } from '#chains/chain-contract';
 import { CHAIN_NAME, InternalChainName } from '#chains/vocabulary/chain-names';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
@@ -7,6 +6,7 @@ import { LoadFailureComponent } from '#pages/shared/load-failure';
 import { PosterImageRenderer } from '#pages/shared/poster/poster-image-renderer';
 import { PosterSharing, type Poster } from '#pages/shared/poster/poster-sharing';
 import { PageBase } from '#shell/framework/bases';
+import type { NoQuery } from '#shell/framework/navigation';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { addressHidden, amountFixed, formatNumber } from '#ui-kit/pipes/display-texts';
@@ -15,6 +15,12 @@ import { HeaderButtonComponent } from '../frame/header-button';
 import { MintPromotion } from './mint-promotion';
 import { MintTierComponent } from './mint-tier';
 import { PromotionFrameComponent } from './promotion-frame';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    recharge: NoQuery;
+  }
+}
 
 const DECIMALS = 8;
 const NO_POOLS: ContractPoolInfo = { eth: [], bsc: [], tron: [], lsk: [] };
@@ -109,6 +115,6 @@ export class RechargePage extends PageBase {
   };
 
   protected goToMint(): void {
-    void this.nav.routeTo('/mint', { fromType: FROM_TYPE.HOME });
+    void this.nav.routeTo('mint');
   }
 }

@@ -2,12 +2,19 @@ import { Component, computed, inject, LOCALE_ID } from '@angular/core';
 import { ExternalChainName } from '#chains/vocabulary/chain-names';
 import { LoadFailureComponent } from '#pages/shared/load-failure';
 import { PageBase } from '#shell/framework/bases';
+import type { NoQuery } from '#shell/framework/navigation';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { amountFixed } from '#ui-kit/pipes/display-texts';
 import { RechargeService, type MintSupportConfig } from '../client/order-services';
 import { MintPromotion } from './mint-promotion';
 import { MintTierComponent } from './mint-tier';
 import { getStartDate } from './mint-tiers';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'recharge/recharge-rule': NoQuery;
+  }
+}
 
 /** The rules of the mint promotion. */
 @Component({

@@ -10,6 +10,12 @@ import { PaymentFrameComponent } from '../frame/payment-frame';
 import { RewardAmountPipe } from '../invite/reward-amount';
 import { RewardRecordComponent } from './reward-record';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'history/detail': { inviteCode: string };
+  }
+}
+
 const PAGE_SIZE = 10;
 
 /** What friends, or their friends, have brought. */

@@ -5,6 +5,12 @@ import { PaymentFrameComponent } from '../frame/payment-frame';
 import { TabHostComponent, type TabPanel } from '../tab-nav/tab-host';
 import { WithdrawHistoryPage } from './withdraw-history-page';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    history: { tabIndex?: number };
+  }
+}
+
 /** The records of the referral programme. */
 @Component({
   selector: 'ky-history-page',

@@ -1,6 +1,7 @@
 import { Component, inject } from '@angular/core';
 import { LoadFailureComponent } from '#pages/shared/load-failure';
 import { PageBase } from '#shell/framework/bases';
+import type { NoQuery } from '#shell/framework/navigation';
 import { singleFlight } from '#shell/framework/pacing';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
@@ -15,6 +16,12 @@ import { InvitePoster } from '../invite/invite-poster';
 import { RewardAmountPipe } from '../invite/reward-amount';
 import { MyInviterComponent } from './my-inviter';
 import { RewardRecordComponent } from './reward-record';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'history/invite': NoQuery;
+  }
+}
 
 /** What one of the user's invite codes has earned, and whose invitation he has accepted. */
 @Component({
@@ -70,7 +77,7 @@ export class InviteRewardPage extends PageBase {
   }
 
   protected goToHistoryDetail(): void {
-    void this.nav.routeTo('/history/detail', { inviteCode: this.inviteCode });
+    void this.nav.routeTo('history/detail', { inviteCode: this.inviteCode });
   }
 
   protected share(): void {

@@ -6,6 +6,12 @@ import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { InviteCodes } from '../client/invite-codes';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'history/submitted': { receiveAddress: string; amount: string; fromType: FROM_TYPE; inviteCode: string };
+  }
+}
+
 /** The operator has taken a withdrawal. */
 @Component({
   selector: 'ky-submitted-page',
@@ -54,6 +60,6 @@ export class SubmittedPage extends PageBase {
   protected goToHistory(): void {
     this.codes.chosen = this.orderInfo.inviteCode;
     if (this.orderInfo.fromType === FROM_TYPE.WITHDRAW) this.nav.back();
-    else void this.nav.routeTo('/history', { tabIndex: 1 }, true);
+    else void this.nav.routeTo('history', { tabIndex: 1 }, true);
   }
 }

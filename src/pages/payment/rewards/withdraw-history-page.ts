@@ -6,6 +6,7 @@ import { showFailure } from '#pages/shared/failures';
 import { PagedList, withoutRepeats } from '#pages/shared/paged-list';
 import { PagedListComponent } from '#pages/shared/paged-list-view';
 import { PageBase } from '#shell/framework/bases';
+import type { NoQuery } from '#shell/framework/navigation';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AddressHiddenPipe, DayFormatPipe, WithdrawTypePipe } from '#ui-kit/pipes/pipes';
 import { InviteCodes } from '../client/invite-codes';
@@ -16,6 +17,12 @@ import { orderDetailQuery } from '../history/recorded-order';
 import { InviteCodeChoiceComponent } from '../invite/invite-code-choice';
 import { RewardAmountPipe } from '../invite/reward-amount';
 import { WithdrawButtonComponent } from '../invite/withdraw-button';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'history/withdraw': NoQuery;
+  }
+}
 
 /** What was withdrawn of an invite code's rewards, and what can be. */
 @Component({
@@ -88,7 +95,7 @@ export class WithdrawHistoryPage extends PageBase {
     try {
       const detail = await this.operator.getWithdrawDetail({ orderId: record.orderId });
       const query = orderDetailQuery('Withdraw Detail', record, detail, this.chains);
-      await this.nav.routeTo('/mint/transaction-detail', query);
+      await this.nav.routeTo('mint/transaction-detail', query);
     } catch (error) {
       showFailure(error);
     }

@@ -1,10 +1,17 @@
 import { Component, inject } from '@angular/core';
+import type { NoQuery } from '#shell/framework/navigation';
 import { HeaderButtonComponent } from '../frame/header-button';
 import { PaymentFrameComponent } from '../frame/payment-frame';
 import { MintOrder } from '../orders/mint-order';
 import { OrderFormComponent } from '../orders/order-form';
 import { OrderPage } from '../orders/order-page';
 import { InviterFieldComponent } from './inviter-field';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    mint: NoQuery;
+  }
+}
 
 @Component({
   selector: 'ky-mint-page',

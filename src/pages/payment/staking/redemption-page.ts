@@ -1,9 +1,16 @@
 import { Component, inject } from '@angular/core';
+import type { NoQuery } from '#shell/framework/navigation';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { PaymentFrameComponent } from '../frame/payment-frame';
 import { OrderFormComponent } from '../orders/order-form';
 import { OrderPage } from '../orders/order-page';
 import { RedemptionOrder } from '../orders/redemption-order';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    redemption: NoQuery;
+  }
+}
 
 @Component({
   selector: 'ky-redemption-page',

@@ -3,12 +3,19 @@ import { CHAIN_NAME, InternalChainName } from '#chains/vocabulary/chain-names';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { ContentStateComponent } from '#pages/shared/content-state';
 import { PageBase } from '#shell/framework/bases';
+import type { NoQuery } from '#shell/framework/navigation';
 import { singleFlight } from '#shell/framework/pacing';
 import { expandExponent, multiplyByFraction, parseDecimal, toBigInt } from '#toolkit/exact-numbers';
 import { amountFixed, formatNumber } from '#ui-kit/pipes/display-texts';
 import { RechargeService, type ContractPoolEntry } from '../client/order-services';
 import { PaymentFrameComponent } from '../frame/payment-frame';
 import { PullAreaComponent } from '../frame/pull-area';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'staking/overview': NoQuery;
+  }
+}
 
 interface Pool {
   readonly chain: CHAIN_NAME;

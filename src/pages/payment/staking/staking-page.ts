@@ -14,6 +14,12 @@ import { TabHostComponent, type TabPanel } from '../tab-nav/tab-host';
 import { MintPage } from './mint-page';
 import { RedemptionPage } from './redemption-page';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    staking: { tabIndex?: number };
+  }
+}
+
 /** "false" once the user has read what minting is. */
 const TIP_SETTING = 'isFirstToMint';
 /** When the promotion began that the user was invited to last. */

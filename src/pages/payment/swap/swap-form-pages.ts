@@ -1,4 +1,5 @@
 import { Component, computed, inject } from '@angular/core';
+import type { NoQuery } from '#shell/framework/navigation';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { HeaderButtonComponent } from '../frame/header-button';
 import { PaymentFrameComponent } from '../frame/payment-frame';
@@ -7,6 +8,13 @@ import { holdingRule, LimitedSwapOrder } from '../orders/limited-swap-order';
 import { OrderFormComponent } from '../orders/order-form';
 import { OrderPage } from '../orders/order-page';
 import { StageCountdown } from './stage-countdown';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'swap/initiate-swap': NoQuery;
+    'swap/internal-swap': NoQuery;
+  }
+}
 
 /** "true" once the user has read how the swap works. */
 const RULES_SETTING = 'rvln_swap_rate';

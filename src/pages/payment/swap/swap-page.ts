@@ -5,6 +5,7 @@ import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { AssetPrices } from '#pages/wallet/home/asset-prices';
 import { TabShell } from '#pages/wallet/tabs/tab-shell';
 import { PageBase } from '#shell/framework/bases';
+import type { NoQuery } from '#shell/framework/navigation';
 import { singleFlight } from '#shell/framework/pacing';
 import { SpinnerComponent } from '#ui-kit/components/spinner';
 import { IconComponent } from '#ui-kit/icons/icons';
@@ -18,6 +19,13 @@ import { PullAreaComponent } from '../frame/pull-area';
 import { CHART_PERIODS, lastChange, pointsOf, type ChartPeriod } from './chart-periods';
 import { PriceChartComponent, type PricePoint } from './price-chart';
 import { StageCountdown } from './stage-countdown';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    swap: NoQuery;
+    'swap/rvln-swap': NoQuery;
+  }
+}
 
 const YEAR_MS = 365 * 86_400_000;
 
@@ -115,7 +123,7 @@ export class SwapPage extends PageBase {
   }
 
   gotoHistory(): void {
-    void this.nav.routeTo('/swap/history', { tabIndex: 0 });
+    void this.nav.routeTo('swap/history', { tabIndex: 0 });
   }
 
   protected readonly home = { chain: CHAIN_NAME.Ravelin, assetType: 'RVLN' };

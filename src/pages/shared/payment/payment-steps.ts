@@ -49,7 +49,7 @@ export class PaymentStepsComponent extends PageBase {
   @PageBase.State() protected pageType:
     'paymentDetails' | 'larkspirePassword' | 'walletPassword' | 'captcha' = 'paymentDetails';
   /** Those that were asked for have their answer. */
-  protected larkspirePasswordPublicKeyList: PayPasswordCheckEntry[] = [];
+  private larkspirePasswordPublicKeyList: PayPasswordCheckEntry[] = [];
   /** The entry that is being asked for. */
   @PageBase.State() protected active = 0;
   @PageBase.State() protected readonly larkspirePassword = textField();

@@ -12,6 +12,12 @@ import type { ChainAddressBook } from '#wallet/stores/wallet-records';
 import { ModifyAddressPage } from './modify-address-page';
 import { OperateAddressPage } from './operate-address-page';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mime/address-book': { chain?: string; symbol?: string };
+  }
+}
+
 const STEP = 50;
 
 /** The saved addresses. Opened with a `chain` (and its `symbol`), it answers the address that is tapped. */

@@ -24,6 +24,12 @@ import { ScannerPage } from '../scanner/scanner-page';
 import { findContact, type AddressType } from './address-types';
 import { SelectAddressTypePage } from './select-address-type-page';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mime/modify-address': Partial<ChainAddressBook>;
+  }
+}
+
 const LONGEST = 25;
 
 /** Adds an address to the book, or changes one. Answers when it is saved. */

@@ -1,10 +1,17 @@
 import { Component, inject, Output } from '@angular/core';
 import { PageBase } from '#shell/framework/bases';
+import type { NoQuery } from '#shell/framework/navigation';
 import { ReturnValueSubject } from '#shell/framework/page-results';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import { addressTypeOf, type AddressType } from './address-types';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mime/select-address-type': NoQuery;
+  }
+}
 
 /** Answers one of the chains on which the identity wallet has a wallet. */
 @Component({

@@ -1,7 +1,7 @@
 import { DOCUMENT, inject, Injectable } from '@angular/core';
 import { ToastPlugin } from '#shell/device/feedback';
 import { LoggerService } from '#shell/framework/logger';
-import { NavController } from '#shell/framework/navigation';
+import { NavController, type NoQuery } from '#shell/framework/navigation';
 import { OpenOverlays } from '#shell/framework/overlays';
 import { isAtWork, singleFlight } from '#shell/framework/pacing';
 import { TesselAppBridge } from '#shell/services/tessel-app-bridge';
@@ -12,6 +12,13 @@ import { WalletService } from '#wallet/services/wallet-service';
 import { describeCaller, type CallerInfo } from './caller-app';
 import { SignatureJobs } from './signature-jobs';
 import { readSignatureRequests, type SignatureRequest } from './signature-request';
+
+declare module '#shell/framework/navigation' {
+  // eslint-disable-next-line @typescript-eslint/consistent-indexed-object-style -- a record cannot join the other rows
+  interface PageQueries {
+    [request: `${WALLET_AUTHORIZE_PATH}/${number}`]: NoQuery;
+  }
+}
 
 /** The most requests that wait for the user. Further ones are refused. */
 const MOST_WAITING = 12;

@@ -16,6 +16,12 @@ import { addressHidden } from '#ui-kit/pipes/display-texts';
 import { DayFormatPipe } from '#ui-kit/pipes/pipes';
 import { PartnerApp } from './partner-app';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mnemonic/home-entity-details': { entityId: string; chain: string };
+  }
+}
+
 /** The spinner is seen for at least so long, and a failure is not the first thing that a page shows. */
 const SHORTEST_LOADING_MS = 350;
 const FAILURE_MS = 2_000;
@@ -62,7 +68,7 @@ export class HomeEntityDetailsPage extends PageBase {
   @PageBase.QueryParam('entityId') private readonly entityId!: string;
   @PageBase.QueryParam('chain') private readonly chain!: InternalChain;
   @PageBase.State() protected dpInfo?: DpDetail;
-  protected groups: readonly DetailRow[][] = [];
+  @PageBase.State() protected groups: readonly DetailRow[][] = [];
 
   private readonly properties = inject(WalletDpService);
   private readonly chains = inject(ChainV2Service);

@@ -9,6 +9,12 @@ import { SpinnerComponent } from '#ui-kit/components/spinner';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mnemonic/home-entity-list': LimitedEdition;
+  }
+}
+
 /** An edition, as it is shown by the entity of it that was chosen. */
 export interface LimitedEdition {
   readonly entityId: string;

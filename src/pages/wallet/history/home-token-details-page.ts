@@ -16,6 +16,12 @@ import { AssetHistory, mergeHistory, type HistoryAsset, type HistoryCursor } fro
 import { amountChangeOf, captionOf, isOwn, readable } from './entry-texts';
 import { watchPending } from './pending-watch';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mnemonic/home-token-details': AssetQuery;
+  }
+}
+
 /** Names an asset of an address; a query holds texts. */
 interface AssetQuery {
   readonly assetType: string;

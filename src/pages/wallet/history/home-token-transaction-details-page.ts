@@ -14,6 +14,18 @@ import { AssetHistory, type HistoryAsset } from './asset-history';
 import { amountChangeOf, feeOf, readable, tronFeeOf, typeNameOf } from './entry-texts';
 import { watchPending } from './pending-watch';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mnemonic/home-token-transaction-details': {
+      trsStringify: string;
+      userAddress: string;
+      status: number;
+      chain: string;
+      asset?: string;
+    };
+  }
+}
+
 const { EFFECTIVED, BROADCASTED, CONFIRM } = TRANS_STATUS;
 const STATES: Readonly<Partial<Record<number, { readonly iconName: string; readonly message: string }>>> = {
   [EFFECTIVED]: { iconName: 'trade-time', message: $localize`:@@transaction.timeOut:Time out` },

@@ -22,6 +22,7 @@ import { isImported, SelectWalletService, type WalletListData } from '#pages/sha
 import { WalletLinks } from '#pages/shared/wallet-links';
 import { NetworkPlugin } from '#shell/device/network';
 import { PageBase } from '#shell/framework/bases';
+import type { NoQuery } from '#shell/framework/navigation';
 import { singleFlight } from '#shell/framework/pacing';
 import { KIT_COMPONENTS } from '#ui-kit/components/kit-components';
 import { ChainIconPipe } from '#ui-kit/icons/chain-icon';
@@ -37,6 +38,12 @@ import { TabShell } from '../tabs/tab-shell';
 import { SelectWalletListPage } from '../wallets/wallet-pages';
 import { AssetPrices } from './asset-prices';
 import { ScannedPaymentComponent } from './scanned-payment';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/home': NoQuery;
+  }
+}
 
 /** What the page shows of a wallet. Always replaced as a whole, so that the data of two wallets is never mixed. */
 interface WalletView {
@@ -192,7 +199,7 @@ export class HomePage extends PageBase {
   }
 
   protected goToReceive({ wallet: { chain, symbol, address } }: WalletView): void {
-    void this.nav.routeTo('wallet/home-receive', { chain, symbol, address, assetType: symbol });
+    void this.nav.routeTo('wallet/home-receive', { chain, address, assetType: symbol });
   }
 
   protected goToTokenDetails({ assetType, decimals }: ChainAddressAsset, { wallet }: WalletView): void {
@@ -201,7 +208,7 @@ export class HomePage extends PageBase {
   }
 
   protected goToAddToken({ wallet }: WalletView): void {
-    const { chain, addressKey, name: walletName, symbol: chainSymbol } = wallet;
-    void this.nav.routeTo('wallet/home-add-token', { chain, walletName, addressKey, chainSymbol });
+    const { chain, addressKey, symbol: chainSymbol } = wallet;
+    void this.nav.routeTo('wallet/home-add-token', { chain, addressKey, chainSymbol });
   }
 }

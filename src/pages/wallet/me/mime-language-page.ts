@@ -1,6 +1,7 @@
 import { Component, inject, LOCALE_ID } from '@angular/core';
 import { ToastPlugin } from '#shell/device/feedback';
 import { PageBase } from '#shell/framework/bases';
+import type { NoQuery } from '#shell/framework/navigation';
 import { singleFlight } from '#shell/framework/pacing';
 import { isDeployed, readMetadata, savedLanguage } from '#shell/request-router/locale-choice';
 import type { ServiceWorkerChannel } from '#shell/request-router/service-worker-channel';
@@ -9,6 +10,12 @@ import { sleep } from '#toolkit/deferred';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mime/mime-language': NoQuery;
+  }
+}
 
 /** The way to the request router, which serves the app in the chosen language. */
 declare const swc: ServiceWorkerChannel;

@@ -2,11 +2,30 @@ import { Component, inject } from '@angular/core';
 import { showFailure } from '#pages/shared/failures';
 import { PageBase } from '#shell/framework/bases';
 import { NamedDialogs } from '#shell/framework/dialogs';
+import type { NoQuery, PageAddress } from '#shell/framework/navigation';
 import { singleFlight } from '#shell/framework/pacing';
 import { VersionUpgradeService } from '#shell/services/version-upgrade';
 import { LoadingWrapperComponent } from '#ui-kit/components/loading-wrapper';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mime': NoQuery;
+  }
+}
+
+interface MenuItem {
+  readonly iconName: string;
+  readonly routePath: PageAddress;
+  readonly label: string;
+}
+
+interface Activity {
+  readonly path: PageAddress;
+  readonly text_1: string;
+  readonly text_2: string;
+}
 
 /** The Me tab: the ways to what concerns the whole app. */
 @Component({
@@ -74,7 +93,7 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
   `,
 })
 export class MimePage extends PageBase {
-  protected readonly btnList = [
+  protected readonly btnList: readonly MenuItem[] = [
     {
       iconName: 'manage-wallets',
       routePath: 'wallet/home-manage-wallets',
@@ -96,14 +115,14 @@ export class MimePage extends PageBase {
       label: $localize`:@@me.applicationLock:Application lock`,
     },
   ];
-  protected readonly activitySlides = [
+  protected readonly activitySlides: readonly Activity[] = [
     {
-      path: '/invite',
+      path: 'invite',
       text_1: $localize`:@@invite.friends:Invite friends`,
       text_2: $localize`:@@invite.benefits:enjoy benefits`,
     },
     {
-      path: '/recharge',
+      path: 'recharge',
       text_1: $localize`:@@recharge.minting:Minting ZUSK`,
       text_2: $localize`:@@recharge.bannerHint:RVLN on top`,
     },

@@ -10,6 +10,12 @@ import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AddressCheck } from '#wallet/services/address-check';
 import { drawReceivePoster } from './receive-poster';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/home-receive': { chain: string; address: string; assetType: string };
+  }
+}
+
 /** An address for whoever wants to pay: to scan, to copy, or as a picture to hand on. */
 @Component({
   selector: 'w-home-receive-page',

@@ -9,6 +9,12 @@ import { LONGEST_SIDE, QRCodeDecoderService } from '#shell/qr-worker/qr-decoder-
 import { sleep } from '#toolkit/deferred';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/scanner': { scanType?: ScanFormat; cameraDirection?: ScanCamera; text?: string };
+  }
+}
+
 /** After so many seconds without a result, the user is asked whether to go on. */
 const _exitSeconds = 60;
 /** Until the page has slid away, in milliseconds. */

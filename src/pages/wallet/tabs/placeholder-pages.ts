@@ -1,6 +1,14 @@
 import { Component } from '@angular/core';
 import { PageBase } from '#shell/framework/bases';
+import type { NoQuery } from '#shell/framework/navigation';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/trade': NoQuery;
+    'wallet/settings': NoQuery;
+  }
+}
 
 /** A placeholder for parts of the app that are still to come. */
 @Component({

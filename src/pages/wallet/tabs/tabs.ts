@@ -1,5 +1,6 @@
 import { Component, inject, viewChildren, ViewContainerRef, type Type } from '@angular/core';
 import { NEVER } from 'rxjs';
+import type { NoQuery } from '#shell/framework/navigation';
 import { loadOnce } from '#toolkit/call-once';
 import { showFailure } from '#pages/shared/failures';
 import { SplashScreenPlugin } from '#shell/device/bars';
@@ -12,6 +13,12 @@ import { AddressCheck } from '#wallet/services/address-check';
 import { WalletService } from '#wallet/services/wallet-service';
 import { HomePage } from '../home/home-page';
 import { TabShell, type TabPage } from './tab-shell';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/tabs': NoQuery;
+  }
+}
 
 interface TabLink {
   readonly href: string;

@@ -17,6 +17,12 @@ import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { AddressKey, ChainAddressAsset } from '#wallet/stores/wallet-records';
 import type { TokenQuery } from './home-token-info-page';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/home-add-token': { chain: string; addressKey: AddressKey; chainSymbol: string };
+  }
+}
+
 const PAGE_SIZE = 200;
 
 /** Chooses which tokens of its chain an address lists. */

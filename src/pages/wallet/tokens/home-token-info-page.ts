@@ -10,6 +10,12 @@ import { DayFormatPipe } from '#ui-kit/pipes/pipes';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ChainTokenDetail } from '#wallet/stores/wallet-records';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/home-token-info': TokenQuery;
+  }
+}
+
 /** Names a token; a query holds texts. */
 export interface TokenQuery {
   readonly chain: string;

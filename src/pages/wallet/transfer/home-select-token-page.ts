@@ -6,6 +6,13 @@ import { PageBase } from '#shell/framework/bases';
 import { ReturnValueSubject } from '#shell/framework/page-results';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type { AddressKey } from '#wallet/stores/wallet-records';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mnemonic/home-select-token': { addressKey: AddressKey; chain: string };
+  }
+}
 
 /** The chosen asset; it has no amount while the balances do not name it. */
 export interface SelectedToken {

@@ -41,6 +41,12 @@ import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ChainAddressAsset } from '#wallet/stores/wallet-records';
 import { HomeSelectTokenPage } from './home-select-token-page';
 
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/mnemonic/home-transfer': { assetType?: string; QR_address?: string; amount?: string };
+  }
+}
+
 /** What a history needs to show the payment. */
 export interface TransferResult {
   readonly assetType: string;

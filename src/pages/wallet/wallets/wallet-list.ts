@@ -12,6 +12,7 @@ import {
 import { rowOf } from '#chains/vocabulary/chain-names';
 import { isImported, type WalletListData } from '#pages/shared/wallet-directory';
 import { WalletLinks } from '#pages/shared/wallet-links';
+import type { PageAddress } from '#shell/framework/navigation';
 import { ChainIconPipe } from '#ui-kit/icons/chain-icon';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
@@ -52,7 +53,7 @@ export class HomeWalletListComponent {
   /** Whose main wallets cannot be chosen. */
   readonly disabledAddressList = input<readonly string[]>([]);
   /** Where a backup leads back to; without it none is offered. */
-  readonly backUrl = input<string>();
+  readonly backUrl = input<PageAddress>();
   readonly clickWalletItem = output<WalletItemClick>();
 
   private readonly links = inject(WalletLinks);

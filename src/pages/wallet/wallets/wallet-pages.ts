@@ -3,11 +3,18 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import type { WalletListData } from '#pages/shared/wallet-directory';
 import { WalletLinks } from '#pages/shared/wallet-links';
 import { PageBase } from '#shell/framework/bases';
+import type { NoQuery, PageAddress } from '#shell/framework/navigation';
 import { ReturnValueSubject } from '#shell/framework/page-results';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import type { ActiveWallet } from '#wallet/services/wallet-service';
 import { HomeWalletListComponent } from './wallet-list';
+
+declare module '#shell/framework/navigation' {
+  interface PageQueries {
+    'wallet/home-manage-wallets': NoQuery;
+  }
+}
 
 /** In a sheet: answers the wallet that is tapped. */
 @Component({
@@ -38,7 +45,7 @@ import { HomeWalletListComponent } from './wallet-list';
 export class SelectWalletListPage extends PageBase {
   readonly walletList = input.required<WalletListData>();
   /** Where a backup leads back to. With it, the wallets can be managed, too. */
-  readonly backUrl = input<string>();
+  readonly backUrl = input<PageAddress>();
   @Output() readonly returnValue$ = new ReturnValueSubject<ActiveWallet>();
 }
 
