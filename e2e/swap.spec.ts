@@ -58,6 +58,16 @@ test('a stage opens while its form is watched; BNB buys RVLN, and the history ha
   await expect(orders(page)).toContainText('RVLN (Ravelin)');
 });
 
+test('a pool that cannot be read costs its price, and no tab', async ({ page }) => {
+  await page.goto('/');
+  await setTroubles(page, { paths: '/vorelswap/liquidity/pool/list', result: { '0.anchorCoinsAmount': '' } });
+  await openSwapTab(page);
+  await expect(market(page)).toContainText(/Market Cap ------.*Circulating Supply \d/);
+  await expect(market(page)).toContainText('7D');
+  await tab(page, 'Me').click();
+  await expect(page.getByRole('button', { name: 'Address Book' })).toBeVisible();
+});
+
 test('swaps RVLN for ZUSK and back', async ({ page }) => {
   await openSwapTab(page);
   await market(page).getByRole('button', { name: 'Internal Swap' }).click();

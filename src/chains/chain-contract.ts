@@ -276,11 +276,12 @@ export interface TokenDetailQuery {
   readonly notCheckLogo?: boolean;
 }
 
-/** Converts the operator's state of a waiting transaction. */
-export function statusOfState(state: number): TRANS_STATUS {
+/** Converts the operator's state of a waiting transaction, which some servers send as a text. */
+export function statusOfState(state: number | string): TRANS_STATUS {
   const { INIT, WAIT_ON_CHAIN, SUCCESS } = ExternalTransStateID;
-  if (state === INIT || state === WAIT_ON_CHAIN) return TRANS_STATUS.BROADCASTED;
-  return state === SUCCESS ? TRANS_STATUS.CONFIRM : TRANS_STATUS.FAILED;
+  const code = Number(state);
+  if (code === INIT || code === WAIT_ON_CHAIN) return TRANS_STATUS.BROADCASTED;
+  return code === SUCCESS ? TRANS_STATUS.CONFIRM : TRANS_STATUS.FAILED;
 }
 
 /** The private key has the wrong size for the chain. The message must not contain any of the key. */

@@ -135,14 +135,14 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
   }
 
   async getAddressInfo(address: string): Promise<AddressInfo> {
-    const info = await this.post<{ secondPublicKey?: string; accountStatus?: number } | null>(
+    const info = await this.post<{ secondPublicKey?: string; accountStatus?: number | string } | null>(
       'address/info',
       {
         address,
       },
     );
     const secondPublicKey = info?.secondPublicKey || undefined;
-    return { address, secondPublicKey, isFreezed: !!info && info.accountStatus !== 0 };
+    return { address, secondPublicKey, isFreezed: !!info && String(info.accountStatus) !== '0' };
   }
 
   /** The assets of an address, or null if it has none. */
@@ -265,10 +265,10 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
     assetType = this.config.assetType,
   ): Promise<ChainTransactionRecord<TransactionJson>[]> {
     const waiting = await this.post<
-      { state: number; trJson: TransactionJson; createdTime: string | number }[]
+      { state: number | string; trJson: TransactionJson; createdTime: string | number }[] | null
     >('pendingTr', { senderId, sort: -1 });
     const isAny = !assetType || assetType === this.config.assetType;
-    return waiting
+    return (waiting ?? [])
       .filter(({ trJson }) => isAny || trJson.storageValue === assetType)
       .map(({ state, trJson, createdTime }) =>
         this.record(trJson, statusOfState(state), new Date(createdTime).getTime()),
@@ -276,8 +276,11 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
   }
 
   private async queryTransactions(query: object): Promise<TransactionJson[]> {
-    const { trs } = await this.post<{ trs: { transaction: TransactionJson }[] }>('transactions/query', query);
-    return trs.map(({ transaction }) => transaction);
+    const { trs } = await this.post<{ trs: { transaction: TransactionJson }[] | null }>(
+      'transactions/query',
+      query,
+    );
+    return (trs ?? []).map(({ transaction }) => transaction);
   }
 
   private record(

@@ -215,9 +215,9 @@ describe('the history', () => {
   it('tells how far waiting transactions are', async () => {
     const service = serviceOf(Ravelin);
     const other = { ...transaction, storageValue: 'RVLN' };
-    answers['pendingTr'] = [1, 2, 3, 201].map((state) => ({
+    answers['pendingTr'] = [1, '2', 3, 201].map((state) => ({
       state,
-      trJson: state === 2 ? other : transaction,
+      trJson: state === '2' ? other : transaction,
       createdTime: '2026-01-01T00:00:00Z',
     }));
     const statesOf = async (assetType?: string) =>
@@ -225,6 +225,24 @@ describe('the history', () => {
     expect(await statesOf()).toEqual(['BROADCASTED', 'BROADCASTED', 'CONFIRM', 'FAILED']);
     expect(await statesOf('ZUSK')).toEqual(['BROADCASTED', 'CONFIRM', 'FAILED']);
   });
+});
+
+it('reads empty lists and codes in both forms that servers send', async () => {
+  const service = serviceOf(Ravelin);
+  answers['transactions/query'] = { trs: null };
+  answers['pendingTr'] = null;
+  const query = { address: 'cS', pageSize: 1 };
+  expect(await service.getAssetTypeTrans(query)).toEqual({ list: [], hasMore: false });
+  expect(await service.getAssetTypePendingTrans('cS')).toEqual([]);
+  for (const [accountStatus, isFreezed] of [
+    [0, false],
+    ['0', false],
+    [16, true],
+    ['16', true],
+  ]) {
+    answers['address/info'] = { accountStatus };
+    expect(await service.getAddressInfo('cS')).toMatchObject({ isFreezed });
+  }
 });
 
 it('asks for a balance once in half a minute, unless forced', async () => {

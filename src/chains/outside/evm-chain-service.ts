@@ -232,13 +232,14 @@ abstract class EvmChainService extends OutsideChainService {
 
   async getAssetTypeTrans(query: HistoryQuery): Promise<HistoryPage<EvmHistoryEntry>> {
     const { address, contractaddress, page, pageSize } = query;
-    const { result, status } = await this.post<{ result: EvmHistoryEntry[]; status: string }>(
+    const { result, status } = await this.post<{ result: EvmHistoryEntry[] | null; status: string }>(
       `trans/${contractaddress ? this.tokenStandard : 'normal'}/history`,
       { address, contractaddress, page, offset: pageSize },
     );
-    const list = result.map((entry) => {
+    const list = (result ?? []).map((entry) => {
       const timestamp = 1000 * Number(entry.timeStamp);
-      return this.confirmed({ ...entry, timeStamp: String(timestamp) }, entry.hash, timestamp, query);
+      const record = this.confirmed({ ...entry, timeStamp: String(timestamp) }, entry.hash, timestamp, query);
+      return Number(entry.isError) === 1 ? { ...record, status: TRANS_STATUS.FAILED } : record;
     });
     return { list, hasMore: status === '1' };
   }
@@ -324,6 +325,8 @@ export interface EvmHistoryEntry {
   readonly tokenSymbol?: string;
   readonly gasUsed: string;
   readonly gasPrice: string;
+  /** 1 for a transaction that the chain took and reverted: it moved nothing but its fee. */
+  readonly isError?: string | number;
 }
 
 /** The operator takes these payments in the form with one gas price. */

@@ -185,11 +185,11 @@ export abstract class OutsideChainService
     assetSymbol = '',
     decimals = this.config.decimals,
   ): Promise<ChainTransactionRecord[]> {
-    const entries = await this.post<PendingEntry[]>('trans/pending', {
+    const entries = await this.post<PendingEntry[] | null>('trans/pending', {
       address: this.toServerAddress(address),
       assetSymbol,
     });
-    return entries.map((entry) => ({
+    return (entries ?? []).map((entry) => ({
       chain: this.chain,
       status: statusOfState(entry.state),
       transaction: entry.extra,

@@ -570,6 +570,24 @@ test('Tron addresses have two forms, and Ethereum addresses are none', async () 
   expect(await Promise.all(accepted)).toEqual([true, true, false, false, false]);
 });
 
+test('a payment that the chain has taken and reverted is a failed one; an empty history may be no list', async () => {
+  const { ETH, TRON } = chains();
+  const entry = { hash: 'id', from: 'a', to: 'b', timeStamp: '1', value: '1' };
+  const historyOf = async (result: unknown, chain: typeof ETH | typeof TRON = ETH) => {
+    const address = await chain.getAddressByPrivateKey(privateKey);
+    cheat({ paths: '/wallet/.*/pending', result: { '': null } });
+    expect(await chain.getAssetTypePendingTrans(address)).toEqual([]);
+    cheat({ paths: '/wallet/.*/history', result: { '': result } });
+    return (await chain.getAssetTypeTrans({ address, page: 1, pageSize: 10 })).list;
+  };
+  const lines = [{}, { isError: '0' }, { isError: 0 }, { isError: '1' }, { isError: 1 }];
+  const list = await historyOf({ status: '1', result: lines.map((line) => ({ ...entry, ...line })) });
+  const { CONFIRM, FAILED } = TRANS_STATUS;
+  expect(list.map(({ status }) => status)).toEqual([CONFIRM, CONFIRM, CONFIRM, FAILED, FAILED]);
+  expect(await historyOf({ status: '0', result: null })).toEqual([]);
+  expect(await historyOf({ success: true, data: null }, TRON)).toEqual([]);
+});
+
 test('waiting transfers keep what the operator noted', async () => {
   const { ETH, TRON } = chains();
   const { sendAddress: from, receiveAddress: to } = await transferOf(TRON, 'TRX');

@@ -262,7 +262,7 @@ export class TronChainService extends OutsideChainService {
     const { contractaddress, pageSize, fingerprint } = query;
     const answer = await this.post<{
       success?: boolean;
-      data: TronHistoryEntry[];
+      data: TronHistoryEntry[] | null;
       fingerprint?: string;
     }>(`trans/${contractaddress ? this.tokenStandard : 'common'}/history`, {
       address: this.toServerAddress(query.address),
@@ -271,7 +271,7 @@ export class TronChainService extends OutsideChainService {
       fingerprint,
     });
     if (answer.success !== true) return { hasMore: false, list: [] };
-    const list = answer.data.map((entry) => {
+    const list = (answer.data ?? []).map((entry) => {
       const [from, to] = [this.toShownAddress(entry.from), this.toShownAddress(entry.to)];
       return this.confirmed({ ...entry, from, to }, entry.txID, entry.timestamp, query);
     });

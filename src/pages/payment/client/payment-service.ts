@@ -149,11 +149,12 @@ export class PaymentService extends OperatorService {
     return (await this.get<Answer | null>('/payment/invite/superiorCode', { inviteCode }))?.superiorInfo;
   }
 
-  /** All pools. Empty when the server does not answer, or has no list. */
+  /** All pools that have a name. Empty when the server does not answer, or has no list. */
   async getLiquidityPoolListRemote(): Promise<PoolSnapshot[]> {
     try {
       const url = this.fetch.APP_URL('/vorelswap/liquidity/pool/list', 'ketswap');
-      return [...(await this.fetch.get<PoolSnapshot[]>(url, {}, QUIETLY))];
+      const pools = await this.fetch.get<PoolSnapshot[]>(url, {}, QUIETLY);
+      return pools.filter((pool) => pool?.anchorCoinsName);
     } catch (error) {
       this.console.error('getLiquidityPoolListRemote', error);
       return [];

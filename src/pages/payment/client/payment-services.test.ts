@@ -141,7 +141,7 @@ test.each([{ orderId: '1', swapRatio: '2' }, { result: { orderId: '1', swapRatio
   },
 );
 
-test.each([null, {}])('shows no market where the operator answers with %j', async (given) => {
+test.each([null, {}, [null], [{}]])('shows no market where the operator answers with %j', async (given) => {
   answer = given;
   const payments = services.get(PaymentService);
   expect(await payments.getLiquidityPoolListRemote()).toEqual([]);

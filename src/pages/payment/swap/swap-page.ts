@@ -10,7 +10,7 @@ import { singleFlight } from '#shell/framework/pacing';
 import { SpinnerComponent } from '#ui-kit/components/spinner';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
-import { amountFixed, formatNumber, toZUSK } from '#ui-kit/pipes/display-texts';
+import { amountFixed, formatNumber, toZUSK, type ToZUSKOptions } from '#ui-kit/pipes/display-texts';
 import { PaymentService } from '../client/payment-service';
 import { SwapService, type SwapMarket } from '../client/swap-service';
 import { HeaderButtonComponent } from '../frame/header-button';
@@ -60,20 +60,16 @@ export class SwapPage extends PageBase {
   protected readonly shownPoints = computed(() => pointsOf(this.period(), this.history() ?? []));
 
   private readonly pool = computed(() => this.prices.poolOf(SwapPriceKeyType.RVLN));
-  protected readonly currentPrice = computed(() => {
-    const poolInfo = this.pool();
-    return poolInfo ? toZUSK('100000000', { poolInfo, prefix: '' }) : undefined;
-  });
+  protected readonly currentPrice = computed(() => this.worthOf('100000000', { prefix: '' }));
   protected readonly change = computed(() => lastChange(this.shownPoints()));
 
   protected readonly figures = computed(() => {
     const { issuedAssetPrealnum: issued, remainAssetPrealnum: circulating } = this.market() ?? {};
-    const poolInfo = this.pool();
     const count = (amount?: string) => (amount ? formatNumber(amountFixed(amount, 8)) : '------');
     return [
       {
         label: $localize`:@@swap.marketCap:Market Cap`,
-        value: issued && poolInfo ? toZUSK(issued, { poolInfo, useGrouping: true }) : '------',
+        value: (issued && this.worthOf(issued, { useGrouping: true })) || '------',
       },
       { label: $localize`:@@swap.totalSupply:Total Supply`, value: count(issued) },
       { label: $localize`:@@swap.circulating:Circulating Supply`, value: count(circulating) },
@@ -87,6 +83,16 @@ export class SwapPage extends PageBase {
     );
     return $localize`:@@swap.opens:There are ${stages.length}:count: swap every day,swap opens daily at ${`${times.join(',')}(UTC+8)`}:times:`;
   });
+
+  /** Nothing where the pool is missing or cannot be read: a failure here would cost all tabs. */
+  private worthOf(amount: string, options: ToZUSKOptions): string | undefined {
+    const poolInfo = this.pool();
+    try {
+      return poolInfo && toZUSK(amount, { ...options, poolInfo });
+    } catch {
+      return undefined;
+    }
+  }
 
   /** A tab's page is built before the tab is opened, and asks for nothing until then. */
   @PageBase.OnInit()
@@ -102,10 +108,9 @@ export class SwapPage extends PageBase {
   private async readPrices(): Promise<void> {
     await this.prices.refreshPools();
     const id = this.pool()?.poolId;
-    if (!id) return;
     const end = Date.now();
-    const query = { id, start: end - YEAR_MS, end, page: 1, pageSize: 999 };
-    const points = await this.paymentServer.getChartsDataRemote(query);
+    const query = { start: end - YEAR_MS, end, page: 1, pageSize: 999 };
+    const points = id ? await this.paymentServer.getChartsDataRemote({ id, ...query }) : [];
     if (points.length === 0 && this.history()) return; // the server did not answer: what was there stays
     this.history.set(
       points.map(({ time, price }) => ({ time: new Date(time).getTime(), price: Number(price) })),

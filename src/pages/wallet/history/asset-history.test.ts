@@ -57,6 +57,8 @@ test('a transaction stands once: waiting ones first, then the newest; a later pa
   expect(signatures(first)).toEqual(['waits', 'new', 'failed', 'old']);
   const second = mergeHistory(first, [entry('waits', CONFIRM, 0)], false);
   expect(signatures(second)).toEqual(['new', 'failed', 'old', 'waits']);
+  const reverted = { ...entry('old', FAILED), type: 1 as const };
+  expect(mergeHistory([], [reverted, entry('old')], true)).toEqual([reverted]);
 });
 
 test('a transfer of no tokens is not shown, because anybody can make it in the name of the user', () => {

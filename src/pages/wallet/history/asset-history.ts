@@ -110,7 +110,7 @@ export const mergeHistory: MergeRule<ChainTransactionRecord> = (shown, page, isF
   for (const entry of isFirst ? page : [...shown, ...page]) {
     if (isEmptyTransfer(entry)) continue;
     const known = bySignature.get(entry.signature);
-    if (!known || (isConfirmed(entry) && !isConfirmed(known))) bySignature.set(entry.signature, entry);
+    if (!known || weightOf(entry) > weightOf(known)) bySignature.set(entry.signature, entry);
   }
   return [...bySignature.values()].sort(
     (a, b) => Number(isWaiting(b)) - Number(isWaiting(a)) || b.timestamp - a.timestamp,
@@ -119,5 +119,7 @@ export const mergeHistory: MergeRule<ChainTransactionRecord> = (shown, page, isF
 
 const isEmptyTransfer = ({ type, transaction }: ChainTransactionRecord): boolean =>
   type === 2 && Number((transaction as { readonly value?: string }).value) === 0;
-const isConfirmed = ({ status }: ChainTransactionRecord): boolean => status === TRANS_STATUS.CONFIRM;
+/** What the chain has reverted stands in a block, too, while the operator may still note it as carried out. */
+const weightOf = ({ status, type }: ChainTransactionRecord): number =>
+  type && status === TRANS_STATUS.FAILED ? 2 : Number(status === TRANS_STATUS.CONFIRM);
 const isWaiting = ({ status }: ChainTransactionRecord): boolean => status === TRANS_STATUS.BROADCASTED;
