@@ -17,8 +17,12 @@ export type BodyData = string | Bytes | ReadableStream<Bytes>;
 /** Bytes that may wait unread before the sender is asked to pause. */
 const LONGEST_QUEUE = 2 ** 22;
 
-/** A sender that ignores the pause is cut off at this limit. What was already on its way when it was asked fits in. */
+/**
+ * A sender that ignores the pause is cut off at these limits: the first holds until somebody begins to read. From then
+ * on, much may already be on its way when the sender is asked to pause.
+ */
 const MOST_UNREAD = 4 * LONGEST_QUEUE;
+const MOST_BEHIND_READER = 8 * MOST_UNREAD;
 
 /**
  * The body of a request or response, in several forms. Each form is made once, and making one from a stream reads the
@@ -206,6 +210,7 @@ function receivedStream(metaBody: MetaBody, claimant: Ipc): ReadableStream<Bytes
   }
 
   let isPulling = false;
+  let wasPulled = false;
   let stops: (() => void)[] = [];
   const end = () => {
     for (const stop of stops) stop();
@@ -229,7 +234,7 @@ function receivedStream(metaBody: MetaBody, claimant: Ipc): ReadableStream<Bytes
       if (isPulling && unread > LONGEST_QUEUE) {
         isPulling = false;
         ipc.postMessage(new IpcStreamPaused(streamId));
-      } else if (unread > MOST_UNREAD) {
+      } else if (unread > (wasPulled ? MOST_BEHIND_READER : MOST_UNREAD)) {
         ipc.postMessage(new IpcStreamAbort(streamId));
         fail('The sender does not pause.');
       }
@@ -244,7 +249,7 @@ function receivedStream(metaBody: MetaBody, claimant: Ipc): ReadableStream<Bytes
       // Called when a reader waits and no data is there.
       pull() {
         if (isPulling) return;
-        isPulling = true;
+        isPulling = wasPulled = true;
         ipc.postMessage(new IpcStreamPulling(streamId));
       },
       cancel() {

@@ -156,6 +156,20 @@ describe.each([
 });
 
 describe('a connection', () => {
+  it('keeps all that was on its way when the sender was asked to pause', async () => {
+    const [app, platform] = connect(false);
+    platform.onFetch(() => ({ body: new ReadableStream<Bytes>() }));
+    const { body } = await app.request('http://x/');
+    const reader = body.stream().getReader();
+    await reader.read(); // what came with the answer itself
+    const first = reader.read();
+    const piece = IpcStreamData.fromBinary(body.metaBody.streamId!, new Uint8Array(2 ** 20));
+    for (let sent = 0; sent < 40; sent++) platform.postMessage(piece);
+    expect((await first).value).toHaveLength(2 ** 20);
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    for (let read = 1; read < 40; read++) expect((await reader.read()).value).toHaveLength(2 ** 20);
+  });
+
   it('tells a reader that the rest will not come', async () => {
     vi.spyOn(console, 'error').mockReturnValue();
     const [app, platform] = connect(false);

@@ -28,6 +28,14 @@ it('uses the key and a fresh counter of each call, also when calls overlap', asy
   );
 });
 
+it('takes what the buffer of a key holds now', async () => {
+  const [material, content, counter] = [randomBytes(32), randomBytes(20), randomBytes(16)];
+  await service.encryptBinary(material, content, counter);
+  material.set(randomBytes(32));
+  const { encrypt } = await service.encryptBinary(material, content, counter);
+  expect((await new CryptoService().decryptBinary(material, encrypt, counter)).content).toEqual(content);
+});
+
 it('reads texts that were encrypted before', async () => {
   const stored = 'LXSiy0Onx2nw7sKCLP0tTF45O/c9DS4WOWm/LgACrPRz49te41Zx2JqZCNyppfpO';
   const text = '\ufeffsecret 秘密';

@@ -1,4 +1,5 @@
 import { Injectable } from '@angular/core';
+import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, concatBytes } from '@noble/hashes/utils.js';
 import { base64 } from '@scure/base';
 import { pbkdf2, randomBytes, sha, toBytes, type Bytes } from './digests';
@@ -22,9 +23,9 @@ const BLOCK = 16;
 export class CryptoService {
   /**
    * Imported keys, because importing costs more than encrypting a secret. Each is forgotten together with the bytes it
-   * was made of.
+   * was made of, or when these have changed: a caller may put its next key into the same buffer.
    */
-  private readonly keys = new WeakMap<Uint8Array, Promise<CryptoKey>>();
+  private readonly keys = new WeakMap<Uint8Array, { digest: Bytes; key: Promise<CryptoKey> }>();
 
   sha256Binary(bytes: Uint8Array): Promise<Uint8Array> {
     return sha('SHA-256', bytes);
@@ -84,17 +85,22 @@ export class CryptoService {
   async verifyPassword(password: string, stored: PasswordHash | string): Promise<boolean> {
     if (typeof stored === 'string') return password === stored;
     const { salt, iterations, hash } = stored;
-    const typed = await pbkdf2('SHA-256', password, salt, iterations, 32);
-    // Compare all bytes, so that the time does not reveal where they differ.
-    return typed.reduce((difference, byte, i) => difference | (byte ^ hash[i]), 0) === 0;
+    return isSame(await pbkdf2('SHA-256', password, salt, iterations, 32), hash);
   }
 
   private keyOf(material: Uint8Array): Promise<CryptoKey> {
-    const key = this.keys.get(material) ?? sha('SHA-256', material).then(aesKey);
-    this.keys.set(material, key);
+    const digest = sha256(material) as Bytes;
+    const known = this.keys.get(material);
+    if (known && isSame(known.digest, digest)) return known.key;
+    const key = aesKey(digest);
+    this.keys.set(material, { digest, key });
     return key;
   }
 }
+
+/** Compares all bytes, so that the time does not reveal where they differ. */
+const isSame = (one: Uint8Array, other: Uint8Array): boolean =>
+  one.reduce((difference, byte, i) => difference | (byte ^ other[i]), 0) === 0;
 
 export const toText = (bytes: Uint8Array): string =>
   new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes);

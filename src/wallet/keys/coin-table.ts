@@ -10,6 +10,13 @@ export interface CoinNetwork {
   readonly pubKeyHash: number;
   readonly scriptHash: number;
   readonly wif: number;
+  /** Litecoin's networks of the two kinds of segregated-witness accounts. */
+  readonly p2wpkh?: SegwitNetwork;
+  readonly p2wpkhInP2sh?: SegwitNetwork;
+}
+
+interface SegwitNetwork extends Pick<CoinNetwork, 'bech32' | 'bip32'> {
+  readonly baseNetwork: string;
 }
 
 export interface CoinRecord {
@@ -18,6 +25,12 @@ export interface CoinRecord {
   /** The coin type of the SLIP-0044 registry. */
   readonly hdCoin: number;
   readonly derivationPath: string;
+  readonly segwitAvailable?: false;
+  readonly bip49available?: false;
+  /** The ways in which the coin's extended keys begin. */
+  readonly prefixs?: readonly string[];
+  /** The forms of the coin's addresses. */
+  readonly derived_addresses?: readonly string[];
 }
 
 /** The coins' published parameters. The wallet derives accounts only for the families below. */
@@ -29,12 +42,26 @@ const published = json as unknown as {
   readonly coins: Readonly<Record<string, readonly [network: string, hdCoin: number]>>;
 };
 
+const litecoinSegwit = {
+  p2wpkh: {
+    baseNetwork: 'litecoin',
+    bech32: 'ltc',
+    bip32: { public: 78792518, private: 78791436 },
+  },
+  p2wpkhInP2sh: {
+    baseNetwork: 'litecoin',
+    bech32: 'ltc',
+    bip32: { public: 28471030, private: 28469138 },
+  },
+};
+
 export const networks: Readonly<Record<string, CoinNetwork>> = table(
   Object.fromEntries(
     Object.entries(published.networks).map(
       ([name, [messagePrefix, bech32, publicKey, privateKey, pubKeyHash, scriptHash, wif]]) => {
         const bip32 = { public: publicKey, private: privateKey };
-        return [name, { messagePrefix, bech32, bip32, pubKeyHash, scriptHash, wif }];
+        const network = { messagePrefix, bech32, bip32, pubKeyHash, scriptHash, wif };
+        return [name, name === 'litecoin' ? { ...network, ...litecoinSegwit } : network];
       },
     ),
   ),
@@ -65,12 +92,25 @@ const families = {
   tron: ['TRX - Tron'],
 };
 
+/** What the registry says of some coins besides. */
+const remarks: readonly (readonly [Partial<CoinRecord>, ...tickers: string[]])[] = [
+  [
+    { segwitAvailable: false },
+    ...['CLO', 'ELLA', 'ERE', 'ESN', 'ETC', 'EXP', 'LKR', 'MIX', 'MOAC', 'MUSIC', 'PIRL', 'POA', 'XUEZ'],
+  ],
+  [{ bip49available: false }, 'KMD', 'KOBO'],
+  [{ prefixs: ['Ltpv / Ltub', 'xprv / xpub'] }, 'LTC', 'LTCt'],
+  [{ derived_addresses: ['CashAddr', 'BitPay-style', 'legacy'] }, 'BCH', 'SLP'],
+];
+
 /** The record of each coin, by a key such as "TRX - Tron". */
 export const coins: Readonly<Record<string, CoinRecord>> = table(
   Object.fromEntries(
     Object.entries(published.coins).map(([key, [network, hdCoin]]) => {
       const derivationPath = `m/44'/${hdCoin}'/0'/0`;
-      return [key, { symbol: key.split('-')[0].trim(), network: networks[network], hdCoin, derivationPath }];
+      const symbol = key.split('-')[0].trim();
+      const [remark] = remarks.find(([, ...tickers]) => tickers.includes(symbol)) ?? [];
+      return [key, { symbol, network: networks[network], hdCoin, derivationPath, ...remark }];
     }),
   ),
 );

@@ -62,6 +62,13 @@ describe('Ed25519 keys and signatures', () => {
     expect(keypairHelper.createBySecretKey(alice.secretKey.slice())).toEqual(alice);
   });
 
+  it('signs with what the buffer of a key holds now', () => {
+    const buffer = alice.secretKey.slice();
+    detachedSign(utf8('pay'), buffer);
+    buffer.set(bob.secretKey);
+    expect(detachedVerify(utf8('pay'), detachedSign(utf8('pay'), buffer), bob.publicKey)).toBe(true);
+  });
+
   it('signs the digest of a message, and takes anything but such a signature for invalid', () => {
     const message = utf8('pay bob');
     const signature = detachedSign(message, alice.secretKey);

@@ -117,7 +117,8 @@ const signingKeys = new WeakMap<Uint8Array, SigningKey>();
 /** A foreign public key in the second half would make signatures that give the secret key away. */
 function signingKeyOf(secretKey: Uint8Array): SigningKey {
   const known = signingKeys.get(secretKey);
-  if (known) return known;
+  // A caller may have put the next key into the same buffer.
+  if (known && equalBytes(known.pointBytes, secretKey.subarray(32))) return known;
   if (secretKey.length !== 64)
     throw new RangeError(`A secret key has 64 bytes, this one ${secretKey.length}`);
   const signingKey = ed25519.utils.getExtendedPublicKey(secretKey.subarray(0, 32));

@@ -50,7 +50,16 @@ function ownText(node: ExpressionNode, scope: ExpressionScope): string | undefin
   if (node.type === 'Expression') return ownText(node.expression, scope);
   if (node.type === 'NumericLiteral') return node.value;
   if (node.type === 'Identifier' && Object.hasOwn(scope, node.name)) return String(scope[node.name]);
-  return node.type === 'UnaryExpression' && node.operator === '+' ? ownText(node.argument, scope) : undefined;
+  const text = node.type === 'UnaryExpression' ? ownText(node.argument, scope) : undefined;
+  if (text === undefined || node.type !== 'UnaryExpression') return undefined;
+  if (node.operator === '-') return negated(text);
+  return node.operator === '+' ? text : undefined;
+}
+
+/** All digits stay: a small number would lose them where eight decimals are calculated. */
+function negated(text: string): string {
+  if (toValue(text).numerator === 0n) return '0';
+  return text.startsWith('-') ? text.slice(1) : `-${text.replace('+', '')}`;
 }
 
 const operations: Readonly<Record<string, (left: ExactFraction, right: ExactFraction) => ExactFraction>> = {
