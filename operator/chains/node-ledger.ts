@@ -73,11 +73,7 @@ export class NodeLedger implements ChainLedger {
 
   async forge(): Promise<void> {
     await this.prepareBlock();
-    // Read inside the turn: the slot depends on the block before.
-    const block = await this.node.inTurn(async (steps) =>
-      steps.forge(this.forgers, { transactions: this.waiting(), timestamp: await this.nextSlot() }),
-    );
-    this.onBlock(block);
+    this.onBlock(await this.node.forge(this.forgers, { transactions: this.waiting() }));
   }
 
   /**
@@ -88,20 +84,6 @@ export class NodeLedger implements ChainLedger {
     const age = Date.now() - this.lastBlock.time;
     if (age >= 0 && age < longest) return;
     await (this.refreshing ??= this.forge().finally(() => (this.refreshing = undefined)));
-  }
-
-  /**
-   * The next slot whose forger's key is here. Strangers can be elected, too, and their slots pass without a block. The
-   * search goes on until the accounts that began the chain have their turn again; otherwise it could stop for ever.
-   */
-  private async nextSlot(): Promise<number | undefined> {
-    const { blocks, config, core } = this.node;
-    const { last } = blocks;
-    const toTimestamp = last.timestamp + (last.height + 2 * config.blockPerRound) * config.forgeInterval;
-    const slots = core.blockGeneratorCalculator.calcGenerateBlockDelegateGenerator(last, { toTimestamp });
-    for await (const { address, timestamp } of slots)
-      if (this.forgers.has(address) && !this.node.account(address).secondPublicKey) return timestamp;
-    return undefined;
   }
 
   private *waiting() {

@@ -236,7 +236,11 @@ describe.each(generations)('a block of a %s chain', (generation) => {
     const follower = await startNode(await firstBlockOf(generation), generation);
     const isHis = ({ generatorPublicKeyBuffer }: BlockModel) =>
       node.core.blockHelper.addressOf(generatorPublicKeyBuffer) === chain.accounts[forger].address;
-    while (node.height < 4 || !isHis(node.blocks.last)) await chain.forge();
+    while (node.height < 4 || !isHis(node.blocks.last)) {
+      // Every slot in its turn: by itself, the node passes his.
+      const timestamp = node.blocks.last.timestamp + node.config.forgeInterval;
+      await node.forge(chain.forgers, { timestamp });
+    }
     while (follower.height < node.height - 1)
       await follower.replay(node.blocks.byHeight(follower.height + 1)!);
     await expect(follower.replay(node.blocks.last)).rejects.toThrow('sign');

@@ -4,6 +4,7 @@ import type { HostModules } from '#chain-core/host/host-modules';
 import type { Keypair } from '#chain-core/model/accounts/account-keys';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
+import { ensure } from '#chain-core/model/errors/refusals';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
 import { transactionModels } from '#chain-core/model/transactions/transaction-models';
@@ -37,7 +38,7 @@ export class BlockLoop {
   ) {}
 
   /**
-   * Makes the block of a slot, by default the next one.
+   * Makes the block of a slot, by default the next one that belongs to a forger.
    * @param refused hears of each transaction that the block does not take.
    */
   async forge(
@@ -49,7 +50,7 @@ export class BlockLoop {
     const last = await this.host.blockGetterHelper.getLastBlock();
     const height = last.height + 1;
     const slot = await this.core.blockGeneratorCalculator.calcGenerateBlockDelegate(last, {
-      toTimestamp: timestamp ?? last.timestamp + this.config.forgeInterval,
+      toTimestamp: timestamp ?? (await this.nextSlot(last, forgers)),
     });
     const keypair = forgers.get(slot.address);
     if (!keypair) throw new ReferenceError(`${slot.address}, whose slot it is, does not forge here`);
@@ -70,6 +71,7 @@ export class BlockLoop {
     const emitter = this.emitterFor(last, {
       nearMaxPayloadLength: stop,
       nearMaxBlobSize: stop,
+      beginDealTransaction: ({ transaction }: { transaction: Transaction }) => this.checkBlobs(transaction),
       beforeSignatureBlock: async (made: BlockModel) =>
         made.assign({ asset: await this.assetOf(made, await this.figuresOf(height)) }),
       blockError: ({ error }: { error: unknown }) => void (failure = error),
@@ -97,6 +99,34 @@ export class BlockLoop {
     if (failure) throw failure;
     await this.core.blockTicker.getBlockTickerFromHeight(height).tick(block);
     return block;
+  }
+
+  /**
+   * The next slot whose block can be signed here: that of a forger with a pay secret needs a second signature. Strangers
+   * can be elected, too, and their slots pass without a block. The search goes on until the accounts that began the chain
+   * have their turn again; otherwise it could stop for ever.
+   */
+  private async nextSlot(last: BlockModel, forgers: Forgers): Promise<number> {
+    const { bookings, config, core } = this;
+    const toTimestamp = last.timestamp + (last.height + 2 * config.blockPerRound) * config.forgeInterval;
+    const slots = core.blockGeneratorCalculator.calcGenerateBlockDelegateGenerator(last, { toTimestamp });
+    for await (const { address, timestamp } of slots)
+      if (forgers.has(address) && !bookings.state.settledAccount(address).secondPublicKey) return timestamp;
+    return last.timestamp + config.forgeInterval;
+  }
+
+  /**
+   * Fails when a blob is missing here, or has another size. Other nodes fetch the blobs of a block before they take it:
+   * without one of them, all would stop there.
+   */
+  async checkBlobs(transaction: Transaction): Promise<void> {
+    const { blobSha256Reader: reader } = this.host;
+    for (const { hash, downloadSize: size } of this.core.transaction.transactionHelper.blobsOf(transaction)) {
+      const blob = await reader.open(hash);
+      const isHere = size > 0 && blob && (await reader.state(blob.descriptor)).size === size;
+      const name = typeof hash === 'string' ? hash : bytesToHex(hash);
+      ensure(isHere, 'NOT_EXIST', { prop: `Blob ${name} of ${size} bytes`, target: 'node' });
+    }
   }
 
   /** Checks a finished block from elsewhere in full, and applies it. */

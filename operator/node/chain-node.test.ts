@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { expect, it } from 'vitest';
 import { detachedSign } from '#chain-core/model/accounts/account-keys';
 import { BlockType } from '#chain-core/model/blocks/block-models';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { genesisDocumentPath, genesisIdentities } from '#chains/vocabulary/genesis-identities';
 import { Store } from '../store';
 import { startNode } from './chain-node';
@@ -102,26 +103,50 @@ it('takes payments while it makes a block, and makes none while it changes over 
   expect(assets.get(assetKey(magic, assetType))).toBe(10n ** 14n + 1n + 2n + 3n + 4n);
 });
 
-it('has nothing wait that no block takes', async () => {
-  const chain = await fundedChain('homeChain');
-  const { node, accounts } = chain;
-  const to = { recipientId: accounts.bob.address };
-  const payment = await chain.create('alice', 'TRANSFER_ASSET', chain.coins(5n), to);
-  const foreign = payment.with({ type: 'ABC-XYZ-AST-02' });
-  const { secretKey } = accounts.alice.keypair;
-  foreign.signatureBuffer = detachedSign(foreign.getBytes(true, true), secretKey);
-  const changed = payment.with({ fee: '100001' });
-  for (const [transaction, refusal] of [
-    [foreign, 'Disabled'],
-    [changed, 'signature'],
-  ] as const)
-    await expect(node.accept(transaction), refusal).rejects.toThrow(refusal);
-  const type = node.core.transaction.getTransactionFactory('TRANSFER_ASSET');
-  await expect(type.verify(foreign as never)).rejects.toThrow('type ABC-XYZ');
-  await node.accept(payment);
-  await expect(node.accept(changed)).rejects.toThrow('signature');
-  expect([...node.pool.keys()]).toEqual([payment.signature]);
-});
+it.each(['general', 'homeChain', 'dunmore'] as const)(
+  'has nothing wait that no block of a %s chain takes, or no other node',
+  async (generation) => {
+    const chain = await fundedChain(generation);
+    const { node, accounts } = chain;
+    const pay = (amount: bigint, changes: object = {}) =>
+      chain.create('genesis', 'TRANSFER_ASSET', chain.coins(amount), {
+        recipientId: accounts.bob.address,
+        ...changes,
+      });
+    const payment = await pay(5n);
+    const foreign = payment.with({ type: 'ABC-XYZ-AST-02' });
+    const { secretKey } = accounts.genesis.keypair;
+    foreign.signatureBuffer = detachedSign(foreign.getBytes(true, true), secretKey);
+    const changed = payment.with({ fee: '100001' });
+
+    const picture = (size: number) => ({ picture: `blob+sha256+hex://${'ab'.repeat(32)}?size=${size}` });
+    const wrong: [Transaction, refusal: string][] = [
+      [foreign, 'Disabled'],
+      [changed, 'signature'],
+      [await pay(5n, { remark: picture(10) }), 'Blob abab'],
+      [await pay(5n, { remark: picture(0) }), 'Blob abab'],
+    ];
+    // On Dunmore, no transaction holds several others.
+    if (generation !== 'dunmore') {
+      const { maxTransactionBlobSize, maxBlobSizePerTransaction: largest = maxTransactionBlobSize } =
+        node.config;
+      const most = node.config.maxBlockBlobSize ?? node.config.maxBlobSizePerBlock;
+      const parts = Array.from({ length: Math.floor(most / largest) + 1 }, (_, i) =>
+        pay(BigInt(i + 1), { remark: picture(largest), fee: String(4 * largest) }),
+      );
+      const transactions = await Promise.all(parts);
+      const crowd = await chain.create('genesis', 'MULTIPLE', { transactions }, { fee: String(8 * most) });
+      wrong.push([crowd, `blobSize ${largest * parts.length}`]);
+    }
+    for (const [transaction, refusal] of wrong)
+      await expect(node.accept(transaction), refusal).rejects.toThrow(refusal);
+    const type = node.core.transaction.getTransactionFactory('TRANSFER_ASSET');
+    await expect(type.verify(foreign as never)).rejects.toThrow('type ABC-XYZ');
+    await node.accept(payment);
+    await expect(node.accept(changed)).rejects.toThrow('signature');
+    expect([...node.pool.keys()]).toEqual([payment.signature]);
+  },
+);
 
 it('accepts no payment whose turn would come too late, where a block takes one of each sender without work', async () => {
   const genesis = structuredClone(await firstBlockOf('general'));

@@ -1,5 +1,6 @@
 import { sha256 } from '@noble/hashes/sha2.js';
 import { BlockUtils } from '#chain-core/blocks/applied-transactions';
+import { GenerateBlockCore } from '#chain-core/blocks/generate-block';
 import { TransactionPassage } from '#chain-core/blocks/transaction-passage';
 import type { HostModules } from '#chain-core/host/host-modules';
 import { blockModels, BlockType, type BlockModel } from '#chain-core/model/blocks/block-models';
@@ -44,7 +45,7 @@ export async function startNode(
 }
 
 export interface ForgeOptions {
-  /** The time of the block's slot, by default the next one. */
+  /** The time of the block's slot, by default the next one of a forger. */
   readonly timestamp?: number;
   /** The transactions for the block, by default all that wait. */
   readonly transactions?: Iterable<Transaction>;
@@ -78,6 +79,8 @@ export class ChainNode implements ChainSteps {
   private readonly bookings: Bookings;
   private readonly loop: BlockLoop;
   private readonly utils: BlockUtils;
+  private readonly passage: TransactionPassage;
+  private readonly generator: GenerateBlockCore;
   /**
    * Set when the rules for the next height could not be loaded. The node then takes no more blocks: with wrong rules it
    * would leave its peers' chain.
@@ -119,17 +122,9 @@ export class ChainNode implements ChainSteps {
     };
     for (const [name, helper] of Object.entries(this.host)) modules.set(name, helper);
     this.utils = Resolve(BlockUtils, modules);
-    const passage = Resolve(TransactionPassage, modules);
-    this.lookahead = new Lookahead(this.pool, bookings, async (transaction) => {
-      const height = this.height + 1;
-      await passage.admit(transaction, height);
-      // Where transactions need a proof of work, a block takes one of each sender without it. So a new one must have it
-      // if it would expire before its turn.
-      const turn = height + (bookings.notes.sent.get(transaction.senderId) ?? 0);
-      const isLate = transaction.effectiveBlockHeight < turn && !this.pool.has(transaction.signature);
-      if (isLate) await passage.checkWork(transaction, height);
-      await this.apply(transaction);
-    });
+    this.passage = Resolve(TransactionPassage, modules);
+    this.generator = Resolve(GenerateBlockCore, modules);
+    this.lookahead = new Lookahead(this.pool, bookings, (transaction) => this.tryNext(transaction));
     this.loop = new BlockLoop(core, this.config, this.host, bookings);
     core.patchInstaller.on('error', (failure) => (this.failure = failure));
     if (this.height) this.bookings.begin(this.height + 1);
@@ -200,10 +195,7 @@ export class ChainNode implements ChainSteps {
     },
   };
 
-  /**
-   * Adds a transaction to the pool, if a block could take it after all that already wait. It stays there until a block
-   * takes it or its last height has passed.
-   */
+  /** Adds a transaction to the pool. It stays there until a block takes it or its last height has passed. */
   async accept(transaction: Transaction): Promise<void> {
     await this.checkAhead([transaction]);
     await this.inTurn(async () => {
@@ -219,6 +211,29 @@ export class ChainNode implements ChainSteps {
       await this.inTurn(async () => this.returnToLastBlock());
       throw error;
     }
+  }
+
+  /**
+   * The rule for all that waits: the next block, made of it and of what waits before it, takes it, and a node that knows
+   * only the chain's messages can follow. So this asks what the making of a block asks, with the same functions.
+   */
+  private async tryNext(transaction: Transaction): Promise<void> {
+    const { bookings, loop, passage, pool } = this;
+    const height = this.height + 1;
+    await this.admit(transaction);
+    await loop.checkBlobs(transaction);
+    // Where transactions need a proof of work, a block takes one of each sender without it. So a new one must have it
+    // if it would expire before its turn.
+    const turn = height + (bookings.notes.sent.get(transaction.senderId) ?? 0);
+    const isLate = transaction.effectiveBlockHeight < turn && !pool.has(transaction.signature);
+    if (isLate) await passage.checkWork(transaction, height);
+    await this.apply(transaction);
+  }
+
+  /** The part of the rule that can be asked, inside `ahead`, before the transaction's blobs are here. */
+  async admit(transaction: Transaction): Promise<void> {
+    await this.passage.admit(transaction, this.height + 1);
+    await this.generator.checkRoom(encodeOnce(transaction).length, transaction.getBlobSize());
   }
 
   /**

@@ -7,10 +7,13 @@ import type { TransactionTypeKey } from '#chain-core/model/transactions/transact
 import { holdingKinds, type Item } from '#chain-core/transactions/types/holdings';
 import { Exception } from '#toolkit/exceptions';
 import { Store } from '../../store';
+import type { ChainNode } from '../chain-node';
 import { assetKey, ChainState, type PossessionKind } from '../chain-state';
 import { fundedChain, type FundedChain } from '../testing/funded-chain';
 import { Lots } from '../testing/lots';
+import { keepBlob } from '../testing/kept-blob';
 import { doings, payKeys, prices } from './doings';
+import { Follower } from './follower';
 import { Neighbour } from './neighbour';
 
 const names = ['alice', 'bob', 'carol', 'dave'] as const;
@@ -29,16 +32,17 @@ interface Count {
 
 /**
  * Has a few accounts send random transactions, right and wrong ones, and answer each other's. Checks after each block
- * that no amount has appeared or vanished.
+ * that no amount has appeared or vanished, and that another node follows.
  * @returns how many transactions were accepted and refused, by type.
  */
 export async function play(generation: GenerationName, seed: number, sequences: number) {
   const lots = new Lots(seed);
   const counts = new Map<TransactionTypeKey, Count>();
-  let table: Table | undefined;
-  for (let n = 0; n < sequences; n++) {
-    if (n % SEQUENCES_PER_CHAIN === 0) table = await Table.lay(generation, lots);
-    await table!.play(counts);
+  for (let left = sequences; left > 0; left -= SEQUENCES_PER_CHAIN) {
+    const table = await Table.lay(generation, lots);
+    const follower = await table.follow();
+    for (let n = 0; n < Math.min(left, SEQUENCES_PER_CHAIN); n++) await table.play(counts, follower);
+    follower.stop();
   }
   return counts;
 }
@@ -46,6 +50,8 @@ export async function play(generation: GenerationName, seed: number, sequences: 
 export class Table {
   private readonly accepted: Transaction[] = [];
   private rewards = 0n;
+  /** A blob that this node has and others have to fetch. */
+  private picture?: string;
   /** Transactions that have taken effect, by their signatures in hexadecimal digits. */
   private readonly done = new Set<string>();
   private readonly state = new ChainState(this.store, this.chain.node.config.magic);
@@ -68,16 +74,8 @@ export class Table {
     const store = new Store();
     const chain = await fundedChain(generation, { names: [...names, ...newcomers], store });
     const neighbour = await Neighbour.of(chain);
-    if (generation === 'homeChain') neighbour.register();
-    chain.node.core.moduleMap.set('customTransactionCenter', {
-      verify: async () => ({ ret: true, message: '' }),
-      logicVerify: async () => ({ ret: true }),
-      apply: async ({ senderId }: Transaction) =>
-        [senderId, chain.accounts.alice.address].map((address, n) => {
-          const assetInfo = chain.node.config;
-          return ['asset', { address, assetInfo, amount: ['-5', '5'][n], sourceAmount: '5' }];
-        }),
-    });
+    const table = new Table(chain, store, lots, neighbour);
+    table.prepare(chain.node);
     const { source, accounts } = chain;
     const name = { ...source, name: `shop.${source.sourceChainName}`, operationType: 0 };
     const gold = { ...source, assetType: 'GOLD', expectedIssuedAssets: '1000' };
@@ -89,7 +87,6 @@ export class Table {
       await give('carol', 'LOCATION_NAME', name),
       await give('dave', 'DAPP', { ...source, dappid: 'ABCDEFG8', type: 1 }),
     );
-    const table = new Table(chain, store, lots, neighbour);
     const spent = table.rest(accounts.carol.address) - 20n * BigInt(FEE) - 50n;
     const toAlice = { recipientId: accounts.alice.address, fee: FEE };
     await chain.forge(await chain.create('carol', 'TRANSFER_ASSET', chain.coins(spent), toAlice));
@@ -97,7 +94,27 @@ export class Table {
     return table;
   }
 
-  async play(counts: Map<TransactionTypeKey, Count>): Promise<void> {
+  /** What a node of this chain needs beside its first block. */
+  private prepare(node: ChainNode): void {
+    const { core, config: assetInfo } = node;
+    if (!assetInfo.generation.delegates) this.neighbour.register(node);
+    core.moduleMap.set('customTransactionCenter', {
+      verify: async () => ({ ret: true, message: '' }),
+      logicVerify: async () => ({ ret: true }),
+      apply: async ({ senderId }: Transaction) =>
+        [senderId, this.chain.accounts.alice.address].map((address, n) => {
+          return ['asset', { address, assetInfo, amount: ['-5', '5'][n], sourceAmount: '5' }];
+        }),
+    });
+  }
+
+  follow(): Promise<Follower> {
+    return Follower.of(this.chain.node, (node) => this.prepare(node));
+  }
+
+  async play(counts: Map<TransactionTypeKey, Count>, follower: Follower): Promise<void> {
+    const { node } = this.chain;
+    this.picture = await keepBlob(node, Buffer.from(`Picture ${node.height}`));
     const [sums, owned] = [this.sums(), this.owned()];
     const transactions: Transaction[] = [];
     while (transactions.length < TRANSACTIONS) {
@@ -106,8 +123,16 @@ export class Table {
       if (made && transactions.every(({ signature }) => signature !== made.signature))
         transactions.push(made);
     }
-    const { block, refused } = await this.chain.forgeAccepted(transactions);
-    for (const reason of refused.values()) if (!(reason instanceof Exception)) throw reason;
+    const refused = new Set<string>();
+    for (const made of transactions)
+      await node.accept(made).catch((reason: unknown) => {
+        if (!(reason instanceof Exception)) throw reason;
+        refused.add(made.signature);
+      });
+    // The next block refuses nothing that was accepted, and a node that has heard of none of it follows.
+    const block = await this.chain.forge();
+    expect(block.transactions).toHaveLength(transactions.length - refused.size);
+    await follower.take(block);
     this.state.forgetStored();
     this.rewards += BigInt(block.reward);
     this.accepted.push(...transactions.filter(({ signature }) => !refused.has(signature)));
@@ -195,9 +220,18 @@ export class Table {
       // Frozen amounts that nobody claims until then go back to their owner.
       effectiveBlockHeight: chain.node.height + lasts,
       senderSecondPublicKey,
+      remark: this.remark(),
       ...changes,
     };
     return chain.create(sender, key, said, around, senderSecondPublicKey ? payKeys : undefined);
+  }
+
+  /** Refers to a blob that this node has, to one that has another size or is too large, or to one that nobody has. */
+  private remark(): Readonly<Record<string, string>> {
+    const { lots, picture } = this;
+    const missing = `blob+sha256+hex://${'ab'.repeat(32)}?size=10`;
+    if (!picture || lots.below(4)) return {};
+    return { picture: lots.of([picture, picture, `${picture}0`, `${picture}000000000`, missing]) };
   }
 
   /** Changes an amount somewhere in the record, or puts a text where another one belongs. */

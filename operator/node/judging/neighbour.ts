@@ -1,6 +1,7 @@
 import type { AccountGetterHelper, KnownChain } from '#chain-core/host/host-modules';
 import type { GenerationName } from '#chain-core/model/generation';
 import { DEVELOPMENT_SECRET } from '../../../tools/genesis/settings';
+import type { ChainNode } from '../chain-node';
 import { fundedChain, type FundedChain } from '../testing/funded-chain';
 
 /**
@@ -40,8 +41,8 @@ export class Neighbour {
   }
 
   /** Registers the other chain directly: the home chain has no transactions for that. */
-  register(): void {
-    const { moduleMap } = this.here.node.core;
+  register({ core }: ChainNode = this.here.node): void {
+    const { moduleMap } = core;
     const getter = moduleMap.get<AccountGetterHelper>('accountGetterHelper')!;
     const { node, accounts } = this.there;
     const { magic, chainName, signature, generatorPublicKey } = node.config;

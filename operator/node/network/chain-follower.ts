@@ -3,13 +3,17 @@ import { moduleExceptions } from '#chain-core/model/errors/refusals';
 import { BlockPlot } from '#chain-core/node';
 import type { ChainChannel } from '#chain-core/network/chain-channel';
 import type { ArgumentOf } from '#chain-core/network/commands';
+import { sleep } from '#toolkit/deferred';
 import type { ChainNode, ChainSteps } from '../chain-node';
 import { BlockDownload, withTransactions, type FetchedBlock, type HeaderCheck } from './block-download';
 import { HeaderChain, Unfitting } from './header-chain';
 
 const { log } = moduleExceptions('CHANNEL', 'ChainFollower');
 
-type Announcement = Pick<ArgumentOf<'NEW_BLOCK'>, 'height' | 'signature'>;
+type Announcement = Pick<ArgumentOf<'NEW_BLOCK'>, 'height' | 'signature'> & {
+  /** How often the peer did not deliver the block. */
+  readonly failures?: number;
+};
 
 export interface FollowerEvents {
   /** Called when the chain has a new last block, with the peer that it came from. */
@@ -21,6 +25,9 @@ export interface FollowerEvents {
 const STALLED = 5000;
 /** How many new blocks are fetched from a single peer at once. */
 const MOST_FROM_ONE = 16;
+/** Milliseconds after which a peer is asked again for a block that it did not deliver; doubled each time. */
+const RETRY_AFTER = 5000;
+const MOST_FAILURES = 5;
 const TOLD_AGAIN_AFTER = 10 * 60_000;
 
 /**
@@ -60,19 +67,30 @@ export class ChainFollower {
   private async followPeer(channel: ChainChannel): Promise<void> {
     if (this.busy.has(channel)) return;
     this.busy.add(channel);
+    let next: Announcement | undefined;
     try {
-      for (let next = this.heard.get(channel); next; next = this.heard.get(channel)) {
+      while ((next = this.heard.get(channel))) {
         this.heard.delete(channel);
         await this.compare(channel, next);
       }
     } catch (error) {
-      // The peer has gone or is slow, or this node has moved on meanwhile. The peer's next block is another chance.
+      // The peer has gone or is slow, or this node has moved on meanwhile.
       log('%s is not followed: %o', channel.address, error);
+      void this.hearAgain(channel, next!);
       if (this.node.isOwnFailure(error))
         this.tellOwner('This node can take no blocks', (error as Error).message);
     } finally {
       this.busy.delete(channel);
     }
+  }
+
+  /** Gives a busy peer another chance: where little is sent, its next block may be long in coming. */
+  private async hearAgain(channel: ChainChannel, announced: Announcement): Promise<void> {
+    const { failures = 0, height, signature } = announced;
+    if (failures === MOST_FAILURES) return;
+    await sleep(RETRY_AFTER * 2 ** failures);
+    if (!channel.isClosed && !this.heard.has(channel))
+      this.hear(channel, { height, signature, failures: failures + 1 });
   }
 
   private async compare(channel: ChainChannel, { height, signature }: Announcement): Promise<void> {

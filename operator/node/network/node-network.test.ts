@@ -1,4 +1,4 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { afterEach, expect, it, vi } from 'vitest';
 import { createKeypair } from '#chain-core/model/accounts/account-keys';
@@ -9,6 +9,7 @@ import { ChainChannel, type ChainChannelEndpoint } from '#chain-core/node';
 import { DEVELOPMENT_SECRET } from '../../../tools/genesis/settings';
 import { startNode } from '../chain-node';
 import { firstBlockOf, fundedChain, FundedChain } from '../testing/funded-chain';
+import { keepBlob } from '../testing/kept-blob';
 import { NodeNetwork } from './node-network';
 import { connectToPeer, listenForPeers, type Listener } from './websocket-connections';
 
@@ -51,22 +52,16 @@ it('exchanges transactions, blocks and a blob of 3 MiB, and is rid of a peer tha
   forge();
 
   const content = randomBytes(3 * 1024 * 1024);
-  const hash = createHash('sha256').update(content).digest('hex');
-  const { blobSha256Writer: writer } = first.node.host;
-  const blob = { algorithm: 'SHA256', hash, downloadSize: content.length };
-  const pointer = await writer.requestStorage(blob, content.length, content.length, 'image/png');
-  await writer.saveChunk(pointer, 0, content);
-  await writer.saveAsBlob(pointer);
-
+  const picture = await keepBlob(first.node, content);
   const transfer = await chain.create('genesis', 'TRANSFER_ASSET', chain.coins(5n * coin), {
     recipientId: chain.accounts.alice.address,
-    remark: { picture: `blob+sha256+hex://${hash}?size=${content.length}` },
+    remark: { picture },
     fee: String(100n * coin),
   });
   await first.send(transfer);
   const { blobSha256Reader: reader } = second.node.host;
   await vi.waitFor(() => expect(second.node.pool.has(transfer.signature)).toBe(true), 30_000);
-  const { descriptor, contentType } = (await reader.open(hash))!;
+  const { descriptor, contentType } = (await reader.open(/\w{64}/.exec(picture)![0]))!;
   expect(contentType).toBe('image/png');
   expect(Buffer.compare(Buffer.from(await reader.read(descriptor, 0, content.length)), content)).toBe(0);
 

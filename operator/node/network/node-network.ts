@@ -168,7 +168,7 @@ export class NodeNetwork {
     try {
       // Check the transaction before fetching its blobs: who cannot pay for them must not fill the disk.
       if (withCarried(transaction).some(({ blobMap }) => blobMap.size))
-        await node.ahead(() => node.core.transactionLogicVerifier.judge(transaction, node.height + 1));
+        await node.ahead(() => node.admit(transaction));
       await channel.downloadBlobFromTrs(transaction);
       await this.send(transaction);
       return taken;

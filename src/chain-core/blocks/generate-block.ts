@@ -3,7 +3,7 @@ import { HostHelpers } from '#chain-core/host/host-helpers';
 import { detachedSign, type Keypair } from '#chain-core/model/accounts/account-keys';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
-import { ensure } from '#chain-core/model/errors/refusals';
+import { ensure, refusal } from '#chain-core/model/errors/refusals';
 import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
 import { Injectable } from '#toolkit/module-store';
 import { CommonBlockVerify, type BlockBody } from './block-checks';
@@ -132,16 +132,22 @@ export class GenerateBlockCore {
     return bytes;
   }
 
-  /** The host hears early that the block fills up, and should then bring no more. */
-  private async checkRoom(payloadLength: number, blobSize: number, emitter?: BlockEmitter): Promise<void> {
+  /**
+   * Fails when a block has no room for so much. The host hears early that the block fills up, and should then bring no
+   * more.
+   */
+  async checkRoom(payloadLength: number, blobSize: number, emitter?: BlockEmitter): Promise<void> {
     const { maxBlockSize, maxBlockBlobSize, maxBlobSizePerBlock } = this.config;
     const maxBlobSize = Math.min(
       maxBlockBlobSize ?? maxBlobSizePerBlock,
       emitter?.customMaxBlobSizeGetter?.() ?? Infinity,
     );
     const warn = async (event: string, prop: string, size: number, limit: number) => {
-      const isRoom = size <= limit;
-      ensure(isRoom, 'PROP_SHOULD_LTE_FIELD', { prop: `${prop} ${size}`, target: 'block', field: limit });
+      if (size > limit) {
+        const detail = { prop: `${prop} ${size}`, target: 'block', field: limit };
+        // The next block may have room.
+        throw Object.assign(refusal('PROP_SHOULD_LTE_FIELD', detail), { SEVERIFY: 'minor' });
+      }
       if (size > 0.95 * limit) await emitter?.emit(event, { [prop]: size });
     };
     await warn('nearMaxPayloadLength', 'payloadLength', payloadLength, maxBlockSize);

@@ -261,17 +261,9 @@ export class ChainChannel extends ChannelServer implements Capabilities, BlobSou
     await downloadBlob(blob, this, this.blobHelper);
   }
 
-  /** Those of the transactions inside it, too, which take effect with it. */
   async downloadBlobFromTrs(transaction: Transaction): Promise<void> {
-    if (transaction.blobMap.size) {
-      this.transactionCore.transactionHelper.verifyTransactionBlobSize(transaction);
-      const { blobHash } = this.config.generation;
-      for (const [algorithm, text, digest, downloadSize] of transaction.blobMap.values()) {
-        await this.downloadBlob({ algorithm, hash: blobHash === 'bytes' ? digest : text, downloadSize });
-      }
-    }
-    if (this.config.generation.name !== 'homeChain') return;
-    for (const carried of transaction.carried) await this.downloadBlobFromTrs(carried);
+    for (const blob of this.transactionCore.transactionHelper.blobsOf(transaction))
+      await this.downloadBlob(blob);
   }
 
   async _downloadBlobFromTibs(records: readonly TransactionInBlock[]): Promise<void> {

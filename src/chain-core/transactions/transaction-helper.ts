@@ -1,3 +1,4 @@
+import type { BlobDownload } from '#chain-core/host/host-modules';
 import { addressOf, createKeypair } from '#chain-core/model/accounts/account-keys';
 import { BaseHelper } from '#chain-core/model/accounts/field-validators';
 import { verifySignatures } from '#chain-core/model/accounts/signature-pairs';
@@ -116,6 +117,18 @@ export class TransactionHelper extends TypeStrings {
       transaction.getBlobSize(true),
       maxBlobSizePerTransaction ?? maxTransactionBlobSize,
     );
+  }
+
+  /**
+   * The blobs that nodes fetch before they take the transaction. On the home chain, those of the transactions that take
+   * effect with it are among them.
+   */
+  *blobsOf(transaction: Transaction): Iterable<BlobDownload> {
+    const { blobHash, name } = this.config.generation;
+    if (transaction.blobMap.size) this.verifyTransactionBlobSize(transaction);
+    for (const [algorithm, text, digest, downloadSize] of transaction.blobMap.values())
+      yield { algorithm, hash: blobHash === 'bytes' ? digest : text, downloadSize };
+    if (name === 'homeChain') for (const carried of transaction.carried) yield* this.blobsOf(carried);
   }
 
   private verifyLimit(prop: string, size: number, limit: number | undefined): void {

@@ -139,7 +139,12 @@ export class OpenBlobReturnModel extends defineModel('OpenBlobReturnModel', {
   chunkSize: uint32(OPEN_BLOB_RETURN.chunkSize),
   /** By the clock of the node that has opened it, in milliseconds. */
   expriedTimeLong: uint64(OPEN_BLOB_RETURN.expriedTimeLong, 'expriedTime'),
-}) {}
+}) {
+  /** The time grows with the blob by fractions of a millisecond, for which the message has no room. */
+  override assign({ expriedTime, ...record }: Readonly<Record<string, unknown>>): void {
+    super.assign(expriedTime ? { ...record, expriedTime: Math.floor(Number(expriedTime)) } : record);
+  }
+}
 
 function makeModels(generation: Generation) {
   const ServicePeerInfoModel = servicePeerInfoModel(generation);

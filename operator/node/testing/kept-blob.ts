@@ -1,0 +1,14 @@
+import { createHash } from 'node:crypto';
+import type { ChainNode } from '../chain-node';
+
+/** Gives the node a blob, and returns the text by which a remark refers to it. */
+export async function keepBlob(node: ChainNode, content: Uint8Array, contentType = 'image/png') {
+  const hash = createHash('sha256').update(content).digest('hex');
+  const { length: downloadSize } = content;
+  const { blobSha256Writer: writer } = node.host;
+  const blob = { algorithm: 'SHA256', hash, downloadSize };
+  const pointer = await writer.requestStorage(blob, downloadSize, downloadSize, contentType);
+  await writer.saveChunk(pointer, 0, content);
+  await writer.saveAsBlob(pointer);
+  return `blob+sha256+hex://${hash}?size=${downloadSize}`;
+}
