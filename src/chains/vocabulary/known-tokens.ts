@@ -21,11 +21,15 @@ const publicTokens: readonly KnownToken[] = [
   token('Ethereum', 'USDT', 6, '0xdAC17F958D2ee523a2206206994597C13D831ec7'),
   token('Ethereum', 'USDC', 6, '0xA0b86991c6218b36c1d19D4a2e9Eb0cE3606eB48'),
   token('Ethereum', 'DAI', 18, '0x6B175474E89094C44Da98b954EedeAC495271d0F'),
+  token('Ethereum', 'WBTC', 8, '0x2260FAC5E5542a773Aa44fBCfeDf7C193bc2C599'),
+  token('Ethereum', 'WETH', 18, '0xC02aaA39b223FE8D0A0e5C4F27eAD9083C756Cc2'),
   token('Binance', 'USDT', 18, '0x55d398326f99059fF775485246999027B3197955'),
   token('Binance', 'USDC', 18, '0x8AC76a51cc950d9822D68b83fE1Ad97B32Cd580d'),
   token('Binance', 'BUSD', 18, '0xe9e7CEA3DedcA5984780Bafc599bD69ADd087D56'),
   token('Binance', 'LINK', 18, '0xF8A0BF9cF54Bb92F17374d9e9A321E6a111a51bD'),
   token('Binance', 'FIL', 18, '0x0D8Ce2A99Bb6e3B7Db580eD848240e4a0F9aE153'),
+  token('Binance', 'BTCB', 18, '0x7130d2A12B9BCbFAe4f2634d864A1Ee1Ce3Ead9c'),
+  token('Binance', 'ETH', 18, '0x2170Ed0880ac9A755fd29B2688956BD959F933F8'),
   token('Tron', 'USDT', 6, 'TR7NHqjeKQxGTCi8q8ZY4pL8otSzgjLj6t'),
   token('Tron', 'USDC', 6, 'TEkxiTehnzSmSe2XqrBj4w32RUN966rdz8'),
 ];
@@ -69,26 +73,32 @@ export const knownContracts = (chain: string): string[] =>
 export const isKnownSymbol = (symbol: string | undefined): boolean =>
   [...Object.values(chainTable), ...knownTokens].some((entry) => entry.symbol === symbol);
 
-/**
- * Whether a token may have this name: a known token only its own, and no other token the name of a known one, or one
- * that looks like it.
- */
-export function isNamedTruly(chain: string, contract: string, name: string): boolean {
-  const symbol = name.toUpperCase();
-  const known = knownToken(chain, contract);
-  return known ? known.symbol === symbol : !isKnownSymbol(symbol) && /^[\w.$-]+$/.test(symbol);
-}
+/** Whether this is a known token, called by its own name, in any case of its letters. */
+export const isNamedTruly = (chain: string, contract: string, name: string): boolean =>
+  knownToken(chain, contract)?.symbol === name.toUpperCase();
 
 /**
- * Whether a token that the app does not know bears the name of its chain's main asset or of a known token there, or a
- * name that mixes alphabets to look like one: in a wallet's list, it would be paid in the place of the other.
+ * The name of the asset for which a token that the app does not know could be taken, and paid in its place: its chain's
+ * main asset or a known token there, or whatever a name that mixes alphabets looks like.
  */
-export function isNamesake(chain: string, contract: string, name: string): boolean {
-  if (knownToken(chain, contract)) return false;
-  const symbol = name.normalize('NFKC').trim().toUpperCase();
+export function namesakeOf(chain: string, contract: string, name: string): string | undefined {
+  if (knownToken(chain, contract)) return undefined;
   const named = [rowOf(chain), ...knownTokens.filter((token) => token.chain === chain)];
-  return named.some((entry) => entry?.symbol === symbol) || (/[A-Z]/.test(symbol) && /[^ -~]/.test(symbol));
+  const namesake = named.find((entry) => entry && looksOf(entry.symbol) === looksOf(name))?.symbol;
+  const shown = name.normalize('NFKC').trim();
+  return namesake ?? (/[a-z]/i.test(shown) && /[^ -~]/.test(shown) ? shown : undefined);
 }
+
+/** The letters and digits of a name, with one sign for those that look alike. */
+const looksOf = (name: string): string =>
+  name
+    .normalize('NFKD')
+    .toUpperCase()
+    .replace(/[^\p{L}\p{N}]/gu, '')
+    .replace(/0/g, 'O')
+    .replace(/[1L]/g, 'I')
+    .replace(/5/g, 'S')
+    .replace(/8/g, 'B');
 
 const MOST_DECIMALS = 36;
 

@@ -3,7 +3,7 @@ import type { IntegerLike } from '#toolkit/exact-numbers';
 import { chainTable } from './chain-table';
 import { isAuthorisationText, PaymentAuthInfoEncoder } from './device-authorisation';
 import { FractionMath, parseBigIntParam } from './fraction-math';
-import { isNamedTruly, isNamesake } from './known-tokens';
+import { isNamedTruly, namesakeOf } from './known-tokens';
 import { ChainHelper } from './payment-types';
 import { ValueValidator } from './value-validators';
 
@@ -69,23 +69,27 @@ test('no two networks share a magic, by which transactions tell them apart', () 
 
 test.each<[name: string, contract: string, isTrue: boolean]>([
   ['USDT', '0xdAC17F958D2ee523a2206206994597C13D831ec7', true],
+  ['usdt', '0xdac17f958d2ee523a2206206994597c13d831ec7', true],
   ['USDC', '0xdac17f958d2ee523a2206206994597c13d831ec7', false],
-  ['USDT', '0x2260FAC5E5542a773Aa44fBCfeDf7C193bc2C599', false],
-  ['USD\u0422', '0x2260FAC5E5542a773Aa44fBCfeDf7C193bc2C599', false],
-  ['WBTC', '0x2260FAC5E5542a773Aa44fBCfeDf7C193bc2C599', true],
+  ['USDT.', '0xdac17f958d2ee523a2206206994597c13d831ec7', false],
+  ['SHIB', '0x95aD61b0a150d79219dCF64E1E6Cc01f0B64C4cE', false], // unknown
 ])('an order may call a token %s, whose contract is %s: %s', (name, contract, isTrue) => {
   expect(isNamedTruly('Ethereum', contract, name)).toBe(isTrue);
 });
 
-test.each<[chain: string, name: string, isTaken: boolean]>([
-  ['Ethereum', 'usdt', true],
-  ['Ethereum', 'ETH', true],
-  ['Ethereum', 'USD\u0422', true],
-  ['Ethereum', 'LINK', false], // known on another chain alone
-  ['Binance', 'ETH', false],
-  ['Ethereum', '柴犬', false],
-])('on %s, the name %s of an unknown token belongs to another one: %s', (chain, name, isTaken) => {
-  expect(isNamesake(chain, `0x${'5'.repeat(40)}`, name)).toBe(isTaken);
+test.each<[chain: string, name: string, namesake?: string]>([
+  ['Ethereum', 'usdt', 'USDT'],
+  ['Ethereum', 'ETH', 'ETH'],
+  ['Ethereum', ' $U5D.T_', 'USDT'],
+  ['Binance', 'L1NK', 'LINK'],
+  ['Tron', 'USDT\u200b', 'USDT'],
+  ['Ethereum', 'USD\u0422', 'USD\u0422'],
+  ['Ethereum', 'LINK'], // known on another chain alone
+  ['Ethereum', 'stETH'],
+  ['Binance', 'WBNB'],
+  ['Ethereum', '柴犬'],
+])('on %s, an unknown token named %s could be taken for %s', (chain, name, namesake) => {
+  expect(namesakeOf(chain, `0x${'5'.repeat(40)}`, name)).toBe(namesake);
 });
 
 test('an operator without a main asset of its own is refused by name', () => {

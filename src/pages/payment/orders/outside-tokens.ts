@@ -22,8 +22,8 @@ export class OutsideTokens {
   }
 
   /**
-   * Converts one of the operator's tokens. Returns nothing if its name belongs to another token: a user who pays "100
-   * USDT" would pay 100 of that one.
+   * Converts one of the operator's assets. Returns nothing for a token that the app does not know, or not by this name:
+   * a user who pays "100 USDT" would pay 100 of that one.
    */
   async read(chain: CHAIN_NAME, asset: MintDepositInfo): Promise<SupportAsset | undefined> {
     const { assetType, icon, contract, depositAddress } = asset;

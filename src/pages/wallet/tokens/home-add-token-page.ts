@@ -2,7 +2,7 @@ import { Component, inject } from '@angular/core';
 import { FormControl } from '@angular/forms';
 import { ChainService } from '#chains/chain-service';
 import type { TokenEntry } from '#chains/chain-contract';
-import { isNamesake, isSameContract } from '#chains/vocabulary/known-tokens';
+import { isSameContract, namesakeOf } from '#chains/vocabulary/known-tokens';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { showFailure } from '#pages/shared/failures';
 import { PagedList, type ListPage } from '#pages/shared/paged-list';
@@ -135,12 +135,13 @@ export class HomeAddTokenPage extends PageBase {
     await this.readAddress();
   }
 
-  /** A payment names a token by its symbol alone, so whoever adds one of another's name has to know it. */
+  /** A payment names a token by its symbol alone, so whoever adds one that could be taken for another has to know it. */
   private async confirmName({ assetType, applyAddress = '' }: TokenEntry): Promise<boolean> {
-    if (this.isLarkspireChain || !isNamesake(this.chain, applyAddress, assetType)) return true;
+    const namesake = this.isLarkspireChain ? undefined : namesakeOf(this.chain, applyAddress, assetType);
+    if (!namesake) return true;
     return this.confirm({
       headerTitle: $localize`:@@tokens.namesakeTitle:Another token of this name`,
-      bodyMessage: $localize`:@@tokens.namesake:This is not the well-known ${assetType}:asset:, but another token. Once added, it takes the place of the one with that name in your wallet. Check its contract address first.`,
+      bodyMessage: $localize`:@@tokens.namesake:This is not the well-known ${namesake}:asset:, but another token. Once added, it takes the place of the one with that name in your wallet. Check its contract address first.`,
       confirmText: $localize`:@@tokens.addAnyway:Add anyway`,
       footerTheme: 'warn',
     });
