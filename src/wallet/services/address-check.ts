@@ -7,7 +7,6 @@ import { SecretsLostError } from '#wallet/stores/protected-records';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { ChainAddressInfo } from '#wallet/stores/wallet-records';
 import type { ActiveWallet } from './active-balances';
-import { WalletService } from './wallet-service';
 
 type CheckedWallet = Pick<ActiveWallet, 'addressKey' | 'chain' | 'address'>;
 
@@ -19,13 +18,18 @@ type CheckedWallet = Pick<ActiveWallet, 'addressKey' | 'chain' | 'address'>;
 export class AddressCheck {
   private readonly chains = inject(ChainService);
   private readonly walletStore = inject(WalletDataStorageService);
-  private readonly active$ = inject(WalletService).lastWalletActivate_subject;
   private readonly console = inject(LoggerService).createLoggerForService(this, 'AddressCheck');
-  private readonly foreign = signal<readonly string[]>([]);
+  /** By address: whether it was found to be the wallet's own. */
+  private readonly found = signal<ReadonlyMap<string, boolean>>(new Map());
 
   /** Whether the address is known to belong to another key than the wallet's. Nobody must be asked to pay to it. */
   isForeign(address: string): boolean {
-    return this.foreign().includes(address);
+    return this.found().get(address) === false;
+  }
+
+  /** Whether nothing speaks against the address. Until that is known, nobody may copy it. */
+  isOwn(address: string): boolean {
+    return this.found().get(address) === true;
   }
 
   /** Checks all wallets. To be called in an idle moment after signing in. */
@@ -34,12 +38,11 @@ export class AddressCheck {
       this.walletStore.getAllChainMainWallet(),
       this.walletStore.getPublicNotMainWalletList(),
     ]);
-    const active = this.active$.value;
-    const wallets = [...(active ? [active] : []), ...main, ...imported.flat()];
+    const wallets = [...main, ...imported.flat()];
     const hasRecord = await Promise.all(wallets.map((wallet) => this.hasRecord(wallet)));
     for (const [index, wallet] of wallets.entries()) {
       await whenIdle();
-      this.note(wallet, hasRecord[index] && (await this.isOwn(wallet)));
+      this.note(wallet, hasRecord[index] && (await this.fitsKey(wallet)));
     }
   }
 
@@ -47,13 +50,11 @@ export class AddressCheck {
    * Checks one wallet now, before somebody is told to pay to it: the check of all wallets may not have come to it yet.
    */
   async confirm(wallet: CheckedWallet): Promise<boolean> {
-    return this.note(wallet, (await this.hasRecord(wallet)) && (await this.isOwn(wallet)));
+    return this.note(wallet, (await this.hasRecord(wallet)) && (await this.fitsKey(wallet)));
   }
 
   private note({ address }: CheckedWallet, isOwn: boolean): boolean {
-    // The address may have been found wrong before, and restored since.
-    const others = this.foreign().filter((other) => other !== address);
-    this.foreign.set(isOwn ? others : [...others, address]);
+    this.found.update((found) => new Map(found).set(address, isOwn));
     return isOwn;
   }
 
@@ -69,13 +70,16 @@ export class AddressCheck {
    * Whether the address belongs to its key. Keys are read one by one, so that none stays in memory when the app locks
    * meanwhile.
    */
-  private async isOwn({ addressKey, chain, address }: CheckedWallet): Promise<boolean> {
+  private async fitsKey({ addressKey, chain, address }: CheckedWallet): Promise<boolean> {
+    // Whoever replaces an address can name any key for it, or none.
+    if (addressKey !== `${chain}-${address}`) return false;
     let info: ChainAddressInfo;
     try {
       info = await this.walletStore.getChainAddressInfo(addressKey);
     } catch (error) {
-      // Whoever replaces an address can damage its key, too. Other failures say nothing: the wallet may be deleted by now.
-      return !(error instanceof SecretsLostError && error.cause === 'damaged record');
+      // He can also damage the key, or write nonsense. Other failures say nothing: the wallet may be deleted by now.
+      const isDamaged = error instanceof SecretsLostError && error.cause === 'damaged record';
+      return !(isDamaged || error instanceof TypeError || error instanceof RangeError);
     }
     const { privateKey, mnemonic } = info;
     if (!privateKey && !mnemonic) return false;

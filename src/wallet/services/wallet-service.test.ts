@@ -286,11 +286,12 @@ it('finds an address that was put in the place of the own one', async () => {
   const stored = (await before.wallets.getChainWallet(CHAIN_NAME.Ethereum))!;
   const address = `0x${'12'.repeat(20)}`;
 
+  const addressKey = `Ethereum-${address}`;
   for (const [wallet, isForeign] of [
     [stored, false],
     [{ ...stored, address }, true],
-    // An address with a record of its own, which has no key.
-    [{ ...stored, address, addressKey: `Ethereum-${address}` }, true],
+    [{ ...stored, address, addressKey: null as unknown as string }, true],
+    [{ ...stored, address, addressKey }, true], // without a record
   ] as const) {
     await before.wallets.saveChainWallet(CHAIN_NAME.Ethereum, wallet);
     const check = start([]).check;
@@ -318,6 +319,11 @@ it('finds an address that was put in the place of the own one', async () => {
     expect(answers).toEqual([false, isKnown]);
   }
   await database.put('chainAddress', record, stored.addressKey);
+  for (const forged of [record, { ...record, assets: null }, { ...record, privateKey: { tag: null } }]) {
+    await database.put('chainAddress', forged, addressKey);
+    expect(await before.check.confirm({ ...stored, address, addressKey })).toBe(false);
+  }
+  await database.delete('chainAddress', addressKey);
   database.close();
 
   // Without a network, the code that makes addresses cannot be loaded, which says nothing about the addresses.

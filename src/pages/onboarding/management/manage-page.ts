@@ -48,7 +48,7 @@ interface ManagedWallet extends Pick<NotMainWallet, 'name' | 'prohibitChangeName
         }
         @if (check.isForeign(walletAddress)) {
           <w-foreign-address class="mt-3" />
-        } @else {
+        } @else if (check.isOwn(walletAddress)) {
           <section class="mt-3 flex items-center gap-3 rounded-2xl bg-white p-4">
             <ky-icon class="text-[2.75rem]" [name]="'wallet-' + chain + '-s'" />
             <p class="min-w-0 flex-1 text-sm">
@@ -108,6 +108,8 @@ export class ManagePage extends ManagementPage {
     const own = isImported(wallet) && { importType: wallet.importType, passwordTips: wallet.passwordTips };
     this.wallet = { name, prohibitChangeName, ...own, identityName: walleter?.name ?? '' };
     void this.askChain();
+    const { chain, walletAddress: address, addressKey } = this;
+    await this.check.confirm({ chain, address, addressKey });
   }
 
   private async askChain(): Promise<void> {

@@ -10,6 +10,8 @@ export interface Choice<Item = unknown> {
   readonly chain: string;
   readonly logoUrl?: string;
   readonly title: string;
+  /** A word beside the title that tells it from others. */
+  readonly mark?: string;
   readonly detail: string;
   /** The balance; left out while it is not known. */
   readonly amount?: string;
@@ -44,6 +46,7 @@ export interface Choice<Item = unknown> {
                 <!-- The amount stands beside the title: a long one would break the line of the detail. -->
                 <span class="flex flex-wrap items-baseline gap-x-3">
                   <span class="text-title min-w-0 font-medium wrap-anywhere">{{ choice.title }}</span>
+                  <span class="text-title/75 text-xs">{{ choice.mark }}</span>
                   <span class="text-title/75 ml-auto min-w-0 text-end text-sm wrap-anywhere tabular-nums">{{
                     choice.amount
                   }}</span>

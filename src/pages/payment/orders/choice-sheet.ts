@@ -26,7 +26,10 @@ import { ChoiceListComponent, type Choice } from './choice-list';
         [logoUrl]="shown.logoUrl"
       />
       <span class="min-w-0 flex-1">
-        <span class="text-title block font-medium wrap-anywhere">{{ shown.title }}</span>
+        <span class="flex flex-wrap items-baseline gap-x-3">
+          <span class="text-title min-w-0 font-medium wrap-anywhere">{{ shown.title }}</span>
+          <span class="text-title/75 text-xs">{{ shown.mark }}</span>
+        </span>
         <span class="text-title/75 block text-xs wrap-anywhere">{{ shown.detail }}</span>
       </span>
       @if (!isFixed()) {

@@ -78,6 +78,7 @@ export class OrderPlacement {
       logoUrl,
       received,
       receiver: receiver.wallet.address,
+      importedReceiver: receiver.wallet.isMain ? undefined : receiver.wallet.name,
       payoutFee,
       bonus: draft.bonus,
     });

@@ -26,15 +26,19 @@ export class WalletBalances {
   }
 }
 
-/** A wallet among others of which one is chosen. */
+/**
+ * A wallet among others of which one is chosen. An imported one is marked: whoever had the unlocked phone for a moment
+ * can have added it, under any name.
+ */
 export function walletChoice(wallet: SelectWalletItem, chosen: SelectWalletItem): Choice<SelectWalletItem> {
-  const { chain, symbol, name, address, balance, decimals } = wallet;
+  const { chain, symbol, name, address, balance, decimals, isMain } = wallet;
   const amount = amountFixed(balance, decimals, { removeZero: true, useGrouping: true });
   return {
     item: wallet,
     assetType: symbol,
     chain,
     title: addressHidden(name),
+    mark: isMain ? undefined : $localize`:@@orders.imported:Imported`,
     detail: `${chain} · ${addressHidden(address, { startIndex: 6, endIndex: 6 })}`,
     amount: balance === undefined ? '------' : `${amount} ${symbol}`,
     isChosen: chain === chosen.chain && address === chosen.address,

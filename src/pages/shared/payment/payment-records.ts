@@ -38,6 +38,8 @@ export interface PaymentDetailInput {
   /** What an order brings, and who gets it. */
   readonly received?: readonly ReceivedAsset[];
   readonly receiver?: string;
+  /** The name of the wallet that gets it, if that is an imported one. */
+  readonly importedReceiver?: string;
   /** Of an order's assets. */
   readonly logoUrl?: string;
   /** What the operator keeps of a redemption's payout, in the received asset with 8 decimals. */

@@ -64,11 +64,22 @@ export class SwapPaymentDetailsSheet {
         amount: shown(asset.amount),
       })),
     ];
-    const { senderAddress, receiver = '', fee, decimals, symbol, payoutFee } = this.dataInfo;
+    const {
+      senderAddress,
+      receiver = '',
+      importedReceiver,
+      fee,
+      decimals,
+      symbol,
+      payoutFee,
+    } = this.dataInfo;
     const [first] = received;
     this.rows = [
       { label: $localize`:@@payment.from:From`, text: senderAddress },
       { label: $localize`:@@payment.to:To`, text: receiver },
+      ...(importedReceiver === undefined
+        ? []
+        : [{ label: $localize`:@@orders.importedWallet:Imported wallet`, text: importedReceiver }]),
       { label: $localize`:@@payment.fee:Network fee`, text: `≈ ${shown(fee, decimals)} ${symbol}` },
     ];
     if (payoutFee === undefined || !first) return;

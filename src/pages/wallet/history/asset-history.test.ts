@@ -20,6 +20,8 @@ const entries = (count: number, start = 0) =>
   Array.from({ length: count }, (_, index) => entry(`${start + index}`));
 const signatures = (list: readonly ChainTransactionRecord[]) => list.map(({ signature }) => signature);
 
+const owner = { chain: CHAIN_NAME.Ravelin, symbol: 'RVLN', address: 'me' };
+
 /** A history of an asset of "me", whose server answers the pages one after another. */
 function historyOf(
   asset: Partial<HistoryAsset>,
@@ -35,15 +37,15 @@ function historyOf(
     getChainService: () => service,
     isLarkspireChainByChainName: (chain: string) => chain === CHAIN_NAME.Ravelin,
   } as unknown as ChainService;
-  const address = { chain: CHAIN_NAME.Ravelin, symbol: 'RVLN', address: 'me' };
   return {
     service,
-    history: new AssetHistory(chains, { ...address, assetType: 'RVLN', decimals: 8, ...asset }),
+    history: new AssetHistory(chains, { ...owner, assetType: 'RVLN', decimals: 8, ...asset }),
   };
 }
 
 test('a transaction stands once: waiting ones first, then the newest; a later page confirms what waits', () => {
   const first = mergeHistory(
+    owner,
     [entry('earlier list')],
     [
       entry('old', CONFIRM, 1),
@@ -55,15 +57,23 @@ test('a transaction stands once: waiting ones first, then the newest; a later pa
     true,
   );
   expect(signatures(first)).toEqual(['waits', 'new', 'failed', 'old']);
-  const second = mergeHistory(first, [entry('waits', CONFIRM, 0)], false);
+  const second = mergeHistory(owner, first, [entry('waits', CONFIRM, 0)], false);
   expect(signatures(second)).toEqual(['new', 'failed', 'old', 'waits']);
   const reverted = { ...entry('old', FAILED), type: 1 as const };
-  expect(mergeHistory([], [reverted, entry('old')], true)).toEqual([reverted]);
+  expect(mergeHistory(owner, [], [reverted, entry('old')], true)).toEqual([reverted]);
 });
 
-test('a transfer of no tokens is not shown, because anybody can make it in the name of the user', () => {
-  const transfer = (value: string) => ({ ...entry(value), type: 2 as const, transaction: { value } });
-  expect(signatures(mergeHistory([], [transfer('0'), transfer('1')], true))).toEqual(['1']);
+test("a stranger's transfer of nothing is not shown; anybody can make one of tokens in the name of the user", () => {
+  const transfer = (type: 1 | 2, value: string, senderId: string) => ({
+    ...entry(`${type} ${value} ${senderId}`, CONFIRM, 0, senderId),
+    type,
+    transaction: { value },
+  });
+  const page = [1, 2].flatMap((type) =>
+    ['0', '5'].flatMap((value) => ['me', 'you'].map((sender) => transfer(type as 1 | 2, value, sender))),
+  );
+  const shown = signatures(mergeHistory({ ...owner, chain: CHAIN_NAME.Ethereum }, [], page, true));
+  expect(shown).toEqual(['1 0 me', '1 5 me', '1 5 you', '2 5 me', '2 5 you']);
 });
 
 test('pages of an internal chain end at the block that was the last one at first', async () => {

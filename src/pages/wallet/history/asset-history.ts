@@ -2,7 +2,7 @@ import { FIND_TRANS_TYPE, TRANS_STATUS, type ChainTransactionRecord } from '#cha
 import type { ChainService } from '#chains/chain-service';
 import { loadOnce } from '#toolkit/call-once';
 import type { ListPage, MergeRule } from '#pages/shared/paged-list';
-import { isOwn, type HistoryOwner } from './entry-texts';
+import { isOwn, paymentOf, type HistoryOwner } from './entry-texts';
 
 /** An asset of an address. */
 export interface HistoryAsset extends HistoryOwner {
@@ -102,13 +102,16 @@ export class AssetHistory {
 
 /**
  * A transaction stands once, confirmed where it is known to be. Those that wait lead; then the newest comes first.
- * Transfers of no tokens are left out: anybody can make one in the name of any address. Thieves pay nothing to an
- * address that looks like a friend's, for the user to copy it from here.
+ * Transfers of nothing are left out: thieves make them from or to an address that looks like a friend's, for the user to
+ * copy it from here.
  */
-export const mergeHistory: MergeRule<ChainTransactionRecord> = (shown, page, isFirst) => {
+export const mergeHistory = (
+  owner: HistoryOwner,
+  ...[shown, page, isFirst]: Parameters<MergeRule<ChainTransactionRecord>>
+): ChainTransactionRecord[] => {
   const bySignature = new Map<string, ChainTransactionRecord>();
   for (const entry of isFirst ? page : [...shown, ...page]) {
-    if (isEmptyTransfer(entry)) continue;
+    if (isEmptyTransfer(entry, owner)) continue;
     const known = bySignature.get(entry.signature);
     if (!known || weightOf(entry) > weightOf(known)) bySignature.set(entry.signature, entry);
   }
@@ -117,8 +120,13 @@ export const mergeHistory: MergeRule<ChainTransactionRecord> = (shown, page, isF
   );
 };
 
-const isEmptyTransfer = ({ type, transaction }: ChainTransactionRecord): boolean =>
-  type === 2 && Number((transaction as { readonly value?: string }).value) === 0;
+/** Anybody can make one of tokens in the name of any address. One of a main asset is the sender's own, such as a call. */
+function isEmptyTransfer(entry: ChainTransactionRecord, owner: HistoryOwner): boolean {
+  const { type, senderId } = entry;
+  const isStrangers = type === 2 || (type === 1 && !isOwn(owner, senderId));
+  return isStrangers && Number(paymentOf(entry, owner).amount) === 0;
+}
+
 /** What the chain has reverted stands in a block, too, while the operator may still note it as carried out. */
 const weightOf = ({ status, type }: ChainTransactionRecord): number =>
   type && status === TRANS_STATUS.FAILED ? 2 : Number(status === TRANS_STATUS.CONFIRM);

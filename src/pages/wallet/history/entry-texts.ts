@@ -67,7 +67,8 @@ export const readable = (change: string): string =>
 /** Each outside chain's server has its own words. */
 type OutsideTransaction = Partial<TronHistoryEntry & EvmHistoryEntry>;
 
-function paymentOf(
+/** What an outside chain's entry paid, in smallest units. */
+export function paymentOf(
   { type, amount, assetSymbol, transaction }: ChainTransactionRecord,
   { chain, symbol }: HistoryOwner,
 ): { amount?: string | number; symbol?: string } {

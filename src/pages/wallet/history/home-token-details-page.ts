@@ -100,7 +100,7 @@ export class HomeTokenDetailsPage extends PageBase {
       ({ type }) =>
         new PagedList<ChainTransactionRecord, HistoryCursor>(
           async (cursor) => (await this.history()).load(type, cursor),
-          mergeHistory,
+          (...pages) => mergeHistory(this.assetInfo!, ...pages),
         ),
     );
   }
@@ -177,7 +177,8 @@ export class HomeTokenDetailsPage extends PageBase {
 
   protected async goToReceive(): Promise<void> {
     const { chain, address, assetType } = this.assetInfo!;
-    await this.nav.routeTo('wallet/home-receive', { chain, address, assetType });
+    const { addressKey } = this.asset;
+    await this.nav.routeTo('wallet/home-receive', { chain, address, addressKey, assetType });
   }
 }
 

@@ -23,7 +23,7 @@ import { WalletLinks } from '#pages/shared/wallet-links';
 import { NetworkPlugin } from '#shell/device/network';
 import { PageBase } from '#shell/framework/bases';
 import type { NoQuery } from '#shell/framework/navigation';
-import { singleFlight } from '#shell/framework/pacing';
+import { singleFlight, whenIdle } from '#shell/framework/pacing';
 import { KIT_COMPONENTS } from '#ui-kit/components/kit-components';
 import { ChainIconPipe } from '#ui-kit/icons/chain-icon';
 import { IconComponent } from '#ui-kit/icons/icons';
@@ -110,6 +110,7 @@ export class HomePage extends PageBase {
     this.takeUntilDestroy(changes$).subscribe((wallet) => {
       void this.wallets.getActivateWalletAssets();
       void this.checkAddressHasFreezed(wallet);
+      void whenIdle().then(() => this.check.confirm(wallet));
     });
     const reconnections$ = this.online$.pipe(skip(1), filter(Boolean));
     this.takeUntilDestroy(reconnections$).subscribe(async () => {
@@ -198,8 +199,8 @@ export class HomePage extends PageBase {
     void this.links.backUp('wallet/tabs', isImported(wallet) ? wallet : undefined);
   }
 
-  protected goToReceive({ wallet: { chain, symbol, address } }: WalletView): void {
-    void this.nav.routeTo('wallet/home-receive', { chain, address, assetType: symbol });
+  protected goToReceive({ wallet: { chain, symbol, address, addressKey } }: WalletView): void {
+    void this.nav.routeTo('wallet/home-receive', { chain, address, addressKey, assetType: symbol });
   }
 
   protected goToTokenDetails({ assetType, decimals }: ChainAddressAsset, { wallet }: WalletView): void {

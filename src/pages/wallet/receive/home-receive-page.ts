@@ -1,5 +1,6 @@
 import { Component, inject } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
+import type { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { ForeignAddressComponent } from '#pages/shared/foreign-address';
 import { PosterSharing, type Poster } from '#pages/shared/poster/poster-sharing';
@@ -8,11 +9,12 @@ import { QrcodeComponent } from '#ui-kit/components/qrcode';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AddressCheck } from '#wallet/services/address-check';
+import type { AddressKey } from '#wallet/stores/wallet-records';
 import { drawReceivePoster } from './receive-poster';
 
 declare module '#shell/framework/navigation' {
   interface PageQueries {
-    'wallet/home-receive': { chain: string; address: string; assetType: string };
+    'wallet/home-receive': { chain: string; address: string; addressKey: AddressKey; assetType: string };
   }
 }
 
@@ -31,16 +33,19 @@ declare module '#shell/framework/navigation' {
   `,
 })
 export class HomeReceivePage extends PageBase {
-  @PageBase.QueryParam('chain') protected chain!: string;
+  @PageBase.QueryParam('chain') protected chain!: CHAIN_NAME;
   @PageBase.QueryParam('address') protected address = '';
+  @PageBase.QueryParam('addressKey') private readonly addressKey: AddressKey = '';
   @PageBase.QueryParam('assetType') protected assetType = '';
 
   private readonly chains = inject(ChainService);
-  private readonly check = inject(AddressCheck);
+  protected readonly check = inject(AddressCheck);
   protected readonly posters = inject(PosterSharing);
 
-  protected get isForeign(): boolean {
-    return this.check.isForeign(this.address);
+  @PageBase.OnInit()
+  protected async checkAddress(): Promise<void> {
+    const { chain, address, addressKey } = this;
+    await this.check.confirm({ chain, address, addressKey });
   }
 
   /** The token standard, where the asset is not the chain's own. */
