@@ -76,6 +76,9 @@ export class AddressCheck {
     let info: ChainAddressInfo;
     try {
       info = await this.walletStore.getChainAddressInfo(addressKey);
+      // He can write a record with a key of his own, but not with the identity's phrase, which its wallets have.
+      const isIdentitys = (await this.walletStore.getChainWallet(chain))?.address === address;
+      if (isIdentitys && info.mnemonic !== (await this.walletStore.getWalleterInfo())?.mnemonic) return false;
     } catch (error) {
       // He can also damage the key, or write nonsense. Other failures say nothing: the wallet may be deleted by now.
       const isDamaged = error instanceof SecretsLostError && error.cause === 'damaged record';

@@ -319,11 +319,22 @@ it('finds an address that was put in the place of the own one', async () => {
     expect(answers).toEqual([false, isKnown]);
   }
   await database.put('chainAddress', record, stored.addressKey);
-  for (const forged of [record, { ...record, assets: null }, { ...record, privateKey: { tag: null } }]) {
-    await database.put('chainAddress', forged, addressKey);
-    expect(await before.check.confirm({ ...stored, address, addressKey })).toBe(false);
+  const thiefs = { mnemonic: '', privateKey: `0x${'cd'.repeat(32)}` };
+  for (const [forged, replaced = address] of [
+    [record],
+    [{ ...record, assets: null }],
+    [{ ...record, privateKey: { tag: null } }],
+    [
+      { ...record, ...thiefs },
+      await before.chains.getChainAddressByPrivateKey(thiefs.privateKey, CHAIN_NAME.Ethereum),
+    ],
+  ] as const) {
+    const wallet = { ...stored, address: replaced, addressKey: `Ethereum-${replaced}` };
+    await before.wallets.saveChainWallet(CHAIN_NAME.Ethereum, wallet);
+    await database.put('chainAddress', forged, wallet.addressKey);
+    expect(await before.check.confirm(wallet)).toBe(false);
+    await database.delete('chainAddress', wallet.addressKey);
   }
-  await database.delete('chainAddress', addressKey);
   database.close();
 
   // Without a network, the code that makes addresses cannot be loaded, which says nothing about the addresses.
