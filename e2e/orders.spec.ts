@@ -101,6 +101,11 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
   context,
 }) => {
   await createWallet(page);
+  // The operator gives another token nearly the name of a known one. It is not offered.
+  const contract = '0x2260FAC5E5542a773Aa44fBCfeDf7C193bc2C599';
+  const lie = { assetType: 'USDT.', contract, depositAddress: [contract], icon: '' };
+  const result = { 'depositSupport.ETH.depositInfo.WBTC': lie };
+  await setTroubles(page, { paths: '/payment/recharge/support', result });
   await openMintTab(page);
   const form = mint(page);
 

@@ -1,5 +1,6 @@
 import { expect, test, type Page } from '@playwright/test';
-import { createWallet, fillWalletForm, PASSWORD } from './support/new-wallet';
+import { chooseChain, createWallet, fillWalletForm, PASSWORD } from './support/new-wallet';
+import { amount, openMintTab, sheet, submit, walletChoice } from './support/order-form';
 import { actAsPhone } from './support/phone-bridge';
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
@@ -184,16 +185,47 @@ test('an address that was put in the place of the own one is not offered to who 
       }),
     thief,
   );
+  // The phone is busy: the check of all wallets has to wait, and who wants to be paid does not.
+  await page.addInitScript(() => {
+    const idle = requestIdleCallback;
+    const waiting: IdleRequestCallback[] = [];
+    globalThis.requestIdleCallback = (callback) => waiting.push(callback);
+    addEventListener('idle', () => waiting.forEach((callback) => idle(callback)), { once: true });
+    addEventListener('idle', () => (globalThis.requestIdleCallback = idle), { once: true });
+  });
   await page.reload();
   const warning = (text: string) =>
     page.locator(text).getByRole('alert').filter({ hasText: "not this wallet's own" });
-  await expect(warning('w-home-page')).toBeVisible();
   await button(page, 'Receive').click();
   await expect(warning('w-home-receive-page')).toBeVisible();
   await page.goBack();
+  await page.evaluate(() => dispatchEvent(new Event('idle')));
+  await expect(warning('w-home-page')).toBeVisible();
   await button(page, 'Manage').click();
   await expect(warning('w-manage-page')).toBeVisible();
   await expect(page.getByText(thief)).toHaveCount(0);
+});
+
+test('an order that pays out to an imported wallet says so, whatever name a thief has given it', async ({
+  page,
+}) => {
+  await createWallet(page);
+  await button(page, 'Add wallet').click();
+  await chooseChain(page, 'Ravelin');
+  await button(page, /^Mnemonic/).click();
+  const fields = page.locator('w-wallet-form input:not([type=checkbox])');
+  await expect(fields).toHaveCount(4);
+  for (const [index, value] of ['RVLN', PASSWORD, PASSWORD].entries()) await fields.nth(index).fill(value);
+  await page.locator('textarea').fill('any words');
+  await button(page, 'Import').click();
+  await button(page, 'Switch wallet').click();
+  await page.locator('w-home-wallet-list').getByRole('button', { name: /^RVLN/ }).last().click();
+  await openMintTab(page);
+  const form = page.locator('ky-mint-page');
+  await expect(walletChoice(form, 1)).toContainText('Imported');
+  await amount(form).fill('100');
+  await submit(form).click();
+  await expect(sheet(page)).toContainText(/Imported wallet\s*RVLN/);
 });
 
 test('the lock page prints no password: none is taken that stands in its own hint', async ({ page }) => {
