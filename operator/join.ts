@@ -1,5 +1,5 @@
 import { parseArgs } from 'node:util';
-import { LEADING_CHAIN, internalChains, isInternalChain } from '#chains/vocabulary/chain-names';
+import { LEADING_CHAIN, internalChains, isInternalChain, rowOf } from '#chains/vocabulary/chain-names';
 import { chainTable } from '#chains/vocabulary/chain-table';
 import { genesisIdentities } from '#chains/vocabulary/genesis-identities';
 import { sleep } from '#toolkit/deferred';
@@ -23,7 +23,7 @@ const { values } = parseArgs({
   },
 });
 const { chain } = values;
-if (!isInternalChain(chain)) {
+if (!rowOf(chain) || !isInternalChain(chain)) {
   console.error(`"${chain}" is no internal chain. There are: ${internalChains.join(', ')}`);
   process.exit(1);
 }

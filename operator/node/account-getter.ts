@@ -9,6 +9,7 @@ import type {
   LocationName,
   Possession,
 } from '#chain-core/host/host-modules';
+import { STATUS } from '#chain-core/model/statuses';
 import type { Bookings } from './bookings';
 import type { Claim, Holdings, PossessionKind, PossessionRow } from './chain-state';
 import type { Elections } from './elections';
@@ -25,7 +26,7 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
   };
   type Role = 'possessor' | 'manager' | 'applicant' | 'parent';
   const has = (kind: PossessionKind, magic: string, role: Role, value: string) =>
-    state.possessions.find({ kind, magic, [role]: value }, role).some(({ status }) => status !== GONE);
+    state.possessions.find({ kind, magic, [role]: value }, role).some(({ status }) => status !== STATUS.GONE);
   const hasName = (magic: string, address: string) =>
     (['possessor', 'manager'] as const).some((role) => has('LocationName', magic, role, address));
   const frozenBy = (address: string) => state.frozen.find({ address }).filter(({ amount }) => amount > 0n);
@@ -134,8 +135,6 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
       })),
   };
 }
-
-const GONE = 255;
 
 function assetsOf(holdings: Holdings): Record<string, Record<string, AccountAsset>> {
   const assets: Record<string, Record<string, AccountAsset>> = {};

@@ -1,4 +1,5 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { STATUS } from '#chain-core/model/statuses';
 import type { ApplyEventName, ApplyEvents, ApplyTransactionEvent } from '#chain-core/node';
 import type { PossessionEventName } from '#chain-core/transactions/types/apply-events';
 import { holdingKinds, type HoldingKind } from '#chain-core/transactions/types/holdings';
@@ -202,7 +203,7 @@ const possessionBookings = Object.fromEntries(
         books.changePossession(word, info['sourceChainMagic'], info[id], (before) => changes(info, before));
     return Object.entries({
       [events.freeze]: change((info) => ({
-        status: 17,
+        status: STATUS.FROZEN,
         frozenId: info['frozenId'],
         frozenUntil: info.maxEffectiveHeight,
       })),

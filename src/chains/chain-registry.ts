@@ -17,7 +17,7 @@ import {
   CHAIN_NAME,
   isEvmChain,
   LOCAL_TO_NODE_CHAIN_NAME,
-  rowOf,
+  isInternalChain,
   type InternalChain,
   type OperatorChainName,
 } from './vocabulary/chain-names';
@@ -176,9 +176,8 @@ export abstract class ChainRegistry {
     return this.getChainInfo(chain).service;
   }
 
-  /** Whether the chain is an internal one. Unknown names count as internal. */
   isLarkspireChainByChainName(chain: string | undefined): chain is InternalChain {
-    return !!chain && (rowOf(chain)?.family ?? 'internal') === 'internal';
+    return isInternalChain(chain);
   }
 
   /** The chains in the order in which pages list them. */
@@ -344,4 +343,5 @@ export abstract class ChainRegistry {
   }
 }
 
+/** Lists of wallets go by the priority itself; those of chains only ask whether there is one. */
 const rankOf = (chain: CHAIN_NAME): number => Number(chainTable[chain].priority === 0);

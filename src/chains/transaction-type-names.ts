@@ -7,8 +7,7 @@ import {
   type TransactionTypeKey,
 } from '#chain-core/model/transactions/transaction-types';
 import type { RecordOf } from '#chain-core/transactions/types/type-rules';
-import { isInternalChain } from './vocabulary/chain-names';
-import { chainTable } from './vocabulary/chain-table';
+import { rowOf } from './vocabulary/chain-names';
 
 export { PARENT_ASSET_TYPE };
 
@@ -26,7 +25,8 @@ export const RAVELIN_TRANSACTION_TYPE: CodeTable = {
 
 /** Whether the chain uses the first table: the home chain's generation has new numbers for most types. */
 export function usesBaseTransactionType(chain: string): boolean {
-  return !isInternalChain(chain) || chainTable[chain].generation !== 'homeChain';
+  const row = rowOf(chain);
+  return row?.family !== 'internal' || row.generation !== 'homeChain';
 }
 
 export function getTransactionTypeCodeTable(chain: string): CodeTable {

@@ -1,5 +1,6 @@
 import type { AccountInfo } from '#chain-core/host/host-modules';
 import { ensure, refusal } from '#chain-core/model/errors/refusals';
+import { STATUS } from '#chain-core/model/statuses';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { encodeOnce } from '#chain-core/model/wire/embedded';
 import type { Judgment } from './judgment';
@@ -14,7 +15,7 @@ export async function checkFrame(judgment: Judgment): Promise<void> {
     field: `blockChain version ${config.version}`,
   });
   const sender = await accountOf(judgment, senderId);
-  checkStatus(judgment, sender, [16, 17], 'TRANSACTION_SENDER_ASSET_FROZEN');
+  checkStatus(judgment, sender, [STATUS.SILENT, STATUS.FROZEN], 'TRANSACTION_SENDER_ASSET_FROZEN');
   checkSecondPublicKey(sender, transaction);
   checkHeights(judgment);
   await checkMagics(judgment);
@@ -23,7 +24,7 @@ export async function checkFrame(judgment: Judgment): Promise<void> {
   await checkRange(judgment);
   if (recipientId) {
     const recipient = await accountOf(judgment, recipientId);
-    checkStatus(judgment, recipient, [1, 17], 'TRANSACTION_RECIPIENT_ASSET_FROZEN');
+    checkStatus(judgment, recipient, [STATUS.CLOSED, STATUS.FROZEN], 'TRANSACTION_RECIPIENT_ASSET_FROZEN');
   }
   checkSize(judgment);
   await checkDApp(judgment);

@@ -12,6 +12,7 @@ import {
   TransactionErrorId,
   type TransactionErrorIdName,
 } from '#chain-core/model/errors/transaction-error-ids';
+import { FROZEN_STATES, STATUS } from '#chain-core/model/statuses';
 import { Inject, Injectable } from '#toolkit/module-store';
 import type { Lookup, PossessionTest } from './ledger-book';
 
@@ -147,8 +148,8 @@ export class HelperLogicVerifier {
   /** Some chains let accounts of other states possess something. */
   isFrozen({ accountStatus }: Pick<AccountInfo, 'accountStatus'>): boolean {
     return this.configHelper.generation.name === 'homeChain'
-      ? accountStatus !== 0
-      : [1, 16, 17].includes(accountStatus);
+      ? accountStatus !== STATUS.FREE
+      : FROZEN_STATES.includes(accountStatus);
   }
 
   /** An account that nobody knows yet is not frozen. */

@@ -21,8 +21,9 @@ export function rowOf(chain: string): InternalChainRow | OutsideChainRow | undef
   return Object.hasOwn(chainTable, chain) ? chainTable[chain as CHAIN_NAME] : undefined;
 }
 
-export function isInternalChain(chain: string): chain is InternalChain {
-  return rowOf(chain)?.family === 'internal';
+/** Whether the chain is an internal one. Unknown names count as internal. */
+export function isInternalChain(chain: string | undefined): chain is InternalChain {
+  return !!chain && (rowOf(chain)?.family ?? 'internal') === 'internal';
 }
 
 /** Ethereum's family, whose payments are priced in gas. */

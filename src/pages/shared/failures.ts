@@ -1,5 +1,5 @@
 import { ToastPlugin } from '#shell/device/feedback';
-import { FetchError } from '#shell/framework/fetch-service';
+import { FETCH_FAILURE, FetchError } from '#shell/framework/fetch-service';
 import { LoggerService } from '#shell/framework/logger';
 import type { Exception } from '#toolkit/exceptions';
 import { UserFacingError } from '#toolkit/user-facing-error';
@@ -18,13 +18,9 @@ const TEXTS: Readonly<Record<string, string>> = {
   SyntaxError: noAnswerText,
   QuotaExceededError: $localize`:@@failure.storageFull:The storage of this device is full. Free up some space, then try again.`,
   SecretsLostError: unreadableText,
-  'The phone does not give the key of the wallets now': unreadableText,
-  'time out': noAnswerText,
-  'network not connected': $localize`:@@payment.offline:Network not connected`,
-  'verify token error': $localize`:@@failure.unknownDevice:Your identity has to be verified first.`,
-  'cannot get authorized info, please restart app!': $localize`:@@failure.noAuthorisation:cannot get authorized info, please restart app!`,
-  'The Address already exists': $localize`:@@addressBook.known:The Address already exists`,
-  'Please exit the existing identity wallet.': $localize`:@@failure.walletExists:Please exit the existing identity wallet.`,
+  [FETCH_FAILURE.timeOut]: noAnswerText,
+  [FETCH_FAILURE.offline]: $localize`:@@payment.offline:Network not connected`,
+  [FETCH_FAILURE.unknownDevice]: $localize`:@@failure.unknownDevice:Your identity has to be verified first.`,
 };
 
 /** Tells the user why a step failed; the page stays as it is for another try. */

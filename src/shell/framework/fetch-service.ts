@@ -14,6 +14,13 @@ export interface ApiEnvelope {
   readonly minFee?: number;
 }
 
+/** Messages of errors for which the app has words of its own. Some also come from the operator. */
+export const FETCH_FAILURE = {
+  offline: 'network not connected',
+  timeOut: 'time out',
+  unknownDevice: 'verify token error',
+} as const;
+
 export class FetchError extends Error {
   override readonly name = 'FetchError';
 
@@ -123,8 +130,8 @@ async function send(url: string, init: RequestInit): Promise<unknown> {
   try {
     return await (await fetch(url, init)).json();
   } catch (error) {
-    if (init.signal?.aborted) throw new FetchError('time out');
-    if (isOffline() || error instanceof TypeError) throw new FetchError('network not connected');
+    if (init.signal?.aborted) throw new FetchError(FETCH_FAILURE.timeOut);
+    if (isOffline() || error instanceof TypeError) throw new FetchError(FETCH_FAILURE.offline);
     throw error;
   }
 }
@@ -138,7 +145,7 @@ function unwrap(reply: unknown): unknown {
   // Gateways between the app and the operator have errors of their own, which say nothing about the request.
   const isRefusal = envelope.success === false || envelope.error?.message !== undefined;
   throw new FetchError(
-    isOffline() ? 'network not connected' : (message ?? JSON.stringify(reply)),
+    isOffline() ? FETCH_FAILURE.offline : (message ?? JSON.stringify(reply)),
     code,
     isRefusal ? envelope : undefined,
   );

@@ -2,7 +2,7 @@ import { inject, Injectable, LOCALE_ID, signal } from '@angular/core';
 import { DevicePlugin } from '#shell/device/app';
 import { servers, versionKey } from '#shell/framework/build-settings';
 import { Environment } from '#shell/framework/environment';
-import { FetchError } from '#shell/framework/fetch-service';
+import { FETCH_FAILURE, FetchError } from '#shell/framework/fetch-service';
 import { NavController } from '#shell/framework/navigation';
 import { singleFlight } from '#shell/framework/pacing';
 import { PromiseOut } from '#toolkit/deferred';
@@ -106,7 +106,7 @@ export class VersionUpgradeService {
     // A new address each time: caches on the way must not answer.
     const url = `${this.environment.LATEST_APP_VERSION_URL(language)}?t=${Date.now()}`;
     const reply = await fetch(url, { signal: AbortSignal.timeout(10_000) }).catch(() => {
-      throw new FetchError('network not connected');
+      throw new FetchError(FETCH_FAILURE.offline);
     });
     if (!reply.ok) throw new FetchError(`no version information: ${reply.status}`);
     return (await reply.json()) as LatestVersionInfo;

@@ -1,3 +1,4 @@
+import '@angular/localize/init';
 import 'fake-indexeddb/auto';
 import type { Provider } from '@angular/core';
 import { IDBFactory } from 'fake-indexeddb';

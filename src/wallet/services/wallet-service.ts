@@ -9,12 +9,14 @@ import { isSameContract } from '#chains/vocabulary/known-tokens';
 import { DevicePlugin } from '#shell/device/app';
 import { LoggerService } from '#shell/framework/logger';
 import { PromiseOut } from '#toolkit/deferred';
+import { UserFacingError } from '#toolkit/user-facing-error';
 import { saveAuthorizedAddress } from '#wallet/stores/authorized-address';
 import {
   KyvoDataStorageService,
   WalletDataStorageService,
   WalletDataStorageV2Service,
 } from '#wallet/stores/store-services';
+import { walletExistsError } from '#wallet/stores/wallet-data-storage';
 import type {
   AddressKey,
   ChainAddressAsset,
@@ -152,8 +154,7 @@ export class WalletService {
 
   /** Makes the identity wallet's wallet on every chain. Until the last step the app has no identity wallet. */
   async createMainWallet({ mnemonic, ...walleter }: NewWalleter, skipBackup = false): Promise<void> {
-    if (await this.walletStore.getPublicWalleter())
-      throw new Error('Please exit the existing identity wallet.');
+    if (await this.walletStore.getPublicWalleter()) throw walletExistsError();
     const deviceId = await DevicePlugin.uuid();
     const created: ChainWallet[] = [];
     const addresses: ChainAddressInfo[] = [];
@@ -215,7 +216,8 @@ export class WalletService {
       : await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, importPhrase);
     const { address } = account;
     const known = await this.walletStore.getChainAllWalletInfoByChain(chain);
-    if (known.some((other) => other.address === address)) throw new Error('The Address already exists');
+    if (known.some((other) => other.address === address))
+      throw new UserFacingError($localize`:@@addressBook.known:The Address already exists`);
 
     const info = newAddressInfo(this.chains.getChainInfo(chain), account, isKey ? '' : importPhrase);
     const service = this.chains.getChainService(chain);

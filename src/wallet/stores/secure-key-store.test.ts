@@ -1,3 +1,4 @@
+import '@angular/localize/init';
 import { expect, it } from 'vitest';
 import { sleep } from '#toolkit/deferred';
 import { CryptoService } from '#wallet/crypto/crypto-service';
@@ -57,7 +58,7 @@ it('a key that a locked phone keeps back is not called lost, and is there once t
   const failure = await records.reveal(structuredClone(secret)).catch((error: unknown) => error);
   expect(failure).toBeInstanceOf(Error);
   expect(failure).not.toBeInstanceOf(SecretsLostError);
-  await expect(records.protect({ phrase: 'others' })).rejects.toThrow('does not give the key');
+  await expect(records.protect({ phrase: 'others' })).rejects.toThrow('cannot be read right now');
   own.isLocked = false;
   expect(await records.reveal(secret)).toEqual({ phrase: 'words' });
   expect(await new PhoneKeyStore(own).read('wallets')).toEqual(key);

@@ -9,6 +9,7 @@ import {
 } from '#shell/device/biometric';
 import { onPhone } from '#shell/device/phone';
 import { sleep } from '#toolkit/deferred';
+import { UserFacingError } from '#toolkit/user-facing-error';
 import { randomBytes, toBytes } from '#wallet/crypto/digests';
 import { Database } from './database';
 
@@ -63,7 +64,9 @@ export class PhoneKeyStore implements SecureKeyStore {
     const stored = await this.phone.getData({ key: alias }).catch(async (cause: unknown) => {
       // A locked phone gives out nothing for now. A value from the backup of another phone can never be read.
       if (await this.isSaved(alias))
-        throw new Error('The phone does not give the key of the wallets now', { cause });
+        throw new UserFacingError($localize`:@@unreadable.title:The wallet cannot be read right now`, {
+          cause,
+        });
     });
     const value = stored ? base64.decode(stored.value) : undefined;
     // Remember the value only if nothing was written meanwhile: otherwise, an old one would count as the stored one

@@ -1,4 +1,5 @@
 import { LEADING_CHAIN, RETIRED_CHAIN, rowOf } from '#chains/vocabulary/chain-names';
+import { UserFacingError } from '#toolkit/user-facing-error';
 import type { CryptoService, PasswordHash } from '#wallet/crypto/crypto-service';
 import { AddressBookStore } from './address-book';
 import { AddressRecords } from './address-records';
@@ -94,8 +95,7 @@ export class WalletDataStorage {
   ): Promise<void> {
     await this.upgraded;
     await inTurn(async () => {
-      if (await this.walleters.get(MAIN_WALLETER))
-        throw new Error('Please exit the existing identity wallet.');
+      if (await this.walleters.get(MAIN_WALLETER)) throw walletExistsError();
       await this.dropLeftKeys();
       const [record, infos] = await this.protectWalleter([walleter as Walleter, addresses] as const);
       const tables = [this.walleters, this.chainWallets, this.addresses].map(({ name }) => name);
@@ -494,6 +494,9 @@ export class WalletDataStorage {
     return [this.walleters, this.notMainWallets, this.addresses];
   }
 }
+
+export const walletExistsError = () =>
+  new UserFacingError($localize`:@@failure.walletExists:Please exit the existing identity wallet.`);
 
 const isRetired = (record: { chain: string } | undefined): boolean =>
   record !== undefined && Object.values<string>(RETIRED_CHAIN).includes(record.chain);

@@ -296,7 +296,7 @@ it('no password is set while the phone does not give the key: it would open noth
   const store = start(new PhoneKeyStore(own));
   await create(store, ON);
   own.isLocked = true;
-  await expect(store.updateWalleterInfo({ password: 'new' })).rejects.toThrow('does not give the key');
+  await expect(store.updateWalleterInfo({ password: 'new' })).rejects.toThrow('cannot be read right now');
   own.isLocked = false;
   await store.updateWalleterInfo({ password: 'new' });
   expect(await passwordsThat((typed) => start(new PhoneKeyStore(own)).lock.signIn(typed))).toEqual(['new']);

@@ -1,5 +1,6 @@
 import type { ChainAssetInfo } from '#chain-core/model/config/chain-asset-info';
 import { spelled, type GenerationName } from '#chain-core/model/generation';
+import type { STATUS } from '#chain-core/model/statuses';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { Tax } from './holdings';
 
@@ -77,8 +78,7 @@ interface AccountEvents {
   voteEquity: Account & { equity: string; sourceEquity: string; recipientId: string };
   acceptVote: Account;
   rejectVote: Account;
-  /** With status 16 an account may receive the main asset only, with 17 nothing; it may not send with either. */
-  frozenAccount: Account & { accountStatus: 16 | 17 };
+  frozenAccount: Account & { accountStatus: typeof STATUS.SILENT | typeof STATUS.FROZEN };
 }
 
 /** What is held as a whole, and the field that names it in events. */
@@ -173,8 +173,7 @@ interface NewPossessor {
 }
 
 interface Status {
-  /** 0 in use, 17 frozen, 255 destroyed or cancelled. */
-  readonly status: 0 | 17 | 255;
+  readonly status: typeof STATUS.FREE | typeof STATUS.FROZEN | typeof STATUS.GONE;
 }
 
 /** Frozen holdings can be claimed from the first of the heights to the second, both included. */

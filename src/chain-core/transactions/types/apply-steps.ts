@@ -1,4 +1,5 @@
 import { chainAssetInfoHelper, type ChainAssetInfo } from '#chain-core/model/config/chain-asset-info';
+import { STATUS } from '#chain-core/model/statuses';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { cacheGetter } from '#toolkit/members';
@@ -27,7 +28,7 @@ export abstract class ApplySteps extends BodyChecks {
     if (item.parentAssetType === PARENT_ASSET_TYPE.ASSETS) {
       yield this.freezeAmount(this.assetInfo(item), item.amount, sender, frozen);
     } else {
-      yield this.aboutHolding('freeze', item, { address: sender.address, ...frozen, status: 17 });
+      yield this.aboutHolding('freeze', item, { address: sender.address, ...frozen, status: STATUS.FROZEN });
       yield* this.payTax(item, taxOf(item));
     }
   }

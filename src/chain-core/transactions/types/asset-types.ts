@@ -1,4 +1,5 @@
 import { ensure } from '#chain-core/model/errors/refusals';
+import { STATUS } from '#chain-core/model/statuses';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import { checkLength, checkNotNothing } from './body-checks';
 import { taxOf } from './holdings';
@@ -24,7 +25,7 @@ export const assetTypes = {
     *changes(record, { sender, recipientId }) {
       const { sourceChainName, expectedIssuedAssets: amount } = record;
       const issue = { genesisAddress: recipientId, sourceChainName, assetInfo: this.assetInfo(record) };
-      yield ['frozenAccount', { ...sender, accountStatus: 16 }];
+      yield ['frozenAccount', { ...sender, accountStatus: STATUS.SILENT }];
       yield ['issueAsset', { ...sender, ...issue, amount, sourceAmount: amount }];
     },
     moved({ sourceChainMagic, assetType, expectedIssuedAssets: amount }) {

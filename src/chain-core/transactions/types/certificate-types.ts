@@ -1,4 +1,5 @@
 import { ensure } from '#chain-core/model/errors/refusals';
+import { STATUS } from '#chain-core/model/statuses';
 import type { TypeTable } from './type-rules';
 
 /** Types that issue and destroy certificates. The recipient is the possessor. */
@@ -38,7 +39,7 @@ export const certificateTypes = {
     *changes(record, { sender, recipientId }) {
       const { sourceChainName, sourceChainMagic, certificateId } = record;
       const certificate = { ...sender, sourceChainName, sourceChainMagic, certificateId } as const;
-      yield ['destroyCertificate', { ...certificate, possessorAddress: recipientId, status: 255 }];
+      yield ['destroyCertificate', { ...certificate, possessorAddress: recipientId, status: STATUS.GONE }];
     },
   },
 } satisfies TypeTable;

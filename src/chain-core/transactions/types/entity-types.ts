@@ -1,4 +1,5 @@
 import { ensure } from '#chain-core/model/errors/refusals';
+import { STATUS } from '#chain-core/model/statuses';
 import type {
   IssueEntityFactoryModel,
   IssueEntityMultiV1Model,
@@ -26,7 +27,7 @@ export const entityTypes = {
       this.checkOtherRecipient(body);
     },
     *changes(record, parties) {
-      yield ['frozenAccount', { ...parties.sender, accountStatus: 16 }];
+      yield ['frozenAccount', { ...parties.sender, accountStatus: STATUS.SILENT }];
       yield ['issueEntityFactoryByFrozen', newFactory(record, parties)];
     },
   },
@@ -123,7 +124,7 @@ export const entityTypes = {
     },
     *changes(record, { sender, recipientId }) {
       const { sourceChainName, sourceChainMagic, entityId, transactionSignature: frozenId } = record;
-      const entity = { ...sender, sourceChainName, sourceChainMagic, entityId, status: 255 } as const;
+      const entity = { ...sender, sourceChainName, sourceChainMagic, entityId, status: STATUS.GONE } as const;
       const factory = {
         entityFactoryApplicantAddress: record.entityFactoryApplicant,
         entityFactoryPossessorAddress: record.entityFactoryPossessor,

@@ -10,6 +10,7 @@ import {
 import type { RegisterChainCertificate } from '#chain-core/certificates/register-chain-certificate';
 import { checkMember, readDocument, shown } from '#chain-core/certificates/signed-documents';
 import { ensure, moduleExceptions } from '#chain-core/model/errors/refusals';
+import { STATUS } from '#chain-core/model/statuses';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import { Resolve } from '#toolkit/module-store';
 import type { TransactionTypeBase } from './type-base';
@@ -57,7 +58,7 @@ export const migrationTypes = {
         be_target: 'migrateCertificateBody',
       });
     },
-    changes: (_record, { sender }) => [['frozenAccount', { ...sender, accountStatus: 17 }]],
+    changes: (_record, { sender }) => [['frozenAccount', { ...sender, accountStatus: STATUS.FROZEN }]],
   },
 
   /** The amount arrives as an asset of the chain from which it comes. Anybody may bring the certificate. */
@@ -136,7 +137,7 @@ export const migrationTypes = {
       });
     },
     *changes(record, { sender }) {
-      yield ['frozenAccount', { ...sender, accountStatus: 16 }];
+      yield ['frozenAccount', { ...sender, accountStatus: STATUS.SILENT }];
       yield ['registerChain', { ...sender, genesisBlock: readRegistration(record).body.genesisBlockInfo }];
     },
   },

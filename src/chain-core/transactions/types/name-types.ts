@@ -1,5 +1,6 @@
 import type { Fault } from '#chain-core/model/accounts/field-validators';
 import { ensure } from '#chain-core/model/errors/refusals';
+import { STATUS } from '#chain-core/model/statuses';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import {
   LOCATION_NAME_OPERATION_TYPE as OPERATION,
@@ -37,7 +38,7 @@ export const nameTypes = {
     },
     *changes({ name, sourceChainName, sourceChainMagic, operationType }, { sender, recipientId }) {
       const about = { address: sender.address, sourceChainName, sourceChainMagic, name };
-      if (operationType === OPERATION.CANCEL) yield ['cancelLocationName', { ...about, status: 255 }];
+      if (operationType === OPERATION.CANCEL) yield ['cancelLocationName', { ...about, status: STATUS.GONE }];
       else yield ['registerLocationName', { ...about, possessorAddress: recipientId, status: 0 }];
     },
   },

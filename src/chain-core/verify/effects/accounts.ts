@@ -1,5 +1,6 @@
 import type { KnownChain } from '#chain-core/host/host-modules';
 import { ensure } from '#chain-core/model/errors/refusals';
+import { FROZEN_STATES } from '#chain-core/model/statuses';
 import { encodeBinaryToHex } from '#toolkit/bytes';
 import type { Judgment } from '../judgment';
 import type { EffectsOf } from './effect';
@@ -10,7 +11,7 @@ export const accountEffects = {
   /** An account can be frozen only once, whatever for. */
   async frozenAccount({ address, accountStatus }, { book }) {
     const { accountStatus: status = 0 } = (await book.getAccountInfo(address)) ?? {};
-    ensure(![1, 16, 17].includes(status), 'ACCOUNT_FROZEN', { address, status });
+    ensure(!FROZEN_STATES.includes(status), 'ACCOUNT_FROZEN', { address, status });
     await book.changeAccount(address, { accountStatus });
   },
 

@@ -3,13 +3,14 @@ import { jsbiHelper } from '#chain-core/model/config/fraction-rules';
 import type { ErrorKey } from '#chain-core/model/errors/error-codes';
 import { ensure } from '#chain-core/model/errors/refusals';
 import { spelled } from '#chain-core/model/generation';
+import { STATUS } from '#chain-core/model/statuses';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import type { IssueEntityFactoryModel } from '#chain-core/model/transactions/holding-models';
 import type { ApplyEvents } from '#chain-core/transactions/types/apply-events';
 import type { Judgment } from '../judgment';
 import type { EffectsOf } from './effect';
 import { checkMainBalance, checkOtherAssets, checkPossessions } from './freezing';
-import { checkNewId, checkNewPossessor, GONE, possessionKinds } from './possessions';
+import { checkNewId, checkNewPossessor, possessionKinds } from './possessions';
 
 type NewFactory = ApplyEvents['issueEntityFactoryByFrozen'];
 type EntityIssue = Omit<ApplyEvents['issueEntityV1'], 'entityId' | 'taxAssetPrealnum'>;
@@ -62,8 +63,8 @@ export const entityEffects = {
     const refusal = spelled('CAN_NOT_DESTROY_ENTITY', generation) as ErrorKey;
     const check = (isAllowed: boolean, reason: string, key = refusal) =>
       ensure(isAllowed, key, { entityId, reason: spelled(reason, generation) });
-    check(entity.status !== 17, 'Frozen entity can not be destroy');
-    const isGone = entity.status === GONE;
+    check(entity.status !== STATUS.FROZEN, 'Frozen entity can not be destroy');
+    const isGone = entity.status === STATUS.GONE;
     check(
       !isGone,
       'Entity already be destroy',
@@ -71,7 +72,7 @@ export const entityEffects = {
     );
     const isOwn = entity.possessorAddress === transaction.senderId;
     check(isOwn, `Only entity possessor can deestory entity ${entityId}`);
-    book.write('getEntity', [sourceChainMagic, entityId], { ...entity, status: GONE });
+    book.write('getEntity', [sourceChainMagic, entityId], { ...entity, status: STATUS.GONE });
   },
 
   /** Who gets an entity pays its tax, as it was issued. */

@@ -1,9 +1,10 @@
 import type { LocationName } from '#chain-core/host/host-modules';
 import { ensure } from '#chain-core/model/errors/refusals';
+import { STATUS } from '#chain-core/model/statuses';
 import type { ApplyEvents } from '#chain-core/transactions/types/apply-events';
 import type { Judgment } from '../judgment';
 import type { EffectsOf } from './effect';
-import { checkNewId, checkNewPossessor, GONE, possessionKinds } from './possessions';
+import { checkNewId, checkNewPossessor, possessionKinds } from './possessions';
 
 type RecordValue = ApplyEvents['setLnsRecordValue']['addRecord'] & {
   readonly recordType: number;
@@ -32,16 +33,16 @@ export const issueEffects = {
     const find = verifiers.helperLogicVerifier.isCertificateExist;
     const certificate = await find(sourceChainName, sourceChainMagic, certificateId, height, book);
     const { status, type, applyAddress, possessorAddress } = certificate;
-    ensure(status !== GONE, 'CERTIFICATE_ALREADY_DESTROY', { certificateId });
+    ensure(status !== STATUS.GONE, 'CERTIFICATE_ALREADY_DESTROY', { certificateId });
     const check = (isAllowed: boolean, reason: string) =>
       ensure(isAllowed, 'CAN_NOT_DESTROY_CERTIFICATE', { certificateId, reason });
-    check(status !== 17, 'Frozen certificate can not be destroy');
+    check(status !== STATUS.FROZEN, 'Frozen certificate can not be destroy');
     check(type !== 0, 'Certificate with type 0 can not be destroy');
     const isApplicant = type !== 1 || applyAddress === transaction.senderId;
     check(isApplicant, `Only certificate applicant can deestory certificate ${certificateId}`);
     const isPossessor = possessorAddress === transaction.senderId;
     check(isPossessor, `Only certificate possessor can deestory certificate ${certificateId}`);
-    book.write('getCertificate', [sourceChainMagic, certificateId], { ...certificate, status: GONE });
+    book.write('getCertificate', [sourceChainMagic, certificateId], { ...certificate, status: STATUS.GONE });
   },
 
   // Location names
@@ -71,8 +72,8 @@ export const issueEffects = {
     const name = await nameOf(judgment, info);
     const check = (isAllowed: boolean, reason: string) =>
       ensure(isAllowed, 'CAN_NOT_DELETE_LOCATION_NAME', { locationName, reason });
-    check(name.status !== 17, 'Frozen location name can not be delete');
-    check(name.status !== GONE, 'Location name has been deleted');
+    check(name.status !== STATUS.FROZEN, 'Frozen location name can not be delete');
+    check(name.status !== STATUS.GONE, 'Location name has been deleted');
     ensure(senderId === recipientId, 'SHOULD_BE', {
       to_compare_prop: 'recipientId',
       to_target: 'transaction',
@@ -83,12 +84,12 @@ export const issueEffects = {
       ({ ids: [magic, other], entry }) =>
         magic === sourceChainMagic &&
         parentOf(other) === locationName &&
-        (entry as LocationName).status !== GONE,
+        (entry as LocationName).status !== STATUS.GONE,
     );
     const isParent =
       isNewParent || (await host.accounts.isSubLocationNameExist(sourceChainMagic, locationName));
     check(!isParent, 'Location name have child location name, please delete it at first');
-    book.write('getLocationName', [sourceChainMagic, locationName], { ...name, status: GONE });
+    book.write('getLocationName', [sourceChainMagic, locationName], { ...name, status: STATUS.GONE });
   },
 
   async setLnsManager(info, judgment) {
@@ -98,7 +99,7 @@ export const issueEffects = {
     const name = await nameOf(judgment, info);
     const check = (isAllowed: boolean, reason: string, detail: object = { locationName }) =>
       ensure(isAllowed, 'SET_LOCATION_NAME_MANAGER_FIELD', { ...detail, reason });
-    check(name.status !== 17, 'Frozen location name can not set manager');
+    check(name.status !== STATUS.FROZEN, 'Frozen location name can not set manager');
     const errorId = judgment.errorId('CAN_NOT_SET_SAME_ACCOUNT_AS_MANAGER');
     check(manager !== name.manager, 'Can not set the same account as manager', { locationName, errorId });
     const isPossessor = address === name.possessorAddress;
@@ -124,7 +125,7 @@ export const issueEffects = {
     const name = await nameOf(judgment, info);
     const check = (isAllowed: unknown, reason: string) =>
       ensure(isAllowed, 'SET_LOCATION_NAME_RECORD_VALUE_FIELD', { locationName, reason });
-    check(name.status !== 17, 'Frozen location name can not set record value');
+    check(name.status !== STATUS.FROZEN, 'Frozen location name can not set record value');
     const isAllowed = address === name.possessorAddress || address === name.manager;
     check(isAllowed, 'Only the location name possessor or manager can set record value');
 

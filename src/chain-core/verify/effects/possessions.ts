@@ -3,6 +3,7 @@ import { ensure } from '#chain-core/model/errors/refusals';
 import type { ErrorKey } from '#chain-core/model/errors/error-codes';
 import type { TransactionErrorIdName } from '#chain-core/model/errors/transaction-error-ids';
 import { spelled } from '#chain-core/model/generation';
+import { STATUS } from '#chain-core/model/statuses';
 import type { HoldingWord } from '#chain-core/transactions/types/apply-events';
 import type { Judgment } from '../judgment';
 import type { Effect } from './effect';
@@ -112,9 +113,6 @@ type TestName =
   | 'isOfRecipient'
   | 'isOfSender';
 
-const FROZEN = 17;
-export const GONE = 255;
-
 const tests: Readonly<Record<TestName, Test>> = {
   isOwn({ kind, possession, info: { address }, judgment, named }) {
     const [key, errorId] = kind.notPossessor;
@@ -122,11 +120,12 @@ const tests: Readonly<Record<TestName, Test>> = {
     ensure(isOwn, key, { address, ...named, errorId: judgment.errorId(errorId) });
   },
   isNotFrozen: ({ kind, possession, named }) =>
-    ensure(possession.status !== FROZEN, kind.alreadyFrozen, named),
-  isFrozen: ({ kind, possession, named }) => ensure(possession.status === FROZEN, kind.notFrozen, named),
+    ensure(possession.status !== STATUS.FROZEN, kind.alreadyFrozen, named),
+  isFrozen: ({ kind, possession, named }) =>
+    ensure(possession.status === STATUS.FROZEN, kind.notFrozen, named),
   isNotInUse: ({ kind, possession, named }) => ensure(possession.status !== 0, kind.notFrozen, named),
   isThere: ({ kind, possession, judgment, named }) =>
-    ensure(possession.status !== GONE, spelled(kind.gone, judgment.generation) as ErrorKey, named),
+    ensure(possession.status !== STATUS.GONE, spelled(kind.gone, judgment.generation) as ErrorKey, named),
   isTopLevel: ({ possession }) =>
     ensure(possession.type === 'TOP_LEVEL', 'ONLY_TOP_LEVEL_LOCATION_NAME_CAN_EXCHANGE'),
   isFrozenByThis: ({ kind, possession: { frozenId }, info }) =>
@@ -203,7 +202,7 @@ export async function checkNewId(judgment: Judgment, kind: Kind, magic: string, 
 }
 
 const freezing = (word: HoldingWord) =>
-  changing(possessionKinds[word], 'freeze', ({ frozenId }) => ({ status: FROZEN, frozenId }));
+  changing(possessionKinds[word], 'freeze', ({ frozenId }) => ({ status: STATUS.FROZEN, frozenId }));
 const releasing = (word: HoldingWord) =>
   changing(possessionKinds[word], 'release', ({ possessorAddress }) => ({
     status: 0,

@@ -1,4 +1,5 @@
 import { ensure } from '#chain-core/model/errors/refusals';
+import { STATUS } from '#chain-core/model/statuses';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import type { Judgment } from '../judgment';
 import { claimed } from './locks';
@@ -86,7 +87,7 @@ async function checkRecipient(judgment: Judgment, assetType: string): Promise<vo
   const { transaction, book, config, generation } = judgment;
   if (generation === 'homeChain') return;
   const { address, accountStatus } = (await book.getAccountInfo(transaction.recipientId!))!;
-  ensure(accountStatus !== 16 || assetType === config.assetType, 'PERMISSION_DENIED', {
+  ensure(accountStatus !== STATUS.SILENT || assetType === config.assetType, 'PERMISSION_DENIED', {
     operationName: `Transfer asset ${assetType} to ${address}, because ${address} was frozen`,
   });
 }

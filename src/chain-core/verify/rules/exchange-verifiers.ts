@@ -1,6 +1,7 @@
 import { ensure } from '#chain-core/model/errors/refusals';
 import type { ErrorKey } from '#chain-core/model/errors/error-codes';
 import { spelled } from '#chain-core/model/generation';
+import { STATUS } from '#chain-core/model/statuses';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import { transactionTypes, type TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
 import {
@@ -17,7 +18,7 @@ import {
 } from '#chain-core/transactions/types/exchange-sides';
 import { holdingKinds, type Item } from '#chain-core/transactions/types/holdings';
 import type { ModelOf } from '#chain-core/transactions/types/type-rules';
-import { GONE, possessionKinds } from '../effects/possessions';
+import { possessionKinds } from '../effects/possessions';
 import type { Judgment } from '../judgment';
 import { checkAddressee, checkInRange, findAnswered, mustMatch } from './answers';
 import { assetOf } from './asset-verifiers';
@@ -131,7 +132,7 @@ async function checkWanted(judgment: Judgment, item: Item, target: string): Prom
   if (parentAssetType !== PARENT_ASSET_TYPE.ENTITY) return;
   const reason = spelled('Entity already be destroy', generation);
   const refusal = spelled('ENTITY_ALREADY_DESTROY', generation) as ErrorKey;
-  ensure(status !== GONE, refusal, { entityId: id, reason });
+  ensure(status !== STATUS.GONE, refusal, { entityId: id, reason });
 }
 
 function kindOf({ config }: Judgment, { parentAssetType }: Item, prop: string, target: string) {

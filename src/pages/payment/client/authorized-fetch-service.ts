@@ -2,9 +2,16 @@ import { inject, Injectable } from '@angular/core';
 import { ErrorCode } from '#chains/vocabulary/payment-types';
 import { DevicePlugin } from '#shell/device/app';
 import { Environment } from '#shell/framework/environment';
-import { ApiUrl, FetchError, FetchService, type RequestHeaders } from '#shell/framework/fetch-service';
+import {
+  ApiUrl,
+  FETCH_FAILURE,
+  FetchError,
+  FetchService,
+  type RequestHeaders,
+} from '#shell/framework/fetch-service';
 import { singleFlight } from '#shell/framework/pacing';
 import { IdentityVerificationService } from '#shell/services/identity-verification';
+import { UserFacingError } from '#toolkit/user-facing-error';
 import { KyvoDataStorageService } from '#wallet/stores/store-services';
 import type { VerifyTokenInfo } from '#wallet/stores/wallet-records';
 
@@ -72,7 +79,10 @@ export class AuthorizedFetchService {
   private readonly currentToken = singleFlight(async (): Promise<VerifyTokenInfo | undefined> => {
     const deviceId = await DevicePlugin.uuid();
     const stored = await this.authorisations.getAuthorized(deviceId);
-    if (!stored) throw new Error('cannot get authorized info, please restart app!');
+    if (!stored)
+      throw new UserFacingError(
+        $localize`:@@failure.noAuthorisation:cannot get authorized info, please restart app!`,
+      );
     const { authInfos, dirty, token } = stored;
     if (!dirty && (!isOver(stored) || token === this.untimedToken)) return stored;
     const body = { deviceId, authInfos };
@@ -103,7 +113,7 @@ export class AuthorizedFetchService {
 
   private async bearer(asksUser: boolean): Promise<Record<string, string>> {
     const record = await this.getVerifyToken(asksUser);
-    if (!record) throw new FetchError('verify token error');
+    if (!record) throw new FetchError(FETCH_FAILURE.unknownDevice);
     return { Authorization: `Bearer ${record.token}` };
   }
 }

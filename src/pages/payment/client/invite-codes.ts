@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
-import { FetchError } from '#shell/framework/fetch-service';
+import { FETCH_FAILURE, FetchError } from '#shell/framework/fetch-service';
 import { UserFacingError } from '#toolkit/user-facing-error';
 import { WalletService } from '#wallet/services/wallet-service';
 import { AuthorizedFetchService } from './authorized-fetch-service';
@@ -36,7 +36,7 @@ export class InviteCodes {
    * and the call fails.
    */
   async ofActiveWallet(): Promise<string> {
-    if (!(await this.device.getVerifyToken())) throw new FetchError('verify token error');
+    if (!(await this.device.getVerifyToken())) throw new FetchError(FETCH_FAILURE.unknownDevice);
     const { chain, address } = this.wallets.lastWalletActivate_subject.value!;
     return this.of(chain, address);
   }

@@ -11,6 +11,7 @@ import { SelectWalletService, type SelectWalletItem } from '#pages/shared/wallet
 import { ToastPlugin } from '#shell/device/feedback';
 import { NetworkPlugin } from '#shell/device/network';
 import { PageBase } from '#shell/framework/bases';
+import { FETCH_FAILURE } from '#shell/framework/fetch-service';
 import { OpenOverlays } from '#shell/framework/overlays';
 import { singleFlight } from '#shell/framework/pacing';
 import { ReturnValueSubject } from '#shell/framework/page-results';
@@ -143,7 +144,7 @@ export class WithdrawComponent extends PageBase {
       );
     }
     if (this.form.invalid) return;
-    if (!NetworkPlugin.getOnlineStatus$().value) return showFailure('network not connected');
+    if (!NetworkPlugin.getOnlineStatus$().value) return showFailure(FETCH_FAILURE.offline);
     try {
       this.current = await this.withdrawals.getWithdrawable(inviteCode);
     } catch (error) {

@@ -46,7 +46,7 @@ test('while a withdrawal is on its way, nothing more can be withdrawn; a count t
   await expect(withdrawals.getWithdrawable('AB')).rejects.toThrow('has not been confirmed yet');
   answer.resolve(true);
   expect(await withdrawn).toBe(true);
-  expect(routeTo).toHaveBeenCalledWith('/history/submitted', expect.objectContaining({ amount: '2' }));
+  expect(routeTo).toHaveBeenCalledWith('history/submitted', expect.objectContaining({ amount: '2' }));
   expect(await withdrawals.getWithdrawable('AB')).toBe('5');
 });
 

@@ -12,8 +12,7 @@ import {
   type Observable,
 } from 'rxjs';
 import { ChainService } from '#chains/chain-service';
-import { isInternalChain, type InternalChain } from '#chains/vocabulary/chain-names';
-import { chainTable } from '#chains/vocabulary/chain-table';
+import { isInternalChain, rowOf, type InternalChain } from '#chains/vocabulary/chain-names';
 import { AssetAmountComponent } from '#pages/shared/asset-amount';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { showFailure } from '#pages/shared/failures';
@@ -152,7 +151,7 @@ export class HomePage extends PageBase {
   /** The chain, if an address there may have digital property. */
   protected propertyChainOf({ wallet }: WalletView): InternalChain | undefined {
     const { chain } = wallet;
-    return isInternalChain(chain) && chainTable[chain].showsProperty ? chain : undefined;
+    return isInternalChain(chain) && rowOf(chain)?.showsProperty ? chain : undefined;
   }
 
   /** What the user sees is what a pull refreshes. */
