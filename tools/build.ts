@@ -66,6 +66,7 @@ export async function buildSite(
     target: 'es2021',
     define: { UNTOUCHED_PREFIXES: JSON.stringify(untouched) },
   });
+  if (kind === 'production') await namePlaceholders(join(site, 'locales/en-US'));
   // Last: only a whole build has it.
   await writeFile(join(site, 'metadata.json'), JSON.stringify({ version, locales }));
 }
@@ -147,6 +148,15 @@ async function checkFirstPage(folder: string): Promise<void> {
   console.log(`${folder}: first page ${(bytes / 1000).toFixed(0)} kB compressed`);
   if (bytes > FIRST_PAGE_BYTES)
     throw new Error(`${folder}: the first page is over ${FIRST_PAGE_BYTES / 1000} kB`);
+}
+
+/** Names the settings that still have to be filled in. */
+async function namePlaceholders(folder: string): Promise<void> {
+  const files = (await readdir(folder)).filter((name) => name.endsWith('.js'));
+  const texts = await Promise.all(files.map((name) => readFile(join(folder, name), 'utf8')));
+  const left = new Set(texts.flatMap((text) => text.match(/[\w:/.-]+\.example\b[\w/.-]*/g) ?? []));
+  if (left.size > 0)
+    console.warn(`\nTo fill in before a release (see README.md):\n  ${[...left].sort().join('\n  ')}\n`);
 }
 
 /** `npx tsx tools/build.ts test /tmp/site` */

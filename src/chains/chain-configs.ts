@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { explorers } from '#shell/framework/build-settings';
 import { Environment } from '#shell/framework/environment';
 import type { ChainConfig } from './chain-contract';
 import { isInternalChain, type CHAIN_NAME, type InternalChain } from './vocabulary/chain-names';
@@ -11,13 +12,6 @@ import {
 
 /** Outside chains with accounts and tokens. */
 export type OutsideChain = Exclude<CHAIN_NAME, InternalChain | 'Bitcoin'>;
-
-/** Addresses of the internal chains' explorers. Set the real ones here before a release is packed. */
-const trackers: Readonly<Record<ChainNetwork, string>> = {
-  pub: 'https://tracker.ravelin.example',
-  dev: 'https://test-tracker.ravelin.example',
-  self: 'http://localhost:4700',
-};
 
 /** One of an internal chain's three networks. */
 export interface ChainNetworkConfig extends ChainConfig, Omit<GenesisIdentity, 'chainName'> {
@@ -65,7 +59,7 @@ export class ChainConfigs {
       chainName: chain,
       symbol: identity.assetType,
       decimals,
-      scan: `${trackers[network]}/${serverWord}/#/`,
+      scan: `${explorers[network]}/${serverWord}/#/`,
       genesisDocument: genesisDocumentPath(identity),
     };
   }

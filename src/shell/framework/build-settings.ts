@@ -1,3 +1,5 @@
+import type { ChainNetwork } from '#chains/vocabulary/genesis-identities';
+
 /** What a build is for. `test` is production code on the chains' "dev" networks, with every server on the page's own origin. */
 export type BuildKind = 'production' | 'development' | 'test';
 
@@ -36,7 +38,10 @@ const ownOrigin: ServerSettings = {
   miniAppHost: local,
 };
 
-/** Set the operator's real addresses here before a release is packed. The app connects to no other host. */
+/**
+ * Before a release is packed, whatever has `.example` in it is replaced in this file; the build names what is left. The
+ * app connects to no other hosts.
+ */
 const released: ServerSettings = {
   api: 'https://api.ravelin.example',
   swapPool: 'https://pool.ravelin.example',
@@ -47,16 +52,26 @@ const released: ServerSettings = {
   miniAppHost: 'https://host.ravelin.example',
 };
 
+/** The explorers of the internal chains, by network. */
+export const explorers: Readonly<Record<ChainNetwork, string>> = {
+  pub: 'https://tracker.ravelin.example',
+  dev: 'https://test-tracker.ravelin.example',
+  self: 'http://localhost:4700',
+};
+
+/** The id of Nebrivo on the Tessel platform. */
+export const nebrivoId = 'nebrivo.example.tessel';
+
 /** The captcha vendor's script, and the number under which the vendor knows this app. */
 export interface CaptchaSettings {
   readonly script: string;
   readonly appId: string;
 }
 
-/** Elsewhere the local operator stands in for the vendor. Set the app's real number here before a release is packed. */
+/** Elsewhere the local operator stands in for the vendor. */
 export const captcha: CaptchaSettings =
   buildKind === 'production'
-    ? { script: 'https://turing.captcha.qcloud.com/TJCaptcha.js', appId: '' }
+    ? { script: 'https://turing.captcha.qcloud.com/TJCaptcha.js', appId: 'captcha-number.example' }
     : { script: `${operator}/captcha.js`, appId: 'stand-in' };
 
 export const serversOf = (kind: BuildKind): ServerSettings => (kind === 'production' ? released : ownOrigin);
@@ -64,8 +79,10 @@ export const serversOf = (kind: BuildKind): ServerSettings => (kind === 'product
 export const servers = serversOf(buildKind);
 
 /**
- * The public key of those who sign versions of the app, as hex: `tools/sign-version.ts` makes one before a release. That
- * of test builds belongs to `src/shell/services/testing/version-key.ts`.
+ * The public key of those who sign versions of the app, as hex: `tools/sign-version.ts` makes one. That of test builds
+ * belongs to `src/shell/services/testing/version-key.ts`.
  */
 export const versionKey =
-  buildKind === 'production' ? '' : 'cafecfaacd0592ee886862f1b55288050fd52652b53007254115ad56962d08a3';
+  buildKind === 'production'
+    ? 'version-key.example'
+    : 'cafecfaacd0592ee886862f1b55288050fd52652b53007254115ad56962d08a3';

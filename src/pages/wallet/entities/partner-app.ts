@@ -1,10 +1,11 @@
 import { inject, Injectable } from '@angular/core';
 import { BrowserPlugin } from '#shell/device/app';
+import { nebrivoId } from '#shell/framework/build-settings';
 import { Environment } from '#shell/framework/environment';
 import { TesselAppBridge } from '#shell/services/tessel-app-bridge';
 
-/** Nebrivo's id on the Tessel platform, and its name in the platform's list. */
-const [APP_ID, APP_KEY] = ['nebrivo.example.tessel', 'nebrivo'];
+/** Nebrivo's name in the list of the Tessel platform. */
+const APP_KEY = 'nebrivo';
 
 interface AppList {
   readonly base_config: { readonly base_url: string; readonly app_path: string };
@@ -21,7 +22,7 @@ export class PartnerApp {
   async goToNebrivo(): Promise<void> {
     const { platform } = this;
     if (!platform) return this.openSite();
-    const mmid = this.environment.production ? APP_ID : `alpha${APP_ID}`;
+    const mmid = this.environment.production ? nebrivoId : `alpha${nebrivoId}`;
     if ((await platform.canOpenUrl(mmid)).success) return platform.openApp(mmid);
     let address: string;
     try {
