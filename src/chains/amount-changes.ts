@@ -1,8 +1,23 @@
+import type { MigrateCertificate } from '#chain-core/certificates/migrate-fields';
 import type { TransactionJson } from '#chain-core/model/transactions/transaction';
+import { LOCATION_NAME_OPERATION_TYPE } from '#chain-core/model/transactions/holding-models';
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
+import {
+  sidesOfAcceptance,
+  sidesOfAssetAcceptance,
+  sidesOfAssetOffer,
+  sidesOfMulti,
+  sidesOfMultiAll,
+  sidesOfOffer,
+  sidesOfSpecialAcceptance,
+  sidesOfSpecialOffer,
+  type Sides,
+} from '#chain-core/transactions/types/exchange-sides';
 import type { RecordOf } from '#chain-core/transactions/types/type-rules';
 import { addressHidden, amountFixed } from '#ui-kit/pipes/display-texts';
 import { PARENT_ASSET_TYPE, recordOf, typeKeyOf } from './transaction-type-names';
+import { isInternalChain } from './vocabulary/chain-names';
+import { chainTable } from './vocabulary/chain-table';
 
 /**
  * What a transaction of an internal chain changes for an address: "- 1.5 RVLN", or "DP: + …" for a thing with a name of
@@ -18,9 +33,11 @@ export function describeTransactionAmountChange(
   shorten = true,
 ): { detection: string; entityId: string } {
   const { address, chainName } = context;
-  const own = movementsOf(transaction, chainName).filter(
+  const moved = movementsOf(transaction, chainName).filter(
     ({ from, to }) => from === address || to === address,
   );
+  // Who moved nothing has paid the fee alone.
+  const own = moved.length || transaction.senderId !== address ? moved : [feeOf(transaction)];
   const thing = own.find(isThing);
   const texts = own.map((movement) => {
     const { from, amount, assetType, sourceChainMagic: source } = movement;
@@ -59,55 +76,61 @@ function isThing({ parentAssetType }: Movement): boolean {
   return parentAssetType !== undefined && parentAssetType !== PARENT_ASSET_TYPE.ASSETS;
 }
 
-function movementsOf(transaction: TransactionJson, chain: string): Movement[] {
-  const key = typeKeyOf(transaction, chain);
-  const read =
-    key && (movements as Partial<Record<string, (record: never, body: TransactionJson) => Movement[]>>)[key];
-  if (read) return read(recordOf(transaction), transaction);
-  const { senderId: from, fee: amount } = transaction;
-  return [{ from, amount, assetType: mainAssetOf(transaction) }];
-}
-
 /** The main asset's symbol, with which a transaction's full type begins. */
 const mainAssetOf = ({ type }: TransactionJson): string => type.split('-')[0];
 
-type Movements = {
-  readonly [Key in TransactionTypeKey]?: (record: RecordOf<Key>, transaction: TransactionJson) => Movement[];
-};
-
-type ToSide = Record<'toExchangeSource' | 'toExchangeAssetType' | 'toExchangeAssetPrealnum', string> & {
-  readonly toExchangeParentAssetType: PARENT_ASSET_TYPE;
-};
-type BeSide = Record<'beExchangeSource' | 'beExchangeAssetType', string> & {
-  readonly beExchangeParentAssetType: PARENT_ASSET_TYPE;
-};
-
-/** What an offer gives away, and what it wants for it. */
-const offered = (side: ToSide): Movement => ({
-  assetType: side.toExchangeAssetType,
-  amount: side.toExchangeAssetPrealnum,
-  sourceChainMagic: side.toExchangeSource,
-  parentAssetType: side.toExchangeParentAssetType,
-});
-const wanted = (side: BeSide, amount = '1'): Movement => ({
-  assetType: side.beExchangeAssetType,
-  amount,
-  sourceChainMagic: side.beExchangeSource,
-  parentAssetType: side.beExchangeParentAssetType,
+const feeOf = (transaction: TransactionJson): Movement => ({
+  from: transaction.senderId,
+  assetType: mainAssetOf(transaction),
+  amount: transaction.fee,
 });
 
-const passes: MovementRule = (record, { senderId: from, recipientId: to }) => [{ ...record, from, to }];
-const leaves: MovementRule = (record, { senderId: from }) => [{ ...record, from }];
-const arrives: MovementRule = (record, { recipientId: to }) => [{ ...record, to }];
-/** Exchanged things: whoever accepts the offer gets what was offered, and pays whoever made it. */
-const exchanged = (got: Movement[], paid: Movement[], { senderId, recipientId }: TransactionJson) => [
-  ...got.map((movement) => ({ ...movement, to: senderId })),
-  ...paid.map((movement) => ({ ...movement, from: senderId, to: recipientId })),
+function movementsOf(transaction: TransactionJson, chain: string): readonly Movement[] {
+  const key = typeKeyOf(transaction, chain);
+  return key ? (movements[key] as MovementRule<never>)(recordOf(transaction), transaction, chain) : [];
+}
+
+type MovementRule<Record> = (
+  record: Record,
+  transaction: TransactionJson,
+  chain: string,
+) => readonly Movement[];
+
+const nothing = (): Movement[] => [];
+const passes = (moved: Movement, { senderId: from, recipientId: to }: TransactionJson): Movement[] => [
+  { ...moved, from, to },
 ];
-type MovementRule = (record: Movement, transaction: TransactionJson) => Movement[];
+const leaves = (moved: Movement, { senderId: from }: TransactionJson): Movement[] => [{ ...moved, from }];
+const arrives = (moved: Movement, { recipientId: to }: TransactionJson): Movement[] => [{ ...moved, to }];
 
-/** What each type of transaction moves besides its fee. Other types move nothing. */
-const movements: Movements = {
+const offers = ({ offered }: Sides, { senderId: from }: TransactionJson): Movement[] =>
+  offered.map((item) => ({ ...item, from }));
+/** Whoever accepts an offer gets what was offered, and pays whoever made it. */
+const accepts = ({ offered, wanted }: Sides, { senderId, recipientId }: TransactionJson): Movement[] => [
+  ...offered.map((item) => ({ ...item, to: senderId })),
+  ...wanted.map((item) => ({ ...item, from: senderId, to: recipientId })),
+];
+
+const thing = (parentAssetType: PARENT_ASSET_TYPE, assetType: string): Movement => ({
+  parentAssetType,
+  assetType,
+  amount: '1',
+});
+/** An amount of the main asset, if there is any. */
+const coins = (
+  amount = '0',
+  transaction: TransactionJson,
+  parties: Pick<Movement, 'from' | 'to'>,
+): Movement[] => (Number(amount) ? [{ assetType: mainAssetOf(transaction), amount, ...parties }] : []);
+
+const { DAPP, LOCATION_NAME, ENTITY, CERTIFICATE } = PARENT_ASSET_TYPE;
+
+/** What is done at once by a transaction that holds others. */
+const carries = (carried: readonly (TransactionJson | undefined)[], chain: string): Movement[] =>
+  carried.flatMap((inner) => (inner ? movementsOf(inner, chain) : []));
+
+/** What each type of transaction moves besides its fee. */
+const movements: { readonly [Key in TransactionTypeKey]: MovementRule<RecordOf<Key>> } = {
   TRANSFER_ASSET: passes,
   TRANSFER_ANY: passes,
   DESTROY_ASSET: leaves,
@@ -115,50 +138,100 @@ const movements: Movements = {
   GIFT_ANY: leaves,
   TRUST_ASSET: leaves,
   ISSUE_ASSET: ({ assetType, expectedIssuedAssets: amount }, body) => arrives({ assetType, amount }, body),
-  INCREASE_ASSET: ({ assetType, increasedAssetPrealnum: amount }, body) =>
-    arrives({ assetType, amount }, body),
+  INCREASE_ASSET: ({ assetType, increasedAssetPrealnum: amount, frozenMainAssetPrealnum: price }, body) => [
+    { assetType, amount, to: body.senderId },
+    ...coins(price, body, { from: body.senderId, to: body.recipientId }),
+  ],
   GRAB_ASSET: ({ amount, giftAsset }, { senderId: to }) => [{ ...giftAsset, amount, to }],
   GRAB_ANY: ({ amount, giftAny }, { senderId: to }) => [{ ...giftAny, amount, to }],
   SIGN_FOR_ASSET: ({ trustAsset, trustRecipientId: to }) => [{ ...trustAsset, to }],
   STAKE_ASSET: ({ assetType, assetPrealnum: amount }, body) => leaves({ assetType, amount }, body),
   UNSTAKE_ASSET: ({ assetType, assetPrealnum: amount }, { senderId: to }) => [{ assetType, amount, to }],
+  EMIGRATE_ASSET: (record, body) => leaves(migrated(record), body),
+  IMMIGRATE_ASSET: (record, body) => arrives(migrated(record), body),
 
-  TO_EXCHANGE_ASSET: ({ toExchangeAsset: assetType, toExchangeNumber: amount }, body) =>
-    leaves({ assetType, amount }, body),
-  BE_EXCHANGE_ASSET: ({ exchangeAsset: { toExchangeAsset, beExchangeAsset }, ...numbers }, body) =>
-    exchanged(
-      [{ assetType: toExchangeAsset, amount: numbers.toExchangeNumber }],
-      [{ assetType: beExchangeAsset, amount: numbers.beExchangeNumber }],
-      body,
-    ),
-  TO_EXCHANGE_ANY: (offer, body) => leaves(offered(offer), body),
-  BE_EXCHANGE_ANY: ({ exchangeAny, toExchangeAssetPrealnum, beExchangeAssetPrealnum }, body) =>
-    exchanged(
-      [{ ...offered(exchangeAny), amount: toExchangeAssetPrealnum }],
-      [wanted(exchangeAny, beExchangeAssetPrealnum)],
-      body,
-    ),
-  TO_EXCHANGE_ANY_MULTI: ({ toExchangeAssets }, body) =>
-    toExchangeAssets.flatMap((side) => leaves(offered(side), body)),
-  BE_EXCHANGE_ANY_MULTI: ({ toExchangeAssets, beExchangeAsset: side }, body) =>
-    exchanged(toExchangeAssets.map(offered), [wanted(side, side.beExchangeAssetPrealnum)], body),
-  TO_EXCHANGE_ANY_MULTI_ALL: ({ toExchangeAssets }, body) =>
-    toExchangeAssets.flatMap((side) => leaves(offered(side), body)),
-  BE_EXCHANGE_ANY_MULTI_ALL: ({ toExchangeAssets, beExchangeAssets }, body) =>
-    exchanged(
-      toExchangeAssets.map(offered),
-      beExchangeAssets.map((side) => wanted(side, side.beExchangeAssetPrealnum)),
-      body,
-    ),
+  TO_EXCHANGE_ASSET: (offer, body) => offers(sidesOfAssetOffer(offer), body),
+  BE_EXCHANGE_ASSET: (acceptance, body) => accepts(sidesOfAssetAcceptance(acceptance), body),
+  TO_EXCHANGE_SPECIAL_ASSET: (offer, body) => offers(sidesOfSpecialOffer(offer), body),
+  BE_EXCHANGE_SPECIAL_ASSET: (acceptance, body) => accepts(sidesOfSpecialAcceptance(acceptance), body),
+  TO_EXCHANGE_ANY: (offer, body) => offers(sidesOfOffer(offer), body),
+  BE_EXCHANGE_ANY: (acceptance, body) => accepts(sidesOfAcceptance(acceptance), body),
+  TO_EXCHANGE_ANY_MULTI: (offer, body) => offers(sidesOfMulti(offer), body),
+  BE_EXCHANGE_ANY_MULTI: (acceptance, body) => accepts(sidesOfMulti(acceptance), body),
+  TO_EXCHANGE_ANY_MULTI_ALL: (offer, body) => offers(sidesOfMultiAll(offer), body),
+  BE_EXCHANGE_ANY_MULTI_ALL: (acceptance, body) => accepts(sidesOfMultiAll(acceptance), body),
 
-  DAPP_PURCHASING: ({ dappAsset: { purchaseAsset: amount = '0' } }, body) =>
-    passes({ assetType: mainAssetOf(body), amount }, body),
-  ISSUE_ENTITY: ({ entityId }, body) => arrives(entity(entityId), body),
-  ISSUE_ENTITY_MULTI: ({ entityStructList }, body) =>
-    entityStructList.flatMap(({ entityId }) => arrives(entity(entityId), body)),
-  DESTROY_ENTITY: ({ entityId }, body) => leaves(entity(entityId), body),
+  DAPP: ({ dappid }, body) => arrives(thing(DAPP, dappid), body),
+  DAPP_PURCHASING: ({ dappAsset }, body) =>
+    coins(dappAsset.purchaseAsset, body, { from: body.senderId, to: body.recipientId }),
+  LOCATION_NAME: ({ name, operationType }, body) => {
+    const isCancelled = operationType === LOCATION_NAME_OPERATION_TYPE.CANCEL;
+    return (isCancelled ? leaves : arrives)(thing(LOCATION_NAME, name), body);
+  },
+  ISSUE_ENTITY: (record, body) => issues([record], record, body),
+  ISSUE_ENTITY_MULTI: (record, body) => issues(record.entityStructList, record, body),
+  DESTROY_ENTITY: ({ entityId, entityFactory: { entityFrozenAssetPrealnum: deposit } }, body) => [
+    ...leaves(thing(ENTITY, entityId), body),
+    ...coins(deposit, body, { to: body.senderId }),
+  ],
+  ISSUE_CERTIFICATE: ({ certificateId }, body) => arrives(thing(CERTIFICATE, certificateId), body),
+  DESTROY_CERTIFICATE: ({ certificateId }, body) => leaves(thing(CERTIFICATE, certificateId), body),
+  ISSUE_ENTITY_FACTORY_V1: ({ entityPrealnum }, body, chain) =>
+    coins(factoryPrice(entityPrealnum, chain), body, { from: body.senderId }),
+
+  MULTIPLE: ({ transactions }, _body, chain) => carries(transactions, chain),
+  PROMISE_RESOLVE: ({ transaction }, _body, chain) => carries([transaction], chain),
+  MACRO_CALL: ({ transaction }, _body, chain) => carries([transaction], chain),
+
+  ISSUE_ENTITY_FACTORY: nothing,
+  SIGNATURE: nothing,
+  DELEGATE: nothing,
+  VOTE: nothing,
+  USERNAME: nothing,
+  ACCEPT_VOTE: nothing,
+  REJECT_VOTE: nothing,
+  REGISTER_CHAIN: nothing,
+  MARK: nothing,
+  SET_LNS_RECORD_VALUE: nothing,
+  SET_LNS_MANAGER: nothing,
+  CUSTOM: nothing,
+  PROMISE: nothing,
+  MACRO: nothing,
 };
 
-function entity(assetType: string): Movement {
-  return { assetType, amount: '1', parentAssetType: PARENT_ASSET_TYPE.ENTITY };
+/** What a certificate takes from one chain to another. */
+function migrated({ migrateCertificate }: RecordOf<'EMIGRATE_ASSET'>): Movement {
+  const { body } = JSON.parse(migrateCertificate) as MigrateCertificate;
+  const [, sourceChainMagic] = body.fromChainId.split('/');
+  const [, parentAssetType, assetType] = body.assetId.split('/');
+  return {
+    sourceChainMagic,
+    parentAssetType: Number(parentAssetType),
+    assetType,
+    amount: body.assetPrealnum,
+  };
+}
+
+/** New entities, the deposit that is frozen for them, and what the possessor of their factory is paid. */
+function issues(
+  entities: readonly { readonly entityId: string }[],
+  {
+    entityFactory,
+    entityFactoryPossessor: to,
+  }: Pick<RecordOf<'ISSUE_ENTITY'>, 'entityFactory' | 'entityFactoryPossessor'>,
+  body: TransactionJson,
+): Movement[] {
+  const { senderId: from } = body;
+  const ofAll = (amount: string) => String(BigInt(amount) * BigInt(entities.length));
+  return [
+    ...entities.flatMap(({ entityId }) => arrives(thing(ENTITY, entityId), body)),
+    ...coins(ofAll(entityFactory.entityFrozenAssetPrealnum), body, { from }),
+    ...(to === from ? [] : coins(ofAll(entityFactory.purchaseAssetPrealnum), body, { from, to })),
+  ];
+}
+
+/** What is destroyed of the main asset for a factory of so many entities. */
+function factoryPrice(entities: string, chain: string): string {
+  const perCoin = BigInt(isInternalChain(chain) ? chainTable[chain].entitiesPerCoin : 1);
+  return String((BigInt(entities) * 10n ** 8n + perCoin - 1n) / perCoin);
 }

@@ -1,6 +1,8 @@
 import '@angular/localize/init';
 import { expect, test } from 'vitest';
 import type { TransactionJson } from '#chain-core/model/transactions/transaction';
+import { goodTransactions } from '#chain-core/transactions/testing/good-records';
+import { create, eventsOf, senderId } from '#chain-core/transactions/testing/sample-transactions';
 import { describeTransactionAmountChange } from './amount-changes';
 import {
   BASE_TRANSACTION_TYPE,
@@ -88,6 +90,21 @@ test.each<[code: string, asset: object, sender: string, recipient: string]>([
   const changeOf = (address: string) =>
     describeTransactionAmountChange(transaction, 8, { address, chainName: 'Ravelin' }, true).detection;
   expect([changeOf('bS'), changeOf('bR')]).toEqual([sender, recipient]);
+});
+
+test.each([
+  ['general', 'Caltris'],
+  ['homeChain', 'Ravelin'],
+] as const)('on a %s chain, a history shows all that a transaction takes', async (chain, chainName) => {
+  for (const good of await goodTransactions(chain)) {
+    const taken = (await eventsOf(...good)).flatMap(
+      (event) => /^(?:asset|frozenAsset) sender -([1-9]\d*) (\w+)/.exec(event)?.slice(1).join(' ') ?? [],
+    );
+    const { transaction } = await create(...good);
+    const context = { address: senderId, chainName };
+    const { detection } = describeTransactionAmountChange(transaction.toJSON(), 0, context);
+    for (const amount of taken) expect(detection, good[0]).toContain(`- ${amount}`);
+  }
 });
 
 test('what an exchange of anything gives in return', () => {

@@ -1,5 +1,6 @@
 import type { PerGeneration } from '#chain-core/model/generation';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { chainTable } from '#chains/vocabulary/chain-table';
 import type { ChainNetwork, InternalChain } from '#chains/vocabulary/genesis-identities';
 
 /** Parts of a genesis asset, by the names that they have there. */
@@ -38,7 +39,6 @@ const general = {
 const homeChain = {
   ...everywhere,
   maxBlockBlobSize: 4294967296,
-  maxMultipleOfEntityAndMainAsset: whole(1000),
   maxApplyAndConfirmedBlockHeightDiff: 5760,
   blockPerRound: 50,
   whetherToAllowGeneratorContinusElections: false,
@@ -63,7 +63,6 @@ const chains: Readonly<Record<InternalChain, ChainParameters>> = {
       maxBlobSizePerTransaction: 10485760,
       tpowOfWorkExemptionBlocks: 1000000,
       maxMultipleOfAssetAndMainAsset: whole(100000),
-      maxMultipleOfEntityAndMainAsset: whole(1000),
     },
     self: {
       genesisAmount: '29570000000000000',
@@ -93,7 +92,6 @@ const chains: Readonly<Record<InternalChain, ChainParameters>> = {
       registerChainMinChainAsset: '1000000000000',
       issueEntityFactoryMinChainAsset: '100000',
       voteMinChainAsset: '1000',
-      maxMultipleOfEntityAndMainAsset: whole(1000),
     },
     self: {
       issueAssetMinChainAsset: '100000000',
@@ -129,7 +127,6 @@ const chains: Readonly<Record<InternalChain, ChainParameters>> = {
       maxVotesPerBlock: 1000,
       maxBlobSizePerTransaction: 10485760,
       maxMultipleOfAssetAndMainAsset: whole(5000),
-      maxMultipleOfEntityAndMainAsset: whole(50),
       rewardPerBlock: {
         heights: [
           1, 1478250, 2463750, 3449250, 4434750, 5420250, 6405750, 7391250, 8376750, 39420000, 39420001,
@@ -165,7 +162,6 @@ const chains: Readonly<Record<InternalChain, ChainParameters>> = {
       voteMinChainAsset: '1000000000000000',
       maxBlobSizePerTransaction: 10485760,
       maxMultipleOfAssetAndMainAsset: whole(10000),
-      maxMultipleOfEntityAndMainAsset: whole(100),
       rewardPerBlock: {
         heights: [1, 985500, 1971000, 2956500, 3942000, 4927500, 5913000, 39420000, 39420001],
         rewards: [
@@ -233,7 +229,9 @@ const chains: Readonly<Record<InternalChain, ChainParameters>> = {
 
 /** A "dev" network is like a self-hosted one, but its rounds are short, which keeps its document small. */
 export function parametersOf(chain: InternalChain, network: ChainNetwork): Parameters {
-  const { common, pub, self } = chains[chain];
+  const { pub, self } = chains[chain];
+  const maxMultipleOfEntityAndMainAsset = whole(chainTable[chain].entitiesPerCoin);
+  const common = { ...chains[chain].common, maxMultipleOfEntityAndMainAsset };
   if (network !== 'dev') return { ...common, ...chains[chain][network] };
   return { ...common, ...pub, ...self, blockPerRound: 4, delegates: 8 };
 }

@@ -40,6 +40,8 @@ export interface InternalChainRow extends ChainColumns {
   readonly generation: GenerationName;
   /** Seconds from block to block. */
   readonly forgeInterval: number;
+  /** How many entities a factory may issue for each coin that is destroyed for it. */
+  readonly entitiesPerCoin: number;
   readonly networks: Readonly<Record<ChainNetwork, InternalNetwork>>;
 }
 
@@ -169,6 +171,7 @@ export const chainTable = {
     registry: 'both',
     showsProperty: true,
     forgeInterval: 64,
+    entitiesPerCoin: 50,
     networks: {
       pub: { chainName: 'dunmore', magic: 'I1QQW', beginEpochTime: 1705381800000 },
       dev: { chainName: 'dunmore', magic: 'DNMD3', beginEpochTime: DEV_EPOCH },
@@ -194,6 +197,7 @@ export const chainTable = {
     registry: 'both',
     showsProperty: true,
     forgeInterval: 64,
+    entitiesPerCoin: 1000,
     networks: {
       pub: { chainName: 'caltris', magic: 'W2RHN', beginEpochTime: 1674223800000 },
       dev: {
@@ -229,6 +233,7 @@ export const chainTable = {
     registry: 'both',
     showsProperty: false,
     forgeInterval: 15,
+    entitiesPerCoin: 1000,
     networks: {
       pub: { chainName: 'pellorchain', magic: 'HXR13', beginEpochTime: 1715565600000 },
       dev: { chainName: 'pellorchain', magic: 'PWDEG', beginEpochTime: DEV_EPOCH },
@@ -254,6 +259,7 @@ export const chainTable = {
     registry: 'both',
     showsProperty: true,
     forgeInterval: 64,
+    entitiesPerCoin: 100,
     networks: {
       pub: { chainName: 'virelle', magic: 'BPZBE', beginEpochTime: 1690279680000 },
       dev: { chainName: 'virelle', magic: 'VRDEH', beginEpochTime: DEV_EPOCH },
@@ -279,6 +285,7 @@ export const chainTable = {
     registry: 'both',
     showsProperty: true,
     forgeInterval: 64,
+    entitiesPerCoin: 1000,
     networks: {
       pub: { chainName: 'orvanev2', magic: '5JNVC', beginEpochTime: 1694858400000 },
       dev: { chainName: 'orvanev2', magic: 'OVDEE', beginEpochTime: DEV_EPOCH },
@@ -304,6 +311,7 @@ export const chainTable = {
     registry: 'both',
     showsProperty: true,
     forgeInterval: 15,
+    entitiesPerCoin: 1000,
     networks: {
       pub: { chainName: 'ravelin', magic: 'RRJJO', beginEpochTime: 1697781600000 },
       dev: { chainName: 'ravelin', magic: 'RVDEH', beginEpochTime: DEV_EPOCH },
@@ -353,6 +361,7 @@ export const chainTable = {
     registry: 'second',
     showsProperty: false,
     forgeInterval: 15,
+    entitiesPerCoin: 1000,
     networks: {
       pub: { chainName: 'tamsin', magic: 'JWWWB', beginEpochTime: 1715565600000 },
       dev: { chainName: 'tamsin', magic: 'TMDEA', beginEpochTime: DEV_EPOCH },
