@@ -39,7 +39,7 @@ test('imports published wallets by phrase and by key, each once', async ({ page 
   await secret.fill('abandon '.repeat(12));
   await expect(page.getByText('Mnemonic input error')).toBeVisible();
   await expect(submit).toBeDisabled();
-  await secret.fill(`\n${'abandon '.repeat(11)}about `);
+  await secret.fill(`\nA${'abandon '.repeat(11).slice(1)}about `);
   await submit.click();
   await expect(wallet(page, 'Abandoned')).toContainText('0x9858EfFD...EcaEda94');
 

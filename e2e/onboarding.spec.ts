@@ -223,9 +223,9 @@ for (const [tag, length, language] of [
       await restored.locator('w-agreement-box a').click();
       await expect(restored.getByText(text.agreementBegin)).toBeVisible();
       // Both Chinese scripts have the same words at the same positions, and a user may write the other one without
-      // noticing.
+      // noticing. Chinese is written without blanks.
       const inTraditional = phrase.replace(/\S/g, (sign) => traditional[simplified.indexOf(sign)]!);
-      if (tag === 'zh-CN') await restore(restored, text, inTraditional, 'last');
+      if (tag === 'zh-CN') await restore(restored, text, inTraditional.replaceAll(' ', ''), 'last');
       else await restore(restored, text, phrase, 'first');
       expect(await addresses(restored)).toEqual(created);
       await otherPhone.close();

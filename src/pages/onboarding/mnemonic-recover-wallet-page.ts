@@ -72,7 +72,7 @@ export class MnemonicRecoverWalletPage extends PageBase {
 
   private readonly checkPhrase: AsyncValidatorFn = async ({ value }) => {
     const read = await readPhrase(value as string).catch(() => undefined);
-    return read?.isExact
+    return read?.phrase
       ? null
       : { phrase: $localize`:@@walletForm.wrongMnemonic:Mnemonic input error, please re-enter` };
   };
@@ -98,7 +98,7 @@ export class MnemonicRecoverWalletPage extends PageBase {
   protected readonly onSubmit = singleFlight(async () => {
     const { word, name, pwd, tip } = this.form.getRawValue();
     try {
-      const phrase = word === this.known ? word : await this.phrases.choose(word, LEADING_CHAIN);
+      const phrase = word === this.known ? word : await this.phrases.chooseScript(word, LEADING_CHAIN);
       if (!phrase || this.isDestroyed) return;
       await this.identity.create({ name, pwd, tip: tip.trim() }, Promise.resolve(phrase));
       this.form.reset();

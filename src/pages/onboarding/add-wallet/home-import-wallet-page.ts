@@ -3,6 +3,7 @@ import { Component, inject } from '@angular/core';
 import { FormControl, FormGroup, type AsyncValidatorFn } from '@angular/forms';
 import { ChainService } from '#chains/chain-service';
 import { PrivateKeySizeError } from '#chains/chain-contract';
+import type { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { AuthorizedFetchService } from '#pages/payment/client/authorized-fetch-service';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { showFailure } from '#pages/shared/failures';
@@ -92,7 +93,7 @@ export class HomeImportWalletPage extends PageBase {
     try {
       if (this.isKey) await this.chains.getChainAddressByPrivateKey(secret, this.wallet.chain);
       // An internal chain makes a key from any text.
-      else if (!this.isLarkspireChain && !(await readPhrase(secret)).isExact) return { phrase: '' };
+      else if (!this.isLarkspireChain && !(await readPhrase(secret)).phrase) return { phrase: '' };
       return null;
     } catch (error) {
       if (!(error instanceof PrivateKeySizeError)) return { phrase: '' };
@@ -139,12 +140,17 @@ export class HomeImportWalletPage extends PageBase {
     this.form.controls.name.setValue(this.wallet.walletName);
   }
 
+  private async readSecret(text: string, chain: CHAIN_NAME): Promise<string | undefined> {
+    if (this.isKey) return text.trim();
+    return this.isLarkspireChain ? this.phrases.choose(text, chain) : this.phrases.chooseScript(text, chain);
+  }
+
   protected readonly onSubmit = singleFlight(async () => {
     const { importValue, name, pwd, tip } = this.form.getRawValue();
     const { notMainWalletKey, backUrl } = this.wallet;
     try {
       const { chain, symbol, coinId } = this.chains.getChainInfo(this.wallet.chain);
-      const importPhrase = this.isKey ? importValue.trim() : await this.phrases.choose(importValue, chain);
+      const importPhrase = await this.readSecret(importValue, chain);
       if (!importPhrase) return;
       await this.wallets.createNotMainWallet(notMainWalletKey, {
         chain,

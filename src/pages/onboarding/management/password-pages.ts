@@ -19,7 +19,7 @@ import { ToastPlugin } from '#shell/device/feedback';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
-import { isSameText } from '#wallet/keys/read-phrase';
+import { isSameText, readPhrase } from '#wallet/keys/read-phrase';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { NotMainWallet, Walleter, WalletImportType } from '#wallet/stores/wallet-records';
 
@@ -194,7 +194,10 @@ export class ResetPasswordPage extends NewPasswordPage {
       return (await this.chains.getChainAddressByPrivateKey(text, this.chain)) === this.address;
     }
     const wallet = await this.readWallet();
-    return isSameText(text, 'importPhrase' in wallet ? wallet.importPhrase : wallet.mnemonic);
+    const secret = 'importPhrase' in wallet ? wallet.importPhrase : wallet.mnemonic;
+    if (isSameText(text, secret)) return true;
+    const { phrase } = await readPhrase(text);
+    return !!phrase && isSameText(phrase, secret);
   }
 
   @PageBase.State() protected readonly form = new FormGroup({

@@ -45,6 +45,15 @@ export class PhraseChoice {
     const sheet = await this.overlays.openUnlocked('bottom-sheet', PhraseChoicePage, { input });
     return (await sheet.answer) as string | undefined;
   }
+
+  /**
+   * The same for a text that has to be a phrase: it counts as the word list spells it, so that the Chinese script is all
+   * there is to ask.
+   */
+  async chooseScript(text: string, chain: CHAIN_NAME): Promise<string | undefined> {
+    const { phrase } = await readPhrase(text);
+    return phrase && this.choose(phrase, chain);
+  }
 }
 
 /** One line shows more than that: who reads the beginning finds the words on their paper at once. */
