@@ -1,4 +1,3 @@
-import { parseArgs } from 'node:util';
 import { LEADING_CHAIN, internalChains, isInternalChain, rowOf } from '#chains/vocabulary/chain-names';
 import { chainTable } from '#chains/vocabulary/chain-table';
 import { genesisIdentities } from '#chains/vocabulary/genesis-identities';
@@ -8,19 +7,21 @@ import { startNode } from './node/chain-node';
 import { assetKey } from './node/chain-state';
 import { NodeNetwork } from './node/network/node-network';
 import { connectToPeer } from './node/network/websocket-connections';
+import { readCommandLine } from './options';
 import { Store } from './store';
 
-/**
- * A second node of a chain that the operator runs. It judges every block itself, and after a stop it catches up:
- * `tsx operator/join.ts --chain Ravelin --address cJ…` says how the address stands with each block.
- */
-const { values } = parseArgs({
-  options: {
-    chain: { type: 'string', default: LEADING_CHAIN },
-    operator: { type: 'string', default: 'ws://localhost:4600' },
-    data: { type: 'string', default: '.data/second-node' },
-    address: { type: 'string' },
-  },
+const HELP = `npx tsx operator/join.ts [options]
+Runs a second node of one of the operator's internal chains. It judges every block itself, and after a stop it catches up.
+  --chain ${LEADING_CHAIN}                      its name
+  --address c…                         one whose balance is told with each block
+  --operator ws://localhost:4600       where the operator runs
+  --data .data/second-node             the folder of the chain`;
+
+const values = readCommandLine(HELP, {
+  chain: { type: 'string', default: LEADING_CHAIN },
+  operator: { type: 'string', default: 'ws://localhost:4600' },
+  data: { type: 'string', default: '.data/second-node' },
+  address: { type: 'string' },
 });
 const { chain } = values;
 if (!rowOf(chain) || !isInternalChain(chain)) {

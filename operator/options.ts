@@ -1,4 +1,4 @@
-import { parseArgs } from 'node:util';
+import { parseArgs, type ParseArgsOptionsConfig } from 'node:util';
 import type { ChainNetwork } from '#chains/vocabulary/genesis-identities';
 import type { OperatorOptions } from './operator';
 
@@ -10,34 +10,38 @@ const HELP = `npm start -- [options]
   --forge-interval 15    seconds from block to block, in place of each chain's own
   --network dev          of the internal chains`;
 
-/** Reads the command line. Ends the process after `--help`, and for unknown options. */
 export function readOptions(): OperatorOptions {
+  const values = readCommandLine(HELP, {
+    port: { type: 'string', default: '4600' },
+    site: { type: 'string', default: 'dist' },
+    data: { type: 'string', default: '.data' },
+    fresh: { type: 'boolean' },
+    'forge-interval': { type: 'string' },
+    network: { type: 'string', default: 'dev' },
+  });
+  return {
+    port: Number(values.port),
+    site: values.site,
+    data: values.data,
+    fresh: values.fresh,
+    forgeInterval: values['forge-interval'] ? Number(values['forge-interval']) : undefined,
+    network: values.network as ChainNetwork,
+  };
+}
+
+/** Ends the process after `--help`, and for unknown options. */
+export function readCommandLine<const Options extends ParseArgsOptionsConfig>(
+  help: string,
+  options: Options,
+) {
+  if (process.argv.includes('--help')) {
+    console.log(help);
+    process.exit(0);
+  }
   try {
-    const { values } = parseArgs({
-      options: {
-        port: { type: 'string', default: '4600' },
-        site: { type: 'string', default: 'dist' },
-        data: { type: 'string', default: '.data' },
-        fresh: { type: 'boolean' },
-        'forge-interval': { type: 'string' },
-        network: { type: 'string', default: 'dev' },
-        help: { type: 'boolean' },
-      },
-    });
-    if (values.help) {
-      console.log(HELP);
-      process.exit(0);
-    }
-    return {
-      port: Number(values.port),
-      site: values.site,
-      data: values.data,
-      fresh: values.fresh,
-      forgeInterval: values['forge-interval'] ? Number(values['forge-interval']) : undefined,
-      network: values.network as ChainNetwork,
-    };
+    return parseArgs({ options }).values;
   } catch (error) {
-    console.error(`${(error as Error).message}\n\n${HELP}`);
+    console.error(`${(error as Error).message}\n\n${help}`);
     process.exit(1);
   }
 }

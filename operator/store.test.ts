@@ -55,7 +55,7 @@ test('data of another version is put aside, and somebody is told', () => {
 test('whoever begins anew gets rid of a damaged file', () => {
   const folder = newFolder();
   writeFileSync(join(folder, 'operator.sqlite'), 'damaged'.repeat(1000));
-  expect(() => new Store(folder)).toThrow('cannot be opened');
+  expect(() => new Store(folder)).toThrow('It is damaged');
   new Store(folder, true).close();
   new Store(folder).close();
 });

@@ -101,9 +101,13 @@ function open(file: string, fresh: boolean): DatabaseSync {
     database.exec('PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL');
     version = database.prepare('PRAGMA user_version').get()?.['user_version'];
   } catch (cause) {
-    if (!fresh || !BROKEN.includes((cause as { readonly errcode: number }).errcode)) {
+    const isBroken = BROKEN.includes((cause as { readonly errcode: number }).errcode);
+    if (!fresh || !isBroken) {
       database.close();
-      throw new Error(`${file} cannot be opened. Does another operator run on it?`, { cause });
+      const advice = isBroken
+        ? 'It is damaged. Put it aside to begin anew: a node that has joined a chain then fetches all of it again.'
+        : 'Does another operator run on it?';
+      throw new Error(`${file} cannot be opened. ${advice}`, { cause });
     }
   }
   if (version === 0) database.exec(`${SCHEMA}; PRAGMA user_version = ${SCHEMA_VERSION}`);

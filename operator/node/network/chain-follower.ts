@@ -98,7 +98,8 @@ export class ChainFollower {
     if (height < node.height || node.blocks.heightOf(signature) !== undefined) return;
     const header = await channel.findBlock({ signature });
     // Another peer may have brought the block meanwhile.
-    if (!header || node.blocks.heightOf(signature) !== undefined) return;
+    if (node.blocks.heightOf(signature) !== undefined) return;
+    if (!header) throw new Error(`${channel.address} does not give the block that it has announced`);
     const { last } = node.blocks;
     if (header.previousBlockSignature === last.signature) {
       await this.checkerAfter(last)(header, channel);

@@ -115,6 +115,29 @@ it('tells a peer again of the transactions that it has missed', async () => {
   }
 });
 
+it('asks a busy peer again for a block of which it hears only once', async () => {
+  const [first, second] = [await startNetwork(), await startNetwork()];
+  const chain = new FundedChain(first.node, ['alice']);
+  const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
+  const answer = vi.spyOn(first['archive'], 'block').mockImplementationOnce(() => {
+    throw new Error('busy');
+  });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    first.add(near);
+    second.add(far);
+    first.tellOf(await chain.forge());
+    // Within seconds, long before the next reminder.
+    await vi.waitFor(() => {
+      vi.advanceTimersByTime(500);
+      expect(second.node.height).toBe(2);
+    });
+    expect(answer).toHaveBeenCalledTimes(2);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 it('searches once for a peer that asks a hundred times at once', async () => {
   const network = await startNetwork();
   const search = vi.spyOn(network.node.blocks, 'search');
