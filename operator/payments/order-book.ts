@@ -60,6 +60,9 @@ export interface Order extends OrderDraft {
   readonly isSetAside?: boolean;
 }
 
+/** The chain of an order's payment, as the database reads it. */
+const CHAIN = "json_extract(content, '$.payment.chainName')";
+
 /**
  * The orders of all kinds. Each step is stored before it is taken, and repeated only with the same signed bytes. So
  * each order is paid once and paid out once, whatever breaks in between.
@@ -74,7 +77,13 @@ export class OrderBook {
     private readonly counters: Counters,
     /** Called when an order is complete, within the database transaction that stores this. */
     private readonly onDone: (order: Order) => void,
-  ) {}
+  ) {
+    // It holds all that is asked each second of orders that were given up, however many they become.
+    store.run(
+      `CREATE INDEX IF NOT EXISTS payment_order_given_up ON payment_order (n, id, payment, ${CHAIN})
+        WHERE state = 'paymentFailed'`,
+    );
+  }
 
   chain(name: string): OperatorChain {
     const chain = this.chains.find((chain) => chain.name === name);
@@ -157,23 +166,31 @@ export class OrderBook {
   }
 
   private async advanceAll(): Promise<void> {
+    const ignoreRefusal = (id: string) => (error: unknown) => {
+      if (!isRefusal(error)) logUnknown(id, error);
+    };
+    for (const id of this.broughtBack()) await this.retry(id, 'paymentFailed').catch(ignoreRefusal(id));
     // One after the other, the oldest first: the treasury's transactions on Ethereum are numbered.
-    const open = this.read("state IN ('taken', 'paying', 'payingOut') ORDER BY n");
-    const givenUp = this.read("state = 'paymentFailed' AND n > (SELECT max(n) FROM payment_order) - 100");
-    for (const { id } of [...open, ...givenUp]) {
-      for (const step of [this.submit, this.resume, this.watchPayment, this.payOut]) {
+    for (const { id } of this.read("state IN ('taken', 'paying', 'payingOut') ORDER BY n")) {
+      for (const step of [this.submit, this.watchPayment, this.payOut]) {
         const [order] = this.read('id = ?', id);
         // An order whose payment was refused no longer exists.
-        if (order)
-          await step
-            .call(this, order)
-            .catch((error: unknown) => {
-              if (isRefusal(error)) throw error;
-              logUnknown(order, error);
-            })
-            .catch(() => undefined);
+        if (order) await step.call(this, order).catch(ignoreRefusal(id));
       }
     }
+  }
+
+  /**
+   * Orders whose payment was given up when its last height had passed, and is in a block all the same: a fork of the
+   * chain can bring back payments of any age.
+   */
+  private broughtBack(): string[] {
+    const givenUp = this.store.all<{ id: string; payment: string; chain: string }>(
+      `SELECT id, payment, ${CHAIN} AS chain FROM payment_order WHERE state = 'paymentFailed' ORDER BY n`,
+    );
+    const isInBlock = (name: string, payment: string) =>
+      this.chains.find((chain) => chain.name === name)?.receiptOf(payment)?.isInBlock;
+    return givenUp.filter(({ chain, payment }) => isInBlock(chain, payment)).map(({ id }) => id);
   }
 
   /** Broadcasts an order's payment, once for all who wait for it. */
@@ -183,7 +200,7 @@ export class OrderBook {
       submission = this.broadcastPayment(order)
         .catch((error: unknown) => {
           if (isRefusal(error)) throw error;
-          logUnknown(order, error);
+          logUnknown(order.id, error);
         })
         .finally(() => this.submissions.delete(order.id));
       this.submissions.set(order.id, submission);
@@ -204,16 +221,6 @@ export class OrderBook {
       });
       throw refusal;
     }
-  }
-
-  /**
-   * Continues an order whose payment was given up when its last height had passed: a fork of the chain may still
-   * contain it.
-   */
-  private async resume({ id, state, payment }: Order): Promise<void> {
-    if (state !== 'paymentFailed') return;
-    const { chainName, txHash } = payment!;
-    if (this.chain(chainName).receiptOf(txHash)?.isInBlock) await this.retry(id, state);
   }
 
   private async watchPayment(order: Order): Promise<void> {
@@ -310,7 +317,7 @@ export class OrderBook {
 }
 
 /** Logs an error that does not tell whether the chain has the transaction. The next run of `advance` looks. */
-function logUnknown({ id }: Order, error: unknown): void {
+function logUnknown(id: string, error: unknown): void {
   console.error(`order ${id}`, error);
 }
 

@@ -242,7 +242,14 @@ test('a payment that was given up and arrives all the same gets its order', asyn
   expect(await (await place(payer, order, trouble))()).toMatchObject({ success: true });
   await operator.pass();
   expect(await records(payer, order)).toMatchObject([{ state: 4, orderState: 201 }]);
-  await chain.broadcast(read.mock.lastCall![0], Date.now());
+  const [payment] = read.mock.lastCall!;
+  // However many others were placed since.
+  const other = await customer(ask, 'busy');
+  for (let amount = order.from.amount; amount < order.from.amount + 101n; amount++)
+    await (
+      await place(other, { ...order, from: { ...order.from, amount } }, trouble)
+    )();
+  await chain.broadcast(payment, Date.now());
   read.mockRestore();
   await operator.pass(3);
   expect(await records(payer, order)).toMatchObject([{ state: 3 }]);
