@@ -120,8 +120,12 @@ it.each(generations)(
 
     const blocks = Array.from({ length: 12 }, (_, i) => chain.blockAt(i + 1));
     const round = blocks[7].asset.roundLastAsset!;
-    if (generation !== 'homeChain')
+    if (generation !== 'homeChain') {
       expect(round.nextRoundDelegates[0]).toMatchObject({ address: favourite, equity });
+      // A vote counts for its own round alone, and in the third, nobody has voted.
+      const { nextRoundDelegates } = blocks[11].asset.roundLastAsset!;
+      expect(nextRoundDelegates.map((delegate) => delegate.equity)).toEqual(['0', '0', '0', '0']);
+    }
     if (generation === 'homeChain') {
       // Nobody forges in two successive rounds, and all eight have the same number of entities.
       const present = chain.blockAt(4).asset.roundLastAsset!.nextRoundGeneratorAddressList;
