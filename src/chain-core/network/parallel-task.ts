@@ -160,6 +160,7 @@ export class ParallelTask {
 
   private freeByForce(): void {
     for (const channel of this.free) if (this.offer(channel)) return;
+    // Which of them will never answer is unknown. Chance gives each its turn, and seldom new work to all at once.
     const from = Math.floor(this.busy.size * Math.random());
     for (const channel of [...this.busy.keys()].slice(from)) this.freeChainChannel(channel);
   }
