@@ -141,16 +141,20 @@ ${folders.map((kind) => `    <${kind} name="${kind}" path="." />`).join('\n')}
     // The label is what a screen reader says when the fingerprint is asked for.
     'values/app.xml': resource(`<resources>
     <color name="splash">${splashColor}</color>
-    <color name="behind_bars">#757575</color>
+    <color name="behind_page">#757575</color>
     <string name="title_activity_auth_activity">@string/app_name</string>
 </resources>`),
-    // On old web views the window shows behind the system's bars, whose signs are white on some pages and black on others.
+    // The newest web views of Android 9 do not reach behind the system's bars, whose signs are white on some pages and black
+    // on others. Since Android 10, the window shows only where the keyboard is about to rise.
+    'values-v29/app.xml': resource(`<resources>
+    <color name="behind_page">#ffffff</color>
+</resources>`),
     // Before Android 12 the splash fades out in the style of the running app, so that one knows its looks, too.
     'values/styles.xml': resource(`<resources>
     <style name="AppTheme" parent="Theme.AppCompat.Light.DarkActionBar" />
     <style name="AppTheme.NoActionBar" parent="Theme.AppCompat.Light.NoActionBar">
         <item name="android:background">@null</item>${splash}
-        <item name="android:windowBackground">@color/behind_bars</item>
+        <item name="android:windowBackground">@color/behind_page</item>
     </style>
     <style name="AppTheme.NoActionBarLaunch" parent="Theme.SplashScreen">${splash}
         <item name="postSplashScreenTheme">@style/AppTheme.NoActionBar</item>

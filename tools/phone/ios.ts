@@ -61,6 +61,8 @@ function info(text: string, given: readonly Reason[]): string {
     // An iPad turns every app that shares the screen with others.
     'UISupportedInterfaceOrientations~ipad': upright,
     UIRequiresFullScreen: true,
+    // All pages are light: a dark phone would draw its clock white on them when it takes the bar back.
+    UIUserInterfaceStyle: 'Light',
     // It signs, and protects its own data, by well-known means: Apple need not ask at each upload.
     ITSAppUsesNonExemptEncryption: false,
     ...Object.fromEntries(given.map((name) => [name, reasons[name].en])),

@@ -7,7 +7,7 @@ export const COPY_MESSAGE = new InjectionToken('copy-message', {
   providedIn: 'root',
   factory: () => ({
     successMsg: $localize`:@@form.copied:Copy success`,
-    secretMsg: $localize`:@@form.secretCopied:Copy success. The clipboard is emptied in a minute, whatever is in it by then, if the app is still open.`,
+    secretMsg: $localize`:@@form.secretCopied:Copy success. The clipboard is emptied in a minute, or once you are back in the app, whatever is in it by then. Do not close the app.`,
     errorMsg: $localize`:@@form.notCopied:Copy failed`,
   }),
 });
