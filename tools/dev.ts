@@ -1,11 +1,15 @@
 import { spawn } from 'node:child_process';
+import { parseArgs } from 'node:util';
 import { command } from './command';
 
+const { values } = parseArgs({ options: { port: { type: 'string', default: '4600' } } });
+const OPERATOR_PORT = String(Number(values.port) + 1);
+
 /** Live reload in English; the operator answers behind the same address, for the networks of development builds. */
-const operator = ['operator/main.ts', '--port', '4601', '--network', 'self', '--data', '.data/dev'];
+const operator = ['operator/main.ts', '--port', OPERATOR_PORT, '--network', 'self', '--data', '.data/dev'];
 const watched = spawn(process.execPath, ['--watch', '--import', 'tsx', ...operator], { stdio: 'inherit' });
 try {
-  await command('ng serve --port 4600 --proxy-config tools/dev-proxy.json');
+  await command(`ng serve --port ${values.port} --proxy-config tools/dev-proxy.mjs`, { OPERATOR_PORT });
 } finally {
   watched.kill();
 }

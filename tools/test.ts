@@ -14,7 +14,15 @@ const steps: Record<string, (only: readonly string[]) => unknown> = {
   format: () => command('prettier --check --log-level warn --cache .'),
   lint: () => command(`eslint --max-warnings 0 --cache --cache-location ${CACHE}/eslint .`),
   types: () =>
-    command(`tsc -p . --incremental --tsBuildInfoFile ${CACHE}/types.json && tsc -p tsconfig.worker.json`),
+    command(
+      [
+        `tsc -p . --incremental --tsBuildInfoFile ${CACHE}/types.json`,
+        'tsc -p tsconfig.worker.json',
+        // The templates.
+        'ngc -p tsconfig.app.json --noEmit',
+        'ngc -p tsconfig.samples.json --noEmit',
+      ].join(' && '),
+    ),
   unreached: checkUnreached,
   unit: (only) => command(['vitest run', ...only].join(' ')),
   texts: checkTexts,
@@ -34,6 +42,7 @@ if (only.length && !names.some((name) => steps[name].length)) {
   );
   process.exit(1);
 }
+const failed: string[] = [];
 for (const name of names.length ? names : Object.keys(steps)) {
   const started = performance.now();
   console.log(`\n── ${name}`);
@@ -41,11 +50,12 @@ for (const name of names.length ? names : Object.keys(steps)) {
     await steps[name](only);
   } catch (error) {
     console.error(`\n${name} failed: ${error instanceof Error ? error.message : String(error)}`);
-    process.exit(1);
+    failed.push(name);
   }
   console.log(`${name}: ${((performance.now() - started) / 1000).toFixed(1)} s`);
 }
-console.log('\nAll checks passed.');
+if (failed.length) process.exitCode = 1;
+console.log(failed.length ? `\nFailed: ${failed.join(', ')}` : '\nAll checks passed.');
 
 /** The site for the wallet's tests, the sample apps for those that name their port, and the second browser. */
 async function prepareFor(only: readonly string[]): Promise<void> {

@@ -1,0 +1,1 @@
+export default { '/operator': { target: `http://localhost:${process.env.OPERATOR_PORT}` } };
