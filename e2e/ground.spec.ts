@@ -73,6 +73,9 @@ test('files that are missing for a moment, or were replaced by a new release, le
   };
   // Pretend that the page is of an older version than the site.
   await page.addInitScript(() => Object.defineProperty(globalThis, 'APP_VERSION', { value: '9.0.0' }));
+  for (const file of ['**/loader.js', '**/service-worker.js']) {
+    await context.route(file, (route) => route.fulfill({ status: 404 }), { times: 1 });
+  }
   const restoreMain = await missing('**/main-*.js');
   await page.goto('/');
   await expect(page.getByText('Trying again')).toBeVisible();

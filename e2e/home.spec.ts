@@ -1,6 +1,7 @@
 import { expect, test, type Locator, type Page } from '@playwright/test';
 import encodeQR from 'qr';
 import { findChromium } from '../tools/chromium';
+import { giveAssets } from './support/many-assets';
 import { createWallet, PASSWORD, setTroubles, switchWallet } from './support/new-wallet';
 import { openMintTab } from './support/order-form';
 import { pullDown, pullUntil } from './support/touch';
@@ -63,6 +64,21 @@ test('shows the stored balances at once, then the fresh ones; one token serves a
   await expect(asset(page, 'PWZ')).toContainText('2,000');
   await expect(asset(page, 'PWZ')).toContainText('$100.00');
   expect(tokens).toHaveLength(1);
+});
+
+test('draws hundreds of assets as the user comes to them', async ({ page }) => {
+  await createWallet(page);
+  await expect(asset(page, 'PWZ')).toContainText('1,000');
+  await page.waitForLoadState('networkidle');
+  await giveAssets(page, 200);
+  await page.reload();
+  const assets = page.getByTestId('assets').getByRole('listitem');
+  await expect(assets.nth(10)).toBeVisible();
+  expect(await assets.count()).toBeLessThan(100);
+  await expect(async () => {
+    await assets.last().scrollIntoViewIfNeeded();
+    await expect(asset(page, 'GIFT199')).toBeInViewport({ timeout: 200 });
+  }).toPass();
 });
 
 test('switches the wallet: name, address, balances; a late answer for the one before changes nothing', async ({

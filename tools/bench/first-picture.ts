@@ -1,5 +1,9 @@
 import { spawn } from 'node:child_process';
+import { connect, createServer } from 'node:net';
+import { Transform } from 'node:stream';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { chromium, type BrowserContextOptions, type Page } from '@playwright/test';
+import { giveAssets } from '../../e2e/support/many-assets';
 import { createWallet } from '../../e2e/support/new-wallet';
 import { buildSite } from '../build';
 import { ensureChromium } from '../chromium';
@@ -13,7 +17,13 @@ const phone: BrowserContextOptions = {
   viewport: { width: 390, height: 844 },
   hasTouch: true,
   isMobile: true,
+  reducedMotion: 'reduce',
   baseURL: `http://localhost:${PORT}`,
+};
+const SLOW_PORT = PORT + 1;
+const cheapPhone: BrowserContextOptions = {
+  viewport: { width: 360, height: 640 },
+  baseURL: `http://localhost:${SLOW_PORT}`,
 };
 
 await buildSite('test', `${DATA}/site`);
@@ -37,6 +47,24 @@ const operator = spawn(
 await new Promise((ready) => operator.stdout.once('data', ready));
 const browser = await chromium.launch({ executablePath: ensureChromium() });
 
+/** 400 ms to an answer, and 1.5 Mbit/s for all of them. The browser's own brake leaves the request router out. */
+let line = Promise.resolve();
+const slowLine = createServer((page) => {
+  const asking = new Transform({
+    transform: (part, _, done) => void sleep(400).then(() => done(null, part)),
+  });
+  const answering = new Transform({
+    transform(part: Buffer, _, done) {
+      line = line.then(() => sleep(part.length / 187.5));
+      void line.then(() => done(null, part));
+    },
+  });
+  const site = connect(PORT, 'localhost');
+  page.on('error', () => site.destroy()).on('close', () => site.destroy());
+  site.on('error', () => page.destroy());
+  page.pipe(asking).pipe(site).pipe(answering).pipe(page);
+}).listen(SLOW_PORT, 'localhost');
+
 /** Opens the app, and waits until the element has been drawn: the page itself tells, since it may be busy afterwards. */
 async function open(page: Page, selector: string): Promise<void> {
   const isDrawn = page.waitForEvent('console', (message) => message.text() === `drawn ${selector}`);
@@ -44,11 +72,8 @@ async function open(page: Page, selector: string): Promise<void> {
   await isDrawn;
 }
 
-async function newPage(
-  selector: string,
-  reducedMotion: BrowserContextOptions['reducedMotion'] = 'reduce',
-): Promise<Page> {
-  const page = await (await browser.newContext({ ...phone, reducedMotion })).newPage();
+async function newPage(selector: string, differences: BrowserContextOptions = {}): Promise<Page> {
+  const page = await (await browser.newContext({ ...phone, ...differences })).newPage();
   await page.addInitScript((selector) => {
     const observer = new MutationObserver(() => {
       if (!document.querySelector(selector)) return;
@@ -72,42 +97,13 @@ async function openWhole(page: Page): Promise<void> {
   });
 }
 
-/** As strangers can send them, each with a picture. */
-const giveAssets = (page: Page, count: number) =>
-  page.evaluate(
-    (count) =>
-      new Promise((resolve) => {
-        const opening = indexedDB.open('wallet-idb');
-        opening.onsuccess = () => {
-          const transaction = opening.result.transaction('chainAddress', 'readwrite');
-          const table = transaction.objectStore('chainAddress');
-          const reading = table.getAll();
-          reading.onsuccess = () => {
-            for (const info of reading.result) {
-              const gifts = Array.from({ length: count }, (_, index) => {
-                const picture = `<svg xmlns="http://www.w3.org/2000/svg"><circle r="${index + 10}"/></svg>`;
-                const logoUrl = `data:image/svg+xml,${encodeURIComponent(picture)}`;
-                return { assetType: `GIFT${index}`, decimals: 8, amount: '1', logoUrl };
-              });
-              table.put(
-                { ...info, assets: [...info.assets, ...gifts], isCustomAssets: true },
-                info.addressKey,
-              );
-            }
-          };
-          transaction.oncomplete = resolve;
-          opening.result.close();
-        };
-      }),
-    count,
-  );
-
 const ASSETS = '[data-testid=assets] li';
 const BEGINNING = 'w-mnemonic-page button';
 const owner = await newPage(ASSETS);
 await createWallet(owner);
 let newcomer = await newPage(BEGINNING);
-const [few, many] = [await newPage(ASSETS, 'no-preference'), await newPage(ASSETS, 'no-preference')];
+const slides: BrowserContextOptions = { reducedMotion: 'no-preference' };
+const [few, many] = [await newPage(ASSETS, slides), await newPage(ASSETS, slides)];
 for (const [page, count] of [
   [few, 5],
   [many, 500],
@@ -118,7 +114,14 @@ for (const [page, count] of [
 }
 const reader = await newPage('none');
 /** Any page of the same server: tells how busy the machine is. */
-const openPicture = () => reader.goto('/assets/images/logo.svg');
+const openPicture = (page = reader) => page.goto('/assets/images/logo.svg');
+
+const [slowOwner, slowReader] = [await newPage(ASSETS, cheapPhone), await newPage('none', cheapPhone)];
+await createWallet(slowOwner);
+await slowOwner.waitForLoadState('networkidle');
+const brakes = await Promise.all([slowOwner, slowReader].map((page) => page.context().newCDPSession(page)));
+for (const brake of brakes) await brake.send('Emulation.setCPUThrottlingRate', { rate: 6 });
+await brakes[0]!.send('ServiceWorker.enable');
 
 export const rows: readonly BenchRow[] = [
   {
@@ -129,6 +132,17 @@ export const rows: readonly BenchRow[] = [
       await owner.goto('about:blank');
     },
     bare: openPicture,
+  },
+  {
+    name: 'open it on a cheap phone, with a slow line',
+    ours: () => open(slowOwner, ASSETS),
+    undo: async () => {
+      await slowOwner.waitForLoadState('networkidle');
+      await slowOwner.goto('about:blank');
+      // As browsers do after half a minute.
+      await brakes[0]!.send('ServiceWorker.stopAllWorkers');
+    },
+    bare: () => openPicture(slowReader),
   },
   {
     name: 'open it for the first time',
@@ -149,5 +163,6 @@ export const rows: readonly BenchRow[] = [
 
 export async function close(): Promise<void> {
   await browser.close();
+  slowLine.close();
   operator.kill();
 }

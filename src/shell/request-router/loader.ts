@@ -1,4 +1,8 @@
-import { folderOf, isDeployed, readMetadata, resolveLocale, savedLanguage, withBase } from './locale-choice';
+import { folderOf, resolveLocale, withBase } from './locale-choice';
+import { packedLanguage } from './packed-language';
+
+/** As `splash.html` does when this script is missing. */
+const RETRY_MS = 5000;
 
 /** Runs on the splash page: puts the site under the request router, then loads it again. */
 async function load(): Promise<void> {
@@ -26,12 +30,14 @@ function activated({ installing, waiting, active }: ServiceWorkerRegistration): 
  * workers.
  */
 async function startInPlace(): Promise<void> {
-  const chosen = resolveLocale((await savedLanguage.read()) || navigator.language);
-  const locale = isDeployed(await readMetadata(), chosen) ? chosen : 'en-US';
+  const locale = resolveLocale((await packedLanguage.read()) || navigator.language);
   const entry = await (await fetch(`${folderOf(locale)}index.html`)).text();
   document.open();
   document.write(withBase(entry, locale));
   document.close();
 }
 
-load().catch((error: unknown) => console.error('loader:', error));
+load().catch((error: unknown) => {
+  console.error('loader:', error);
+  setTimeout(() => location.reload(), RETRY_MS);
+});

@@ -45,11 +45,10 @@ class LocaleServiceWorker {
   }
 
   private async serveEntryPage(): Promise<Response> {
-    await this.ready();
-    const locale = this.current;
-    // Not from the cache: an old entry page would request files that no longer exist, at every start.
-    const reply = await fetch(`${folderOf(locale)}index.html`, { cache: 'no-cache' });
-    return uncached(withBase(await reply.text(), locale), reply);
+    // Asked for along with the metadata, not after them: they hardly ever rule a language out.
+    const wanted = resolveLocale(await wantedLanguage());
+    const [page] = await Promise.all([fetchEntryPage(wanted), this.ready()]);
+    return this.current === wanted ? page : fetchEntryPage(this.current);
   }
 
   private async serveFile(path: string, integrity?: string): Promise<Response> {
@@ -103,7 +102,7 @@ class LocaleServiceWorker {
   }
 
   private async chooseFirst(): Promise<void> {
-    const tag = (await savedLanguage.read()) || self.navigator.language;
+    const tag = await wantedLanguage();
     console.info('request router: language', self.navigator.languages, tag);
     await this.choose(resolveLocale(tag));
   }
@@ -111,6 +110,14 @@ class LocaleServiceWorker {
   private async choose(locale: LocaleId): Promise<void> {
     if (isDeployed(await readMetadata(), locale)) this.current = locale;
   }
+}
+
+const wantedLanguage = async (): Promise<string> => (await savedLanguage.read()) || self.navigator.language;
+
+/** Not from the cache: an old entry page would request files that no longer exist, at every start. */
+async function fetchEntryPage(locale: LocaleId): Promise<Response> {
+  const reply = await fetch(`${folderOf(locale)}index.html`, { cache: 'no-cache' });
+  return uncached(withBase(await reply.text(), locale), reply);
 }
 
 /**

@@ -26,6 +26,7 @@ import { singleFlight, whenIdle } from '#shell/framework/pacing';
 import { KIT_COMPONENTS } from '#ui-kit/components/kit-components';
 import { ChainIconPipe } from '#ui-kit/icons/chain-icon';
 import { IconComponent } from '#ui-kit/icons/icons';
+import { InfiniteScrollDirective } from '#ui-kit/lists/infinite-scroll';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AddressHiddenPipe } from '#ui-kit/pipes/pipes';
 import { AddressCheck } from '#wallet/services/address-check';
@@ -56,6 +57,8 @@ interface WalletView {
 /** Milliseconds after which the page asks again whether an address is frozen. */
 const FREEZE_CHECK_MS = 180_000;
 
+const STEP = 20;
+
 /** The Wallet tab: the active wallet, what it holds, and what can be done with it. */
 @Component({
   selector: 'w-home-page',
@@ -69,6 +72,7 @@ const FREEZE_CHECK_MS = 180_000;
     EntityListComponent,
     ForeignAddressComponent,
     IconComponent,
+    InfiniteScrollDirective,
     ScannedPaymentComponent,
     SelectWalletListPage,
   ],
@@ -85,6 +89,8 @@ export class HomePage extends PageBase {
   protected readonly check = inject(AddressCheck);
 
   @PageBase.State() protected view?: WalletView;
+  /** How many assets are drawn: strangers can send hundreds. */
+  @PageBase.State() protected shownCount = STEP;
   /** Present while the sheet is open in which the user switches the wallet. */
   @PageBase.State() protected walletList?: WalletListData;
 
@@ -180,6 +186,10 @@ export class HomePage extends PageBase {
     } catch (error) {
       this.console.warn(error);
     }
+  }
+
+  protected showMore(): void {
+    this.shownCount += STEP;
   }
 
   protected async openSelectWallet(): Promise<void> {
