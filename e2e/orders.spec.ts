@@ -182,9 +182,7 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
 
   await setTroubles(page, { order: 'payoutFails' });
   await order(page, form, '50');
-  await expect(detail(page)).toBeVisible();
-  await page.goBack();
-  await page.getByRole('button', { name: 'History' }).click();
+  await detail(page).getByRole('button', { name: 'History' }).click();
   const failed = orders(page).first();
   await pullUntil(page, (limit) => expect(failed).toContainText('Failed', limit));
   await expect(failed).toContainText('We have your payment, but could not pay out.');
@@ -193,7 +191,8 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
   await expect(toast(page)).toHaveText('Not now');
   await expect(failed).toContainText('Failed');
   await setTroubles(page, {});
-  await failed.getByRole('button', { name: 'Resubmit' }).click();
+  await failed.getByRole('button').first().click();
+  await detail(page).getByRole('button', { name: 'Resubmit' }).click();
   await expect(toast(page)).toHaveText('Resubmit successfully');
   await pullUntil(page, (limit) => expect(failed).toContainText('Posted', limit));
   await expect(orders(page)).toHaveCount(2);

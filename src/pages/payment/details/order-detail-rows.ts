@@ -1,4 +1,5 @@
 import type { DETAIL_ORDER_TYPE } from '#chains/vocabulary/payment-types';
+import type { HistoryQuery } from '../history/history-kinds';
 
 /** The state of an order on its detail page. */
 export enum DETAIL_TYPE {
@@ -54,6 +55,15 @@ export interface TransactionDetailQuery {
   readonly orderId?: string;
   /** Where the order was paid, or where it failed. */
   readonly chainName?: string;
+  /** The way to the history with the order, as the JSON of a `HistoryLink`, unless the page is opened from there. */
+  readonly history?: string;
+  /** Set if the history can repeat the step that failed. */
+  readonly canResubmit?: 'true';
+}
+
+export interface HistoryLink {
+  readonly path: 'staking/history' | 'swap/history';
+  readonly query: HistoryQuery;
 }
 
 /** Says of an order that is under way what it waits for, because its page does not follow it. */

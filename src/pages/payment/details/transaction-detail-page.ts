@@ -1,5 +1,7 @@
 import { Component } from '@angular/core';
+import { ActionButtonComponent } from '#pages/shared/action-button';
 import { PageBase } from '#shell/framework/bases';
+import { ReturnValueSubject } from '#shell/framework/page-results';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { ListItemComponent } from './list-item';
@@ -7,6 +9,7 @@ import {
   DETAIL_TYPE,
   type DetailListGroup,
   type DetailListRow,
+  type HistoryLink,
   type TransactionDetailQuery,
 } from './order-detail-rows';
 
@@ -24,7 +27,7 @@ interface RowGroup {
 /** Shows any order of the operator's as the page that opened it describes it. */
 @Component({
   selector: 'ky-transaction-detail-page',
-  imports: [IconComponent, ListItemComponent, PAGE_KIT],
+  imports: [ActionButtonComponent, IconComponent, ListItemComponent, PAGE_KIT],
   template: `
     <common-page
       contentSafeArea
@@ -51,11 +54,18 @@ interface RowGroup {
           </section>
         }
       </div>
+      @if (query.history) {
+        <button footer wAction i18n="@@orders.history" (click)="openHistory()">History</button>
+      } @else if (query.canResubmit) {
+        <button footer wAction i18n="@@orders.resubmit" (click)="resubmit()">Resubmit</button>
+      }
     </common-page>
   `,
 })
 export class TransactionDetailPage extends PageBase {
   @PageBase.QueryParams() protected readonly query: Partial<TransactionDetailQuery> = {};
+  /** The order whose failed step the history shall repeat. */
+  readonly returnValue$ = new ReturnValueSubject<{ readonly orderId: string }>();
   @PageBase.State() protected groups: readonly RowGroup[] = [];
 
   @PageBase.OnInit()
@@ -65,6 +75,17 @@ export class TransactionDetailPage extends PageBase {
     } catch (error) {
       this.console.error(error);
     }
+  }
+
+  /** In this page's place: who goes back from there has seen it. */
+  protected openHistory(): void {
+    const { path, query } = JSON.parse(this.query.history!) as HistoryLink;
+    void this.nav.routeTo(path, query, true);
+  }
+
+  protected resubmit(): void {
+    this.returnValue$.return({ orderId: this.query.orderId! });
+    this.nav.back();
   }
 
   protected get i18nTitleText(): string {

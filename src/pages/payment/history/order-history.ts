@@ -12,9 +12,11 @@ import { PagedList, withoutRepeats } from '#pages/shared/paged-list';
 import { PagedListComponent } from '#pages/shared/paged-list-view';
 import { ToastPlugin } from '#shell/device/feedback';
 import { ComponentBase } from '#shell/framework/bases';
+import { PageReturnController } from '#shell/framework/page-results';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AmountFixedPipe, DayFormatPipe } from '#ui-kit/pipes/pipes';
 import { listPage } from '../client/operator-service';
+import { TransactionDetailPage } from '../details/transaction-detail-page';
 import type { HistoryKind, HistoryWallet } from './history-kinds';
 import { failNote, orderDetailQuery } from './recorded-order';
 
@@ -83,24 +85,37 @@ export class OrderHistoryComponent extends ComponentBase {
   protected async gotoDetails(order: PaymentOrderRecord): Promise<void> {
     try {
       const detail = await this.kind().getDetail({ orderId: order.orderId });
-      const query = orderDetailQuery(this.kind().title, order, detail, this.chains);
+      const retry = this.retryOf({ ...order, ...detail });
+      this.opened = { order, retry };
+      const query = orderDetailQuery(this.kind().title, order, detail, this.chains, !!retry);
       await this.nav.routeTo('mint/transaction-detail', query);
     } catch (error) {
       showFailure(error);
     }
   }
 
+  /** The order whose details were opened last, and what repeats its failed step. */
+  private opened?: { readonly order: PaymentOrderRecord; readonly retry?: Retry };
+
+  @ComponentBase.OnInit()
+  protected watchDetails(): void {
+    new PageReturnController(this, TransactionDetailPage).pageReturn$.subscribe(({ orderId }) => {
+      const { order, retry } = this.opened ?? {};
+      if (order?.orderId === orderId && retry) void this.resubmit(order, retry);
+    });
+  }
+
   protected readonly failNote = failNote;
 
   /** The function that repeats an order's failed step, if the operator offers that. */
-  protected retryOf({ state, orderState }: PaymentOrderRecord) {
+  protected retryOf({ state, orderState }: PaymentOrderRecord): Retry | undefined {
     return state === RechargeRecordState.FAIL ? this.kind().retries[orderState] : undefined;
   }
 
   /** Orders whose failed step is being taken again. */
   @ComponentBase.State() protected resubmitted: readonly string[] = [];
 
-  protected async resubmit({ orderId }: PaymentOrderRecord, retry: (orderId: string) => Promise<unknown>) {
+  protected async resubmit({ orderId }: PaymentOrderRecord, retry: Retry) {
     this.resubmitted = [...this.resubmitted, orderId];
     try {
       await retry(orderId);
@@ -112,6 +127,8 @@ export class OrderHistoryComponent extends ComponentBase {
     this.resubmitted = this.resubmitted.filter((id) => id !== orderId);
   }
 }
+
+type Retry = (orderId: string) => Promise<unknown>;
 
 function legView({ chainName, asset, amount, decimals, assetLogoUrl }: OrderTxInfo, label: string) {
   const chain = NODE_CHAIN_NAME_TRANSFER[chainName] ?? chainName;

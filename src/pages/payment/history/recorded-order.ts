@@ -31,6 +31,7 @@ export function orderDetailQuery(
   listed: PaymentOrderRecord,
   detail: Partial<PaymentOrderRecord>,
   chains: Pick<ChainService, 'getChainInfo'>,
+  canResubmit = false,
 ): TransactionDetailQuery {
   const order = { ...listed, ...detail };
   const { toTxInfoArray, toTxInfos } = order;
@@ -60,9 +61,10 @@ export function orderDetailQuery(
     orderState: stepOf(kind, order.orderState),
     orderFailReason: order.orderFailReason,
     // A withdrawal has no payment that could be on its way.
-    note: fromTxInfo && (failNote(order) ?? MOVING_NOTES[status]),
+    note: fromTxInfo && (failNote(order, canResubmit) ?? MOVING_NOTES[status]),
     orderId: order.orderId,
     chainName: lastStep && chainOf(lastStep),
+    canResubmit: canResubmit ? 'true' : undefined,
   };
 }
 

@@ -18,7 +18,7 @@ declare module '#shell/framework/navigation' {
   }
 }
 
-/** What a wallet has swapped. Internal swaps have no tab of their own: their form opens the page with them. */
+/** What a wallet has swapped. Internal swaps have no tab of their own, but a link below the two. */
 @Component({
   selector: 'ky-swap-history-page',
   imports: [HistoryFrameComponent, IconComponent, OrderHistoryComponent, PAGE_KIT, TabBarComponent],
@@ -31,7 +31,7 @@ declare module '#shell/framework/navigation' {
     >
       <div class="flex h-full flex-col">
         <w-tab-bar [labels]="firstNavLinks" [(index)]="tabIndex" />
-        @if (openedTab === INTERNAL && tabIndex !== INTERNAL) {
+        @if (tabIndex !== INTERNAL) {
           <button
             voRippleButton
             class="mx-4 flex min-h-11 items-center gap-1 self-start px-1 text-sm"
@@ -53,7 +53,6 @@ export class SwapHistoryPage extends PageBase {
   > = {};
   @PageBase.State() protected wallet?: HistoryWallet;
   @PageBase.State() protected tabIndex = 0;
-  @PageBase.State() protected openedTab = 0;
   protected readonly INTERNAL = 2;
 
   protected readonly firstNavLinks = [$localize`:@@swap.limitedTime:LimitedTime`, $localize`:@@swap.iwo:IWO`];
@@ -65,7 +64,7 @@ export class SwapHistoryPage extends PageBase {
   protected readQuery(): void {
     const { chain, address, tabIndex } = this.query;
     this.wallet = chain && address ? { chain, address } : ALL_WALLETS;
-    if (this.kinds[Number(tabIndex)]) this.tabIndex = this.openedTab = Number(tabIndex);
+    if (this.kinds[Number(tabIndex)]) this.tabIndex = Number(tabIndex);
   }
 
   /** Updates the list regularly, because orders change by themselves. */

@@ -23,6 +23,7 @@ import { amountFixed } from '#ui-kit/pipes/display-texts';
 import { AmountFixedPipe } from '#ui-kit/pipes/pipes';
 import { WalletService } from '#wallet/services/wallet-service';
 import { AuthorizedFetchService } from '../client/authorized-fetch-service';
+import type { HistoryLink } from '../details/order-detail-rows';
 import { PullAreaComponent } from '../frame/pull-area';
 import { OrderDraft } from './order-draft';
 import type { OrderKind, OrderTerms, SupportAsset } from './order-kind';
@@ -296,18 +297,23 @@ export class OrderFormComponent extends ComponentBase {
     void (isAccepted ? this.updatePageInfo() : this.readPayer());
     if (isAccepted) void ToastPlugin.show($localize`:@@payment.sent:Transaction sent successfully`);
     if (this.isDestroyed) return;
-    if (isAccepted) await this.nav.routeTo('mint/transaction-detail', detail);
-    else this.gotoHistory();
+    if (!isAccepted) return this.gotoHistory();
+    await this.nav.routeTo('mint/transaction-detail', { ...detail, history: JSON.stringify(this.history) });
   }
 
   /** Opens the orders of the paying wallet. */
   gotoHistory(): void {
+    const { path, query } = this.history;
+    void this.nav.routeTo(path, query);
+  }
+
+  private get history(): HistoryLink {
     const { history, fromType } = this.kind();
     const { chain, address } = this.payer?.wallet ?? {};
     const supportList = JSON.stringify(
       chainsOf(this.terms?.payable ?? []).map((name) => LOCAL_TO_NODE_CHAIN_NAME[name]),
     );
-    void this.nav.routeTo(history.path, { ...history.query, fromType, chain, address, supportList });
+    return { path: history.path, query: { ...history.query, fromType, chain, address, supportList } };
   }
 }
 
