@@ -56,10 +56,11 @@ export class RechargRulePage extends PageBase {
     return least === undefined ? '--' : amountFixed(least, 8, { removeZero: true });
   }
 
-  /** "USDT、USDC" */
   protected supportOn(chain: keyof typeof STANDARDS): string {
     const assets = Object.values(this.mintSupportConfig?.depositSupport[chain]?.depositInfo ?? {});
-    return assets.map(({ assetType }) => assetType).join('、');
+    return new Intl.ListFormat(this.locale, { style: 'narrow' }).format(
+      assets.map(({ assetType }) => assetType),
+    );
   }
 
   protected readonly standards = Object.entries(STANDARDS) as [keyof typeof STANDARDS, string][];

@@ -1,4 +1,4 @@
-import { Component, computed, inject } from '@angular/core';
+import { Component, computed, inject, LOCALE_ID } from '@angular/core';
 import type { NoQuery } from '#shell/framework/navigation';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { HeaderButtonComponent } from '../frame/header-button';
@@ -80,12 +80,14 @@ export class InitiateSwapPage extends OrderPage {
   /** They open by themselves, once. */
   @OrderPage.State() protected isRulesOpen = localStorage.getItem(RULES_SETTING) !== 'true';
 
-  /** "9:05、21:30", and nothing until the operator has answered. */
+  private readonly list = new Intl.ListFormat(inject(LOCALE_ID), { style: 'narrow' });
+  /** "9:05, 21:30", and nothing until the operator has answered. */
   protected readonly startTimes = computed(() =>
-    this.kind
-      .stages()
-      .map(({ startTime: { hours, minutes } }) => `${hours}:${String(minutes).padStart(2, '0')}`)
-      .join('、'),
+    this.list.format(
+      this.kind
+        .stages()
+        .map(({ startTime: { hours, minutes } }) => `${hours}:${String(minutes).padStart(2, '0')}`),
+    ),
   );
 
   protected closeRules(): void {

@@ -22,11 +22,7 @@ import type { WalletControls } from './wallet-controls';
         />
       </w-form-field>
     }
-    <w-form-field
-      label="Password"
-      i18n-label="@@walletForm.password"
-      [controls]="{ pwd: fields().pwd, cpwd: fields().cpwd }"
-    >
+    <w-form-field [label]="passwordLabel" [controls]="{ pwd: fields().pwd, cpwd: fields().cpwd }">
       <w-password-input
         placeholder="8 to 30 characters, no spaces"
         i18n-placeholder="@@walletForm.passwordRule"
@@ -83,6 +79,13 @@ export class WalletFormComponent extends ComponentBase {
   >();
   /** Whether to warn, while a password is being chosen, that nobody can bring it back. */
   readonly passwordNotice = input(false, { transform: booleanAttribute });
+
+  /** A form without a name changes a wallet that has a password already. */
+  protected get passwordLabel(): string {
+    return this.fields().name
+      ? $localize`:@@walletForm.password:Password`
+      : $localize`:@@walletForm.newPassword:New password`;
+  }
 
   @ComponentBase.State() protected showPwdTip = false;
 }

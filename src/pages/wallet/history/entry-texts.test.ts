@@ -23,7 +23,7 @@ test.each<[string, string, Partial<ChainTransactionRecord>, text: string]>([
 });
 
 test.each([
-  [Ravelin, 'AST-02', { transferAsset: {} }, '0x1111...111112', 'Transfer'],
+  [Ravelin, 'AST-02', { transferAsset: {} }, '0x11111111...11111112', 'Transfer'],
   [Ravelin, 'BSE-01', { signature: {} }, 'Set transaction password', 'Set transaction password'],
   [Virelle, 'CRT-00', { issueCertificate: {} }, 'Issue certificate', 'Issue certificate'],
   [Ravelin, 'AST-99', {}, 'Unregistered', 'Unregistered'],

@@ -83,16 +83,18 @@ export function typeNameOf({ transaction }: ChainTransactionRecord, chain: strin
   return typeOf(transaction as TransactionJson, chain).i18n ?? unregistered;
 }
 
-/** The text under an entry: the other side's address, which says more than the word "transfer". */
-export function captionOf(entry: ChainTransactionRecord, owner: HistoryOwner): string {
+/**
+ * The text beside an entry's amount: the other side's address, which says more than the word "transfer".
+ * @param hasRoom for more of its letters
+ */
+export function captionOf(entry: ChainTransactionRecord, owner: HistoryOwner, hasRoom = true): string {
   const { transaction, senderId, recipientId } = entry;
   if (isInternalChain(owner.chain)) {
     const { typeName = '', i18n } = typeOf(transaction as TransactionJson, owner.chain);
     if (!i18n || !BETWEEN_TWO.has(typeName)) return i18n ?? unregistered;
   }
   const other = isOwn(owner, senderId) ? recipientId : senderId;
-  // Short enough for the smallest phone, which would shorten it once more.
-  return addressHidden(other, { startIndex: 6, endIndex: 6 }) || unregistered;
+  return addressHidden(other, hasRoom ? {} : { startIndex: 6, endIndex: 6 }) || unregistered;
 }
 
 function typeOf(transaction: TransactionJson, chain: string): ReturnType<typeof getTransactionTypeNameInfo> {

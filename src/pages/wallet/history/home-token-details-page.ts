@@ -150,8 +150,12 @@ export class HomeTokenDetailsPage extends PageBase {
   protected readonly getShowTransactionAmount = (entry: ChainTransactionRecord): string =>
     readable(amountChangeOf(entry, this.assetInfo!).text);
 
-  protected readonly getTranscationTypeName = (entry: ChainTransactionRecord): string =>
-    captionOf(entry, this.assetInfo!);
+  protected readonly getTranscationTypeName = (entry: ChainTransactionRecord): string => {
+    const rem = parseFloat(getComputedStyle(document.documentElement).fontSize);
+    // In rem: the icon and the gaps take 6, each letter of the amount a half. The longer address needs 11.3.
+    const room = innerWidth / rem - 6 - this.getShowTransactionAmount(entry).length / 2;
+    return captionOf(entry, this.assetInfo!, room > 11.3);
+  };
 
   /** A transfer from an address to itself counts as received in the list of what was received. */
   protected getInOrOutIcon({ senderId, recipientId }: ChainTransactionRecord): boolean {

@@ -118,7 +118,7 @@ export class HomeTokenInfoPage extends PageBase {
 
   /** In whole units; nothing while it is unknown. */
   private amount(units = '', unit = ''): string {
-    return units && `${amountFixed(units, this.query.decimals, { round: true })} ${unit}`;
+    return units && `${amountFixed(units, this.query.decimals, { round: true, useGrouping: true })} ${unit}`;
   }
 }
 
