@@ -1,6 +1,6 @@
 import { expect, test, type Page } from '@playwright/test';
 import { findChromium } from '../tools/chromium';
-import { findFaults } from './support/accessibility';
+import { findFaults, heardTexts } from './support/accessibility';
 import { allowSteering, openPage, pageAddresses, readWallet } from './support/all-pages';
 import { createWallet, PASSWORD } from './support/new-wallet';
 
@@ -61,6 +61,25 @@ test('every page can be read, heard and tapped, and has a name', async ({ page }
     });
   }
   expect(faults).toEqual({});
+});
+
+test('a long balance and an address are one text each, heard or copied', async ({ page }) => {
+  await allowSteering(page);
+  await page.route('**/address/asset', async (route) => {
+    const reply = await route.fetch();
+    await route.fulfill({ body: (await reply.text()).replaceAll('100000000000', '123456712345678') });
+  });
+  await createWallet(page);
+  const amount = '1,234,567.12345678';
+  await expect(page.getByTestId('assets')).toContainText(amount);
+  expect(await heardTexts(page)).toContain(amount);
+
+  const wallet = await readWallet(page, 'Ravelin');
+  await openPage(page, 'wallet/mnemonic/manage', wallet);
+  const address = page.locator('w-manage-page').getByText(wallet.address);
+  expect(await heardTexts(page)).toContain([...wallet.address].join(' '));
+  await address.selectText();
+  expect(await page.evaluate(() => String(getSelection()))).toBe(wallet.address);
 });
 
 test('errors and the steps of a payment can be heard, and a button that works keeps the focus', async ({
