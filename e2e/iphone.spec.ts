@@ -42,3 +42,16 @@ test('comes back where it was when the phone loads it anew', async ({ page }) =>
   await page.reload();
   await expect(page.locator('w-home-page')).toBeVisible();
 });
+
+test("follows the phone's own size of text", async ({ page }) => {
+  // No other browser has the property by which iPhones are known, nor the font that tells the size.
+  await page.addInitScript(() => {
+    const supports = CSS.supports.bind(CSS) as (name: string, value: string) => boolean;
+    CSS.supports = (name: string, value = '') => name === '-webkit-touch-callout' || supports(name, value);
+  });
+  await page.goto('/');
+  const button = page.locator('w-mnemonic-page footer button').last();
+  const { height } = (await button.boundingBox())!;
+  await page.addStyleTag({ content: 'body > i { font-size: 26px }' });
+  await expect.poll(async () => (await button.boundingBox())!.height).toBeGreaterThan(height);
+});

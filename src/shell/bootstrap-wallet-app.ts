@@ -18,6 +18,8 @@ import {
   type StatusBarStyle,
 } from '#shell/device/bars';
 import { AppPlugin } from '#shell/device/app';
+import { raiseToasts } from '#shell/device/feedback';
+import { followTextSize } from '#shell/device/text-size';
 import { PAGES_PROVIDERS } from '#ui-kit/page/pages-outlet';
 import { StatusBarStyleStack } from '#ui-kit/page/status-bar-styles';
 import { NamedDialogs } from './framework/dialogs';
@@ -43,6 +45,8 @@ export async function bootstrapWalletApp(
   void StatusBarPlugin.setOverlaysWebView(true);
   void keepBarsClear(config);
   setupSafeAreaStyles();
+  followTextSize();
+  raiseToasts();
 
   const app = await bootstrapApplication(config.AppComponent, {
     providers: [

@@ -44,17 +44,33 @@ export const ToastPlugin = {
 };
 
 let pageToast: HTMLElement | undefined;
+let emptying: ReturnType<typeof setTimeout> | undefined;
 
-/** Shows a text for exactly this time. The phone's own messages have only two durations. */
-export function showInPage(text: string, ms: number): void {
-  pageToast?.remove();
-  const toast = (pageToast = document.createElement('output'));
+/**
+ * Keeps the place of messages above all that is open, also dialogs, which lie in the browser's top layer. It is always
+ * there: a screen reader tells only what changes in a place that it knows.
+ */
+export function raiseToasts(): HTMLElement {
+  const toast = (pageToast ??= document.body.appendChild(document.createElement('output')));
   toast.className = 'toast';
-  toast.textContent = text;
-  document.body.append(toast);
   if (hasPopovers()) {
-    toast.popover = 'manual'; // above dialogs, which lie in the browser's top layer, too
+    toast.popover = 'manual';
+    if (toast.matches(':popover-open')) toast.hidePopover();
     toast.showPopover();
   }
-  setTimeout(() => toast.remove(), ms);
+  return toast;
+}
+
+/** Shows a text in the page for this time, or for as long as it takes to read it. */
+export function showInPage(text: string, ms: number): void {
+  const toast = pageToast ?? raiseToasts();
+  toast.textContent = text;
+  clearTimeout(emptying);
+  emptying = setTimeout(() => toast.replaceChildren(), Math.max(ms, readingTime(text)));
+}
+
+/** In milliseconds, with a second to notice it. One Chinese sign says as much as three letters. */
+function readingTime(text: string): number {
+  const signs = text.match(/\p{Script=Han}/gu)?.length ?? 0;
+  return 1000 + 60 * (text.length + 2 * signs);
 }
