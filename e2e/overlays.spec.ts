@@ -3,6 +3,7 @@ import { expect, type Page, test } from '@playwright/test';
 import { testVersionKey } from '#shell/services/testing/version-key';
 import { signVersion } from '#shell/services/version-signature';
 import { SAMPLES_PORT } from '../playwright.config';
+import { heardTexts } from './support/accessibility';
 import { actAsPhone } from './support/phone-bridge';
 import type { SampleNav } from './support/sample-nav';
 
@@ -112,8 +113,11 @@ test('a page in a sheet answers, after a dialog over it was confirmed', async ({
   for (const reply of ['Cancel', 'Confirm']) {
     await button(page, 'Use this fee').click();
     await expect(overlay(page)).toHaveCount(2);
+    // The sheet behind the question is out of a reader's way.
+    await expect.poll(() => heardTexts(page)).not.toContain('Fast');
     await overlay(page).last().getByRole('button', { name: reply, exact: true }).click();
     await expect(overlay(page)).toHaveCount(reply === 'Cancel' ? 1 : 0);
+    if (reply === 'Cancel') expect(await heardTexts(page)).toContain('Fast');
   }
   await expect(answer(page)).toHaveText('Fast');
   expect(await barColor()).toBe('#ffffff');

@@ -12,6 +12,7 @@ import {
 } from '@angular/core';
 import { firstValueFrom } from 'rxjs';
 import { AnimationTiming, catchSecondTap, isStill, PageTransitionTiming } from '#shell/framework/animations';
+import { raiseToasts } from '#shell/device/feedback';
 import type { PageBase } from '#shell/framework/bases';
 import type { DialogOpenOptions } from '#shell/framework/dialogs';
 import { addLifecycleHooks } from '#shell/framework/lifecycle';
@@ -122,6 +123,7 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
   /** The first answer of a page inside, or nothing when the user closed the overlay without one. */
   readonly answer = this.firstAnswer.promise;
 
+  private readonly dialogs = inject(Dialog);
   private readonly dialog = inject(DialogRef);
   /** Resolves when the overlay has left the screen. */
   readonly closed = firstValueFrom(this.dialog.closed);
@@ -147,6 +149,8 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
     this.move({ ...AWAY[this.kind], offset: 0 }, { duration: ENTER_DURATION, easing: ENTER_EASING });
     afterNextRender(() => {
       catchSecondTap(this.dialog.overlayRef.hostElement);
+      this.coverOthers();
+      raiseToasts();
       // Screen readers read these texts when the overlay opens. Otherwise, they would read the buttons without the
       // question.
       const texts = this.element.querySelectorAll('h1, .card-title, common-card-text-body');
@@ -162,11 +166,20 @@ export class OpenedOverlay extends CdkDialogContainer<DialogConfig & OverlayConf
     this.statusBar.pop(this);
     this.firstAnswer.resolve(undefined);
     this.element.inert = true;
+    this.coverOthers();
     catchSecondTap(this.dialog.overlayRef.hostElement);
     this.dialog.overlayRef.detachBackdrop();
     const { LEAVE_DURATION: duration, LEAVE_EASING: easing } = AnimationTiming;
     this.move({ ...AWAY[this.kind], offset: 1 }, { duration, easing, fill: 'forwards' });
     setTimeout(() => this.dialog.close(), duration);
+  }
+
+  /** Only the overlay in front can be heard and reached. */
+  private coverOthers(): void {
+    const open = this.dialogs.openDialogs
+      .map(({ containerInstance }) => containerInstance as OpenedOverlay)
+      .filter(({ isClosing }) => !isClosing);
+    for (const overlay of open) overlay.element.inert = overlay !== open.at(-1);
   }
 
   private get element(): HTMLElement {
