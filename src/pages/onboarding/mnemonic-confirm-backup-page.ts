@@ -1,4 +1,4 @@
-import { Component, inject, Output } from '@angular/core';
+import { Component, type ElementRef, inject, Output, viewChildren } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import type { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { ActionButtonComponent } from '#pages/shared/action-button';
@@ -46,6 +46,7 @@ export class MnemonicConfirmBackupPage extends SecretPage {
 
   @PageBase.QueryParams() protected _data: BackupQuery = {};
   @PageBase.State() protected quiz!: MnemonicQuiz;
+  private readonly choices = viewChildren<ElementRef<HTMLElement>>('choice');
 
   private readonly mnemonics = inject(MnemonicService);
   private readonly wallets = inject(WalletService);
@@ -68,6 +69,15 @@ export class MnemonicConfirmBackupPage extends SecretPage {
     if (!(await this.confirm({ headerTitle, bodyMessage: '是否需要自动补全助记词？' }))) return;
     this.quiz.autoComplete();
     this.requestUpdate();
+  }
+
+  /** The focus goes back with the word: what was tapped disappears. */
+  protected takeBack(place: number): void {
+    const word = this.quiz.exhibitionnemonicArr[place];
+    if (!word || !this.quiz.isWrong(place)) return;
+    this.quiz.btnClick1(place);
+    const { nativeElement } = this.choices()[this.quiz._configMnemonicArr.indexOf(word)]!;
+    nativeElement.focus({ preventScroll: true });
   }
 
   protected readonly createMainWallet = singleFlight(async () => {

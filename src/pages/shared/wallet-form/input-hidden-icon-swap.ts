@@ -6,7 +6,9 @@ import { IconComponent } from '#ui-kit/icons/icons';
   selector: 'w-input-hidden-icon-swap',
   imports: [IconComponent],
   template: `
-    <label class="text-text grid size-11 place-items-center text-xl">
+    <label
+      class="text-text has-focus-visible:outline-title grid size-11 place-items-center rounded-full text-xl has-focus-visible:outline-2"
+    >
       <input
         type="checkbox"
         class="sr-only"
