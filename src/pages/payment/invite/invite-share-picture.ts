@@ -14,7 +14,10 @@ import { AddressHiddenPipe } from '#ui-kit/pipes/pipes';
         <p class="flex items-center justify-center gap-2 text-2xl font-bold">
           <img class="size-10 rounded-xl" src="/assets/images/logo.svg" alt="" />Ravelin
         </p>
-        <p class="mt-4 text-base leading-snug font-bold text-[#0b7a3c] italic" i18n="@@poster.slogan">
+        <p
+          class="mt-4 text-base leading-snug font-bold break-keep text-[#0b7a3c] italic"
+          i18n="@@poster.slogan"
+        >
           "Enter my invite code to join the Ravelin upgrade now and earn rewards for every step together!"
         </p>
         <div class="border-line relative mt-5 border-b pb-5">
@@ -35,7 +38,7 @@ import { AddressHiddenPipe } from '#ui-kit/pipes/pipes';
         </p>
         <div class="bg-env-2 mt-5 rounded-2xl px-2 py-4 text-xs">
           <p class="font-bold" i18n="@@poster.steps">Friends operation steps</p>
-          <div class="mt-2 grid grid-cols-[4fr_5fr_3fr] gap-1">
+          <div class="mt-2 grid grid-cols-[4fr_5fr_3fr] gap-1 break-keep">
             <span class="text-right" i18n="@@poster.stepSave">Save the picture locally</span>
             <span i18n="@@poster.stepOpen">Open the Ravelin DApp</span>
             <span class="text-left" i18n="@@poster.stepScan">Scan the picture</span>

@@ -85,7 +85,7 @@ function renderCanvasText(
   context.fillText(text, x, y + style.lineHeight / 2);
 }
 
-/** Breaks between any two characters: an address has no words. */
+/** Breaks between any two characters, into lines of one length: an address has no words. */
 function renderCanvasMultiLineText(
   context: CanvasRenderingContext2D,
   text: string,
@@ -95,13 +95,12 @@ function renderCanvasMultiLineText(
   maxWidth: number,
 ): void {
   setCanvasFont(context, style);
-  const lines = [''];
-  for (const character of text) {
-    const line = lines.at(-1)! + character;
-    if (context.measureText(line).width > maxWidth) lines.push(character);
-    else lines[lines.length - 1] = line;
+  const count = Math.ceil(context.measureText(text).width / maxWidth);
+  const length = Math.ceil(text.length / count);
+  for (let index = 0; index < count; index++) {
+    const line = text.slice(index * length, (index + 1) * length);
+    renderCanvasText(context, line, x, y + index * style.lineHeight, style);
   }
-  lines.forEach((line, index) => renderCanvasText(context, line, x, y + index * style.lineHeight, style));
 }
 
 async function getImageInfo(source: string): Promise<HTMLImageElement> {
