@@ -46,8 +46,9 @@ test('comes back where it was when the phone loads it anew', async ({ page }) =>
 test("follows the phone's own size of text", async ({ page }) => {
   // No other browser has the property by which iPhones are known, nor the font that tells the size.
   await page.addInitScript(() => {
-    const supports = CSS.supports.bind(CSS) as (name: string, value: string) => boolean;
-    CSS.supports = (name: string, value = '') => name === '-webkit-touch-callout' || supports(name, value);
+    const { supports } = CSS;
+    CSS.supports = (...rule: [string, string?]) =>
+      rule[0] === '-webkit-touch-callout' || supports(...(rule as [string]));
   });
   await page.goto('/');
   const button = page.locator('w-mnemonic-page footer button').last();
