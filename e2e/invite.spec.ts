@@ -211,7 +211,7 @@ test('codes that cannot be accepted, and withdrawals that nobody answers, are to
   await withdrawal(page).getByRole('button', { name: 'RVLN' }).click();
   await withdrawal(page).getByRole('button', { name: 'Back' }).click();
   for (const [typed, problem] of [
-    ['0.5', 'From 1 to 1000 ZUSK'],
+    ['0.5', 'From 1 to 1,000 ZUSK'],
     ['50.00000001', 'At most 50 ZUSK'],
     ['0', 'Enter a valid number'],
   ] as const) {

@@ -47,6 +47,7 @@ test('mints from three chains into three others, and redeems; each order comes t
     await page.getByRole('button', { name: 'History' }).click();
     await expect(orders(page)).toHaveCount(1);
     await expect(orders(page)).toContainText(`${typed} ZUSK (${receiver})`);
+    await expect(orders(page).getByRole('time')).toHaveText(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/);
     await pullUntil(page, (limit) => expect(orders(page)).toContainText('Posted', limit));
     await page.goBack();
     await tab(page, 'Me').click();
@@ -67,7 +68,13 @@ test('mints from three chains into three others, and redeems; each order comes t
   const redeeming = redemption(page);
   await pick(page, walletChoice(redeeming, 0), 'Ravelin');
   await expect(balance(redeeming)).toHaveText('1,100 ZUSK');
-  await order(page, redeeming, '50');
+  await amount(redeeming).fill('50');
+  await submit(redeeming).click();
+  await sheet(page).getByRole('button', { name: 'What is this fee?' }).click();
+  const explanation = page.getByRole('dialog', { name: 'Redemption TX Fee' });
+  await expect(explanation.getByRole('paragraph')).toHaveCount(3);
+  await explanation.getByRole('button').click();
+  await confirm(page);
   await expect(detail(page)).toContainText('1 ZUSK = 0.98 USDT');
   await expect(detail(page)).toContainText(/Get\s*49\D+Arrives\s*48\D/);
   await page.goBack();
@@ -108,13 +115,22 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
   await setTroubles(page, { paths: '/payment/recharge/support', result });
   await openMintTab(page);
   const form = mint(page);
+  const entries = page.locator('vo-overlay').getByRole('listitem');
+
+  // Nobody pays from a wallet whose balance is unknown. Those that receive may be chosen all the same.
+  await page.route('**/multiGetAssetInfo', (route) => route.abort());
+  await walletChoice(form, 0).click();
+  await expect(toast(page)).toBeVisible();
+  await expect(entries.filter({ hasText: 'Ethereum' }).getByRole('button')).toBeDisabled();
+  await page.goBack();
+  await pick(page, walletChoice(form, 1), 'Virelle');
+  await page.unroute('**/multiGetAssetInfo');
 
   // The answer about Ethereum's balances comes late, when those of another wallet are shown.
   await pick(page, walletChoice(form, 0), 'Ethereum');
   await expect(balance(form)).toContainText('10,000');
   const isAnswered = new PromiseOut<void>();
   await page.route(/\/wallet\/eth\//, (route) => isAnswered.promise.then(() => route.continue()));
-  const entries = page.locator('vo-overlay').getByRole('listitem');
   await assetChoice(form, 0).click();
   await expect(entries).toContainText(['Ethereum', 'Ethereum']);
   await page.goBack();
@@ -138,7 +154,10 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
     await expect(form.locator('w-form-field').getByRole('alert').first()).toHaveText(problem);
     await expect(submit(form)).toBeDisabled();
   }
-  await amount(form).fill('100');
+  await amount(form).fill('5');
+  await form.getByRole('button', { name: 'Clear' }).click();
+  await expect(amount(form)).toBeFocused();
+  await page.keyboard.type('100');
 
   await context.setOffline(true);
   await submit(form).click();
@@ -187,7 +206,7 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
   await pullUntil(page, (limit) => expect(failed).toContainText('Failed', limit));
   await expect(failed).toContainText('We have your payment, but could not pay out.');
   await setTroubles(page, { refuse: { message: 'Not now' } });
-  await failed.getByRole('button', { name: 'Resubmit' }).click();
+  await failed.getByRole('button', { name: 'Resubmit', exact: true }).click();
   await expect(toast(page)).toHaveText('Not now');
   await expect(failed).toContainText('Failed');
   await setTroubles(page, {});

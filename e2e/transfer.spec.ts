@@ -272,6 +272,8 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   ] as const) {
     await feeDialog.getByRole('textbox').fill(text);
     await expect(feeDialog.getByRole('button', { name: 'Confirm' })).toBeEnabled({ enabled: canConfirm });
+    const rule = canConfirm ? /^At least/ : /^Too low/;
+    await expect(feeDialog.getByRole('textbox')).toHaveAccessibleDescription(rule);
   }
   await feeDialog.getByRole('button', { name: 'Cancel' }).click();
 

@@ -1,4 +1,5 @@
-import { Component, input } from '@angular/core';
+import { NgComponentOutlet } from '@angular/common';
+import { Component, input, type Type } from '@angular/core';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 
@@ -7,17 +8,22 @@ export interface DetailRow {
   readonly text: string;
   /** The text in full, to copy. */
   readonly copy?: string;
+  /** Explains the fact, beside its name. */
+  readonly tips?: Type<unknown>;
 }
 
 /** What is known of one thing, each fact under its name. */
 @Component({
   selector: 'w-detail-rows',
-  imports: [IconComponent, PAGE_KIT],
+  imports: [IconComponent, NgComponentOutlet, PAGE_KIT],
   template: `
     <dl class="grid grid-cols-1 gap-4 rounded-2xl bg-white p-4 text-sm">
       @for (row of rows(); track row.label) {
         <div class="flex flex-wrap items-baseline gap-x-4 gap-y-1">
-          <dt class="text-text">{{ row.label }}</dt>
+          <dt class="text-text flex items-center">
+            {{ row.label }}
+            <ng-container *ngComponentOutlet="row.tips ?? null" />
+          </dt>
           <dd class="flex min-w-0 items-center" [class]="placeOf(row.text)">
             @if (isCode(row.text, 16)) {
               <span class="text-title min-w-0" [voBreakEvenly]="row.text"></span>

@@ -38,6 +38,8 @@ export interface HistoryQuery extends Partial<HistoryWallet> {
 export interface HistoryKind {
   readonly title: OrderDetailKind;
   readonly pageSize: number;
+  /** How its cards write the time of an order. */
+  readonly timeFormat: string;
   /** Whether wallets on the chain can have such orders. */
   isPaidOn(chain: string): boolean;
   getRecords(wallet: HistoryWallet, page: number, pageSize: number): Promise<Partial<OrderPage>>;
@@ -54,6 +56,7 @@ export class MintHistory implements HistoryKind {
   /** The chain on which most users pay. */
   readonly usualChain = CHAIN_NAME.Tron;
   readonly pageSize = 5;
+  readonly timeFormat = 'yyyy-MM-dd HH:mm:ss';
   readonly getDetail = this.recharges.getRechargeDetail;
   readonly retries = {
     [RechargeOrderStateID.EXTERNAL_ON_CHAIN_FAIL]: this.recharges.retryExternalOnChain,
@@ -77,6 +80,7 @@ export class RedemptionHistory implements HistoryKind {
   readonly title = 'Redemption Detail';
   readonly usualChain = CHAIN_NAME.Ravelin;
   readonly pageSize = 10;
+  readonly timeFormat = 'yyyy.MM.dd HH:mm';
   readonly getDetail = this.redemptions.getRedemptionRecordDetail;
   readonly retries = {
     [RedemptionOrderStateID.EXTERNAL_ON_CHAIN_FAIL]: this.redemptions.retryExternalOnChain,
@@ -95,6 +99,7 @@ export class RedemptionHistory implements HistoryKind {
 /** Of one kind of swap. */
 class SwapHistory implements HistoryKind {
   readonly pageSize = 10;
+  readonly timeFormat = 'yyyy.MM.dd HH:mm';
   readonly getDetail = this.swaps.getSwapDetail;
   readonly retries = {
     [SwapOrderStateID.FROM_TX_ON_CHAIN_FAIL]: this.swaps.retryFromTxOnChain,

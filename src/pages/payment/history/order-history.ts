@@ -1,3 +1,4 @@
+import { DatePipe } from '@angular/common';
 import { Component, effect, inject, input, untracked } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import { NODE_CHAIN_NAME_TRANSFER } from '#chains/vocabulary/chain-names';
@@ -14,7 +15,7 @@ import { ToastPlugin } from '#shell/device/feedback';
 import { ComponentBase } from '#shell/framework/bases';
 import { PageReturnController } from '#shell/framework/page-results';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
-import { AmountFixedPipe, DayFormatPipe } from '#ui-kit/pipes/pipes';
+import { AmountFixedPipe } from '#ui-kit/pipes/pipes';
 import { listPage } from '../client/operator-service';
 import { TransactionDetailPage } from '../details/transaction-detail-page';
 import type { HistoryKind, HistoryWallet } from './history-kinds';
@@ -23,7 +24,7 @@ import { failNote, orderDetailQuery } from './recorded-order';
 /** The orders of one kind that a wallet has made, as the operator keeps them. */
 @Component({
   selector: 'w-order-history',
-  imports: [AmountFixedPipe, AssetPictureComponent, DayFormatPipe, PAGE_KIT, PagedListComponent],
+  imports: [AmountFixedPipe, AssetPictureComponent, DatePipe, PAGE_KIT, PagedListComponent],
   templateUrl: './order-history.html',
   host: { class: 'block h-full' },
 })

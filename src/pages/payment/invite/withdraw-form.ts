@@ -15,7 +15,7 @@ import { FETCH_FAILURE } from '#shell/framework/fetch-service';
 import { OpenOverlays } from '#shell/framework/overlays';
 import { singleFlight } from '#shell/framework/pacing';
 import { ReturnValueSubject } from '#shell/framework/page-results';
-import { toBaseUnits, toBigInt } from '#toolkit/exact-numbers';
+import { fromBaseUnits, toBaseUnits, toBigInt, trimZeros } from '#toolkit/exact-numbers';
 import { SpinnerComponent } from '#ui-kit/components/spinner';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
@@ -26,7 +26,7 @@ import { ChoiceListComponent } from '../orders/choice-list';
 import { WalletBalances, walletChoice } from '../orders/wallet-choices';
 import { REWARD_DECIMALS, Withdrawals, type WithdrawOrder } from './withdrawals';
 
-const shown = (units: string) => amountFixed(units, REWARD_DECIMALS, { removeZero: true });
+const shown = (units: string) => amountFixed(units, REWARD_DECIMALS, { removeZero: true, useGrouping: true });
 
 /**
  * Asks for the amount and wallet of a withdrawal. Only one sheet can be open, so the list of wallets replaces the form
@@ -84,8 +84,11 @@ export class WithdrawComponent extends PageBase {
     wallets: $localize`:@@orders.selectWallet:Select a wallet`,
   };
 
+  private get availableUnits(): string {
+    return this.current ?? this.withdrawable();
+  }
   protected get available(): string {
-    return shown(this.current ?? this.withdrawable());
+    return shown(this.availableUnits);
   }
   protected get limits() {
     const { min, max, limitPerDay } = this.withdrawConfig!;
@@ -124,7 +127,7 @@ export class WithdrawComponent extends PageBase {
     const { min, max } = this.limits;
     if (units < toBigInt(this.withdrawConfig.min) || units > toBigInt(this.withdrawConfig.max))
       return $localize`:@@invite.range:From ${min}:least: to ${max}:most: ZUSK`;
-    if (units > toBigInt(this.current ?? this.withdrawable()))
+    if (units > toBigInt(this.availableUnits))
       return $localize`:@@invite.exceeds:At most ${this.available}:amount: ZUSK`;
     return undefined;
   }
@@ -132,8 +135,10 @@ export class WithdrawComponent extends PageBase {
   protected fullAssets(): void {
     const { amount } = this.form.controls;
     amount.markAsDirty();
-    amount.setValue(this.available);
+    amount.setValue(trimZeros(fromBaseUnits(this.availableUnits, REWARD_DECIMALS)));
   }
+
+  protected readonly clearAmount = () => this.form.reset();
 
   protected readonly onSubmit = singleFlight(async (): Promise<void> => {
     const inviteCode = this.inviteCode();

@@ -8,6 +8,7 @@ import { showFailure } from '#pages/shared/failures';
 import { AmountFieldComponent } from '#pages/shared/payment/amount-field';
 import { amountField } from '#pages/shared/payment/amount-rules';
 import { FeeChooserComponent } from '#pages/shared/payment/fee-chooser';
+import { PayoutFeeTipsComponent } from '#pages/shared/payment/payout-fee-tips';
 import { outdatedText } from '#pages/shared/payment/payment-flow';
 import { SelectWalletService, type SelectWalletItem } from '#pages/shared/wallet-directory';
 import { ToastPlugin } from '#shell/device/feedback';
@@ -59,6 +60,7 @@ import { SelectAssetComponent, SelectWalletComponent } from './pickers';
     FeeChooserComponent,
     IconComponent,
     PAGE_KIT,
+    PayoutFeeTipsComponent,
     PullAreaComponent,
     ReactiveFormsModule,
     SelectAssetComponent,
@@ -235,6 +237,8 @@ export class OrderFormComponent extends ComponentBase {
     amount.markAsDirty();
     amount.setValue(trimZeros(fromBaseUnits(highestAmount(this.payer!), decimals)));
   }
+
+  protected readonly clearAmount = () => this.form.reset();
 
   // The order
 

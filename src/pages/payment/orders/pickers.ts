@@ -37,7 +37,7 @@ export class SelectWalletComponent {
 
   protected readonly choiceOf = (wallet: SelectWalletItem): Choice<SelectWalletItem> => {
     const choice = walletChoice(wallet, this.wallet());
-    return this.hideBalance() ? { ...choice, amount: undefined } : choice;
+    return this.hideBalance() ? { ...choice, amount: undefined, isDisabled: false } : choice;
   };
 
   protected readonly listWallets = async (show: (choices: Choice<SelectWalletItem>[]) => void) => {

@@ -42,5 +42,6 @@ export function walletChoice(wallet: SelectWalletItem, chosen: SelectWalletItem)
     detail: `${chain} · ${addressHidden(address, { startIndex: 6, endIndex: 6 })}`,
     amount: balance === undefined ? '------' : `${amount} ${symbol}`,
     isChosen: chain === chosen.chain && address === chosen.address,
+    isDisabled: balance === undefined,
   };
 }

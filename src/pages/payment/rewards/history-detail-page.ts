@@ -70,6 +70,7 @@ const PAGE_SIZE = 10;
               <w-reward-record
                 [address]="record.orderAddress"
                 [reward]="record.inviteReward"
+                timeFormat="yyyy-MM-dd HH:mm"
                 [time]="record.createdTime"
                 [amount]="record.orderAmount"
                 [asset]="record.orderAsset"

@@ -1,15 +1,16 @@
+import { DatePipe } from '@angular/common';
 import { Component, input } from '@angular/core';
-import { AddressHiddenPipe, DayFormatPipe, FormatNumberPipe } from '#ui-kit/pipes/pipes';
+import { AddressHiddenPipe, FormatNumberPipe } from '#ui-kit/pipes/pipes';
 import { RewardAmountPipe } from '../invite/reward-amount';
 
 /** One order of somebody who was invited, and what it has brought. */
 @Component({
   selector: 'w-reward-record',
-  imports: [AddressHiddenPipe, DayFormatPipe, FormatNumberPipe, RewardAmountPipe],
+  imports: [AddressHiddenPipe, DatePipe, FormatNumberPipe, RewardAmountPipe],
   template: `
     <span>{{ address() | addressHidden: { startIndex: 6, endIndex: 6 } }}</span>
     <b class="text-end font-medium tabular-nums">+{{ reward() | rewardAmount }} ZUSK</b>
-    <time class="text-title/75 text-xs">{{ time() | dayFormat }}</time>
+    <time class="text-title/75 text-xs">{{ time() | date: timeFormat() }}</time>
     <span class="text-title/75 text-end text-xs">{{ amount() | formatNumber }} {{ asset() }}</span>
   `,
   host: {
@@ -20,6 +21,7 @@ export class RewardRecordComponent {
   readonly address = input.required<string>();
   readonly reward = input.required<string>();
   readonly time = input.required<number>();
+  readonly timeFormat = input.required<string>();
   readonly amount = input.required<string>();
   readonly asset = input.required<string>();
 }

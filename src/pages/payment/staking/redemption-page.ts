@@ -34,7 +34,8 @@ declare module '#shell/framework/navigation' {
           <ul class="grid gap-3 text-sm">
             @if (kind.increaseInfo(); as info) {
               <li i18n="@@orders.ruleStart">
-                At the start, you receive {{ info.startIncrease.numerator }} USDT or USDC for
+                For the first {{ info.increaseStepDay }} days, you receive
+                {{ info.startIncrease.numerator }} USDT or {{ info.startIncrease.numerator }} USDC for
                 {{ info.startIncrease.denominator }} ZUSK.
               </li>
               <li i18n="@@orders.ruleIncrease">

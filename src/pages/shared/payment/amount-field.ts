@@ -1,27 +1,44 @@
 import { Component, input, output } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ReactiveFormsModule } from '@angular/forms';
+import { map, startWith, switchMap } from 'rxjs';
 import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';
 import { RippleButtonDirective } from '#ui-kit/directives/ripple-button';
 import { RewriteDirective } from '#ui-kit/forms/rewrite';
+import { IconComponent } from '#ui-kit/icons/icons';
 import type { AmountControl } from './amount-rules';
 
 /** Where an amount is typed, with a button for the most that can be paid. Its control is made by `amountField`. */
 @Component({
   selector: 'w-amount-field',
-  imports: [FormFieldComponent, ReactiveFormsModule, RewriteDirective, RippleButtonDirective],
+  imports: [FormFieldComponent, IconComponent, ReactiveFormsModule, RewriteDirective, RippleButtonDirective],
   template: `
     <w-form-field label="Amount" i18n-label="@@transfer.amount" [controls]="control()">
       <div class="relative">
         <input
+          #field
           class="tabular-nums"
           inputmode="decimal"
           autocomplete="off"
           placeholder="0"
-          [class]="unit() ? 'pr-28' : 'pr-16'"
+          [style.padding-right.rem]="4 + (unit() ? 3 : 0) + (clearAmount() ? 2 : 0)"
           [formControl]="control()"
           [wRewrite]="control().rewrite"
         />
         <span class="absolute inset-y-0 right-1 flex items-center">
+          @if (hasAmount() && clearAmount(); as clear) {
+            <button
+              voRippleButton
+              type="button"
+              mode="icon"
+              class="text-text -mr-2 size-11 text-base"
+              aria-label="Clear"
+              i18n-aria-label="@@tokens.clear"
+              (click)="clear(); field.focus()"
+            >
+              <ky-icon name="fail" />
+            </button>
+          }
           {{ unit() }}
           <button
             voRippleButton
@@ -45,4 +62,13 @@ export class AmountFieldComponent {
   /** Whether anybody knows yet how much can be paid. */
   readonly isKnown = input(true);
   readonly all = output();
+  /** Empties the field. */
+  readonly clearAmount = input<() => void>();
+
+  protected readonly hasAmount = toSignal(
+    toObservable(this.control).pipe(
+      switchMap(({ value, valueChanges }) => valueChanges.pipe(startWith(value))),
+      map((amount) => amount !== '' && amount !== '0'),
+    ),
+  );
 }

@@ -11,6 +11,7 @@ import {
   type ReceivedAsset,
 } from './payment-records';
 import { PaymentStepsComponent } from './payment-steps';
+import { PayoutFeeTipsComponent } from './payout-fee-tips';
 
 /** Shows what an order pays and brings, and collects the passwords for it. */
 @Component({
@@ -86,7 +87,8 @@ export class SwapPaymentDetailsSheet {
     const left = shown(BigInt(first.amount) - BigInt(payoutFee));
     this.amounts = [...this.amounts, { ...first, label: $localize`:@@orders.arrives:Arrives`, amount: left }];
     const text = `${shown(payoutFee)} ${first.assetType}`;
-    this.rows = [...this.rows, { label: $localize`:@@orders.payoutFee:Redemption TX Fee`, text }];
+    const label = $localize`:@@orders.payoutFee:Redemption TX Fee`;
+    this.rows = [...this.rows, { label, text, tips: PayoutFeeTipsComponent }];
   }
 }
 
