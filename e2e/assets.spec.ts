@@ -42,6 +42,7 @@ async function savePoster(page: Page): Promise<{ address: string; poster: string
 
 interface Texts {
   readonly locale: string;
+  readonly book: string;
   readonly known: string;
   readonly wrong: string;
   readonly notFound: string;
@@ -51,6 +52,7 @@ interface Texts {
 const languages: Texts[] = [
   {
     locale: 'en-US',
+    book: 'Address Book',
     known: 'The Address already exists',
     wrong: 'Incorrect Wallet Address',
     notFound: 'QR code not found',
@@ -58,6 +60,7 @@ const languages: Texts[] = [
   },
   {
     locale: 'zh-CN',
+    book: '地址簿',
     known: '该地址已存在',
     wrong: '地址不符合格式规则',
     notFound: '未找到二维码',
@@ -65,6 +68,7 @@ const languages: Texts[] = [
   },
   {
     locale: 'zh-TW',
+    book: '地址簿',
     known: '該地址已存在',
     wrong: '地址不符合格式規則',
     notFound: '未找到二維碼',
@@ -87,7 +91,7 @@ for (const text of languages) {
       await goBack(page.locator('w-home-receive-page'));
       await goBack(history(page));
       await page.locator('w-tabs > nav').getByRole('tab').last().click();
-      await page.locator('w-mime-page li button').nth(1).click();
+      await page.locator('w-mime-page').getByRole('button', { name: text.book }).click();
 
       const book = page.locator('w-address-book-page');
       const form = page.locator('w-modify-address-page');
@@ -152,7 +156,7 @@ for (const text of languages) {
       await goBack(page.locator('w-home-transfer-page'));
       await goBack(history(page));
       await page.locator('w-tabs > nav').getByRole('tab').last().click();
-      await page.locator('w-mime-page li button').nth(1).click();
+      await page.locator('w-mime-page').getByRole('button', { name: text.book }).click();
       await book.getByRole('listitem').getByRole('button').click();
       await sheet.getByRole('button').nth(2).click();
       await page.locator('common-confirm-footer button').last().click();

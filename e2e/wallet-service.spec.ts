@@ -1,4 +1,5 @@
 import { expect, test, type Page } from '@playwright/test';
+import { chainTable } from '#chains/vocabulary/chain-table';
 import { SITE_PORT } from '../playwright.config';
 import { servePage } from './support/page-bundle';
 import type {} from './support/wallet-service-page';
@@ -6,6 +7,9 @@ import type {} from './support/wallet-service-page';
 let site: Awaited<ReturnType<typeof servePage>>;
 test.beforeAll(async () => void (site = await servePage('e2e/support/wallet-service-page.ts')));
 test.afterAll(() => site.close());
+
+/** The chains on which every wallet has an address. */
+const served = Object.values(chainTable).filter(({ registry }) => registry === 'both');
 
 const mnemonic = 'legal winner thank year wave sausage worth useful legal winner thank yellow';
 const importedKey = '4c0883a69102937d6231471b5dbb6204fe5129617082792ae468d01a3f362318';
@@ -52,7 +56,7 @@ test('a wallet outlives the app, and a sign-out leaves nothing of it', async ({ 
       stored: (await wallets.getChainAddressInfo(addressKey)).assets[0].amount,
     };
   }, importedKey);
-  expect(found).toMatchObject({ name: 'Me', chains: 9, shown: found.stored });
+  expect(found).toMatchObject({ name: 'Me', chains: served.length, shown: found.stored });
   expect(Number(found.stored)).toBeGreaterThan(0);
   expect(found.imported).toBe('0x2c7536E3605D9C16a7a3D7b1898e529396a65c23');
   const raw = await page.evaluate(() => window.app.readRaw());
