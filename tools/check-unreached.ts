@@ -7,6 +7,7 @@ const STARTS = [
   'src/shell/older-engines.ts',
   'src/shell/request-router/loader.ts',
   'src/shell/request-router/service-worker.ts',
+  'src/ui-kit/theme/tailwind-colors.ts',
   'operator/main.ts',
 ];
 const IMPORT = /(?:\bfrom\s+|\bimport\s*\(?\s*|\bnew URL\(\s*)['"]([^'"]+)['"]/g;

@@ -1,9 +1,6 @@
 import { chainColors } from '#chains/vocabulary/chain-names';
 
-/**
- * The colours that templates call by name. `npx tsx tools/theme.ts` writes them into the style sheet, which makes
- * the classes `bg-title`, `text-subtext`, `border-line` … of them.
- */
+/** The colours that templates call by name. `tailwind-colors.ts` makes the style sheet's classes and variables of them. */
 export const NAMED_COLORS = {
   white: '#ffffff',
   'white-15': '#ffffff26',
