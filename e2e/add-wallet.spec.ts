@@ -124,6 +124,10 @@ test('an internal chain takes any text for a phrase, but no blanks, and no priva
   // Without a check, a typing error would open another wallet, an empty one.
   await addWallet(page, 'Pellor Chain', /^Mnemonic/);
   await fillForm(page, 'Meant', PASSWORD, PASSWORD);
+  await page.locator('textarea').fill('abandon '.repeat(11)); // a word is missing
+  await button(page, 'Import').click();
+  await expect(page.getByText('A word may be wrong or missing')).toBeVisible();
+  await page.goBack();
   const texts = ['abuot', 'about'].map((last) => 'abandon '.repeat(11) + last);
   await page.locator('textarea').fill(texts[0]!);
   await button(page, 'Import').click();
@@ -175,6 +179,7 @@ test.describe('in one step', () => {
     await button(page, 'Confirm').click();
     await expect(wallet(page, 'BSC-1')).toBeVisible();
     await expect(button(wallet(page, 'BSC-1'), 'Back up')).toHaveCount(0);
+    await expect(button(page, 'Back up')).toHaveCount(1); // the identity's
 
     await addWallet(page, 'Binance', /^Create in one step/);
     await button(page, 'Enter my new wallet').click();

@@ -133,6 +133,7 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
   await page.route(/\/wallet\/eth\//, (route) => isAnswered.promise.then(() => route.continue()));
   await assetChoice(form, 0).click();
   await expect(entries).toContainText(['Ethereum', 'Ethereum']);
+  await expect(entries.filter({ hasText: 'USDT.' })).toHaveCount(0);
   await page.goBack();
   await pick(page, walletChoice(form, 0), 'Binance');
   await assetChoice(form, 0).click();

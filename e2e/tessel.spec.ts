@@ -17,7 +17,7 @@ import { addressOf, createKeypair, detachedVerify } from '#chain-core/model/acco
 import { SITE_PORT } from '../playwright.config';
 import { findFaults } from './support/accessibility';
 import { createLockedWallet, enterPassword, leaveFor } from './support/locked-wallet';
-import { createWallet, enterPhrase, PASSWORD, setTroubles } from './support/new-wallet';
+import { createWallet, enterPhrase, PASSWORD, replaceAddress, setTroubles } from './support/new-wallet';
 import type { FriendsThings } from './support/prepare-account';
 import { TesselHost } from './support/tessel-host';
 import { entityRequests, trapRequests } from './support/tessel-requests';
@@ -91,7 +91,8 @@ test('another app asks for addresses and signatures, and the ledgers take what w
   await page.locator('w-mnemonic-page footer button').nth(1).click();
   await enterPhrase(page, phrase);
 
-  // Addresses
+  // Addresses, without one that was put in the place of the own one
+  await replaceAddress(page, 'chainWallet', 'Binance-0', [], `0x${'12'.repeat(20)}`);
   const asked = host.ask('/wallet/authorize/address', { type: 'main' });
   await expect(addressPage(page)).toContainText('Fruit Shop');
   await expect(addressPage(page)).toContainText('shop.example.tessel');
@@ -103,6 +104,7 @@ test('another app asks for addresses and signatures, and the ledgers take what w
   await expect(addressPage(page)).toHaveCount(0);
   const of = (chain: string) => addresses.find(({ chainName }) => chainName === chain)!;
   const [own, ethereum, tron] = [of('OrvaneV2'), of('Ethereum'), of('Tron')];
+  expect(of('Binance')).toBeUndefined();
   const { certificate, ...things } = await prepareAccount(phrase);
   const friend = addressOf(createKeypair(`friend of ${phrase}`).publicKey, 'c');
 

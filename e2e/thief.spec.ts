@@ -1,5 +1,5 @@
 import { expect, test, type Page } from '@playwright/test';
-import { chooseChain, createWallet, fillWalletForm, PASSWORD } from './support/new-wallet';
+import { chooseChain, createWallet, fillWalletForm, PASSWORD, replaceAddress } from './support/new-wallet';
 import { amount, openMintTab, sheet, submit, walletChoice } from './support/order-form';
 import { actAsPhone } from './support/phone-bridge';
 
@@ -166,25 +166,7 @@ test('an address that was put in the place of the own one is not offered to who 
 }) => {
   await createWallet(page);
   const thief = 'cThief';
-  await page.evaluate(
-    (address) =>
-      new Promise((resolve) => {
-        const opening = indexedDB.open('wallet-idb');
-        opening.onsuccess = () => {
-          const transaction = opening.result.transaction('walleter', 'readwrite');
-          const table = transaction.objectStore('walleter');
-          const reading = table.get('main-Walleter');
-          reading.onsuccess = () => {
-            const { lastWalletActivate, ...walleter } = reading.result;
-            const active = { ...lastWalletActivate, address };
-            table.put({ ...walleter, lastWalletActivate: active }, 'main-Walleter');
-          };
-          transaction.oncomplete = resolve;
-          opening.result.close();
-        };
-      }),
-    thief,
-  );
+  await replaceAddress(page, 'walleter', 'main-Walleter', ['lastWalletActivate'], thief);
   // The phone is busy: the check of all wallets has to wait, and who wants to be paid does not.
   await page.addInitScript(() => {
     const idle = requestIdleCallback;

@@ -48,6 +48,37 @@ export async function switchWallet(page: Page, wallet: string): Promise<void> {
   await expect(page.getByTestId('wallet').getByRole('heading')).toHaveText(wallet);
 }
 
+/**
+ * Replaces an address in the wallet's files, as whoever has the locked device can.
+ * @param path leads from the stored record to the one with the address
+ */
+export async function replaceAddress(
+  page: Page,
+  table: string,
+  key: string,
+  path: readonly string[],
+  address: string,
+): Promise<void> {
+  await page.evaluate(
+    ({ table, key, path, address }) =>
+      new Promise((resolve) => {
+        const opening = indexedDB.open('wallet-idb');
+        opening.onsuccess = () => {
+          const transaction = opening.result.transaction(table, 'readwrite');
+          const store = transaction.objectStore(table);
+          const reading = store.get(key);
+          reading.onsuccess = () => {
+            path.reduce((record, name) => record[name], reading.result).address = address;
+            store.put(reading.result, key);
+          };
+          transaction.oncomplete = resolve;
+          opening.result.close();
+        };
+      }),
+    { table, key, path, address },
+  );
+}
+
 /** Switches on faults between this page and the operator, until others are set. */
 export async function setTroubles(page: Page, switches: Switches): Promise<void> {
   const value = encodeURIComponent(JSON.stringify(switches));

@@ -39,6 +39,7 @@ test.each<[name: string, info: LatestVersionInfo, way: object, on?: string, key?
   ['signed without a digest', sign({ ...packageAlone, sha256: undefined }), webSite],
   ['not signed', file, webSite],
   ['changed since', { ...signed, officialUrl: 'https://elsewhere.example' }, webSite],
+  ['changed since, for another package', { ...sign(packageAlone), sha256: 'cd'.repeat(32) }, webSite],
   ['signed by somebody else', signVersion(file, new Uint8Array(32).fill(7)), webSite],
   ['with nonsense for a signature', { ...file, signature: 'x' }, webSite],
   ['of a build without a key', signed, webSite, 'Android', ''],

@@ -296,6 +296,7 @@ it('runs an upgrade again that failed at an earlier start', async () => {
   // The phrase may be stored nowhere else. Another release serves its address on the leading chain.
   const imported = { ...importedWallet(CHAIN_NAME.Tron, 'x'), chain: 'Orvane', addressKey: 'Orvane-x' };
   await old.put('notMainWallet', [imported], 'Orvane-ORV');
+  await old.put('notMainWallet', [importedWallet(CHAIN_NAME.Ravelin, 'y')], 'Ravelin-RVLN');
   await old.put('chainAddress', { ...addressInfo(), address: 'x', chain: 'Orvane' }, 'Orvane-x');
   old.close();
 
@@ -307,8 +308,8 @@ it('runs an upgrade again that failed at an earlier start', async () => {
   const store = open();
   expect(await store.getAllChainMainWalletKey()).toEqual(['Tron-0']);
   const moved = { chain: 'Ravelin', address: 'x', addressKey: 'Ravelin-x', importPhrase: 'key of x' };
-  expect(await store.getAllNotMainWalletList()).toMatchObject([[moved]]);
-  expect(await store.getNotMainWalletListById('Ravelin-RVLN')).toHaveLength(1);
+  expect(await store.getAllNotMainWalletList()).toMatchObject([[{ address: 'y' }, moved]]);
+  expect(await store.getNotMainWalletListById('Ravelin-RVLN')).toHaveLength(2);
   expect(
     (await store.getAllChainAddressInfoList()).map(({ chain, privateKey }) => [chain, privateKey]),
   ).toEqual([
