@@ -261,12 +261,17 @@ describe.each(generations)('a block of a %s chain', (generation) => {
       }),
       await chain.pay('bob', 'alice', 10n ** 15n),
     ];
+    const remark = { picture: `blob+sha256+hex://${'ab'.repeat(32)}?size=10` };
+    const lacking = await chain.create('bob', 'TRANSFER_ASSET', chain.coins(1n), {
+      ...chain.to('alice'),
+      remark,
+    });
     const refused: Transaction[] = [];
     const block = await node.forge(forgers, {
-      transactions: [good[0], tooMuch, late, good[1]],
+      transactions: [good[0], tooMuch, lacking, late, good[1]],
       onRefused: (transaction) => refused.push(transaction),
     });
-    expect(refused).toEqual([tooMuch, late]);
+    expect(refused).toEqual([tooMuch, lacking, late]);
     expect(block.transactions.map(({ transaction }) => transaction.signature)).toEqual(
       good.map(({ signature }) => signature),
     );

@@ -124,8 +124,10 @@ export class Table {
         transactions.push(made);
     }
     const refused = new Set<string>();
+    const send = async (made: Transaction) =>
+      node.accept(await node.core.transaction.recombineTransaction(made.toJSON()));
     for (const made of transactions)
-      await node.accept(made).catch((reason: unknown) => {
+      await send(made).catch((reason: unknown) => {
         if (!(reason instanceof Exception)) throw reason;
         refused.add(made.signature);
       });
@@ -226,12 +228,17 @@ export class Table {
     return chain.create(sender, key, said, around, senderSecondPublicKey ? payKeys : undefined);
   }
 
-  /** Refers to a blob that this node has, to one that has another size or is too large, or to one that nobody has. */
+  /**
+   * Refers to a blob that this node has, to one that has another size or is too large, or to one that nobody has. Or has
+   * two keys that are no Unicode, and reach others as one.
+   */
   private remark(): Readonly<Record<string, string>> {
     const { lots, picture } = this;
-    const missing = `blob+sha256+hex://${'ab'.repeat(32)}?size=10`;
     if (!picture || lots.below(4)) return {};
-    return { picture: lots.of([picture, picture, `${picture}0`, `${picture}000000000`, missing]) };
+    const loud = picture.replace(/\w{64}/, (hash) => hash.toUpperCase());
+    const missing = picture.replace(/\w{64}/, 'ab'.repeat(32));
+    const blobs = [picture, loud, `${picture}0`, `${picture}000000000`, missing];
+    return lots.of([...blobs.map((blob) => ({ picture: blob })), { '\ud800': 'a', '\ud801': 'b' }]);
   }
 
   /** Changes an amount somewhere in the record, or puts a text where another one belongs. */
