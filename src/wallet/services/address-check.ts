@@ -71,16 +71,16 @@ export class AddressCheck {
    * meanwhile.
    */
   private async fitsKey({ addressKey, chain, address }: CheckedWallet): Promise<boolean> {
-    // Whoever replaces an address can name any key for it, or none.
+    // A thief who replaces an address can name any key for it, or none.
     if (addressKey !== `${chain}-${address}`) return false;
     let info: ChainAddressInfo;
     try {
       info = await this.walletStore.getChainAddressInfo(addressKey);
-      // He can write a record with a key of his own, but not with the identity's phrase, which its wallets have.
+      // A thief can write a record with a key of his own, but not with the phrase that all of the identity's wallets have.
       const isIdentitys = (await this.walletStore.getChainWallet(chain))?.address === address;
       if (isIdentitys && info.mnemonic !== (await this.walletStore.getWalleterInfo())?.mnemonic) return false;
     } catch (error) {
-      // He can also damage the key, or write nonsense. Other failures say nothing: the wallet may be deleted by now.
+      // A thief can damage the key, too, or write nonsense. Other failures say nothing: the wallet may be deleted by now.
       const isDamaged = error instanceof SecretsLostError && error.cause === 'damaged record';
       return !(isDamaged || error instanceof TypeError || error instanceof RangeError);
     }
