@@ -17,14 +17,13 @@ export class InfiniteScrollDirective extends DirectiveBase {
   /** The scrolling element, if it is not this one. */
   readonly infiniteScrollElement = input<HTMLElement>();
 
-  /** Whether a load is running. */
-  readonly loadding = signal(false);
+  private readonly isLoading = signal(false);
   private readonly checks$ = new Subject<unknown>();
 
   @Output() readonly infinited$ = this.checks$.pipe(
     debounceTime(30),
-    filter(() => this.hasMore() && !this.loadding() && this.isNearEnd),
-    tap(() => this.loadding.set(true)),
+    filter(() => this.hasMore() && !this.isLoading() && this.isNearEnd),
+    tap(() => this.isLoading.set(true)),
     map(() => this),
     share(),
   );
@@ -47,18 +46,23 @@ export class InfiniteScrollDirective extends DirectiveBase {
     });
   }
 
+  /** Whether a load is running. */
+  get loadding(): boolean {
+    return this.isLoading();
+  }
+
   /**
    * Ends the load when the task ends. If the list still does not fill its place, the next load starts at once. After a
    * failure it waits for the next scroll: otherwise, a phone without a network would repeat the request for ever.
    */
   async waitFor(task: unknown): Promise<void> {
     if (await succeeds(task, this.console)) this.loaded();
-    else this.loadding.set(false);
+    else this.isLoading.set(false);
   }
 
   loaded(): void {
-    if (!this.loadding()) return;
-    this.loadding.set(false);
+    if (!this.isLoading()) return;
+    this.isLoading.set(false);
     void this.check();
   }
 
@@ -87,7 +91,7 @@ function toPixels(threshold: number | string, height: number): number {
   selector: 'vo-infinite-scroll-spinner',
   imports: [SpinnerComponent],
   template: `
-    @if (infiniteScroll()?.loadding()) {
+    @if (infiniteScroll()?.loadding) {
       <vo-spinner />
       <ng-content />
     }
