@@ -34,7 +34,7 @@ test('starts on a phone, ends the splash screen, hands over a poster, and finds 
   await page.getByTestId('wallet').getByRole('button', { name: 'Receive' }).click();
   const receive = page.locator('w-home-receive-page');
   await receive.getByRole('button', { name: 'Copy' }).click();
-  await expect(page.locator('output.toast')).toBeVisible();
+  await expect(page.locator('output.toast')).toHaveText('Copy success');
   for (const [button, message] of [
     ['Share', 'Shared Successfully'],
     ['Save picture', 'Saved Successfully'],

@@ -31,10 +31,7 @@ test('from the first start to a received payment', async ({ browser, page: anna 
   await expect(home(anna)).not.toContainText('not backed up');
   await home(anna).getByRole('button', { name: 'Receive' }).click();
   const receive = anna.locator('w-home-receive-page');
-  const address = await receive
-    .locator('span')
-    .filter({ hasText: /^c\w{30,}$/ })
-    .innerText();
+  const address = await receive.getByText(/^c\w{30,}$/).innerText();
   await receive.locator('header button').first().click();
 
   // Ben has another phone, and pays her.
