@@ -62,7 +62,7 @@ test('a pool that cannot be read costs its price, and no tab', async ({ page }) 
   await page.goto('/');
   await setTroubles(page, { paths: '/vorelswap/liquidity/pool/list', result: { '0.anchorCoinsAmount': '' } });
   await openSwapTab(page);
-  await expect(market(page)).toContainText(/Market Cap ------.*Circulating Supply \d/);
+  await expect(market(page)).toContainText(/Market Cap------.*Circulating Supply\d/);
   await expect(market(page)).toContainText('7D');
   await tab(page, 'Me').click();
   await expect(page.getByRole('button', { name: 'Address Book' })).toBeVisible();
