@@ -4,7 +4,6 @@ import type { SelectWalletItem } from '#pages/shared/wallet-directory';
 import { watchPending } from '#pages/wallet/history/pending-watch';
 import { PageBase } from '#shell/framework/bases';
 import { ReturnValueSubject } from '#shell/framework/page-results';
-import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import type { HistoryAnswer } from '../orders/order-kind';
 import { TabBarComponent } from '../tab-nav/tab-bar';
@@ -21,7 +20,7 @@ declare module '#shell/framework/navigation' {
 /** What a wallet has swapped. Internal swaps have no tab of their own, but a link below the two. */
 @Component({
   selector: 'ky-swap-history-page',
-  imports: [HistoryFrameComponent, IconComponent, OrderHistoryComponent, PAGE_KIT, TabBarComponent],
+  imports: [HistoryFrameComponent, OrderHistoryComponent, PAGE_KIT, TabBarComponent],
   template: `
     <w-history-frame
       headerTitle="Swap History"
@@ -31,15 +30,16 @@ declare module '#shell/framework/navigation' {
     >
       <div class="flex h-full flex-col">
         <w-tab-bar [labels]="firstNavLinks" [(index)]="tabIndex" />
-        @if (tabIndex !== INTERNAL) {
-          <button
-            voRippleButton
-            class="mx-4 flex min-h-11 items-center gap-1 self-start px-1 text-sm"
-            (click)="tabIndex = INTERNAL"
-          >
-            <ky-icon name="back" /><ng-container i18n="@@swap.internalTitle">Internal Swap</ng-container>
-          </button>
-        }
+        <button
+          voRippleButton
+          class="mx-4 min-h-11 self-start px-1 text-sm underline-offset-2"
+          i18n="@@swap.internalTitle"
+          [class]="tabIndex === INTERNAL ? 'text-title font-semibold' : 'underline'"
+          [attr.aria-current]="tabIndex === INTERNAL"
+          (click)="tabIndex = INTERNAL"
+        >
+          Internal Swap
+        </button>
         <w-order-history class="min-h-0 flex-1" [kind]="kinds[tabIndex]!" [wallet]="wallet" />
       </div>
     </w-history-frame>
