@@ -310,6 +310,17 @@ it('keeps what waits for its work, and what lives on that, for later blocks', as
   expect(await chain.balanceOf(accounts.carol.address)).toBe(1n);
 });
 
+it('does not take a payment for impossible that only has no room in this block', async () => {
+  const chain = await JudgedChain.start('general');
+  const { node } = chain;
+  const payments = [await chain.pay('alice', 'bob', 1n), await chain.pay('alice', 'carol', 2n)];
+  for (const payment of payments) await node.accept(payment);
+  Object.defineProperty(node.config, 'maxBlockSize', { value: 1.6 * payments[0].getBytes().length });
+  expect((await node.forge(chain.forgers)).transactions).toHaveLength(1);
+  expect(node.pool.isPossible(payments[1].signature)).toBe(true);
+  expect((await node.forge(chain.forgers)).transactions).toHaveLength(1);
+});
+
 it('stops a node whose rules can not change as they should', async () => {
   const chain = await JudgedChain.start('general');
   expect(await chain.node.core.patchInstaller.getPatchEffectiveAfterHeightByVersion(2)).toBe(273714);
