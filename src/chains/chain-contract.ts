@@ -65,15 +65,15 @@ export interface ChainServiceInterface<Transaction = unknown> {
   /** Whether the chain has a transaction of the sender, in a block or waiting for one. */
   hasArrived(sendAddress: string, txId: string): Promise<boolean>;
   /**
-   * Records what happened to a signed transaction. To be called before it is sent (as "unknown"), and once it was
-   * accepted or refused: until it is accepted, the user must not pay a second time without being asked.
+   * Records what happened to a signed transaction. To be called before it is sent (as "unknown"), and once there is an
+   * answer: the user must not pay a second time without being asked.
    */
   noteDelivery(sent: SentTransaction<Transaction>, state: DeliveryState): Promise<void>;
   /**
-   * Whether an earlier payment that was not accepted may still arrive, so that a new one would be the second. An
+   * What came of an earlier payment that this one could repeat. Nothing if there is none, or if all is well with it. An
    * arrival is reported once.
    */
-  earlierPayment(sendAddress: string, receiveAddress: string): Promise<EarlierPayment | undefined>;
+  earlierPayment(sent: SentTransaction<Transaction>): Promise<EarlierPayment | undefined>;
   /** Whether another payment of the sender waits with the same nonce. Sending this one would replace it. */
   isReplaced(sent: SentTransaction<Transaction>): Promise<boolean>;
   /** Whether the transaction has expired. If the chain does not have it by then, it will never have it. */
@@ -151,6 +151,8 @@ export interface CreatedTransaction<Transaction = unknown> {
   /** The signed transaction, in the form that `broadcast` takes. */
   readonly transaction: Transaction;
   readonly txId: string;
+  /** Ethereum's family: of several transactions with the same nonce, only one can be made. */
+  readonly nonce?: string;
   readonly fee: string;
   /** Missing where nothing is transferred. */
   readonly amount?: string;
@@ -162,14 +164,15 @@ export interface CreatedTransaction<Transaction = unknown> {
 
 /**
  * What is known about a signed transaction that was sent. One that is "ordered" was taken with an order, whose history
- * shows it: the operator may bring it to the chain later.
+ * shows it: the operator may bring it to the chain later. One that was "replaced" can never be made.
  */
-export type DeliveryState = 'taken' | 'ordered' | 'unknown' | 'refused';
+export type DeliveryState = 'taken' | 'ordered' | 'unknown' | 'refused' | 'replaced';
 
 /**
- * "open": the earlier payment may still be carried out beside a new one. "arrived": it has been carried out after all.
+ * "open": the chain doesn't show the last payment to the same receiver, which may have been made all the same.
+ * "openElsewhere": nor the one to another receiver. "arrived": it has been made after all.
  */
-export type EarlierPayment = 'open' | 'arrived';
+export type EarlierPayment = 'open' | 'openElsewhere' | 'arrived';
 
 /** A signed transaction that is being sent to its chain. */
 export interface SentTransaction<Transaction = unknown> {

@@ -3,7 +3,7 @@ import { LoggerService } from '#shell/framework/logger';
 import { toBaseUnits, toBigInt, type IntegerLike } from '#toolkit/exact-numbers';
 import { UserFacingError } from '#toolkit/user-facing-error';
 import { WalletFetchService } from '#wallet/client/wallet-fetch-service';
-import type { AddressKey, RefusedTransfer } from '#wallet/stores/wallet-records';
+import type { AddressKey, SentPayment } from '#wallet/stores/wallet-records';
 import { ChainConfigs, type ConfigOf } from './chain-configs';
 import {
   TRANS_STATUS,
@@ -29,7 +29,7 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
     chainTable[this.chain].id.toLowerCase(),
   );
   protected readonly server = inject(WalletFetchService);
-  protected readonly refusals = inject(RefusedPaymentStore);
+  private readonly refusals = inject(RefusedPaymentStore);
   private readonly balances = new Map<string, { readonly balance: string; readonly time: number }>();
 
   constructor(protected readonly chain: Chain) {}
@@ -58,7 +58,7 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
   // What came of a signed payment
 
   /** When a new transaction expires; nothing on chains where transactions never do. */
-  protected endOf(_transaction: unknown): Pick<RefusedTransfer, 'end' | 'until'> | undefined {
+  protected endOf(_transaction: unknown): number | undefined {
     return undefined;
   }
 
@@ -69,23 +69,23 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
 
   async isOver({ senderAddress, created, note }: SentTransaction): Promise<boolean> {
     const end = this.endOf(created.transaction);
-    return end !== undefined && this.hasPassed(end.end, senderAddress, note?.to ?? '');
+    return end !== undefined && this.hasPassed(end, senderAddress, note?.to ?? '');
   }
 
-  async noteDelivery({ senderAddress, created, note }: SentTransaction, state: DeliveryState): Promise<void> {
-    const end = this.endOf(created.transaction);
-    if (!end || !note) return;
-    const transfer = { txId: created.txId, receiver: this.toServerAddress(note.to), ...end };
-    await this.refusals.noteTransfer(this.keyOf(senderAddress), transfer, state);
+  async noteDelivery(sent: SentTransaction, state: DeliveryState): Promise<void> {
+    if (!sent.note) return;
+    await this.refusals.note(this.keyOf(sent.senderAddress), this.recordOf(sent), state);
   }
 
-  earlierPayment(sendAddress: string, receiveAddress: string): Promise<EarlierPayment | undefined> {
-    return this.refusals.earlierTransfer(
-      this.keyOf(sendAddress),
-      this.toServerAddress(receiveAddress),
-      (txId) => this.hasArrived(sendAddress, txId),
-      ({ end, receiver }) => this.hasPassed(end, sendAddress, receiver),
-    );
+  earlierPayment(sent: SentTransaction): Promise<EarlierPayment | undefined> {
+    return this.refusals.earlierPayment(this.keyOf(sent.senderAddress), this.recordOf(sent), {
+      hasArrived: (txId) => this.hasArrived(sent.senderAddress, txId),
+      isInBlock: (txId) => this.hasTransactionInBlockById(txId),
+    });
+  }
+
+  private recordOf({ created: { txId, nonce }, note }: SentTransaction): SentPayment {
+    return { txId, receiver: this.toServerAddress(note!.to), nonce };
   }
 
   async isReplaced(_sent: SentTransaction): Promise<boolean> {
@@ -95,10 +95,10 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
   async hasArrived(sendAddress: string, txId: string): Promise<boolean> {
     // Ask in this order: a block may take what waits meanwhile.
     const waiting = await this.getAssetTypePendingTrans(sendAddress, '');
-    return (
-      waiting.some(({ signature, status }) => signature === txId && status === TRANS_STATUS.BROADCASTED) ||
-      this.hasTransactionInBlockById(txId)
-    );
+    const status = waiting.find(({ signature }) => signature === txId)?.status;
+    // Even if a block has it: who reads that it has failed pays again.
+    if (status === TRANS_STATUS.FAILED) return false;
+    return status === TRANS_STATUS.BROADCASTED || this.hasTransactionInBlockById(txId);
   }
 
   protected keyOf(address: string): AddressKey {

@@ -1,11 +1,7 @@
 import { inject, Injectable } from '@angular/core';
+import { sleep } from '#toolkit/deferred';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
-import type {
-  AddressKey,
-  PublicAddressInfo,
-  RefusedPayments,
-  RefusedTransfer,
-} from '#wallet/stores/wallet-records';
+import type { AddressKey, PublicAddressInfo, SentPayment } from '#wallet/stores/wallet-records';
 import type { DeliveryState, EarlierPayment } from './chain-contract';
 
 /** Answers from the chain about an address's payments. */
@@ -13,165 +9,121 @@ interface Witness {
   /** Whether the transaction is in a block, or waits for one. */
   hasArrived(txId: string): Promise<boolean>;
   isInBlock(txId: string): Promise<boolean>;
-  /** Whether another payment that the address has signed waits with this nonce. */
-  isTaken(nonce: bigint, except: readonly string[]): Promise<boolean>;
 }
 
-/** How many payments that can expire are remembered for each address. */
-const MOST_TRANSFERS = 50;
+/** How late a healthy server's history may show a payment. */
+const LATE_MS = 5000;
+/** For how long a refusal is doubted. */
+const DOUBT_MS = 24 * 3_600_000;
+/** How many payments are remembered for each address. */
+const MOST_PAYMENTS = 50;
 
 /**
- * Remembers payments that were refused or never answered: whoever received one could still send it to the chain beside
- * the next payment. So could a server that says "taken" and shows the payment nowhere: one that was taken is forgotten
- * when it is seen. In Ethereum's family the next payment takes the same nonce, so that only one of them can be carried
- * out. Where that is not possible, and on other chains until the payment has expired, the user is asked before paying
- * again. Stored with the sender before a payment is sent, because the app may be closed at any moment.
+ * Remembers the last payment to each receiver. Only the server says what came of it, and could take the next one as
+ * well: if the chain doesn't show the last payment, the user is asked before the next. Stored with the sender before a
+ * payment is sent, because the app may be closed at any moment.
  */
 @Injectable({ providedIn: 'root' })
 export class RefusedPaymentStore {
   private readonly walletStore = inject(WalletDataStorageService);
 
-  // Payments with a nonce
-
   /**
-   * Records what happened to a payment. A refused one is forgotten if another phone with the same keys has paid with
-   * its nonce: then it can never be carried out.
+   * Records what happened to a payment. An accepted one takes the place of earlier ones to its receiver, and of those
+   * that it excludes. What the user has been asked about only counts if it arrives within a day.
    */
-  async note(
-    addressKey: AddressKey,
-    { nonce, txId }: { readonly nonce: bigint; readonly txId: string },
-    state: DeliveryState,
-    witness: Witness,
-  ): Promise<void> {
-    const known = (await this.read(addressKey)).refusedPayments;
-    const others = known?.txIds.filter((id) => id !== txId) ?? [];
-    const isAccepted = state === 'taken' || state === 'ordered';
-    const isSettled =
-      isAccepted ||
-      (state === 'refused' && (await witness.isTaken(nonce, [...others, txId]).catch(() => false)));
-    const txIds = isSettled ? others : [...others, txId];
-    const first = others.length ? known!.nonce : String(nonce);
-    const isMixed = (others.length > 0 && known!.isMixed) || first !== String(nonce);
-    const isUnanswered = state !== 'refused';
-    // A payment that the server has taken is remembered, too, because the server may hide it.
-    const isOpen = txIds.length > 0 || state === 'taken';
-    await this.write(addressKey, isOpen ? { nonce: first, txIds, isMixed, isUnanswered } : undefined);
-    if (isAccepted) await this.succeed(addressKey, nonce, txId);
-  }
-
-  /**
-   * The nonce for the next payment, and what came of an earlier one that does not exclude it.
-   * @param next the server's next nonce
-   */
-  async placeOf(
-    addressKey: AddressKey,
-    next: bigint,
-    witness: Witness,
-  ): Promise<{ nonce: bigint; earlier?: EarlierPayment }> {
-    const known = (await this.read(addressKey)).refusedPayments;
-    if (!known || (next === BigInt(known.nonce) && !known.isMixed)) return { nonce: next };
-    const { txIds, isUnanswered, successor, later } = known;
-    const nonce = BigInt(known.nonce);
-    const findSettlement = async () =>
-      (successor !== undefined && (await witness.hasArrived(successor))) ||
-      (later !== undefined && (await witness.isInBlock(later))) ||
-      (await witness.isTaken(nonce, txIds));
-    const isSettled = await seen(findSettlement(), txIds.length === 0);
-    const arrivals = isSettled ? [] : await Promise.all(txIds.map((txId) => witness.hasArrived(txId)));
-    const hasArrived = arrivals.includes(true);
-    if (isSettled || hasArrived) await this.write(addressKey, undefined);
-    if (hasArrived) return { nonce: next, earlier: 'arrived' };
-    if (isSettled) return { nonce: next };
-    // After two refusals, or without an answer, another wallet with the same key may have used the nonce. And a payment
-    // whose nonce was too high can be carried out once those below it are.
-    const isOpen = txIds.length > 1 || isUnanswered || next < nonce;
-    return isOpen ? { nonce: next, earlier: 'open' } : { nonce };
-  }
-
-  /** Records a payment with the nonce of the refused one, or with a later one. */
-  async succeed(addressKey: AddressKey, nonce: bigint, txId: string): Promise<void> {
-    const known = (await this.read(addressKey)).refusedPayments;
-    if (!known || nonce < BigInt(known.nonce)) return;
-    const isSuccessor = nonce === BigInt(known.nonce);
-    await this.write(addressKey, { ...known, [isSuccessor ? 'successor' : 'later']: txId });
-  }
-
-  private async write(addressKey: AddressKey, refusedPayments: RefusedPayments | undefined): Promise<void> {
-    await this.walletStore.updateChainAddressInfo(addressKey, { refusedPayments });
-  }
-
-  // Payments that run out
-
-  /**
-   * Records what happened to a payment that can expire. Once one is accepted, the others to its receiver are forgotten,
-   * because the user has been asked about them.
-   */
-  async noteTransfer(addressKey: AddressKey, transfer: RefusedTransfer, state: DeliveryState): Promise<void> {
+  async note(addressKey: AddressKey, payment: SentPayment, state: DeliveryState): Promise<void> {
     const { refusedTransfers = [] } = await this.read(addressKey);
-    const known = refusedTransfers.find(({ txId }) => txId === transfer.txId) ?? transfer;
     const isTaken = state === 'taken';
     const isAccepted = isTaken || state === 'ordered';
-    const others = refusedTransfers.filter(
-      ({ txId, receiver }) => txId !== transfer.txId && !(isAccepted && receiver === transfer.receiver),
-    );
-    const noted = state === 'ordered' ? [] : [{ ...known, isTaken }];
-    await this.writeTransfers(addressKey, [...others, ...noted].slice(-MOST_TRANSFERS));
+    const doubtEnd = Date.now() + DOUBT_MS;
+    const others = refusedTransfers.flatMap((other) => {
+      if (other.txId === payment.txId) return [];
+      if (!isAccepted) return other;
+      if (excludes(other, payment)) return [];
+      if (!hasReceiver(other, payment.receiver)) return other;
+      return other.isTaken ? [] : { ...other, isAsked: true, until: doubtEnd };
+    });
+    const until = state === 'refused' ? doubtEnd : undefined;
+    const noted = state === 'ordered' || state === 'replaced' ? [] : [{ ...payment, isTaken, until }];
+    await this.write(addressKey, [...others, ...noted]);
   }
 
-  /** Whether an earlier payment to the receiver has arrived, or still could. */
-  async earlierTransfer(
+  /**
+   * What came of an earlier payment that a signed one could repeat. Nothing if all is well with it. In Ethereum's family,
+   * the very last payment counts for every receiver until it is answered: shops give each invoice an address of its own.
+   */
+  async earlierPayment(
     addressKey: AddressKey,
-    receiver: string,
-    hasArrived: Witness['hasArrived'],
-    isOver: (transfer: RefusedTransfer) => Promise<boolean>,
+    payment: SentPayment,
+    witness: Witness,
   ): Promise<EarlierPayment | undefined> {
-    const { refusedTransfers = [] } = await this.read(addressKey);
-    const concerned = refusedTransfers.filter((transfer) => transfer.receiver === receiver);
-    const [settled, arrived]: [Set<string>, Set<string>] = [new Set(), new Set()];
-    for (const transfer of concerned) {
-      const { txId, until = 0, isTaken } = transfer;
-      // Ask in this order: what the chain does not have after the expiry, it will never have. The device's clock must
-      // agree, because the server could name a later block than there is.
-      const isPast = Date.now() > until && (await isOver(transfer));
-      const isThere = await seen(hasArrived(txId), isTaken);
-      if (isThere && !isTaken) arrived.add(txId);
-      if (isThere || isPast) settled.add(txId);
+    await this.adoptRecords(addressKey, witness);
+    const hasArrived = ({ txId }: SentPayment) => witness.hasArrived(txId).catch(() => false);
+    let end = 0;
+    for (let last: SentPayment | undefined; ; await sleep(1000)) {
+      const { refusedTransfers: known = [] } = await this.read(addressKey);
+      // Another window may have paid meanwhile.
+      if (!end || known.at(-1)?.txId !== last?.txId) end = Date.now() + LATE_MS;
+      last = known.at(-1);
+      // The phone may sleep between a look and what follows from it.
+      const isLastLook = Date.now() >= end;
+      const arrived: SentPayment[] = [];
+      const open: SentPayment[] = [];
+      for (const one of known) {
+        const isConcerned =
+          hasReceiver(one, payment.receiver) || (payment.nonce && one === last && !one.isTaken);
+        if (!isConcerned || excludes(one, payment) || one.until! < Date.now()) continue;
+        if (await hasArrived(one)) {
+          if (!one.isTaken) arrived.push(one);
+          continue;
+        }
+        if (one.isAsked) continue;
+        const rivals = known.filter((other) => other !== one && excludes(other, one));
+        if (!(await Promise.all(rivals.map(hasArrived))).includes(true)) open.push(one);
+      }
+      if (!arrived.length && !open.length) return undefined;
+      // Also what has arrived gets some time: another window may be waiting for the server's answer.
+      if (!isLastLook) continue;
+      for (const one of arrived) await this.note(addressKey, one, 'taken');
+      if (arrived.length) return 'arrived';
+      return open.some((one) => one.receiver && hasReceiver(one, payment.receiver))
+        ? 'open'
+        : 'openElsewhere';
     }
-    if (settled.size) {
-      // Read again: another window may have paid meanwhile.
-      const { refusedTransfers: latest = [] } = await this.read(addressKey);
-      await this.writeTransfers(
-        addressKey,
-        latest.filter(({ txId }) => !settled.has(txId)),
-      );
-    }
-    if (arrived.size) return 'arrived';
-    return settled.size < concerned.length ? 'open' : undefined;
   }
 
-  private async writeTransfers(
-    addressKey: AddressKey,
-    refusedTransfers: readonly RefusedTransfer[],
-  ): Promise<void> {
-    await this.walletStore.updateChainAddressInfo(addressKey, { refusedTransfers });
+  /** Takes over what earlier releases remembered in Ethereum's family, unless a later payment has used up the nonce. */
+  private async adoptRecords(addressKey: AddressKey, { isInBlock }: Witness): Promise<void> {
+    const { refusedPayments, refusedTransfers = [] } = await this.read(addressKey);
+    if (!refusedPayments) return;
+    const { txIds, isMixed, successor, later } = refusedPayments;
+    const nonce = isMixed ? undefined : refusedPayments.nonce;
+    const followers = [successor, later].flatMap((txId) => txId ?? []);
+    const isOver = (await Promise.all(followers.map((txId) => isInBlock(txId).catch(() => false)))).includes(
+      true,
+    );
+    const adopted = isOver ? [] : txIds.map((txId) => ({ txId, receiver: '', nonce }));
+    await this.write(addressKey, [...refusedTransfers, ...adopted]);
+    await this.walletStore.updateChainAddressInfo(addressKey, { refusedPayments: undefined });
   }
 
   /** The stored address; nothing for an unknown one, which has no payments. */
-  private async read(
+  private read(
     addressKey: AddressKey,
   ): Promise<Pick<PublicAddressInfo, 'refusedPayments' | 'refusedTransfers'>> {
     return this.walletStore.getPublicAddressInfo(addressKey).catch(() => ({}));
   }
+
+  private async write(addressKey: AddressKey, payments: readonly SentPayment[]): Promise<void> {
+    const refusedTransfers = payments.slice(-MOST_PAYMENTS);
+    await this.walletStore.updateChainAddressInfo(addressKey, { refusedTransfers });
+  }
 }
 
-/**
- * Whether the chain shows a payment. Where it cannot be asked, one that was taken counts as hidden: the user decides
- * about the next one, who could otherwise pay only once while the history is out of order.
- */
-const seen = (answer: Promise<boolean>, isTaken = false): Promise<boolean> =>
-  isTaken ? answer.catch(() => false) : answer;
+/** Records of earlier releases name no receiver, and count for each. */
+const hasReceiver = (payment: SentPayment, receiver: string): boolean =>
+  !payment.receiver || payment.receiver.toLowerCase() === receiver.toLowerCase();
 
-export const earlierPaymentText = (earlier: EarlierPayment): string =>
-  earlier === 'arrived'
-    ? $localize`:@@chains.refused-arrived:An earlier payment has been made after all. Check your transactions before you pay again`
-    : $localize`:@@chains.refused-open:An earlier payment that was not confirmed may still go through, so you might pay twice. Check your transactions before you pay again`;
+/** Whether at most one of them can be made. */
+const excludes = (one: SentPayment, other: SentPayment): boolean =>
+  one.txId === other.txId || (one.nonce !== undefined && one.nonce === other.nonce);

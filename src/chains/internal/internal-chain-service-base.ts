@@ -188,8 +188,8 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
 
   // Transactions
 
-  protected override endOf({ applyBlockHeight, effectiveBlockHeight: end }: TransactionJson) {
-    return { end, until: Date.now() + 1000 * this.config.forgeInterval * (end - applyBlockHeight) };
+  protected override endOf({ effectiveBlockHeight }: TransactionJson) {
+    return effectiveBlockHeight;
   }
 
   /**

@@ -1,21 +1,17 @@
 import { inject, Injectable } from '@angular/core';
 import { Environment } from '#shell/framework/environment';
-import { UserFacingError } from '#toolkit/user-facing-error';
 import {
   FROM_TYPE,
   TRANS_STATUS,
   type CreatedTransaction,
   type CreateTransactionArgs,
-  type DeliveryState,
-  type EarlierPayment,
   type ExternalBroadcastDetail,
   type HistoryPage,
   type HistoryQuery,
   type SentTransaction,
 } from '../chain-contract';
-import { addHexPrefix } from '#wallet/keys/ethereum-addresses';
-import { earlierPaymentText } from '../refused-payments';
 import { CHAIN_NAME, type EvmChain } from '../vocabulary/chain-names';
+import { addHexPrefix } from '#wallet/keys/ethereum-addresses';
 import { OutsideChainService, tokenTransferCall } from './outside-chain-service';
 import type { EvmGasPrice } from './web3-service';
 
@@ -51,11 +47,6 @@ const HIGHEST_FEE = 10n ** 18n;
 
 /** Ethereum and BNB Smart Chain. */
 abstract class EvmChainService extends OutsideChainService {
-  /** The nonces of transactions that were signed since the start, by their ids. */
-  private readonly nonces = new Map<string, bigint>();
-  /** For each address, the next nonce when the user was last asked whether to pay in spite of an earlier payment. */
-  private readonly askedAt = new Map<string, bigint>();
-
   constructor(chain: EvmChain) {
     super(chain);
     this.adoptChainId().catch((error: unknown) => this.console.warn(error));
@@ -106,79 +97,38 @@ abstract class EvmChainService extends OutsideChainService {
     if (highestPrice * BigInt(gasLimit) > HIGHEST_FEE) {
       throw new Error(`A fee of ${gasLimit} gas at ${highestPrice} wei is beyond all measure`);
     }
-    const nonce = (await this.nonceOf(sendAddress, prepared.txCount)) + BigInt(args.turn ?? 0);
+    const next = BigInt(prepared.txCount || (await this.getTransactionNounce(sendAddress)));
+    const nonce = next + BigInt(args.turn ?? 0);
     const transfer = { sendAddress, receiveAddress, amount, privateKey, nonce, gasLimit, price };
     const { rawTransaction, transactionHash } = contractAddress
       ? await this.createERC20Transaction(transfer, contractAddress)
       : await this.createEthTransaction(transfer);
-    this.nonces.set(transactionHash, nonce);
-    await this.refusals.succeed(this.keyOf(sendAddress), nonce, transactionHash);
-    return { transaction: rawTransaction, txId: transactionHash, amount, gasLimit, ...told };
-  }
-
-  private async nonceOf(address: string, told: string | number): Promise<bigint> {
-    const next = BigInt(told || (await this.getTransactionNounce(address)));
-    const { nonce, earlier } = await this.refusals.placeOf(
-      this.keyOf(address),
-      next,
-      this.witnessOf(address),
-    );
-    // The server may have named another nonce when the user was asked. Then the user has to be asked again.
-    const isNews = earlier === 'arrived' || this.askedAt.get(address) !== next;
-    if (earlier && isNews) throw new UserFacingError(earlierPaymentText(earlier));
-    return nonce;
-  }
-
-  override async earlierPayment(address: string): Promise<EarlierPayment | undefined> {
-    const next = BigInt(await this.getTransactionNounce(address));
-    this.askedAt.set(address, next);
-    return (await this.refusals.placeOf(this.keyOf(address), next, this.witnessOf(address))).earlier;
-  }
-
-  private witnessOf(address: string) {
     return {
-      hasArrived: (txId: string) => this.hasArrived(address, txId),
-      isInBlock: (txId: string) => this.hasTransactionInBlockById(txId),
-      isTaken: (nonce: bigint, except: readonly string[]) => this.isTaken(address, nonce, except),
+      transaction: rawTransaction,
+      txId: transactionHash,
+      nonce: String(nonce),
+      amount,
+      gasLimit,
+      ...told,
     };
   }
 
   /**
-   * Whether another signed payment waits with this nonce. Its signature is checked: otherwise, the server could invent
-   * one to make the app forget a refused payment.
+   * Whether another payment of the sender waits with the same nonce, perhaps one of another phone: with a higher gas
+   * price, this one would replace it.
    */
-  private async isTaken(address: string, nonce: bigint, except: readonly string[]): Promise<boolean> {
+  override async isReplaced({ senderAddress, created }: SentTransaction): Promise<boolean> {
     const [web3, waiting] = await Promise.all([
       this.loadWeb3Service(),
-      this.getAssetTypePendingTrans(address),
+      this.getAssetTypePendingTrans(senderAddress),
     ]);
     return waiting.some(({ status, transaction }) => {
       const { signTransData = transaction } = Object(transaction) as { signTransData?: unknown };
-      const signed = web3.readTransaction(String(signTransData));
-      const isOwn = signed?.sender.toLowerCase() === addHexPrefix(address).toLowerCase();
-      return (
-        isOwn &&
-        signed!.nonce === nonce &&
-        status === TRANS_STATUS.BROADCASTED &&
-        !except.includes(signed!.hash)
-      );
+      const other = web3.readTransaction(String(signTransData));
+      const isOwn = other?.sender.toLowerCase() === addHexPrefix(senderAddress).toLowerCase();
+      const isSamePlace = isOwn && String(other!.nonce) === created.nonce;
+      return isSamePlace && other!.hash !== created.txId && status === TRANS_STATUS.BROADCASTED;
     });
-  }
-
-  override async noteDelivery(
-    { senderAddress, created: { txId } }: SentTransaction,
-    state: DeliveryState,
-  ): Promise<void> {
-    const nonce = this.nonces.get(txId);
-    if (nonce === undefined) return;
-    const witness = this.witnessOf(senderAddress);
-    await this.refusals.note(this.keyOf(senderAddress), { nonce, txId }, state, witness);
-  }
-
-  /** A payment with a higher gas price would replace one that another phone has sent with the same nonce. */
-  override async isReplaced({ senderAddress, created: { txId } }: SentTransaction): Promise<boolean> {
-    const nonce = this.nonces.get(txId);
-    return nonce !== undefined && this.isTaken(senderAddress, nonce, [txId]);
   }
 
   /**

@@ -11,12 +11,7 @@ import { Environment } from '#shell/framework/environment';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { AddressKey } from '#wallet/stores/wallet-records';
 import { rootInjector } from '#wallet/testing/root-injector';
-import {
-  FROM_TYPE,
-  TRANS_STATUS,
-  type CreatedTransaction,
-  type CreateTransactionArgs,
-} from '../chain-contract';
+import { FROM_TYPE, TRANS_STATUS, type CreateTransactionArgs, type SentTransaction } from '../chain-contract';
 import { BinanceChainService, EthereumChainService, TronChainService } from './index';
 import * as web3Service from './web3-service';
 
@@ -269,162 +264,77 @@ describe('a payment that was refused', () => {
   }
   const chainOf = { ETH: 'Ethereum', BSC: 'Binance', TRON: 'Tron' } as const;
 
-  async function refusedPayment(lie = () => undefined as void) {
-    const { chain, args } = await accountOn('ETH');
-    const ETH = chain as EthereumChainService;
-    const address = args.sendAddress;
+  /** Signs payments of a new account, and sends them. */
+  async function payerOn(tag: ChainTag) {
+    const { chain, args } = await accountOn(tag);
+    const { sendAddress: senderAddress } = args;
     let amount = 1;
-    const sign = (price?: string) =>
-      ETH.createTransaction({ ...args, amount: String(amount++), maxPriorityFeePerGas: price });
-    const send = ({ transaction }: { transaction: string }) =>
-      ETH.broadcast(transaction, {
-        from: address,
-        to: args.receiveAddress,
-        amount: '1',
-        fee: '',
-        assetSymbol: 'ETH',
-      });
-    const arrival = ({ txId }: { txId: string }) =>
-      vi.waitFor(async () => expect(await ETH.hasTransactionInBlockById(txId)).toBe(true), 30_000);
-    lie();
-    const [refused, otherPhones] = [await sign(), await sign()];
-    const refuse = (created: CreatedTransaction) =>
-      ETH.noteDelivery({ senderAddress: address, created }, 'refused');
-    await refuse(refused);
-    return { ETH, address, refused, otherPhones, sign, send, arrival, refuse };
+    const sign = async (receiveAddress = args.receiveAddress): Promise<SentTransaction> => {
+      const created = await chain.createTransaction({ ...args, receiveAddress, amount: String(amount++) });
+      const note = { from: senderAddress, to: receiveAddress, amount: created.amount! };
+      return { senderAddress, created, note: { ...note, fee: '', assetSymbol: chain.config.symbol } };
+    };
+    const send = ({ created, note }: SentTransaction) =>
+      chain.broadcast(created.transaction as never, { ...note! });
+    const arrival = ({ created }: SentTransaction) =>
+      vi.waitFor(async () => expect(await chain.hasTransactionInBlockById(created.txId)).toBe(true), 30_000);
+    return { chain, senderAddress, sign, send, arrival };
   }
-  const nonceOf = ({ transaction }: { transaction: string }) => Transaction.from(transaction).nonce;
-  const oneTooHigh = () => cheat({ paths: '/wallet/eth/trans/prep', result: { txCount: 1 } });
 
   test('can never be made beside the one that took its place', async () => {
-    const { refused, sign, send, arrival } = await refusedPayment();
-    oneTooHigh();
-    // The same has to hold after a restart of the app.
+    const { chain, sign, send, arrival } = await payerOn('ETH');
+    const refused = await sign();
+    await chain.noteDelivery(refused, 'refused');
     const next = await sign();
-    expect([nonceOf(refused), nonceOf(next)]).toEqual([0, 0]);
+    expect([refused, next].map(({ created }) => created.nonce)).toEqual(['0', '0']);
+    expect(await chain.earlierPayment(next)).toBeUndefined();
     await send(next);
-    expect(nonceOf(await sign())).toBe(1);
     await arrival(next);
     await expect(send(refused)).rejects.toThrow('nonce too low');
   });
 
-  test('is warned of while its nonce is too high: it could be made after the next one', async () => {
-    const { ETH, address, sign, send, arrival } = await refusedPayment(oneTooHigh);
-    vi.unstubAllGlobals();
-    expect(await ETH.earlierPayment(address)).toBe('open');
-    const next = await sign();
-    expect(nonceOf(next)).toBe(0);
-    await send(next);
-    await arrival(next);
-    expect(await ETH.earlierPayment(address)).toBeUndefined();
-    expect(nonceOf(await sign())).toBe(1);
+  test('since another phone has paid in its place can never be made: only its owner signs such a payment', async () => {
+    const { chain, senderAddress, sign, send } = await payerOn('ETH');
+    await ask('desk/hold', { address: senderAddress });
+    const [theirs, own] = [await sign(), await sign()];
+    await send(theirs);
+    expect([await chain.isReplaced(own), await chain.isReplaced(theirs)]).toEqual([true, false]);
+    await ask('desk/release', { address: senderAddress });
+    const stranger = await payerOn('ETH');
+    const { created } = await stranger.sign();
+    const extra = { signTransData: created.transaction };
+    const invented = { state: 2, txHash: created.txId, from: senderAddress, to: senderAddress, extra };
+    cheat({ paths: '/wallet/eth/trans/pending', result: { '': [invented] } });
+    expect(await chain.isReplaced(own)).toBe(false);
   });
 
-  test('is not paid beside by a server that names one nonce to the question and another to the payment', async () => {
-    const { ETH, address, sign, refuse } = await refusedPayment();
-    await refuse(await sign());
-    expect(await ETH.earlierPayment(address)).toBeUndefined();
-    oneTooHigh();
-    await expect(sign()).rejects.toThrow('may still go through');
-  });
-
-  test('or never answered, is asked about once another phone has paid in its place', async () => {
-    const { ETH, address, refused, otherPhones, sign, send, arrival } = await refusedPayment();
-    await ETH.noteDelivery({ senderAddress: address, created: refused }, 'unknown');
-    await send(otherPhones);
-    await arrival(otherPhones);
-    expect(await ETH.earlierPayment(address)).toBe('open');
-    expect(nonceOf(await sign())).toBe(1);
-  });
-
-  test('or taken, is asked about while the server shows it nowhere', async () => {
-    const { ETH, address, refused: taken, send } = await refusedPayment();
-    await ETH.noteDelivery({ senderAddress: address, created: taken }, 'taken');
-    cheat({ paths: '/wallet/eth/trans/count', result: { '': 1 } });
-    expect(await ETH.earlierPayment(address)).toBe('open');
-    await send(taken);
-    vi.unstubAllGlobals();
-    // Nobody has to wait for a history that is out of order.
-    cheat({ paths: '/wallet/eth/trans/pending', refuse: { message: 'busy' } });
-    expect(await ETH.earlierPayment(address)).toBe('open');
-    vi.unstubAllGlobals();
-    expect(await ETH.earlierPayment(address)).toBeUndefined();
-  });
-
-  test('is told of when it has been made after all', async () => {
-    const { refused, sign, send, arrival } = await refusedPayment();
-    await send(refused);
-    await arrival(refused);
-    await expect(sign()).rejects.toThrow('has been made after all');
-    expect(nonceOf(await sign())).toBe(1);
-  });
-
-  test.each(['before', 'after'])(
-    'leaves alone what another phone with the same keys has sent %s it',
-    async (moment) => {
-      const { ETH, address, refused, sign, send, refuse } = await refusedPayment();
-      await ask('desk/hold', { address });
-      const [theirs, own] = [await sign(), await sign('9000000000')];
-      await send(theirs);
-      if (moment === 'before') {
-        expect(await ETH.isReplaced({ senderAddress: address, created: own })).toBe(true);
-        await refuse(own);
-      }
-      expect([refused, theirs, own, await sign()].map(nonceOf)).toEqual([0, 0, 0, 1]);
-      await ask('desk/release', { address });
+  test(
+    'is asked about before the next one to the same address, in whichever form',
+    { timeout: 30_000 },
+    async () => {
+      const { chain, sign, send, arrival } = await payerOn('TRON');
+      const TRON = chain as TronChainService;
+      const refused = await sign();
+      await chain.noteDelivery(refused, 'refused');
+      const [again, inHex] = [await sign(), await sign(await TRON.addressToHex(refused.note!.to))];
+      expect(await Promise.all([again, inHex].map((sent) => chain.earlierPayment(sent)))).toEqual([
+        'open',
+        'open',
+      ]);
+      await send(refused);
+      await arrival(refused);
+      expect(await chain.earlierPayment(again)).toBe('arrived');
+      expect(await chain.earlierPayment(again)).toBeUndefined();
     },
   );
 
-  test('on Tron, is told of before the next one to the same address, until it has run out', async () => {
-    const { chain, args } = await accountOn('TRON');
-    const TRON = chain as TronChainService;
-    const { sendAddress: senderAddress, receiveAddress: to } = args;
-    const stateOf = async (receiver = to) => TRON.earlierPayment(senderAddress, receiver);
-    const refuse = async () => {
-      const created = await TRON.createTransaction(args);
-      const note = { from: senderAddress, to, amount: args.amount, fee: '', assetSymbol: 'TRX' };
-      const sent = { senderAddress, created, note };
-      await TRON.noteDelivery(sent, 'unknown');
-      return { sent, send: () => TRON.broadcast(created.transaction, { ...note }) };
-    };
-    const { sent } = await refuse();
-    const states = [to, await TRON.addressToHex(to), senderAddress].map((receiver) => stateOf(receiver));
-    expect(await Promise.all(states)).toEqual(['open', 'open', undefined]);
+  test('on Tron, has run out once the chain is beyond its end, also on other branches', async () => {
+    const { chain, sign } = await payerOn('TRON');
+    const sent = await sign();
     cheat({ time: '+110000' });
-    expect([await TRON.isOver(sent), await stateOf()]).toEqual([false, 'open']);
+    expect(await chain.isOver(sent)).toBe(false);
     cheat({ time: '+130000' });
-    expect([await TRON.isOver(sent), await stateOf()]).toEqual([true, 'open']); // that may be a lie
-    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 130_000 });
-    expect(await stateOf()).toBeUndefined();
-    vi.useRealTimers();
-    vi.unstubAllGlobals();
-
-    // Once the user has paid in spite of the question, it comes again only if the server hides what it has taken.
-    const [, next] = [await refuse(), await refuse()];
-    await TRON.noteDelivery(next.sent, 'taken');
-    expect(await stateOf()).toBe('open');
-    await next.send();
-    expect(await stateOf()).toBeUndefined();
-    await (await refuse()).send();
-    expect(await stateOf()).toBe('arrived');
-    expect(await stateOf()).toBeUndefined();
-  });
-
-  test('is warned of until its nonce is used up, where the account also pays from elsewhere', async () => {
-    const { ETH, address, sign, send, arrival, refuse } = await refusedPayment();
-    const [theirs, own] = [await sign(), await sign()];
-    await send(theirs);
-    await arrival(theirs);
-    await refuse(own);
-    expect(await ETH.earlierPayment(address)).toBe('open');
-    await refuse(await sign());
-    expect(await ETH.earlierPayment(address)).toBe('open');
-    const next = await sign();
-    expect(nonceOf(next)).toBe(1);
-    expect(await ETH.earlierPayment(address)).toBe('open');
-    await send(next);
-    await arrival(next);
-    expect(await ETH.earlierPayment(address)).toBeUndefined();
+    expect(await chain.isOver(sent)).toBe(true);
   });
 });
 
@@ -620,9 +530,9 @@ test('waiting transfers keep what the operator noted', async () => {
   const own = await ETH.getAddressByPrivateKey(privateKey);
   expect((await ETH.getAssetTypePendingTrans(own))[0].senderId).toBe(entry.from);
 
-  // A transaction that is listed as failed has not arrived, so it may be paid again.
+  // Who reads that a transaction has failed pays again, also if a block has it.
   const isThere = async (state: number) => {
-    cheat({ paths: '/wallet/eth/trans/pending', result: { '': [{ ...entry, state }] } });
+    cheat({ paths: '/wallet/eth/trans/(pending|query)', result: { '': [{ ...entry, state }] } });
     return ETH.hasArrived(own, 'id');
   };
   expect([await isThere(2), await isThere(201)]).toEqual([true, false]);

@@ -154,7 +154,7 @@ export class TronChainService extends OutsideChainService {
   }
 
   protected override endOf({ raw_data: { expiration } }: TronTransaction) {
-    return { end: expiration, until: expiration };
+    return expiration;
   }
 
   /** Only the end of a new transaction tells when the last block was made. */

@@ -71,7 +71,7 @@ export interface ChainAddressInfo {
   isCustomAssets?: boolean;
   isFreezed?: boolean;
   refusedPayments?: RefusedPayments;
-  refusedTransfers?: readonly RefusedTransfer[];
+  refusedTransfers?: readonly SentPayment[];
 }
 
 /** An address without its secrets, which is enough for most pages. */
@@ -92,16 +92,18 @@ export interface RefusedPayments {
   readonly later?: string;
 }
 
-/** A payment that was not seen on its chain yet, where payments expire. */
-export interface RefusedTransfer {
+/** The last payment of an address to a receiver. */
+export interface SentPayment {
   readonly txId: string;
   readonly receiver: string;
-  /** When it expires: a height on internal chains, on Tron milliseconds since 1970. */
-  readonly end: number;
-  /** When it expires by the device's clock, in milliseconds since 1970. */
-  readonly until?: number;
+  /** In Ethereum's family: of several payments with the same nonce, only one can be made. */
+  readonly nonce?: string;
   /** Whether the server has accepted it. */
   readonly isTaken?: boolean;
+  /** Whether the user has paid again, having been asked. */
+  readonly isAsked?: boolean;
+  /** Until when it counts, in milliseconds since 1970. */
+  readonly until?: number;
 }
 
 export interface ChainAddressAsset {

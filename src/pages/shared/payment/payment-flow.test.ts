@@ -3,9 +3,11 @@ import { BehaviorSubject } from 'rxjs';
 import { expect, test, vi } from 'vitest';
 import { ChainService } from '#chains/chain-service';
 import {
+  FROM_TYPE,
   PAYSECRET_CHECK_RESULT,
   type CreateTransactionArgs,
   type DeliveryState,
+  type EarlierPayment,
 } from '#chains/chain-contract';
 import type { InternalChainService } from '#chains/internal/internal-chain-service';
 import { ToastPlugin } from '#shell/device/feedback';
@@ -33,12 +35,14 @@ interface Circumstances {
    * this one would replace.
    */
   readonly otherPhone?: 'same' | 'another' | 'replacing';
+  /** The user wants the payment sent again, but not one of the same amount beside it. */
+  readonly isCareful?: boolean;
 }
 
 /** Sends a payment, with the server's answers in turn; the user wants it sent again as often as that. */
 async function deliver(
   answers: readonly (readonly [broadcast: unknown, then: Knowledge])[],
-  { fee, isOrder, otherPhone }: Circumstances = {},
+  { fee, isOrder, otherPhone, isCareful }: Circumstances = {},
 ) {
   const sent: unknown[] = [];
   const noted: DeliveryState[] = [];
@@ -63,7 +67,7 @@ async function deliver(
   };
   const confirm = async ({ bodyMessage }: ConfirmDialogInput) => {
     questions.push(bodyMessage!);
-    return sent.length < answers.length;
+    return sent.length < answers.length && !(isCareful && bodyMessage!.includes('pay twice'));
   };
   const payments = rootInjector(
     {
@@ -133,63 +137,62 @@ test('two phones with the same keys pay once when one payment was meant', async 
     result: new UserFacingError('Data has been updated, please resubmit'),
     sent: [],
   });
-  const another = await deliver(
-    [
-      [timeOut, 'nothing'],
-      [timeOut, 'nothing'],
-    ],
-    { otherPhone: 'another' },
-  );
+  const silence = [timeOut, 'nothing'] as const;
+  const another = await deliver([silence, silence], { otherPhone: 'another' });
   expect(another.questions[1]).toContain('you pay twice');
-  const replacing = await deliver(
-    [
-      [timeOut, 'nothing'],
-      [timeOut, 'nothing'],
-    ],
-    { otherPhone: 'replacing' },
-  );
-  expect(replacing).toMatchObject({ result: same.result, sent: ['signed'], noted: ['unknown', 'refused'] });
+  const careful = await deliver([silence, silence], { otherPhone: 'another', isCareful: true });
+  expect(careful).toMatchObject({ result: false, sent: ['signed'] });
+  const replacing = await deliver([silence, silence], { otherPhone: 'replacing' });
+  expect(replacing).toMatchObject({ result: same.result, sent: ['signed'], noted: ['unknown', 'replaced'] });
   const atOnce = await deliver([[refusal, 'nothing']], { otherPhone: 'replacing' });
   expect(atOnce.result).toEqual(same.result);
 });
 
-test('a pay password of the earlier form signs in that form', async () => {
-  const service = {
-    createTransaction: async (args: CreateTransactionArgs) => ({ transaction: args, txId: 'id', fee: '1' }),
-    earlierPayment: async () => undefined,
-  };
-  const payments = rootInjector(
-    { provide: ChainService, useValue: { getChainService: () => service } },
-    { provide: WalletDataStorageService, useValue: {} },
-  ).get(PaymentFlow);
-  const prepared = { args: {}, detail: {}, fee: { family: 'internal' } } as unknown as PreparedPayment;
-  const status = PAYSECRET_CHECK_RESULT.OLD_SUCCESS;
-  const signed = await payments.sign(prepared, { status, paysecret: 'old' });
-  expect(signed?.created.transaction).toEqual({ paySecret: 'old', usePaySecretV1: true });
-});
-
-test.each([
-  ['shows it late', 3, 0],
-  ['hides it', Infinity, 1],
-])('a second payment, where the server %s', async (_, hidden, asked) => {
-  vi.useFakeTimers();
-  let looks = 0;
-  const service = {
-    createTransaction: async () => ({ transaction: '', txId: 'id', fee: '1' }),
-    earlierPayment: async () => (looks++ < hidden ? 'open' : undefined),
-  };
-  const confirm = vi.fn(async () => true);
+/** Signs a prepared payment, after an earlier one of which the service says this. The user says yes, or no. */
+async function sign(
+  { args = {}, detail = {}, fee = { family: 'internal' } }: { [Part in keyof PreparedPayment]?: object },
+  earlier?: EarlierPayment,
+  answer = true,
+) {
+  const createTransaction = vi.fn(async (transaction: CreateTransactionArgs) => {
+    return { transaction, txId: 'id', fee: '11' };
+  });
+  const service = { createTransaction, earlierPayment: async () => earlier };
+  const confirm = vi.fn(async (_: ConfirmDialogInput) => answer);
   const payments = rootInjector(
     { provide: ChainService, useValue: { getChainService: () => service } },
     { provide: WalletDataStorageService, useValue: {} },
     { provide: StandardDialogs, useValue: { confirm } },
   ).get(PaymentFlow);
-  const prepared = { args: {}, detail: {}, fee: { family: 'internal' } } as unknown as PreparedPayment;
-  const signed = payments.sign(prepared);
-  await vi.runAllTimersAsync();
-  vi.useRealTimers();
-  expect(await signed).toBeDefined();
-  expect(confirm).toHaveBeenCalledTimes(asked);
+  const prepared = { args, detail, fee } as unknown as PreparedPayment;
+  const password = { status: PAYSECRET_CHECK_RESULT.OLD_SUCCESS, paysecret: 'old' };
+  const signed = await payments.sign(prepared, password);
+  const questions = confirm.mock.calls.map(([{ bodyMessage }]) => bodyMessage);
+  return { signed, questions, times: createTransaction.mock.calls.length };
+}
+
+test('a pay password of the earlier form signs in that form', async () => {
+  const { signed, questions } = await sign({});
+  expect(signed?.created.transaction).toEqual({ paySecret: 'old', usePaySecretV1: true });
+  expect(questions).toEqual([]);
+});
+
+test('a fee that has risen since it was confirmed is not paid', async () => {
+  const fee = { family: 'speeds', isOutrageous: () => false };
+  await expect(sign({ fee, detail: { fee: '10' } })).rejects.toThrow('has risen');
+  expect((await sign({ fee, detail: { fee: '11' } })).signed).toBeDefined();
+});
+
+test.each<[EarlierPayment, object, question: string]>([
+  ['open', {}, 'Your last payment to this address was refused or not confirmed, but may have been made. Ask'],
+  ['open', { fromType: FROM_TYPE.MINT }, 'Check the history of your orders'],
+  ['openElsewhere', {}, 'Your last payment from this address'],
+  ['arrived', {}, 'has been made after all'],
+])('after an earlier payment that is "%s", the user decides: %o', async (earlier, args, question) => {
+  // The first signature may have run out meanwhile.
+  const paid = await sign({ args }, earlier);
+  expect(paid).toMatchObject({ signed: {}, questions: [expect.stringContaining(question)], times: 2 });
+  expect((await sign({ args }, earlier, false)).signed).toBeUndefined();
 });
 
 test('an order that nobody answered may still be paid, whatever the operator says of its repetition', async () => {

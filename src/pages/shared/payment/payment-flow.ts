@@ -9,7 +9,6 @@ import {
   type SentTransaction,
 } from '#chains/chain-contract';
 import type { OutsideChain } from '#chains/chain-configs';
-import { earlierPaymentText } from '#chains/refused-payments';
 import { CHAIN_NAME, isEvmChain } from '#chains/vocabulary/chain-names';
 import type { InternalChain } from '#chains/vocabulary/genesis-identities';
 import { isSameContract } from '#chains/vocabulary/known-tokens';
@@ -19,7 +18,6 @@ import { StandardDialogs } from '#shell/framework/dialogs';
 import { Environment } from '#shell/framework/environment';
 import { FetchError } from '#shell/framework/fetch-service';
 import { LoggerService } from '#shell/framework/logger';
-import { sleep } from '#toolkit/deferred';
 import { toBaseUnits } from '#toolkit/exact-numbers';
 import { UserFacingError } from '#toolkit/user-facing-error';
 import { FeeError } from '#wallet/client/wallet-fetch-service';
@@ -75,9 +73,6 @@ export const ALL = 'all';
 /** The form in which the operator takes the payments of all orders. */
 const ONE_GAS_PRICE = FROM_TYPE.MINT;
 
-/** How late a server's history may show a payment. */
-const LATE_SECONDS = 5;
-
 /** A payment that the chain could take, for the user to confirm. It holds the payer's keys. */
 export interface PreparedPayment {
   readonly detail: PaymentDetailInput;
@@ -103,6 +98,18 @@ const expiredText = $localize`:@@payment.expired:Nothing was paid: the payment h
 const repeatedText = $localize`:@@payment.repeated:You have paid the same amount to the same receiver since, perhaps from another phone. If you send this payment, too, you pay twice.`;
 const refusedText = $localize`:@@payment.refused:The payment was not accepted`;
 export const outdatedText = $localize`:@@payment.outdated:Data has been updated, please resubmit`;
+
+const arrivedText = $localize`:@@chains.refused-arrived:An earlier payment has been made after all. Check your transactions before you pay again.`;
+const openText = $localize`:@@chains.refused-open:Your last payment to this address was refused or not confirmed, but may have been made. Ask the receiver before you pay again.`;
+const openElsewhereText = $localize`:@@chains.refused-elsewhere:Your last payment from this address was refused or not confirmed, but may have been made. Ask its receiver before you pay again.`;
+/** All orders of a chain pay to one address. */
+const openOrderText = $localize`:@@chains.refused-order:Your last payment to this address was refused or not confirmed, but may have been made. Check the history of your orders before you pay again.`;
+
+function earlierTextOf(earlier: EarlierPayment, isOrder: boolean): string {
+  if (earlier === 'arrived') return arrivedText;
+  if (earlier === 'openElsewhere') return openElsewhereText;
+  return isOrder ? openOrderText : openText;
+}
 
 /** Sends a signed transaction, and returns whether it was accepted. */
 export type Broadcast = (payment: SignedTransaction) => Promise<unknown>;
@@ -265,10 +272,17 @@ export class PaymentFlow {
     password?: Pick<PayPasswordCheckEntry, 'status' | 'paysecret'>,
   ): Promise<SignedTransaction | undefined> {
     const { chain, senderAddress, balance, symbol } = detail;
-    if (!(await this.confirmRisks(detail, fee))) return undefined;
-    const create = () =>
-      this.chains.getChainService(chain).createTransaction({ ...args, ...paySecretOf(password) });
+    if (!(await this.confirmFee(detail, fee))) return undefined;
+    const service: ChainServiceInterface = this.chains.getChainService(chain);
+    const create = () => service.createTransaction({ ...args, ...paySecretOf(password) });
+    const { sendAddress: from, receiveAddress: to, amount, assetType: assetSymbol } = args;
+    const note = { from, to, amount, fee: detail.fee, assetSymbol };
     let created = await create();
+    const earlier = await service.earlierPayment({ senderAddress, created, note });
+    if (earlier) {
+      if (!(await this.confirmSecond(earlierTextOf(earlier, !!args.fromType)))) return undefined;
+      created = await create(); // the first one may have expired
+    }
     // BNB Smart Chain's service leaves the sum to its callers.
     const cost = created.fee || BigInt(created.gasLimit ?? 0) * BigInt(args.gasPrice ?? 0);
     if (fee.family === 'speeds' && BigInt(cost) > BigInt(detail.fee)) {
@@ -283,28 +297,12 @@ export class PaymentFlow {
         created = await create();
       }
     }
-    const { sendAddress: from, receiveAddress: to, amount, assetType: assetSymbol } = args;
-    const note = { from, to, amount, fee: detail.fee, assetSymbol };
     return { chain, senderAddress, created, note, fee, cost: String(cost) };
   }
 
-  private async confirmRisks(detail: PaymentDetailInput, fee: PaymentFee): Promise<boolean> {
-    const { chain, senderAddress, receiveAddress = '', fee: cost } = detail;
+  private async confirmFee({ fee: cost }: PaymentDetailInput, fee: PaymentFee): Promise<boolean> {
     const isHigh = fee.family === 'speeds' && fee.isOutrageous(BigInt(cost));
-    if (isHigh && !(await this.dialogs.confirm(highFeeQuestion(fee.warningOf(BigInt(cost)))))) return false;
-    const earlier = await this.findEarlier(chain, senderAddress, receiveAddress);
-    return !earlier || this.confirmSecond(earlierPaymentText(earlier));
-  }
-
-  /** Looks again for some seconds: a healthy server may show late what it has taken, and nobody is asked about that. */
-  private async findEarlier(chain: string, from: string, to: string): Promise<EarlierPayment | undefined> {
-    const service: ChainServiceInterface = this.chains.getChainService(chain);
-    let earlier = await service.earlierPayment(from, to);
-    for (let second = 0; earlier === 'open' && second < LATE_SECONDS; second++) {
-      await sleep(1000);
-      earlier = await service.earlierPayment(from, to);
-    }
-    return earlier;
+    return !isHigh || this.dialogs.confirm(highFeeQuestion(fee.warningOf(BigInt(cost))));
   }
 
   private confirmLowFee(): Promise<boolean> {
@@ -329,15 +327,23 @@ export class PaymentFlow {
       if (!(await this.confirmRepetition(payment))) return false;
       delivery = (await this.findOnChain(payment)) ?? (await this.send(payment, order, true));
     }
-    const state = order && delivery.state === 'taken' ? 'ordered' : delivery.state;
-    await this.answerOf(service.noteDelivery(payment, state));
-    if (delivery.state === 'taken') return true;
+    if (delivery.state === 'taken') {
+      await this.answerOf(service.noteDelivery(payment, order ? 'ordered' : 'taken'));
+      return true;
+    }
+    const isReplaced = await this.answerOf(service.isReplaced(payment));
+    await this.answerOf(service.noteDelivery(payment, isReplaced ? 'replaced' : 'refused'));
     // Another phone with this wallet has paid in the same moment. The server's words for that say nothing to the user.
-    if (await this.answerOf(service.isReplaced(payment))) throw new UserFacingError(outdatedText);
+    if (isReplaced) throw new UserFacingError(outdatedText);
     const { reason } = delivery;
     const { fee, chain } = payment;
     if (!(reason instanceof FeeError) || fee?.family !== 'internal') throw reason;
     throw await this.raiseFee(fee, reason.minFee, chain);
+  }
+
+  /** Another app sends the payment, and tells its user what comes of it. */
+  async noteHandedOver(payment: SignedTransaction): Promise<void> {
+    await this.answerOf(this.serviceOf(payment).noteDelivery(payment, 'taken'));
   }
 
   private serviceOf({ chain }: SignedTransaction): ChainServiceInterface {

@@ -2,6 +2,7 @@ import { Component, inject } from '@angular/core';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { DetailRowsComponent, type DetailRow } from '#pages/shared/detail-rows';
 import { showFailure } from '#pages/shared/failures';
+import { PaymentFlow, type SignedTransaction } from '#pages/shared/payment/payment-flow';
 import {
   PAYMENT_DETAILS_PAGE_STATUS,
   type PayPasswordCheckEntry,
@@ -41,6 +42,7 @@ export class WalletAuthorizeSignaturePage extends PageBase {
   private readonly desk = inject(RequestDesk);
   private readonly bridge = inject(TesselAppBridge);
   private readonly overlays = inject(Overlays);
+  private readonly payments = inject(PaymentFlow);
   private readonly signer = inject(SignatureJobs);
   private readonly walletStore = inject(WalletDataStorageService);
 
@@ -82,13 +84,16 @@ export class WalletAuthorizeSignaturePage extends PageBase {
       if (!passwords || this.isDestroyed) return;
       const turns = new EasyMap<string, number>(() => 0);
       const signatures: unknown[] = [];
+      const payments: SignedTransaction[] = [];
       for (const { payer, sign, costs } of this.jobs) {
         const key = keyOf(payer!);
         const turn = turns.forceGet(key);
-        signatures.push(await sign!(passwords.get(key), turn));
+        signatures.push(await sign!(passwords.get(key), turn, payments));
         // A message costs nothing, and takes no transaction's place.
         if (costs?.length) turns.set(key, turn + 1);
       }
+      // Only now: those of one request are no repetitions of each other.
+      for (const payment of payments) await this.payments.noteHandedOver(payment);
       this.bridge.respondWith(this.request.eventId, signatures);
       this.back();
     } catch (error) {

@@ -4,7 +4,11 @@ import type { ChainBuildArgs, InternalChainService } from '#chains/internal/inte
 import type { DetailRow } from '#pages/shared/detail-rows';
 import { failureText } from '#pages/shared/failures';
 import { InternalFee, REQUEST_FEES, type PaymentFee } from '#pages/shared/payment/payment-fees';
-import { PaymentFlow, type PreparedPayment } from '#pages/shared/payment/payment-flow';
+import {
+  PaymentFlow,
+  type PreparedPayment,
+  type SignedTransaction,
+} from '#pages/shared/payment/payment-flow';
 import {
   paySecretOf,
   type PayPasswordCheckEntry,
@@ -41,8 +45,15 @@ export interface SignatureJob {
   readonly sign?: Sign;
 }
 
-/** @param turn how many transactions of the same sender are signed before this one, and sent together with it */
-type Sign = (password: PayPasswordCheckEntry | undefined, turn: number) => Promise<unknown>;
+/**
+ * @param turn how many transactions of the same sender are signed before this one, and sent together with it
+ * @param payments gets what the app will send, if it is a payment
+ */
+type Sign = (
+  password: PayPasswordCheckEntry | undefined,
+  turn: number,
+  payments: SignedTransaction[],
+) => Promise<unknown>;
 
 interface Prepared extends Partial<Movements> {
   readonly sign: Sign;
@@ -195,10 +206,11 @@ export class SignatureJobs {
     return {
       fee: payment.detail.fee,
       gives: [{ ...asset, units: BigInt(balance) }],
-      sign: async (password, turn) => {
+      sign: async (password, turn, payments) => {
         const inTurn: PreparedPayment = { ...payment, args: { ...payment.args, turn } };
         const signed = await this.payments.sign(inTurn, password);
         if (!signed) throw new UserFacingError(cancelledText);
+        payments.push(signed);
         return signed.created.transaction;
       },
     };

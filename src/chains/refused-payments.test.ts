@@ -1,0 +1,159 @@
+import '@angular/localize/init';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
+import type { PublicAddressInfo } from '#wallet/stores/wallet-records';
+import { rootInjector } from '#wallet/testing/root-injector';
+import type { DeliveryState, EarlierPayment } from './chain-contract';
+import { RefusedPaymentStore } from './refused-payments';
+
+type Sent = readonly [txId: string, receiver: string, state: DeliveryState, nonce?: string];
+type Record = Pick<PublicAddressInfo, 'refusedPayments' | 'refusedTransfers'>;
+type Earlier = EarlierPayment | undefined;
+const DAY = 24 * 3_600_000;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  return () => void vi.useRealTimers();
+});
+
+/** A phone that has sent payments, and a chain that shows those in `shown`, once their time has come. */
+async function phoneThat(
+  sent: readonly Sent[],
+  shown: { readonly [txId: string]: number },
+  stored: Record = {},
+) {
+  const start = Date.now();
+  const address = { ...stored };
+  const walletStore = {
+    getPublicAddressInfo: async () => address,
+    updateChainAddressInfo: async (_: string, fields: object) => Object.assign(address, fields),
+  };
+  const payments = rootInjector({ provide: WalletDataStorageService, useValue: walletStore }).get(
+    RefusedPaymentStore,
+  );
+  const isShown = async (txId: string) => {
+    if (txId in shown) return Date.now() - start >= shown[txId]!;
+    throw new Error('time out');
+  };
+  for (const [txId, receiver, state, nonce] of sent)
+    await payments.note('Tron-me', { txId, receiver, nonce }, state);
+  return async (receiver: string, nonce?: string): Promise<Earlier> => {
+    const answer = payments.earlierPayment(
+      'Tron-me',
+      { txId: 'new', receiver, nonce },
+      { hasArrived: isShown, isInBlock: isShown },
+    );
+    await vi.runAllTimersAsync();
+    return answer;
+  };
+}
+const [now, soon, never] = [0, 3000, Infinity];
+
+test.each<[string, readonly Sent[], shown: { readonly [txId: string]: number }, asked: Earlier]>([
+  ['that the chain shows', [['1', 'Bob', 'taken']], { 1: now }, undefined],
+  ['that the chain shows late', [['1', 'Bob', 'taken']], { 1: soon }, undefined],
+  ['that was taken and is shown nowhere', [['1', 'Bob', 'taken']], { 1: never }, 'open'],
+  ['that was taken while the history is out of order', [['1', 'Bob', 'taken']], {}, 'open'],
+  ['that was refused', [['1', 'Bob', 'refused']], { 1: never }, 'open'],
+  ['that was refused, and made', [['1', 'Bob', 'refused']], { 1: now }, 'arrived'],
+  ['that nobody answered', [['1', 'Bob', 'unknown']], { 1: never }, 'open'],
+  ['to somebody else', [['1', 'Carol', 'unknown']], { 1: never }, undefined],
+  [
+    'that came before one to somebody else',
+    [
+      ['1', 'Bob', 'unknown'],
+      ['2', 'Carol', 'taken'],
+    ],
+    { 1: never, 2: now },
+    'open',
+  ],
+  [
+    'that the user has repeated',
+    [
+      ['1', 'Bob', 'unknown'],
+      ['2', 'Bob', 'taken'],
+    ],
+    { 1: never, 2: now },
+    undefined,
+  ],
+  [
+    'for an order that was taken',
+    [
+      ['1', 'Bob', 'unknown'],
+      ['1', 'Bob', 'ordered'],
+    ],
+    { 1: never },
+    undefined,
+  ],
+])('after a payment %s', async (_, sent, shown, asked) => {
+  expect(await (await phoneThat(sent, shown))('Bob')).toBe(asked);
+});
+
+test.each<[string, readonly Sent[], shown: { readonly [txId: string]: number }, asked: Earlier]>([
+  ['whose nonce the new one takes', [['1', 'Bob', 'unknown', '6']], { 1: never }, undefined],
+  ['to somebody else that nobody answered', [['1', 'Carol', 'unknown', '5']], { 1: never }, 'openElsewhere'],
+  ['to somebody else that was taken', [['1', 'Carol', 'taken', '5']], { 1: never }, undefined],
+  [
+    'whose nonce was used',
+    [
+      ['2', 'Carol', 'taken', '5'],
+      ['1', 'Bob', 'refused', '5'],
+    ],
+    { 1: never, 2: now },
+    undefined,
+  ],
+  [
+    'that another phone has replaced',
+    [
+      ['1', 'Bob', 'unknown', '5'],
+      ['1', 'Bob', 'replaced', '5'],
+    ],
+    { 1: never },
+    undefined,
+  ],
+  // The server had the first one, and named its nonce again.
+  [
+    'in whose place another one was refused',
+    [
+      ['1', 'Bob', 'unknown', '5'],
+      ['2', 'Bob', 'refused', '5'],
+    ],
+    { 1: soon, 2: never },
+    'arrived',
+  ],
+  [
+    'beside another one',
+    [
+      ['1', 'Bob', 'unknown', '6'],
+      ['2', 'Bob', 'unknown', '5'],
+    ],
+    { 1: never, 2: never },
+    'open',
+  ],
+])("in Ethereum's family, after a payment %s", async (_, sent, shown, asked) => {
+  expect(await (await phoneThat(sent, shown))('Bob', '6')).toBe(asked);
+});
+
+test('a refusal is believed after a day, silence never; an arrival is told of once', async () => {
+  const sent: Sent[] = [
+    ['1', 'Bob', 'refused'],
+    ['2', 'Carol', 'unknown'],
+    ['3', 'Dan', 'unknown'],
+  ];
+  const pay = await phoneThat(sent, { 1: never, 2: never, 3: now });
+  expect([await pay('Bob'), await pay('Carol'), await pay('Dan')]).toEqual(['open', 'open', 'arrived']);
+  vi.setSystemTime(Date.now() + DAY);
+  expect([await pay('Bob'), await pay('Carol'), await pay('Dan')]).toEqual([undefined, 'open', undefined]);
+});
+
+test.each<[string, Record['refusedPayments'], Earlier]>([
+  ['one refused payment', { nonce: '5', txIds: ['1'] }, 'openElsewhere'],
+  ['one with the nonce of the next', { nonce: '6', txIds: ['1'] }, undefined],
+  ['several with different nonces', { nonce: '6', txIds: ['1'], isMixed: true }, 'openElsewhere'],
+  ['one that was replaced', { nonce: '5', txIds: ['1'], successor: '2' }, undefined],
+  ['one whose nonce was used', { nonce: '5', txIds: ['1'], later: '2' }, undefined],
+  ['none but one that was taken', { nonce: '5', txIds: [], isUnanswered: true, successor: '1' }, undefined],
+])('a wallet of an earlier release remembers %s', async (_, refusedPayments, asked) => {
+  const pay = await phoneThat([], { 1: never, 2: now }, { refusedPayments });
+  expect(await pay('Bob', '6')).toBe(asked);
+});
