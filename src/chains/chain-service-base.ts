@@ -80,7 +80,7 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
   earlierPayment(sent: SentTransaction): Promise<EarlierPayment | undefined> {
     return this.refusals.earlierPayment(this.keyOf(sent.senderAddress), this.recordOf(sent), {
       hasArrived: (txId) => this.hasArrived(sent.senderAddress, txId),
-      isInBlock: (txId) => this.hasTransactionInBlockById(txId),
+      isInBlock: (txId) => this.isInBlock(txId),
     });
   }
 
@@ -98,7 +98,12 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
     const status = waiting.find(({ signature }) => signature === txId)?.status;
     // Even if a block has it: who reads that it has failed pays again.
     if (status === TRANS_STATUS.FAILED) return false;
-    return status === TRANS_STATUS.BROADCASTED || this.hasTransactionInBlockById(txId);
+    return status === TRANS_STATUS.BROADCASTED || this.isInBlock(txId);
+  }
+
+  /** The answer of `hasTransactionInBlockById`, by as few requests as possible: somebody waits for it. */
+  protected isInBlock(txId: string): Promise<boolean> {
+    return this.hasTransactionInBlockById(txId);
   }
 
   protected keyOf(address: string): AddressKey {

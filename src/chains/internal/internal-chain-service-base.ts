@@ -49,6 +49,8 @@ interface AddressAsset {
   readonly iconUrl?: string;
 }
 
+/** No chain ever gets as high: heights have four bytes. */
+const HIGHEST = 0xffffffff;
 /** Milliseconds by which the clocks of phones and nodes may differ. */
 const CLOCK_DRIFT_MS = 60_000;
 
@@ -229,6 +231,10 @@ export abstract class InternalChainServiceBase extends ChainServiceBase<Internal
   async hasTransactionInBlockById(signature: string): Promise<boolean> {
     const { height } = await this.getBlockInfo();
     return (await this.queryTransactions({ maxHeight: height, signature })).length > 0;
+  }
+
+  protected override async isInBlock(signature: string): Promise<boolean> {
+    return (await this.queryTransactions({ maxHeight: HIGHEST, signature })).length > 0;
   }
 
   async getAssetTypeTrans(query: HistoryQuery): Promise<HistoryPage<TransactionJson>> {
