@@ -7,7 +7,7 @@ import type { DeliveryState, EarlierPayment } from './chain-contract';
 import { RefusedPaymentStore } from './refused-payments';
 
 type Sent = readonly [txId: string, receiver: string, state: DeliveryState, nonce?: string];
-type Record = Pick<PublicAddressInfo, 'refusedPayments' | 'refusedTransfers'>;
+type Stored = Pick<PublicAddressInfo, 'refusedPayments' | 'refusedTransfers'>;
 type Earlier = EarlierPayment | undefined;
 const DAY = 24 * 3_600_000;
 
@@ -17,11 +17,7 @@ beforeEach(() => {
 });
 
 /** A phone that has sent payments, and a chain that shows those in `shown`, once their time has come. */
-async function phoneThat(
-  sent: readonly Sent[],
-  shown: { readonly [txId: string]: number },
-  stored: Record = {},
-) {
+async function phoneThat(sent: readonly Sent[], shown: Record<string, number>, stored: Stored = {}) {
   const start = Date.now();
   const address = { ...stored };
   const walletStore = {
@@ -49,7 +45,7 @@ async function phoneThat(
 }
 const [now, soon, never] = [0, 3000, Infinity];
 
-test.each<[string, readonly Sent[], shown: { readonly [txId: string]: number }, asked: Earlier]>([
+test.each<[string, readonly Sent[], shown: Record<string, number>, asked: Earlier]>([
   ['that the chain shows', [['1', 'Bob', 'taken']], { 1: now }, undefined],
   ['that the chain shows late', [['1', 'Bob', 'taken']], { 1: soon }, undefined],
   ['that was taken and is shown nowhere', [['1', 'Bob', 'taken']], { 1: never }, 'open'],
@@ -89,7 +85,7 @@ test.each<[string, readonly Sent[], shown: { readonly [txId: string]: number }, 
   expect(await (await phoneThat(sent, shown))('Bob')).toBe(asked);
 });
 
-test.each<[string, readonly Sent[], shown: { readonly [txId: string]: number }, asked: Earlier]>([
+test.each<[string, readonly Sent[], shown: Record<string, number>, asked: Earlier]>([
   ['whose nonce the new one takes', [['1', 'Bob', 'unknown', '6']], { 1: never }, undefined],
   ['to somebody else that nobody answered', [['1', 'Carol', 'unknown', '5']], { 1: never }, 'openElsewhere'],
   ['to somebody else that was taken', [['1', 'Carol', 'taken', '5']], { 1: never }, undefined],
@@ -146,7 +142,7 @@ test('a refusal is believed after a day, silence never; an arrival is told of on
   expect([await pay('Bob'), await pay('Carol'), await pay('Dan')]).toEqual([undefined, 'open', undefined]);
 });
 
-test.each<[string, Record['refusedPayments'], Earlier]>([
+test.each<[string, Stored['refusedPayments'], Earlier]>([
   ['one refused payment', { nonce: '5', txIds: ['1'] }, 'openElsewhere'],
   ['one with the nonce of the next', { nonce: '6', txIds: ['1'] }, undefined],
   ['several with different nonces', { nonce: '6', txIds: ['1'], isMixed: true }, 'openElsewhere'],
