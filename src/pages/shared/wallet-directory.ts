@@ -67,9 +67,7 @@ export class SelectWalletService {
   /** The wallets of some chains, in the order of those; each chain's main wallet leads. */
   async getWalletList(chains: readonly string[]): Promise<SelectWalletItem[]> {
     const { mainWalletList, notMainWalletList } = await this.getWalletListData();
-    const own = [...mainWalletList, ...notMainWalletList].filter(
-      ({ address }) => !this.check.isForeign(address),
-    );
+    const own = [...mainWalletList, ...notMainWalletList].filter((wallet) => !this.check.isForeign(wallet));
     return inOrder<ActiveWallet>(own, chains).map((wallet) => {
       const { notMainWalletKey, addressKey, name, chain, symbol, address } = wallet;
       const { decimals } = this.chains.getChainInfo(chain);
@@ -81,7 +79,7 @@ export class SelectWalletService {
         symbol,
         address,
         decimals,
-        isMain: !isImported(wallet),
+        isMain: mainWalletList.includes(wallet),
       };
     });
   }

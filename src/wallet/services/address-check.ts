@@ -5,10 +5,11 @@ import { LoggerService } from '#shell/framework/logger';
 import { whenIdle } from '#shell/framework/pacing';
 import { SecretsLostError } from '#wallet/stores/protected-records';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
-import type { ChainAddressInfo } from '#wallet/stores/wallet-records';
+import type { AddressKey, ChainAddressInfo } from '#wallet/stores/wallet-records';
 import type { ActiveWallet } from './active-balances';
 
 type CheckedWallet = Pick<ActiveWallet, 'addressKey' | 'chain' | 'address'>;
+type ShownAddress = Pick<ActiveWallet, 'chain' | 'address'>;
 
 /**
  * Compares the wallets' stored addresses with their keys. Addresses are not encrypted: a thief of a locked device could
@@ -19,26 +20,22 @@ export class AddressCheck {
   private readonly chains = inject(ChainService);
   private readonly walletStore = inject(WalletDataStorageService);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'AddressCheck');
-  /** By address: whether it was found to be the wallet's own. */
+  /** By chain and address, since chains share addresses: whether it was found to be the wallet's own. */
   private readonly found = signal<ReadonlyMap<string, boolean>>(new Map());
 
   /** Whether the address is known to belong to another key than the wallet's. Nobody must be asked to pay to it. */
-  isForeign(address: string): boolean {
-    return this.found().get(address) === false;
+  isForeign(shown: ShownAddress): boolean {
+    return this.found().get(keyOf(shown)) === false;
   }
 
   /** Whether nothing speaks against the address. Until that is known, nobody may copy it. */
-  isOwn(address: string): boolean {
-    return this.found().get(address) === true;
+  isOwn(shown: ShownAddress): boolean {
+    return this.found().get(keyOf(shown)) === true;
   }
 
   /** Checks all wallets. To be called in an idle moment after signing in. */
   async run(): Promise<void> {
-    const [main, imported] = await Promise.all([
-      this.walletStore.getAllChainMainWallet(),
-      this.walletStore.getPublicNotMainWalletList(),
-    ]);
-    const wallets = [...main, ...imported.flat()];
+    const wallets = (await this.listed()).flat();
     const hasRecord = await Promise.all(wallets.map((wallet) => this.hasRecord(wallet)));
     for (const [index, wallet] of wallets.entries()) {
       await whenIdle();
@@ -53,9 +50,18 @@ export class AddressCheck {
     return this.note(wallet, (await this.hasRecord(wallet)) && (await this.fitsKey(wallet)));
   }
 
-  private note({ address }: CheckedWallet, isOwn: boolean): boolean {
-    this.found.update((found) => new Map(found).set(address, isOwn));
+  private note(wallet: CheckedWallet, isOwn: boolean): boolean {
+    this.found.update((found) => new Map(found).set(keyOf(wallet), isOwn));
     return isOwn;
+  }
+
+  /** The identity's wallets, then the imported ones. */
+  private async listed(): Promise<[ActiveWallet[], ActiveWallet[]]> {
+    const [main, imported] = await Promise.all([
+      this.walletStore.getAllChainMainWallet(),
+      this.walletStore.getPublicNotMainWalletList(),
+    ]);
+    return [main, imported.flat()];
   }
 
   private hasRecord({ addressKey }: CheckedWallet): Promise<boolean> {
@@ -70,15 +76,16 @@ export class AddressCheck {
    * Whether the address belongs to its key. Keys are read one by one, so that none stays in memory when the app locks
    * meanwhile.
    */
-  private async fitsKey({ addressKey, chain, address }: CheckedWallet): Promise<boolean> {
+  private async fitsKey(wallet: CheckedWallet): Promise<boolean> {
+    const { addressKey, chain, address } = wallet;
     // A thief who replaces an address can name any key for it, or none.
-    if (addressKey !== `${chain}-${address}`) return false;
+    if (addressKey !== keyOf(wallet)) return false;
     let info: ChainAddressInfo;
     try {
       info = await this.walletStore.getChainAddressInfo(addressKey);
       // A thief can write a record with a key of his own, but not with the phrase that all of the identity's wallets have.
-      const isIdentitys = (await this.walletStore.getChainWallet(chain))?.address === address;
-      if (isIdentitys && info.mnemonic !== (await this.walletStore.getWalleterInfo())?.mnemonic) return false;
+      const identity = (await this.isIdentitys(wallet)) && (await this.walletStore.getWalleterInfo());
+      if (identity && info.mnemonic !== identity.mnemonic) return false;
     } catch (error) {
       // A thief can damage the key, too, or write nonsense. Other failures say nothing: the wallet may be deleted by now.
       const isDamaged = error instanceof SecretsLostError && error.cause === 'damaged record';
@@ -98,8 +105,17 @@ export class AddressCheck {
     }
   }
 
+  /** Whether people take the wallet for one of the identity's: any but those that are listed as imported alone. */
+  private async isIdentitys(wallet: CheckedWallet): Promise<boolean> {
+    const [main, imported] = await this.listed();
+    const isSame = (other: CheckedWallet) => keyOf(other) === keyOf(wallet);
+    return main.some(isSame) || !imported.some(isSame);
+  }
+
   private async addressOfPhrase(phrase: string, chain: string): Promise<string> {
     const { coinId } = this.chains.getChainInfo(chain);
     return (await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, phrase)).address;
   }
 }
+
+const keyOf = ({ chain, address }: ShownAddress): AddressKey => `${chain}-${address}`;

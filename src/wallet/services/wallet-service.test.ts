@@ -277,11 +277,11 @@ it('finds an address that was put in the place of the own one', async () => {
   const before = start();
   await before.wallet.createMainWallet(identity);
   await before.wallet.createNotMainWallet('Caltris-CLQTEST', { ...imported, importPhrase: 'another' });
-  const ether = { ...imported, chain: CHAIN_NAME.Ethereum, notMainWalletKey: 'Ethereum-ETH' };
-  const importPhrase = 'ab'.repeat(32);
-  await before.wallet.createNotMainWallet('Ethereum-ETH', {
-    ...ether,
-    importPhrase,
+  const onBinance = await before.wallet.createNotMainWallet('Binance-BNB', {
+    ...imported,
+    chain: CHAIN_NAME.Binance,
+    notMainWalletKey: 'Binance-BNB',
+    importPhrase: 'ab'.repeat(32),
     importType: 'privateKey',
   });
   const stored = (await before.wallets.getChainWallet(CHAIN_NAME.Ethereum))!;
@@ -293,6 +293,7 @@ it('finds an address that was put in the place of the own one', async () => {
     [{ ...stored, address }, true],
     [{ ...stored, address, addressKey: null as unknown as string }, true],
     [{ ...stored, address, addressKey }, true], // without a record
+    [{ ...stored, address: onBinance, addressKey: `Ethereum-${onBinance}` }, true],
   ] as const) {
     await before.wallets.saveChainWallet(CHAIN_NAME.Ethereum, wallet);
     const check = start([]).check;
@@ -302,8 +303,7 @@ it('finds an address that was put in the place of the own one', async () => {
       ...(await before.wallets.getAllChainMainWallet()),
       ...(await before.wallets.getPublicNotMainWalletList()).flat(),
     ];
-    const foreign = shown.filter((one) => check.isForeign(one.address)).map((one) => one.address);
-    expect(foreign).toEqual(isForeign ? [address] : []);
+    expect(shown.filter((one) => check.isForeign(one))).toEqual(isForeign ? [wallet] : []);
   }
 
   // Whoever replaces an address can damage or delete its key, too. The phrase still tells the own address.
@@ -334,6 +334,12 @@ it('finds an address that was put in the place of the own one', async () => {
     await before.wallets.saveChainWallet(CHAIN_NAME.Ethereum, wallet);
     await database.put('chainAddress', forged, wallet.addressKey);
     expect(await before.check.confirm(wallet)).toBe(false);
+    // Beside the own one it is no better: as the active wallet, which is a copy, or as a second one of the chain.
+    await before.wallets.saveChainWallet(CHAIN_NAME.Ethereum, stored);
+    expect(await before.check.confirm(wallet)).toBe(false);
+    await before.wallets.saveChainWallet(CHAIN_NAME.Ethereum, wallet, 1);
+    expect(await before.check.confirm(wallet)).toBe(false);
+    await database.delete('chainWallet', 'Ethereum-1');
     await database.delete('chainAddress', wallet.addressKey);
   }
   database.close();
@@ -348,7 +354,7 @@ it('finds an address that was put in the place of the own one', async () => {
   vi.doUnmock('#chains/outside/index');
   vi.doUnmock('#chains/internal/internal-chain-service');
   const shown = await wallets.getAllChainMainWallet();
-  expect(shown.filter((one) => check.isForeign(one.address))).toEqual([]);
+  expect(shown.filter((one) => check.isForeign(one))).toEqual([]);
 });
 
 describe('an import', () => {

@@ -46,9 +46,9 @@ interface ManagedWallet extends Pick<NotMainWallet, 'name' | 'prohibitChangeName
         @if (!wallet.importType) {
           <w-management-rows class="mt-3" [rows]="identityRows()" />
         }
-        @if (check.isForeign(walletAddress)) {
+        @if (check.isForeign({ chain, address: walletAddress })) {
           <w-foreign-address class="mt-3" />
-        } @else if (check.isOwn(walletAddress)) {
+        } @else if (check.isOwn({ chain, address: walletAddress })) {
           <section class="mt-3 flex items-center gap-3 rounded-2xl bg-white p-4">
             <ky-icon class="text-[2.75rem]" [name]="'wallet-' + chain + '-s'" />
             <p class="min-w-0 flex-1 text-sm">
