@@ -91,14 +91,9 @@ export class AddressCheck {
       const isDamaged = error instanceof SecretsLostError && error.cause === 'damaged record';
       return !(isDamaged || error instanceof TypeError || error instanceof RangeError);
     }
-    const { privateKey, mnemonic } = info;
-    if (!privateKey && !mnemonic) return false;
+    if (!info.privateKey && !info.mnemonic) return false;
     try {
-      // A lost private key is restored from the phrase at the next start.
-      const own = privateKey
-        ? await this.chains.getChainAddressByPrivateKey(privateKey, chain)
-        : await this.addressOfPhrase(mnemonic, chain);
-      return await this.chains.isAddressEqual(chain, own, address);
+      return await this.chains.isAddressEqual(chain, await this.madeBy(info, chain), address);
     } catch (error) {
       this.console.warn(error);
       return error instanceof CodeUnavailableError;
@@ -112,9 +107,19 @@ export class AddressCheck {
     return main.some(isSame) || !imported.some(isSame);
   }
 
-  private async addressOfPhrase(phrase: string, chain: string): Promise<string> {
+  /**
+   * The address that a record's secrets make. Its phrase decides: a thief can put a copy of the encrypted phrase beside a
+   * key of his own. Without a network, the code that reads phrases may be missing, and the key has to do.
+   */
+  private async madeBy({ mnemonic, privateKey }: ChainAddressInfo, chain: string): Promise<string> {
     const { coinId } = this.chains.getChainInfo(chain);
-    return (await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, phrase)).address;
+    try {
+      if (mnemonic)
+        return (await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, mnemonic)).address;
+    } catch (error) {
+      if (!privateKey) throw error;
+    }
+    return this.chains.getChainAddressByPrivateKey(privateKey, chain);
   }
 }
 

@@ -320,15 +320,14 @@ it('finds an address that was put in the place of the own one', async () => {
     expect(answers).toEqual([false, isKnown]);
   }
   await database.put('chainAddress', record, stored.addressKey);
-  const thiefs = { mnemonic: '', privateKey: `0x${'cd'.repeat(32)}` };
+  const privateKey = `0x${'cd'.repeat(32)}`;
+  const thiefs = await before.chains.getChainAddressByPrivateKey(privateKey, CHAIN_NAME.Ethereum);
   for (const [forged, replaced = address] of [
     [record],
     [{ ...record, assets: null }],
     [{ ...record, privateKey: { tag: null } }],
-    [
-      { ...record, ...thiefs },
-      await before.chains.getChainAddressByPrivateKey(thiefs.privateKey, CHAIN_NAME.Ethereum),
-    ],
+    [{ ...record, mnemonic: '', privateKey }, thiefs],
+    [{ ...record, privateKey }, thiefs], // with a copy of the encrypted phrase
   ] as const) {
     const wallet = { ...stored, address: replaced, addressKey: `Ethereum-${replaced}` };
     await before.wallets.saveChainWallet(CHAIN_NAME.Ethereum, wallet);
