@@ -1,5 +1,5 @@
 import { exec } from 'node:child_process';
-import { readdir, readFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -7,7 +7,9 @@ import { promisify } from 'node:util';
 interface Catalogue {
   readonly translations: Readonly<Record<string, string>>;
 }
-const readCatalogue = async (file: string) => JSON.parse(await readFile(file, 'utf8')) as Catalogue;
+const read = async (file: string) => JSON.parse(await readFile(file, 'utf8')) as Catalogue;
+const catalogueOf = (locale: string) => `src/locales/${locale}/texts.json`;
+export const readCatalogue = (locale: string) => read(catalogueOf(locale));
 const values = (text: string) => [...text.matchAll(/\{\$\w+\}/g)].map(String).sort().join(' ');
 
 /** Compares the texts in the code with the catalogues: what the build lets pass fails here. */
@@ -16,31 +18,28 @@ export async function checkTexts(): Promise<void> {
   const extraction = await promisify(exec)(
     `ng extract-i18n --format json --progress false --output-path ${folder} --out-file en.json`,
   );
-  const source = new Map(Object.entries((await readCatalogue(`${folder}/en.json`)).translations));
-  const workspace = await readFile('angular.json', 'utf8');
+  const source = new Map(Object.entries((await read(`${folder}/en.json`)).translations));
   const faults = [...source.keys()]
     .filter((id) => /^\d+$/.test(id))
     .map((id) => `a text without an id: ${source.get(id)}`)
     .concat(ambiguousIds(extraction.stderr));
 
-  const locales = await readdir('src/locales');
-  for (const locale of ['zh-Hans', 'zh-Hant'])
-    if (!locales.includes(locale)) faults.push(`${locale} has no files`);
+  const locales = ['zh-Hans', 'zh-Hant'];
   for (const locale of locales) {
-    const found = new Map<string, string>();
-    for (const name of await readdir(`src/locales/${locale}`)) {
-      const file = `src/locales/${locale}/${name}`;
-      if (!workspace.includes(`"${file}"`)) faults.push(`${file} is not listed in angular.json`);
-      for (const [id, text] of Object.entries((await readCatalogue(file)).translations)) {
-        const english = source.get(id);
-        if (found.has(id)) faults.push(`${file}: "${id}" stands in two files`);
-        else if (english === undefined) faults.push(`${file}: "${id}" is used nowhere`);
-        else if (values(english) !== values(text))
-          faults.push(`${file}: "${id}" has other values than "${english}"`);
-        found.set(id, text);
-      }
+    const { translations } = await readCatalogue(locale);
+    const ids = [...(await readFile(catalogueOf(locale), 'utf8')).matchAll(/^ {4}"(.+?)":/gm)].map(
+      ([, id]) => id,
+    );
+    for (const id of ids.filter((id, index) => ids.indexOf(id) < index))
+      faults.push(`${locale}: "${id}" stands there twice`);
+    for (const [id, text] of Object.entries(translations)) {
+      const english = source.get(id);
+      if (english === undefined) faults.push(`${locale}: "${id}" is used nowhere`);
+      else if (values(english) !== values(text))
+        faults.push(`${locale}: "${id}" has other values than "${english}"`);
     }
-    for (const id of source.keys()) if (!found.has(id)) faults.push(`${locale}: "${id}" is missing`);
+    for (const id of source.keys())
+      if (!Object.hasOwn(translations, id)) faults.push(`${locale}: "${id}" is missing`);
   }
   if (faults.length) throw new Error(`The texts have ${faults.length} faults:\n  ${faults.join('\n  ')}`);
   console.log(`${source.size} texts in ${locales.length + 1} languages`);

@@ -3,11 +3,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import subsetFont from 'subset-font';
+import { readCatalogue } from './check-texts';
 import { command } from './command';
 
 /**
  * Cuts the fonts of the share posters down to what the posters say. The fonts and the list of their characters are
- * committed, so run this (`npx tsx tools/poster-fonts.ts`) when a text of `locales/<locale>/poster.json` is new.
+ * committed, so run this (`npx tsx tools/poster-fonts.ts`) when a text `poster.…` is new.
  */
 const FONTS = 'src/assets/fonts/poster';
 const CHARACTERS = 'tools/poster-characters.json';
@@ -24,9 +25,9 @@ const ascii = Array.from({ length: 95 }, (_, index) => String.fromCharCode(32 + 
 
 /** The characters of a locale's posters that the Latin font does not have. */
 export async function posterCharacters(locale: string): Promise<string> {
-  const file = await readFile(`src/locales/${locale}/poster.json`, 'utf8');
-  const { translations } = JSON.parse(file) as { translations: Record<string, string> };
-  const used = new Set(Object.values(translations).join(''));
+  const { translations } = await readCatalogue(locale);
+  const texts = Object.entries(translations).filter(([id]) => id.startsWith('poster.'));
+  const used = new Set(texts.map(([, text]) => text).join(''));
   return [...used]
     .filter((character) => !ascii.includes(character))
     .sort()
