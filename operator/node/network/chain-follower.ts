@@ -37,6 +37,8 @@ const TOLD_AGAIN_AFTER = 10 * 60_000;
 export class ChainFollower {
   /** The last block that each peer has announced. */
   private readonly heard = new WeakMap<ChainChannel, Announcement>();
+  /** The last one that each did not deliver, and will be asked for again. */
+  private readonly missed = new WeakMap<ChainChannel, Announcement>();
   private readonly busy = new WeakSet<ChainChannel>();
   private readonly told = new Map<string, number>();
   private download?: BlockDownload;
@@ -67,30 +69,32 @@ export class ChainFollower {
   private async followPeer(channel: ChainChannel): Promise<void> {
     if (this.busy.has(channel)) return;
     this.busy.add(channel);
-    let next: Announcement | undefined;
-    try {
-      while ((next = this.heard.get(channel))) {
-        this.heard.delete(channel);
+    for (let next = this.heard.get(channel); next; next = this.heard.get(channel)) {
+      this.heard.delete(channel);
+      try {
         await this.compare(channel, next);
+      } catch (error) {
+        // The peer has gone or is slow, or this node has moved on meanwhile.
+        log('%s is not followed: %o', channel.address, error);
+        void this.hearAgain(channel, next);
+        if (this.node.isOwnFailure(error))
+          this.tellOwner('This node can take no blocks', (error as Error).message);
       }
-    } catch (error) {
-      // The peer has gone or is slow, or this node has moved on meanwhile.
-      log('%s is not followed: %o', channel.address, error);
-      void this.hearAgain(channel, next!);
-      if (this.node.isOwnFailure(error))
-        this.tellOwner('This node can take no blocks', (error as Error).message);
-    } finally {
-      this.busy.delete(channel);
     }
+    this.busy.delete(channel);
   }
 
   /** Gives a busy peer another chance: where little is sent, its next block may be long in coming. */
   private async hearAgain(channel: ChainChannel, announced: Announcement): Promise<void> {
     const { failures = 0, height, signature } = announced;
     if (failures === MOST_FAILURES) return;
+    const isWaiting = this.missed.has(channel);
+    this.missed.set(channel, { height, signature, failures: failures + 1 });
+    if (isWaiting) return;
     await sleep(RETRY_AFTER * 2 ** failures);
-    if (!channel.isClosed && !this.heard.has(channel))
-      this.hear(channel, { height, signature, failures: failures + 1 });
+    const missed = this.missed.get(channel)!;
+    this.missed.delete(channel);
+    if (!channel.isClosed && !this.heard.has(channel)) this.hear(channel, missed);
   }
 
   private async compare(channel: ChainChannel, { height, signature }: Announcement): Promise<void> {

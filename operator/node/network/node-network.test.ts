@@ -115,24 +115,25 @@ it('tells a peer again of the transactions that it has missed', async () => {
   }
 });
 
-it('asks a busy peer again for a block of which it hears only once', async () => {
+it('asks a busy peer again for the last block of which it has heard', async () => {
   const [first, second] = [await startNetwork(), await startNetwork()];
   const chain = new FundedChain(first.node, ['alice']);
   const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
-  const answer = vi.spyOn(first['archive'], 'block').mockImplementationOnce(() => {
+  const beBusy = () => {
     throw new Error('busy');
-  });
+  };
+  vi.spyOn(first['archive'], 'block').mockImplementationOnce(beBusy).mockImplementationOnce(beBusy);
+  const blocks = [await chain.forge(), await chain.forge()];
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {
     first.add(near);
     second.add(far);
-    first.tellOf(await chain.forge());
+    for (const block of blocks) first.tellOf(block);
     // Within seconds, long before the next reminder.
     await vi.waitFor(() => {
       vi.advanceTimersByTime(500);
-      expect(second.node.height).toBe(2);
+      expect(second.node.height).toBe(3);
     });
-    expect(answer).toHaveBeenCalledTimes(2);
   } finally {
     vi.useRealTimers();
   }

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { createKeypair, detachedSign } from '#chain-core/model/accounts/account-keys';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
@@ -56,6 +57,27 @@ it('a stranger who promises blocks and gives none does not keep the node from it
   await announce();
   await vi.waitFor(() => expect(network['follower']['download']).toBeDefined());
   expect(network['follower'].isCatchingUp).toBe(false);
+  network.stop();
+});
+
+it('a stranger who announces blocks that do not exist is asked again for one of them, not for all', async () => {
+  const network = new NodeNetwork(node);
+  const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
+  network.add(near, 'stranger');
+  const stranger = ChainChannel.create(node.core.moduleMap, far);
+  const ask = vi.fn(() => ({}));
+  stranger.on('onQueryBlock', ask);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    for (let count = 1; count <= 20; count++) {
+      await stranger.broadcastBlock(own.with({ height: 100, signatureBuffer: randomBytes(64) }));
+      await vi.waitFor(() => expect(ask).toHaveBeenCalledTimes(count));
+      await new Promise(setImmediate);
+    }
+    expect(vi.getTimerCount()).toBeLessThan(5);
+  } finally {
+    vi.useRealTimers();
+  }
   network.stop();
 });
 
