@@ -191,7 +191,7 @@ test('whatever goes wrong, the words are clear, and nothing is lost or paid twic
   await setTroubles(page, {});
   await submit(form).dblclick();
   await confirm(page);
-  await expect(page.getByRole('dialog', { name: 'you might pay twice' })).toBeVisible();
+  await expect(page.getByRole('dialog', { name: 'Check the history of your orders' })).toBeVisible();
   await setTroubles(page, { paths: '/payment/recharge$|/wallet/tron/trans/(receipt|pending)', silent: true });
   await page.getByRole('button', { name: 'Pay anyway' }).click();
   await expect(page.getByRole('dialog', { name: 'No answer yet' })).toBeVisible({ timeout: 60_000 });

@@ -322,7 +322,7 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await setTroubles(page, { paths: `${path}/broadcast`, refuse });
   await enter(page, PASSWORD);
   // The first payment was never answered, so the chain may still have it.
-  const twice = page.getByRole('dialog', { name: 'you might pay twice' });
+  const twice = page.getByRole('dialog', { name: 'may have been made' });
   await twice.getByRole('button', { name: 'Pay anyway' }).click();
   await expect(toast(page)).toHaveText('The fee must be at least 0.0006 RVLN');
 
