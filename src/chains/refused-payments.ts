@@ -45,7 +45,9 @@ export class RefusedPaymentStore {
     });
     const until = state === 'refused' ? doubtEnd : undefined;
     const noted = state === 'ordered' || state === 'replaced' ? [] : [{ ...payment, isTaken, until }];
-    await this.write(addressKey, [...others, ...noted]);
+    await this.walletStore.updateChainAddressInfo(addressKey, {
+      refusedTransfers: [...others, ...noted].slice(-MOST_PAYMENTS),
+    });
   }
 
   /**
@@ -99,12 +101,12 @@ export class RefusedPaymentStore {
     const { txIds, isMixed, successor, later } = refusedPayments;
     const nonce = isMixed ? undefined : refusedPayments.nonce;
     const followers = [successor, later].flatMap((txId) => txId ?? []);
-    const isOver = (await Promise.all(followers.map((txId) => isInBlock(txId).catch(() => false)))).includes(
-      true,
-    );
-    const adopted = isOver ? [] : txIds.map((txId) => ({ txId, receiver: '', nonce }));
-    await this.write(addressKey, [...refusedTransfers, ...adopted]);
-    await this.walletStore.updateChainAddressInfo(addressKey, { refusedPayments: undefined });
+    const found = await Promise.all(followers.map((txId) => isInBlock(txId).catch(() => false)));
+    const adopted = found.includes(true) ? [] : txIds.map((txId) => ({ txId, receiver: '', nonce }));
+    await this.walletStore.updateChainAddressInfo(addressKey, {
+      refusedPayments: undefined,
+      refusedTransfers: [...refusedTransfers, ...adopted],
+    });
   }
 
   /** The stored address; nothing for an unknown one, which has no payments. */
@@ -112,11 +114,6 @@ export class RefusedPaymentStore {
     addressKey: AddressKey,
   ): Promise<Pick<PublicAddressInfo, 'refusedPayments' | 'refusedTransfers'>> {
     return this.walletStore.getPublicAddressInfo(addressKey).catch(() => ({}));
-  }
-
-  private async write(addressKey: AddressKey, payments: readonly SentPayment[]): Promise<void> {
-    const refusedTransfers = payments.slice(-MOST_PAYMENTS);
-    await this.walletStore.updateChainAddressInfo(addressKey, { refusedTransfers });
   }
 }
 
