@@ -62,7 +62,7 @@ const payment: PreparedPayment = {
     fee: '5000',
     symbol: 'RVLN',
     decimals: 8,
-    balance: '200000000',
+    mainBalance: '200000000',
     status: PAYMENT_DETAILS_PAGE_STATUS.TransferDetails,
   },
   fee: payments.feeOf(chain, senderAddress, TRANSFER_FEES),

@@ -114,7 +114,7 @@ export class SetTransactionPasswordPage extends PageBase {
   private async send(): Promise<boolean> {
     const { chain, address: senderAddress } = this;
     const { symbol, decimals, service } = this.chains.getChainInfo(chain as InternalChain);
-    const [{ mnemonic }, larkspirePasswordPublicKey, balance, fee] = await Promise.all([
+    const [{ mnemonic }, larkspirePasswordPublicKey, mainBalance, fee] = await Promise.all([
       this.walletStore.getChainAddressInfo(this.addressKey),
       this.payments.getPayPasswordKey(chain, senderAddress),
       service.getAddressBalance(senderAddress),
@@ -127,7 +127,7 @@ export class SetTransactionPasswordPage extends PageBase {
       fee,
       symbol,
       decimals,
-      balance,
+      mainBalance,
       mnemonic,
       larkspirePasswordPublicKey,
     });

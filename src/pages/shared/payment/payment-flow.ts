@@ -197,7 +197,7 @@ export class PaymentFlow {
 
     const transfer = { receiveAddress, assetType, amount: String(units) };
     const keys = larkspirePasswordPublicKey === undefined ? { privateKey } : { mainSecret: mnemonic, remark };
-    const feeInfo = { fee: String(fee.units()), symbol, decimals, balance: String(mainBalance) };
+    const feeInfo = { fee: String(fee.units()), symbol, decimals, mainBalance: String(mainBalance) };
     return {
       fee,
       args: {
@@ -271,7 +271,7 @@ export class PaymentFlow {
     { args, detail, fee }: PreparedPayment,
     password?: Pick<PayPasswordCheckEntry, 'status' | 'paysecret'>,
   ): Promise<SignedTransaction | undefined> {
-    const { chain, senderAddress, balance, symbol } = detail;
+    const { chain, senderAddress, mainBalance, symbol } = detail;
     if (!(await this.confirmFee(detail, fee))) return undefined;
     const service: ChainServiceInterface = this.chains.getChainService(chain);
     const create = () => service.createTransaction({ ...args, ...paySecretOf(password) });
@@ -290,7 +290,7 @@ export class PaymentFlow {
         $localize`:@@payment.feeRisen:The network fee has risen. Please confirm it again`,
       );
     }
-    if (fee.family === 'tron' && args.assetType !== symbol && BigInt(created.fee) > BigInt(balance)) {
+    if (fee.family === 'tron' && args.assetType !== symbol && BigInt(created.fee) > BigInt(mainBalance)) {
       if (!(await this.confirmLowFee())) return undefined;
       if (this.chains.checkTransactionExpiration(created.transaction, chain)) {
         this.console.warn('This transfer has expired, please operate again');

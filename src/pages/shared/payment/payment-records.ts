@@ -20,11 +20,11 @@ export interface PaymentDetailInput {
   readonly status: PAYMENT_DETAILS_PAGE_STATUS;
   readonly chain: string;
   readonly senderAddress: string;
-  /** The fee, and what its asset, the chain's main one, still holds. */
+  /** The fee, in the chain's main asset, and what the payer has of that. */
   readonly fee: string;
   readonly symbol: string;
   readonly decimals: number;
-  readonly balance: string;
+  readonly mainBalance: string;
 
   readonly receiveAddress?: string;
   /** How the user's address book calls the receiver. */

@@ -129,8 +129,8 @@ export class PaymentStepsComponent extends PageBase {
   });
 
   private leaveDetails(): void {
-    const { status, balance, fee, symbol } = this.dataInfo();
-    if (status === PAYMENT_DETAILS_PAGE_STATUS.TransactionPassword && BigInt(balance) < BigInt(fee)) {
+    const { status, mainBalance, fee, symbol } = this.dataInfo();
+    if (status === PAYMENT_DETAILS_PAGE_STATUS.TransactionPassword && BigInt(mainBalance) < BigInt(fee)) {
       void ToastPlugin.show($localize`:@@payment.lowBalance:Insufficient balance in ${symbol}:symbol:`);
     } else this.askFrom(0);
   }

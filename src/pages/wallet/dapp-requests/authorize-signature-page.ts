@@ -125,7 +125,7 @@ export class WalletAuthorizeSignaturePage extends PageBase {
       const { chain, address: senderAddress } = larkspirePasswordPublicKey[0]!;
       const status = PAYMENT_DETAILS_PAGE_STATUS.InputPassword;
       // The page has shown the costs.
-      const costs = { fee: '0', balance: '0', symbol: '', decimals: 0 };
+      const costs = { fee: '0', mainBalance: '0', symbol: '', decimals: 0 };
       const input = { status, chain, senderAddress, larkspirePasswordPublicKey, ...costs };
       const answer = await confirmPayment(this.overlays, input);
       if (!answer) return undefined;
