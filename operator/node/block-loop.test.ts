@@ -9,6 +9,7 @@ import { Resolve } from '#toolkit/module-store';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
 import { startNode, type ChainNode } from './chain-node';
 import { firstBlockOf, FundedChain, fundedChain } from './testing/funded-chain';
+import { keepBlob } from './testing/kept-blob';
 
 const COIN = 10n ** 8n;
 const names = ['alice', 'bob', 'carol'] as const;
@@ -318,6 +319,20 @@ it('does not take a payment for impossible that only has no room in this block',
   Object.defineProperty(node.config, 'maxBlockSize', { value: 1.6 * payments[0].getBytes().length });
   expect((await node.forge(chain.forgers)).transactions).toHaveLength(1);
   expect(node.pool.isPossible(payments[1].signature)).toBe(true);
+  expect((await node.forge(chain.forgers)).transactions).toHaveLength(1);
+});
+
+it('takes payments without blobs into a block that has no room for more of these', async () => {
+  const chain = await fundedChain('homeChain');
+  const { node, accounts } = chain;
+  const picture = await keepBlob(node, Buffer.from('hello'));
+  const recipientId = accounts.bob.address;
+  for (const [i, remark] of [{ picture }, { picture }, {}].entries())
+    await node.accept(
+      await chain.create('alice', 'TRANSFER_ASSET', chain.coins(BigInt(i + 1)), { recipientId, remark }),
+    );
+  Object.defineProperty(node.config, 'maxBlockBlobSize', { value: 5 });
+  expect((await node.forge(chain.forgers)).transactions).toHaveLength(2);
   expect((await node.forge(chain.forgers)).transactions).toHaveLength(1);
 });
 

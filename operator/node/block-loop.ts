@@ -66,11 +66,10 @@ export class BlockLoop {
       roundOfflineGeneratersHashMap: slot.roundOfflineGeneratersHashMap,
     };
     let isFull = false;
-    const stop = () => void (isFull = true);
     let failure: unknown;
     const emitter = this.emitterFor(last, {
-      nearMaxPayloadLength: stop,
-      nearMaxBlobSize: stop,
+      // Blobs alone fill no block: payments without any still have room.
+      nearMaxPayloadLength: () => void (isFull = true),
       beginDealTransaction: ({ transaction }: { transaction: Transaction }) => this.checkBlobs(transaction),
       beforeSignatureBlock: async (made: BlockModel) =>
         made.assign({ asset: await this.assetOf(made, await this.figuresOf(height)) }),
