@@ -60,8 +60,8 @@ export interface Order extends OrderDraft {
   readonly isSetAside?: boolean;
 }
 
-/** The chain of an order's payment, as the database reads it. */
-const CHAIN = "json_extract(content, '$.payment.chainName')";
+/** How many orders that were given up are looked at in each run: anybody can cause many. */
+const LOOKED_AT_ONCE = 100;
 
 /**
  * The orders of all kinds. Each step is stored before it is taken, and repeated only with the same signed bytes. So
@@ -70,6 +70,7 @@ const CHAIN = "json_extract(content, '$.payment.chainName')";
 export class OrderBook {
   private readonly submissions = new Map<string, Promise<unknown>>();
   private advancing?: Promise<void>;
+  private lastLookedAt = 0;
 
   constructor(
     private readonly store: Store,
@@ -78,10 +79,8 @@ export class OrderBook {
     /** Called when an order is complete, within the database transaction that stores this. */
     private readonly onDone: (order: Order) => void,
   ) {
-    // It holds all that is asked each second of orders that were given up, however many they become.
     store.run(
-      `CREATE INDEX IF NOT EXISTS payment_order_given_up ON payment_order (n, id, payment, ${CHAIN})
-        WHERE state = 'paymentFailed'`,
+      "CREATE INDEX IF NOT EXISTS payment_order_given_up ON payment_order (n) WHERE state = 'paymentFailed'",
     );
   }
 
@@ -182,12 +181,16 @@ export class OrderBook {
 
   /**
    * Orders whose payment was given up when its last height had passed, and is in a block all the same: a fork of the
-   * chain can bring back payments of any age.
+   * chain can bring back payments of any age. Each run looks at the next ones, and begins again after the last.
    */
   private broughtBack(): string[] {
-    const givenUp = this.store.all<{ id: string; payment: string; chain: string }>(
-      `SELECT id, payment, ${CHAIN} AS chain FROM payment_order WHERE state = 'paymentFailed' ORDER BY n`,
+    const givenUp = this.store.all<{ n: number; id: string; payment: string; chain: string }>(
+      `SELECT n, id, payment, json_extract(content, '$.payment.chainName') AS chain FROM payment_order
+        WHERE state = 'paymentFailed' AND n > ? ORDER BY n LIMIT ?`,
+      this.lastLookedAt,
+      LOOKED_AT_ONCE,
     );
+    this.lastLookedAt = givenUp.length < LOOKED_AT_ONCE ? 0 : givenUp.at(-1)!.n;
     const isInBlock = (name: string, payment: string) =>
       this.chains.find((chain) => chain.name === name)?.receiptOf(payment)?.isInBlock;
     return givenUp.filter(({ chain, payment }) => isInBlock(chain, payment)).map(({ id }) => id);
