@@ -29,7 +29,7 @@ export function entityRequests(own: string, { offer, offers, gift, blockOfGift }
       receiveAddress: own,
       assetInfo: { ...ofFactory, taxAssetPrealnum: '0' },
       details: [{ entityId: 'apple' }],
-      shows: ['Create entity', 'You give0.1 OVT'],
+      shows: ['Create entity', 'You give 0.1 OVT'],
     },
     {
       transactionType: 'ETY-04',
@@ -38,13 +38,13 @@ export function entityRequests(own: string, { offer, offers, gift, blockOfGift }
         ...ofFactory,
         entityStructList: ['kiwi', 'lime'].map((entityId) => ({ entityId, taxAssetPrealnum: '0' })),
       },
-      shows: ['Create entity', 'You give0.2 OVT'],
+      shows: ['Create entity', 'You give 0.2 OVT'],
     },
     {
       transactionType: 'ECA-00',
       receiveAddress: undefined,
       details: [{ assetInfo: { ...thing, ...price, toExchangeAssetType: `${factoryId}_apple` } }],
-      shows: ['Initiate exchange', `You give${factoryId}_apple`, 'You get3 OVT'],
+      shows: ['Initiate exchange', `You give ${factoryId}_apple`, 'You get 3 OVT'],
     },
     {
       transactionType: 'ECA-02',
@@ -53,7 +53,7 @@ export function entityRequests(own: string, { offer, offers, gift, blockOfGift }
         return { ...thing, toExchangeAssetType: `m_${factoryId}_${name}` };
       }),
       beExchangeInfo: price,
-      shows: ['Initiate exchange', `m_${factoryId}_lime`, 'You get6 OVT'],
+      shows: ['Initiate exchange', `m_${factoryId}_lime`, 'You get 6 OVT'],
     },
     {
       transactionType: 'ECA-01',
@@ -64,7 +64,7 @@ export function entityRequests(own: string, { offer, offers, gift, blockOfGift }
         toExchangeAssetPrealnum: '1',
         beExchangeAssetPrealnum: '20000000',
       },
-      shows: ['Accept exchange', 'You give0.2 OVT', '_pear'],
+      shows: ['Accept exchange', 'You give 0.2 OVT', '_pear'],
     },
     {
       transactionType: 'ECA-03',
@@ -72,12 +72,12 @@ export function entityRequests(own: string, { offer, offers, gift, blockOfGift }
       transactionSignature: offers.signature,
       toExchangeInfoList: several['toExchangeAssets'],
       beExchangeInfo: several['beExchangeAsset'],
-      shows: ['Accept exchange', 'You give0.4 OVT', '_plum', '_fig'],
+      shows: ['Accept exchange', 'You give 0.4 OVT', '_plum', '_fig'],
     },
     {
       transactionType: 'AST-14',
       giftInfo: { ...shares, amount: '200000000' },
-      shows: ['Initate gifts', 'You give2 OVT'],
+      shows: ['Initate gifts', 'You give 2 OVT'],
     },
     {
       transactionType: 'AST-15',
@@ -88,7 +88,7 @@ export function entityRequests(own: string, { offer, offers, gift, blockOfGift }
         transactionSignature: gift.signature,
         amount: '30000000',
       },
-      shows: ['Receiving gifts', 'You get0.3 OVT'],
+      shows: ['Receiving gifts', 'You get 0.3 OVT'],
     },
   ];
 }
@@ -140,8 +140,8 @@ export function trapRequests(own: string, tron: string, { offer, gift }: Friends
       ...acceptance,
       receiveAddress: nobody,
       toExchangeInfo: recordIn(offer, 'toExchangeAny'),
-      shows: 'You give0.2 OVT',
-      hides: 'You get0.2',
+      shows: 'You give 0.2 OVT',
+      hides: 'You get 0.2',
     },
     {
       ...acceptance,
