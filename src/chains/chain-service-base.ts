@@ -92,6 +92,10 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
     return false;
   }
 
+  async isLate(_sent: SentTransaction): Promise<boolean> {
+    return false;
+  }
+
   async hasArrived(sendAddress: string, txId: string): Promise<boolean> {
     // Ask in this order: a block may take what waits meanwhile.
     const waiting = await this.getAssetTypePendingTrans(sendAddress, '');

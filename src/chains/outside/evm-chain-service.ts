@@ -131,6 +131,11 @@ abstract class EvmChainService extends OutsideChainService {
     });
   }
 
+  /** The server counts a payment at once, but may list it some seconds later. */
+  override async isLate({ senderAddress, created }: SentTransaction): Promise<boolean> {
+    return BigInt(await this.getTransactionNounce(senderAddress)) > BigInt(created.nonce!);
+  }
+
   /**
    * Signs the call of a token's contract that the server has prepared, but only if it is exactly the wanted transfer.
    */

@@ -299,6 +299,7 @@ describe('a payment that was refused', () => {
     const [theirs, own] = [await sign(), await sign()];
     await send(theirs);
     expect([await chain.isReplaced(own), await chain.isReplaced(theirs)]).toEqual([true, false]);
+    expect([await chain.isLate(own), await chain.isLate(await sign())]).toEqual([true, false]);
     await ask('desk/release', { address: senderAddress });
     const stranger = await payerOn('ETH');
     const { created } = await stranger.sign();

@@ -32,9 +32,9 @@ interface Circumstances {
   readonly isOrder?: boolean;
   /**
    * Another phone with the same keys has sent this very transaction, another one of the same amount since, or one that
-   * this one would replace.
+   * this one would replace; or one that has its nonce, and is not listed yet.
    */
-  readonly otherPhone?: 'same' | 'another' | 'replacing';
+  readonly otherPhone?: 'same' | 'another' | 'replacing' | 'unlisted';
   /** The user wants the payment sent again, but not one of the same amount beside it. */
   readonly isCareful?: boolean;
 }
@@ -61,6 +61,7 @@ async function deliver(
     },
     noteDelivery: async (_: SignedTransaction, state: DeliveryState) => void noted.push(state),
     isReplaced: async () => otherPhone === 'replacing' && sent.length > 0,
+    isLate: async () => otherPhone === 'unlisted',
     isOver: async () => known() === 'over',
     hasRepetition: async () => otherPhone === 'another',
     hasArrived: async () => (sent.length ? known() === 'arrived' : otherPhone === 'same'),
@@ -146,6 +147,8 @@ test('two phones with the same keys pay once when one payment was meant', async 
   expect(replacing).toMatchObject({ result: same.result, sent: ['signed'], noted: ['unknown', 'replaced'] });
   const atOnce = await deliver([[refusal, 'nothing']], { otherPhone: 'replacing' });
   expect(atOnce.result).toEqual(same.result);
+  const unlisted = await deliver([[refusal, 'nothing']], { otherPhone: 'unlisted' });
+  expect(unlisted).toMatchObject({ result: same.result, noted: ['unknown', 'refused'] });
 });
 
 /** Signs a prepared payment, after an earlier one of which the service says this. The user says yes, or no. */

@@ -333,8 +333,9 @@ export class PaymentFlow {
     }
     const isReplaced = await this.answerOf(service.isReplaced(payment));
     await this.answerOf(service.noteDelivery(payment, isReplaced ? 'replaced' : 'refused'));
-    // Another phone with this wallet has paid in the same moment. The server's words for that say nothing to the user.
-    if (isReplaced) throw new UserFacingError(outdatedText);
+    // Another window or phone with this wallet has paid in the same moment. The server's words for that say nothing to the
+    // user.
+    if (isReplaced || (await this.answerOf(service.isLate(payment)))) throw new UserFacingError(outdatedText);
     const { reason } = delivery;
     const { fee, chain } = payment;
     if (!(reason instanceof FeeError) || fee?.family !== 'internal') throw reason;
