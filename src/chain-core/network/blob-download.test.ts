@@ -25,8 +25,9 @@ function peersWith(answer: (start: number, end: number, attempt: number) => Uint
   };
   const stored: number[] = [];
   const saveAsBlob = vi.fn();
+  const requestStorage = vi.fn<BlobSha256Writer['requestStorage']>(() => 1);
   const blobSha256Writer: Partial<BlobSha256Writer> = {
-    requestStorage: () => 1,
+    requestStorage,
     saveChunk: (_, index, bytes) => (stored[index] = bytes.length),
     saveAsBlob,
   };
@@ -40,7 +41,7 @@ function peersWith(answer: (start: number, end: number, attempt: number) => Uint
   );
   asking.blobSupportAlgorithms = ['SHA256'];
   const download = (downloadSize: number) => asking.downloadBlob({ algorithm: 'SHA256', hash, downloadSize });
-  return { asking, asked, download, ranges, stored, close, saveAsBlob };
+  return { asking, asked, download, ranges, stored, close, requestStorage, saveAsBlob };
 }
 
 beforeEach(() => {
@@ -48,6 +49,13 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.useRealTimers();
+});
+
+it('cuts an endless content type, which no message to other peers could hold', async () => {
+  const { asked, download, requestStorage } = peersWith((start, end) => new Uint8Array(end - start));
+  asked.on('onOpenBlob', () => ({ descriptor: 7, contentType: 'x'.repeat(1000) }));
+  await download(5);
+  expect(requestStorage.mock.lastCall![3]).toBe('x'.repeat(255));
 });
 
 it('fetches a blob in pieces, and again what failed', async () => {

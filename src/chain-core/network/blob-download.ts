@@ -9,6 +9,8 @@ import { ChannelResponseStatus } from './messages';
 import { reportedFailure } from './reported-failure';
 
 const CHUNK_SIZE = 1024 * 1024;
+/** Whoever fetches the blob from this node gets its content type in the same message as all else that is said of it. */
+const LONGEST_CONTENT_TYPE = 255;
 const PARALLEL_CHUNKS = 3;
 const ATTEMPTS = 3;
 const RETRY_AFTER = 100;
@@ -39,7 +41,8 @@ export async function downloadBlob(
     throw refusal('FAIL_TO_DOWNLOAD_BLOB', { hash, size });
   }
   if (!isSuccess(opened)) throw reportedFailure(opened);
-  const { descriptor, contentType } = opened;
+  const { descriptor } = opened;
+  const contentType = opened.contentType.slice(0, LONGEST_CONTENT_TYPE);
   try {
     const chunkSize = Math.min(CHUNK_SIZE, size);
     const pointer = await store.requestStorage(blob, size, chunkSize, contentType, 0);
