@@ -1,7 +1,7 @@
 import '@angular/localize/init';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
-import type { PublicAddressInfo } from '#wallet/stores/wallet-records';
+import type { PublicAddressInfo, SentPayment } from '#wallet/stores/wallet-records';
 import { rootInjector } from '#wallet/testing/root-injector';
 import type { DeliveryState, EarlierPayment } from './chain-contract';
 import { RefusedPaymentStore } from './refused-payments';
@@ -21,8 +21,12 @@ async function phoneThat(sent: readonly Sent[], shown: Record<string, number>, s
   const start = Date.now();
   const address = { ...stored };
   const walletStore = {
-    getPublicAddressInfo: async () => address,
+    getPublicAddressInfo: async () => ({ ...address }),
     updateChainAddressInfo: async (_: string, fields: object) => Object.assign(address, fields),
+    updateSentPayments: async (
+      _: string,
+      change: (known: readonly SentPayment[]) => readonly SentPayment[],
+    ) => void (address.refusedTransfers = change(address.refusedTransfers ?? [])),
   };
   const payments = rootInjector({ provide: WalletDataStorageService, useValue: walletStore }).get(
     RefusedPaymentStore,
@@ -31,8 +35,10 @@ async function phoneThat(sent: readonly Sent[], shown: Record<string, number>, s
     if (txId in shown) return Date.now() - start >= shown[txId]!;
     throw new Error('time out');
   };
-  for (const [txId, receiver, state, nonce] of sent)
-    await payments.note('Tron-me', { txId, receiver, nonce }, state);
+  // At once, as from two windows.
+  await Promise.all(
+    sent.map(([txId, receiver, state, nonce]) => payments.note('Tron-me', { txId, receiver, nonce }, state)),
+  );
   return async (receiver: string, nonce?: string): Promise<Earlier> => {
     const answer = payments.earlierPayment(
       'Tron-me',
@@ -89,6 +95,15 @@ test.each<[string, readonly Sent[], shown: Record<string, number>, asked: Earlie
   ['whose nonce the new one takes', [['1', 'Bob', 'unknown', '6']], { 1: never }, undefined],
   ['to somebody else that nobody answered', [['1', 'Carol', 'unknown', '5']], { 1: never }, 'openElsewhere'],
   ['to somebody else that was taken', [['1', 'Carol', 'taken', '5']], { 1: never }, undefined],
+  [
+    'to somebody else, and an order that was taken',
+    [
+      ['1', 'Carol', 'unknown', '4'],
+      ['2', 'Bob', 'ordered', '5'],
+    ],
+    { 1: never, 2: never },
+    undefined,
+  ],
   [
     'whose nonce was used',
     [

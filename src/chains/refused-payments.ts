@@ -32,22 +32,22 @@ export class RefusedPaymentStore {
    * that it excludes. What the user has been asked about only counts if it arrives within a day.
    */
   async note(addressKey: AddressKey, payment: SentPayment, state: DeliveryState): Promise<void> {
-    const { refusedTransfers = [] } = await this.read(addressKey);
-    const isTaken = state === 'taken';
-    const isAccepted = isTaken || state === 'ordered';
+    // Nobody is asked about an order's payment: the operator may send it later, and the history of the orders shows it.
+    const isAsked = state === 'ordered';
+    const isTaken = isAsked || state === 'taken';
     const doubtEnd = Date.now() + DOUBT_MS;
-    const others = refusedTransfers.flatMap((other) => {
+    const keep = (other: SentPayment): SentPayment | [] => {
       if (other.txId === payment.txId) return [];
-      if (!isAccepted) return other;
+      if (!isTaken) return other;
       if (excludes(other, payment)) return [];
       if (!hasReceiver(other, payment.receiver)) return other;
       return other.isTaken ? [] : { ...other, isAsked: true, until: doubtEnd };
-    });
+    };
     const until = state === 'refused' ? doubtEnd : undefined;
-    const noted = state === 'ordered' || state === 'replaced' ? [] : [{ ...payment, isTaken, until }];
-    await this.walletStore.updateChainAddressInfo(addressKey, {
-      refusedTransfers: [...others, ...noted].slice(-MOST_PAYMENTS),
-    });
+    const noted = state === 'replaced' ? [] : [{ ...payment, isTaken, isAsked, until }];
+    await this.walletStore.updateSentPayments(addressKey, (known) =>
+      [...known.flatMap(keep), ...noted].slice(-MOST_PAYMENTS),
+    );
   }
 
   /**
@@ -96,17 +96,15 @@ export class RefusedPaymentStore {
 
   /** Takes over what earlier releases remembered in Ethereum's family, unless a later payment has used up the nonce. */
   private async adoptRecords(addressKey: AddressKey, { isInBlock }: Witness): Promise<void> {
-    const { refusedPayments, refusedTransfers = [] } = await this.read(addressKey);
+    const { refusedPayments } = await this.read(addressKey);
     if (!refusedPayments) return;
     const { txIds, isMixed, successor, later } = refusedPayments;
     const nonce = isMixed ? undefined : refusedPayments.nonce;
     const followers = [successor, later].flatMap((txId) => txId ?? []);
     const found = await Promise.all(followers.map((txId) => isInBlock(txId).catch(() => false)));
     const adopted = found.includes(true) ? [] : txIds.map((txId) => ({ txId, receiver: '', nonce }));
-    await this.walletStore.updateChainAddressInfo(addressKey, {
-      refusedPayments: undefined,
-      refusedTransfers: [...refusedTransfers, ...adopted],
-    });
+    await this.walletStore.updateSentPayments(addressKey, (known) => [...known, ...adopted]);
+    await this.walletStore.updateChainAddressInfo(addressKey, { refusedPayments: undefined });
   }
 
   /** The stored address; nothing for an unknown one, which has no payments. */

@@ -1,7 +1,13 @@
 import { clampDecimals } from '#chains/vocabulary/known-tokens';
 import type { Table } from './database';
 import type { RecordProtection } from './protected-records';
-import type { AddressKey, ChainAddressAsset, ChainAddressInfo, PublicAddressInfo } from './wallet-records';
+import type {
+  AddressKey,
+  ChainAddressAsset,
+  ChainAddressInfo,
+  PublicAddressInfo,
+  SentPayment,
+} from './wallet-records';
 
 /** The addresses of a wallet store, with their keys and assets. */
 export class AddressRecords<Info extends ChainAddressInfo> {
@@ -53,6 +59,17 @@ export class AddressRecords<Info extends ChainAddressInfo> {
         isCustomAssets: isCustomAssets || stored.isCustomAssets,
       };
     });
+  }
+
+  /** Changes what is remembered of payments, in one step: another window may pay at the same moment. */
+  updateSentPayments(
+    addressKey: AddressKey,
+    change: (known: readonly SentPayment[]) => readonly SentPayment[],
+  ): Promise<true> {
+    return this.change(addressKey, (stored) => ({
+      ...stored,
+      refusedTransfers: change(stored.refusedTransfers ?? []),
+    }));
   }
 
   async get(addressKey: AddressKey): Promise<Info> {

@@ -345,6 +345,12 @@ export class WalletDataStorage {
     return this.addressRecords.updateAssets(...change);
   }
 
+  updateSentPayments(
+    ...change: Parameters<AddressRecords<ChainAddressInfo>['updateSentPayments']>
+  ): Promise<true> {
+    return this.addressRecords.updateSentPayments(...change);
+  }
+
   deleteChainAddressInfo(addressKey: AddressKey): Promise<true> {
     return this.addresses.delete(addressKey);
   }

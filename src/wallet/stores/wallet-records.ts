@@ -100,7 +100,7 @@ export interface SentPayment {
   readonly nonce?: string;
   /** Whether the server has accepted it. */
   readonly isTaken?: boolean;
-  /** Whether the user has paid again, having been asked. */
+  /** Whether nobody is asked about it: the user has been, and paid again, or it pays for an order. */
   readonly isAsked?: boolean;
   /** Until when it counts, in milliseconds since 1970. */
   readonly until?: number;
