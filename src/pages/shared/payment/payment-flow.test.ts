@@ -23,7 +23,8 @@ import { PaymentFlow, type PreparedPayment, type SignedTransaction } from './pay
 
 const timeOut = new FetchError('time out');
 const refusal = new FetchError('nonce too low', 400, { success: false });
-const expired = 'Nothing was paid: the payment has expired. Please pay again';
+const expired =
+  'The payment has expired without being confirmed. Check your transactions before you pay again';
 /** What the chain knows of the payment: whether it has arrived or run out, or nobody answers. */
 type Knowledge = 'nothing' | 'arrived' | 'over' | 'noAnswer';
 

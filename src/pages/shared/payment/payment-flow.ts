@@ -94,7 +94,7 @@ type Delivery =
   | { readonly state: 'unknown' }
   | { readonly state: 'refused'; readonly reason: unknown };
 
-const expiredText = $localize`:@@payment.expired:Nothing was paid: the payment has expired. Please pay again`;
+const expiredText = $localize`:@@payment.expired:The payment has expired without being confirmed. Check your transactions before you pay again`;
 const repeatedText = $localize`:@@payment.repeated:You have paid the same amount to the same receiver since, perhaps from another phone. If you send this payment, too, you pay twice.`;
 const refusedText = $localize`:@@payment.refused:The payment was not accepted`;
 export const outdatedText = $localize`:@@payment.outdated:Data has been updated, please resubmit`;
