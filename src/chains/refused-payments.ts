@@ -71,18 +71,19 @@ export class RefusedPaymentStore {
       const isLastLook = Date.now() >= end;
       const arrived: SentPayment[] = [];
       const open: SentPayment[] = [];
-      for (const one of known) {
+      const look = async (one: SentPayment): Promise<void> => {
         const isConcerned =
           hasReceiver(one, payment.receiver) || (payment.nonce && one === last && !one.isTaken);
-        if (!isConcerned || excludes(one, payment) || one.until! < Date.now()) continue;
+        if (!isConcerned || excludes(one, payment) || one.until! < Date.now()) return;
         if (await hasArrived(one)) {
           if (!one.isTaken) arrived.push(one);
-          continue;
+          return;
         }
-        if (one.isAsked) continue;
+        if (one.isAsked) return;
         const rivals = known.filter((other) => other !== one && excludes(other, one));
         if (!(await Promise.all(rivals.map(hasArrived))).includes(true)) open.push(one);
-      }
+      };
+      await Promise.all(known.map(look));
       if (!arrived.length && !open.length) return undefined;
       // Also what has arrived gets some time: another window may be waiting for the server's answer.
       if (!isLastLook) continue;

@@ -89,6 +89,8 @@ export class WalletAuthorizeSignaturePage extends PageBase {
         const key = keyOf(payer!);
         const turn = turns.forceGet(key);
         signatures.push(await sign!(passwords.get(key), turn, payments));
+        // Who refuses while an earlier payment is looked for has handed over nothing.
+        if (this.isDestroyed) return;
         // A message costs nothing, and takes no transaction's place.
         if (costs?.length) turns.set(key, turn + 1);
       }
