@@ -22,6 +22,7 @@ import { booleanAttribute, Component, input } from '@angular/core';
       --handle-transition: transform 0.3s, background 0.3s;
 
       display: inline-flex;
+      flex-shrink: 0;
       align-items: center;
       box-sizing: border-box;
       width: var(--width);

@@ -43,7 +43,7 @@ it('shows an order whose details name nothing but what the list lacks', () => {
     { chainName: 'Binance', note: 'The payment was not made.' },
     {
       chainName: 'Ravelin',
-      note: 'We have your payment, but could not pay out. Resubmit the order in its history: you will not pay again.',
+      note: 'We have your payment, but could not pay out. Resubmit the order: you will not pay again.',
     },
     { chainName: 'Binance', note: undefined },
   ]);

@@ -75,7 +75,7 @@ export function orderDetailQuery(
 export function failNote({ state, orderState }: PaymentOrderRecord, canRetry = false): string | undefined {
   if (state !== RechargeRecordState.FAIL) return undefined;
   if (orderState === PAYOUT_FAILED)
-    return $localize`:@@orders.payoutFailed:We have your payment, but could not pay out. Resubmit the order in its history: you will not pay again.`;
+    return $localize`:@@orders.payoutFailed:We have your payment, but could not pay out. Resubmit the order: you will not pay again.`;
   if (orderState !== PAYMENT_FAILED) return undefined;
   return canRetry
     ? $localize`:@@orders.paymentFailedRetry:The payment was not made. Resubmit tries it again; if that fails, too, place a new order.`

@@ -1,14 +1,16 @@
 import { Directive, ElementRef, inject, output, type OnDestroy } from '@angular/core';
 
-/** Tells how much of an element has scrolled away: from 0, while it is seen whole, to 1. The page's title fades in with it. */
+/** Tells how much of an element has scrolled away: from 0, while its top is seen, to 1. The page's title fades in with it. */
 @Directive({ selector: '[wScrollFade]' })
 export class ScrollFadeDirective implements OnDestroy {
   readonly wScrollFade = output<number>();
 
   private readonly observer = new IntersectionObserver(
     (entries) => {
-      const { isIntersecting, intersectionRatio } = entries.at(-1)!;
-      this.wScrollFade.emit(isIntersecting ? Math.ceil(10 * (1 - intersectionRatio)) / 10 : 1);
+      const { isIntersecting, boundingClientRect } = entries.at(-1)!;
+      // Not what is out of sight: large text reaches below the screen.
+      const gone = Math.max(0, -boundingClientRect.top) / boundingClientRect.height;
+      this.wScrollFade.emit(isIntersecting ? Math.ceil(10 * gone) / 10 : 1);
     },
     { threshold: [0, 0.1, 0.3, 0.5, 0.7, 0.9, 1] },
   );

@@ -21,7 +21,7 @@ import type { AmountControl } from './amount-rules';
           inputmode="decimal"
           autocomplete="off"
           placeholder="0"
-          [style.padding-right.rem]="4 + (unit() ? 3 : 0) + (clearAmount() ? 2 : 0)"
+          [style.padding-right.rem]="4 + (unit() ? 3 : 0) + (clearAmount() ? 2.5 : 0)"
           [formControl]="control()"
           [wRewrite]="control().rewrite"
         />
@@ -31,7 +31,7 @@ import type { AmountControl } from './amount-rules';
               voRippleButton
               type="button"
               mode="icon"
-              class="text-text -mr-2 size-11 text-base"
+              class="text-text size-11 text-base"
               aria-label="Clear"
               i18n-aria-label="@@tokens.clear"
               (click)="clear(); field.focus()"
