@@ -55,3 +55,25 @@ it('keeps one of a blob that several peers send at once, and nothing for long th
   vi.useRealTimers();
   expect(count()).toBe(2);
 });
+
+it('deletes a blob that came for nothing, unless another chain has taken it meanwhile', async () => {
+  const store = new Store();
+  const [one, other] = [blobStore(store), blobStore(store)];
+  const content = randomBytes(10);
+  const blob = { algorithm: 'SHA256', hash: createHash('sha256').update(content).digest('hex') };
+  const isHere = () => one.blobSha256Reader.has(blob.hash);
+  for (const isTaken of [false, true]) {
+    await one.useBlobs([blob], async () => {
+      const writer = one.blobSha256Writer;
+      const pointer = await writer.requestStorage({ ...blob, downloadSize: 10 }, 10, 10, 'x');
+      await writer.saveChunk(pointer, 0, content);
+      await writer.saveAsBlob(pointer);
+      await other.useBlobs([blob], async (keep) => isTaken && keep());
+      expect(isHere()).toBe(true);
+    });
+    expect(isHere()).toBe(isTaken);
+  }
+  const refused = other.useBlobs([blob], () => Promise.reject(new Error('refused')));
+  await expect(refused).rejects.toThrow('refused');
+  expect(isHere()).toBe(true);
+});

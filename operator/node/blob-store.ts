@@ -1,5 +1,11 @@
 import { createHash } from 'node:crypto';
-import type { BlobHash, BlobSha256Reader, BlobSha256Writer } from '#chain-core/host/host-modules';
+import type {
+  BlobHash,
+  BlobReference,
+  BlobSha256Reader,
+  BlobSha256Writer,
+} from '#chain-core/host/host-modules';
+import { EasyWeakMap } from '#toolkit/collections';
 import type { Store } from '../store';
 
 const SCHEMA = [
@@ -20,12 +26,30 @@ interface BlobRow {
   readonly contentType: string;
 }
 
+/** A blob that somebody fetches or relies on at the moment. */
+interface BlobUse {
+  readonly hash: string;
+  users: number;
+  /** Whether it was here before, or a user has called `keep`. */
+  isKept: boolean;
+}
+
+/** By their hashes. All chains of a store share them, as they do the blobs. */
+const usesIn = new EasyWeakMap((_store: Store) => new Map<string, BlobUse>());
+
+/** Runs work with blobs. What came meanwhile is deleted after its last user, unless one has called `keep`. */
+export type UseBlobs = <T>(
+  blobs: readonly BlobReference[],
+  work: (keep: () => void) => Promise<T>,
+) => Promise<T>;
+
 /**
  * Stores blobs in the chunks in which they arrive. All chains of a store share them: the same hash is the same blob.
  */
 export function blobStore(store: Store): {
   blobSha256Reader: BlobSha256Reader;
   blobSha256Writer: BlobSha256Writer;
+  useBlobs: UseBlobs;
 } {
   for (const sql of SCHEMA) store.run(sql);
   // A blob that was unfinished when the process ended is never continued.
@@ -62,7 +86,29 @@ export function blobStore(store: Store): {
     }
   };
 
+  const uses = usesIn.forceGet(store);
+  const begin = (hash: string) => {
+    const use = uses.get(hash) ?? { hash, users: 0, isKept: !!find(hash) };
+    use.users++;
+    uses.set(hash, use);
+    return use;
+  };
+  const end = (use: BlobUse) => {
+    if (--use.users) return;
+    uses.delete(use.hash);
+    const blob = use.isKept ? undefined : find(use.hash);
+    if (blob) remove(blob.id);
+  };
+
   return {
+    async useBlobs(blobs, work) {
+      const used = blobs.map(({ hash }) => begin(textOf(hash)));
+      try {
+        return await work(() => used.forEach((use) => (use.isKept = true)));
+      } finally {
+        used.forEach(end);
+      }
+    },
     blobSha256Reader: {
       has: (hash) => !!find(hash),
       open(hash) {

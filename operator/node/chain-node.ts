@@ -15,7 +15,7 @@ import { ModuleStroge, Resolve } from '#toolkit/module-store';
 import { Store } from '../store';
 import { accountGetter } from './account-getter';
 import { blockGetter, blockTicks } from './block-getter';
-import { blobStore } from './blob-store';
+import { blobStore, type UseBlobs } from './blob-store';
 import { BlockLoop, type Forgers, type OnRefused } from './block-loop';
 import { BlockStore } from './block-store';
 import { Bookings } from './bookings';
@@ -72,6 +72,7 @@ export class ChainNode implements ChainSteps {
   readonly host: HostModules;
   readonly blocks: BlockStore;
   readonly pool: TransactionPool;
+  private readonly useBlobs: UseBlobs;
   private readonly lookahead: Lookahead;
   /** Answers to the chain core that stay valid until the next block. */
   private readonly cache = new Map<string, unknown>();
@@ -108,6 +109,8 @@ export class ChainNode implements ChainSteps {
     this.bookings = new Bookings(this.state, this.config);
     const { bookings, blocks, core } = this;
     const elections = new Elections(bookings, blocks, core.blockHelper);
+    const { useBlobs, ...blobHelpers } = blobStore(store);
+    this.useBlobs = useBlobs;
     this.host = {
       accountGetterHelper: accountGetter(bookings, elections),
       transactionGetterHelper: transactionGetter(bookings, blocks, elections, this.pool, core.transaction),
@@ -118,7 +121,7 @@ export class ChainNode implements ChainSteps {
         setCache: (key, value) => void this.cache.set(key, value),
         clearCache: () => this.cache.clear(),
       },
-      ...blobStore(store),
+      ...blobHelpers,
     };
     for (const [name, helper] of Object.entries(this.host)) modules.set(name, helper);
     this.utils = Resolve(BlockUtils, modules);
@@ -198,12 +201,14 @@ export class ChainNode implements ChainSteps {
   /** Adds a transaction to the pool. It stays there until a block takes it or its last height has passed. */
   async accept(transaction: Transaction): Promise<void> {
     await this.checkAhead([transaction]);
-    await this.inTurn(async () => {
+    const add = async (keepBlobs: () => void) => {
       const known = this.pool.get(transaction.signature);
       if (known && !Buffer.compare(encodeOnce(known), encodeOnce(transaction))) return;
       await this.lookahead.reach();
       await this.lookahead.add(transaction);
-    });
+      keepBlobs();
+    };
+    await this.withBlobsOf([transaction], (keep) => this.inTurn(() => add(keep)));
     try {
       await this.pool.saved();
     } catch (error) {
@@ -211,6 +216,16 @@ export class ChainNode implements ChainSteps {
       await this.inTurn(async () => this.returnToLastBlock());
       throw error;
     }
+  }
+
+  /**
+   * Runs work that fetches the blobs of transactions, or relies on them. It calls `keep` once they must stay: those that
+   * came for a refused transaction would fill the disk.
+   */
+  withBlobsOf<T>(transactions: readonly Transaction[], work: (keep: () => void) => Promise<T>): Promise<T> {
+    const { transactionHelper } = this.core.transaction;
+    const blobs = transactions.flatMap((transaction) => [...transactionHelper.blobsOf(transaction)]);
+    return this.useBlobs(blobs, work);
   }
 
   /**

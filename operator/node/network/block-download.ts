@@ -7,6 +7,7 @@ import { placeOf } from '#chain-core/network/asked-for';
 import { isSuccess } from '#chain-core/network/message-checks';
 import { reportedFailure } from '#chain-core/network/reported-failure';
 import { PromiseOut, cancelSleep, sleep } from '#toolkit/deferred';
+import type { ChainNode } from '../chain-node';
 
 /** How many blocks are requested from one peer at a time. */
 const STRETCH = 16;
@@ -53,7 +54,11 @@ interface Stretch {
 }
 
 /** Fetches the transactions of a header, and their blobs: no more than the header announces. */
-export async function withTransactions(block: BlockModel, channel: ChainChannel): Promise<BlockModel> {
+export async function withTransactions(
+  block: BlockModel,
+  channel: ChainChannel,
+  node: ChainNode,
+): Promise<BlockModel> {
   const { height, startTindex: first = 0 } = block;
   // On chains that also count transactions inside others, the block states separately how many stand by themselves.
   const count = block.offset ?? block.numberOfTransactions;
@@ -78,7 +83,14 @@ export async function withTransactions(block: BlockModel, channel: ChainChannel)
   if (bytesToHex(payload.digest().payloadHashBuffer) !== block.payloadHash)
     throw new Error(`${channel.address} has another block ${height}`);
   // Checked before any blobs are fetched: those of invented transactions would fill the disk.
-  await channel._downloadBlobFromTibs(records);
+  await node.withBlobsOf(
+    records.map(({ transaction }) => transaction),
+    (keep) => {
+      // Before the first one comes, so that another attempt need not fetch it again.
+      keep();
+      return channel._downloadBlobFromTibs(records);
+    },
+  );
   return channel.config.generation.section
     ? block.with({ transactionInfo: block.transactionInfo.with({ transactionInBlocks: records }) })
     : block.with({ transactions: records });
@@ -103,6 +115,7 @@ export class BlockDownload {
   lastProgress = 0;
 
   constructor(
+    private readonly node: ChainNode,
     private readonly peers: () => Iterable<ChainChannel>,
     private readonly checkHeader: HeaderCheck,
     from: number,
@@ -209,7 +222,7 @@ export class BlockDownload {
       askedOf.set(channel, Date.now());
       const blocks = await Promise.all(
         fitting.map(async (header) => {
-          const block = await withTransactions(header, channel);
+          const block = await withTransactions(header, channel, this.node);
           this.lastProgress = Date.now();
           return { block, channel };
         }),

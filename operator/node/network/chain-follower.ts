@@ -107,7 +107,7 @@ export class ChainFollower {
     const { last } = node.blocks;
     if (header.previousBlockSignature === last.signature) {
       await this.checkerAfter(last)(header, channel);
-      const block = await withTransactions(header, channel);
+      const block = await withTransactions(header, channel, node);
       await node.inTurn((steps) => this.add({ block, channel }, steps));
       this.events.changed(block, channel);
       return;
@@ -174,7 +174,7 @@ export class ChainFollower {
       throw new Unfitting(`What follows block ${common} is final`);
     }
     const check = this.checkerAfter(node.blocks.byHeight(common)!);
-    const download = new BlockDownload(() => [channel], check, common + 1, to);
+    const download = new BlockDownload(node, () => [channel], check, common + 1, to);
     const theirs: FetchedBlock[] = [];
     for (let part = await download.take(); part; part = await download.take()) theirs.push(...part);
 
@@ -211,7 +211,7 @@ export class ChainFollower {
       return this.changeOver(channel, last.height, Math.min(last.height + MOST_FROM_ONE, to));
     running?.stop();
     const check = this.checkerAfter(last);
-    const download = (this.download = new BlockDownload(this.peers, check, last.height + 1, to));
+    const download = (this.download = new BlockDownload(this.node, this.peers, check, last.height + 1, to));
     try {
       for (let part = await download.take(); part; part = await download.take()) {
         const refused = await this.node.inTurn((steps) => this.addAll(part!, download, steps));

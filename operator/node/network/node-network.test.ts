@@ -195,6 +195,45 @@ it('fetches no blob for a transaction that nobody could pay for', async () => {
   expect(open).not.toHaveBeenCalled();
 });
 
+it.each(['a waiting payment', 'a block'])(
+  'deletes the blobs of a payment whose coins are spent meanwhile, but for one that %s names, too',
+  async (namedBy) => {
+    const [network, other] = [await startNetwork(), await startNetwork()];
+    const chain = new FundedChain(other.node, ['alice']);
+    const pay = (sender: 'genesis' | 'alice', coins: bigint, remark = {}) =>
+      chain.create(sender, 'TRANSFER_ASSET', chain.coins(coins * coin), {
+        recipientId: chain.accounts[sender === 'alice' ? 'genesis' : 'alice'].address,
+        remark,
+        fee: String(100n * coin),
+      });
+    await network.node.replay(await chain.forge(await pay('genesis', 1000n)));
+
+    const [shared, lonely] = [randomBytes(10), randomBytes(20)];
+    const [first, second] = [await keepBlob(other.node, shared), await keepBlob(other.node, lonely)];
+    const payment = await pay('alice', 800n, { first, second });
+    const others = [await pay('genesis', 1n, { first }), await pay('alice', 700n)];
+    const { blobSha256Reader: reader } = other.node.host;
+    const read = reader.read.bind(reader);
+    vi.spyOn(reader, 'read').mockImplementation(async (descriptor, start, end) => {
+      if (end === lonely.length) {
+        const { node } = namedBy === 'a block' ? other : network;
+        for (const transaction of others) await node.accept(transaction);
+        if (node === other.node) {
+          other.tellOf(await chain.forge());
+          await vi.waitFor(() => expect(network.node.height).toBe(3));
+        }
+      }
+      return read(descriptor, start, end);
+    });
+    const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
+    network.add(near);
+    const { refuseReason } = await other.add(far).broadcastTransaction(payment);
+    expect(refuseReason).toContain('not enough');
+    const isHere = (blob: string) => network.node.host.blobSha256Reader.has(/\w{64}/.exec(blob)![0]);
+    expect([isHere(first), isHere(second)]).toEqual([true, false]);
+  },
+);
+
 it('passes the slots of forgers that have a pay secret, whose blocks no peer would take', async () => {
   const names = Array.from({ length: 8 }, (_, i) => `${DEVELOPMENT_SECRET} ${i + 1}`);
   const chain = await fundedChain('homeChain', { names });

@@ -169,8 +169,10 @@ export class NodeNetwork {
       // Check the transaction before fetching its blobs: who cannot pay for them must not fill the disk.
       if (withCarried(transaction).some(({ blobMap }) => blobMap.size))
         await node.ahead(() => node.admit(transaction));
-      await channel.downloadBlobFromTrs(transaction);
-      await this.send(transaction);
+      await node.withBlobsOf([transaction], async () => {
+        await channel.downloadBlobFromTrs(transaction);
+        await this.send(transaction);
+      });
       return taken;
     } catch (error) {
       // A refusal is no fault of the peer: honest ones also send transactions that have just come into a block.
