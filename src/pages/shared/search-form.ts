@@ -2,11 +2,12 @@ import { booleanAttribute, Component, input, output } from '@angular/core';
 import { ReactiveFormsModule, type FormControl } from '@angular/forms';
 import { RippleButtonDirective } from '#ui-kit/directives/ripple-button';
 import { IconComponent } from '#ui-kit/icons/icons';
+import { ClearButtonComponent } from './clear-button';
 
 /** A field for keywords, with a button that clears it and one that searches. */
 @Component({
   selector: 'w-search-form',
-  imports: [IconComponent, ReactiveFormsModule, RippleButtonDirective],
+  imports: [ClearButtonComponent, IconComponent, ReactiveFormsModule, RippleButtonDirective],
   template: `
     <form
       class="flex items-center gap-2"
@@ -26,17 +27,7 @@ import { IconComponent } from '#ui-kit/icons/icons';
           [attr.aria-label]="hint()"
         />
         @if (keywords().value) {
-          <button
-            voRippleButton
-            type="button"
-            mode="icon"
-            class="text-text size-11 text-base"
-            aria-label="Clear"
-            i18n-aria-label="@@tokens.clear"
-            (click)="keywords().reset(); searched.emit()"
-          >
-            <ky-icon name="fail" />
-          </button>
+          <button wClear i18n="@@tokens.clear" (click)="keywords().reset(); searched.emit()">Clear</button>
         }
       </label>
       <button

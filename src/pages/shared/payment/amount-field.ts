@@ -2,16 +2,22 @@ import { Component, input, output } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ReactiveFormsModule } from '@angular/forms';
 import { map, startWith, switchMap } from 'rxjs';
+import { ClearButtonComponent } from '#pages/shared/clear-button';
 import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';
 import { RippleButtonDirective } from '#ui-kit/directives/ripple-button';
 import { RewriteDirective } from '#ui-kit/forms/rewrite';
-import { IconComponent } from '#ui-kit/icons/icons';
 import type { AmountControl } from './amount-rules';
 
 /** Where an amount is typed, with a button for the most that can be paid. Its control is made by `amountField`. */
 @Component({
   selector: 'w-amount-field',
-  imports: [FormFieldComponent, IconComponent, ReactiveFormsModule, RewriteDirective, RippleButtonDirective],
+  imports: [
+    ClearButtonComponent,
+    FormFieldComponent,
+    ReactiveFormsModule,
+    RewriteDirective,
+    RippleButtonDirective,
+  ],
   template: `
     <w-form-field label="Amount" i18n-label="@@transfer.amount" [controls]="control()">
       <div class="relative">
@@ -27,17 +33,7 @@ import type { AmountControl } from './amount-rules';
         />
         <span class="absolute inset-y-0 right-1 flex items-center">
           @if (hasAmount() && clearAmount(); as clear) {
-            <button
-              voRippleButton
-              type="button"
-              mode="icon"
-              class="text-text size-11 text-base"
-              aria-label="Clear"
-              i18n-aria-label="@@tokens.clear"
-              (click)="clear(); field.focus()"
-            >
-              <ky-icon name="fail" />
-            </button>
+            <button wClear i18n="@@tokens.clear" (click)="clear(); field.focus()">Clear</button>
           }
           {{ unit() }}
           <button
