@@ -13,7 +13,7 @@ import {
   type EarlierPayment,
   type SentTransaction,
 } from './chain-contract';
-import { RefusedPaymentStore } from './refused-payments';
+import { SentPaymentStore } from './sent-payments';
 import type { CHAIN_NAME } from './vocabulary/chain-names';
 import { chainTable } from './vocabulary/chain-table';
 import { isAuthorisationText } from './vocabulary/device-authorisation';
@@ -29,7 +29,7 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
     chainTable[this.chain].id.toLowerCase(),
   );
   protected readonly server = inject(WalletFetchService);
-  private readonly refusals = inject(RefusedPaymentStore);
+  private readonly sentPayments = inject(SentPaymentStore);
   private readonly balances = new Map<string, { readonly balance: string; readonly time: number }>();
 
   constructor(protected readonly chain: Chain) {}
@@ -74,11 +74,11 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
 
   async noteDelivery(sent: SentTransaction, state: DeliveryState): Promise<void> {
     if (!sent.note) return;
-    await this.refusals.note(this.keyOf(sent.senderAddress), this.recordOf(sent), state);
+    await this.sentPayments.note(this.keyOf(sent.senderAddress), this.recordOf(sent), state);
   }
 
   earlierPayment(sent: SentTransaction): Promise<EarlierPayment | undefined> {
-    return this.refusals.earlierPayment(this.keyOf(sent.senderAddress), this.recordOf(sent), {
+    return this.sentPayments.earlierPayment(this.keyOf(sent.senderAddress), this.recordOf(sent), {
       hasArrived: (txId) => this.hasArrived(sent.senderAddress, txId),
       isInBlock: (txId) => this.isInBlock(txId),
     });

@@ -4,7 +4,7 @@ import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { PublicAddressInfo, SentPayment } from '#wallet/stores/wallet-records';
 import { rootInjector } from '#wallet/testing/root-injector';
 import type { DeliveryState, EarlierPayment } from './chain-contract';
-import { RefusedPaymentStore } from './refused-payments';
+import { SentPaymentStore } from './sent-payments';
 
 type Sent = readonly [txId: string, receiver: string, state: DeliveryState, nonce?: string];
 type Stored = Pick<PublicAddressInfo, 'refusedPayments' | 'refusedTransfers'>;
@@ -29,7 +29,7 @@ async function phoneThat(sent: readonly Sent[], shown: Record<string, number>, s
     ) => void (address.refusedTransfers = change(address.refusedTransfers ?? [])),
   };
   const payments = rootInjector({ provide: WalletDataStorageService, useValue: walletStore }).get(
-    RefusedPaymentStore,
+    SentPaymentStore,
   );
   const isShown = async (txId: string) => {
     if (txId in shown) return Date.now() - start >= shown[txId]!;

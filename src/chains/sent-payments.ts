@@ -24,7 +24,7 @@ const MOST_PAYMENTS = 50;
  * payment is sent, because the app may be closed at any moment.
  */
 @Injectable({ providedIn: 'root' })
-export class RefusedPaymentStore {
+export class SentPaymentStore {
   private readonly walletStore = inject(WalletDataStorageService);
 
   /**
