@@ -24,8 +24,9 @@ import { ScrollFadeDirective } from './scroll-fade';
         (wScrollFade)="headerOpacity = $event"
       >
         <h1 class="text-2xl font-bold break-keep">{{ headline() }}</h1>
+        <!-- As wide as the phone already: it does not grow with the phone's text. -->
         <p
-          class="mt-1 text-[min(2.25rem,10vw)] leading-tight font-extrabold tabular-nums"
+          class="mt-1 text-[min(2.25rem,10vw)] leading-tight font-extrabold wrap-anywhere tabular-nums [-webkit-text-size-adjust:100%]"
           [voTextLinergradient]="{ stepColors: ['#ffd8f0', '#ff7dd0'], direction: 'to bottom' }"
         >
           10000000000
