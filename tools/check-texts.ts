@@ -7,9 +7,9 @@ import { promisify } from 'node:util';
 interface Catalogue {
   readonly translations: Readonly<Record<string, string>>;
 }
-const read = async (file: string) => JSON.parse(await readFile(file, 'utf8')) as Catalogue;
-const catalogueOf = (locale: string) => `src/locales/${locale}/texts.json`;
-export const readCatalogue = (locale: string) => read(catalogueOf(locale));
+const parse = (json: string) => JSON.parse(json) as Catalogue;
+const read = (locale: string) => readFile(`src/locales/${locale}/texts.json`, 'utf8');
+export const readCatalogue = async (locale: string) => parse(await read(locale));
 const values = (text: string) => [...text.matchAll(/\{\$\w+\}/g)].map(String).sort().join(' ');
 
 /** Compares the texts in the code with the catalogues: what the build lets pass fails here. */
@@ -18,7 +18,7 @@ export async function checkTexts(): Promise<void> {
   const extraction = await promisify(exec)(
     `ng extract-i18n --format json --progress false --output-path ${folder} --out-file en.json`,
   );
-  const source = new Map(Object.entries((await read(`${folder}/en.json`)).translations));
+  const source = new Map(Object.entries(parse(await readFile(`${folder}/en.json`, 'utf8')).translations));
   const faults = [...source.keys()]
     .filter((id) => /^\d+$/.test(id))
     .map((id) => `a text without an id: ${source.get(id)}`)
@@ -26,10 +26,9 @@ export async function checkTexts(): Promise<void> {
 
   const locales = ['zh-Hans', 'zh-Hant'];
   for (const locale of locales) {
-    const { translations } = await readCatalogue(locale);
-    const ids = [...(await readFile(catalogueOf(locale), 'utf8')).matchAll(/^ {4}"(.+?)":/gm)].map(
-      ([, id]) => id,
-    );
+    const json = await read(locale);
+    const { translations } = parse(json);
+    const ids = [...json.matchAll(/^ {4}"(.+?)":/gm)].map(([, id]) => id);
     for (const id of ids.filter((id, index) => ids.indexOf(id) < index))
       faults.push(`${locale}: "${id}" stands there twice`);
     for (const [id, text] of Object.entries(translations)) {

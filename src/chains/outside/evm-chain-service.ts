@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { Environment } from '#shell/framework/environment';
+import { addHexPrefix } from '#wallet/keys/ethereum-addresses';
 import {
   FROM_TYPE,
   TRANS_STATUS,
@@ -11,7 +12,6 @@ import {
   type SentTransaction,
 } from '../chain-contract';
 import { CHAIN_NAME, type EvmChain } from '../vocabulary/chain-names';
-import { addHexPrefix } from '#wallet/keys/ethereum-addresses';
 import { OutsideChainService, tokenTransferCall } from './outside-chain-service';
 import type { EvmGasPrice } from './web3-service';
 

@@ -1,4 +1,4 @@
-import { Component, type ElementRef, inject, Output, viewChildren } from '@angular/core';
+import { Component, inject, Output, viewChildren, type ElementRef } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import type { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { ActionButtonComponent } from '#pages/shared/action-button';

@@ -6,7 +6,6 @@ import { UserFacingError } from '#toolkit/user-facing-error';
 
 const notLoadedText = $localize`:@@list.failed:This could not be loaded. Please check your connection.`;
 const noAnswerText = $localize`:@@failure.timeOut:The server does not answer. Please try again later.`;
-const unreadableText = $localize`:@@unreadable.title:The wallet cannot be read right now`;
 
 /** Texts for errors whose own message is not meant for users, by the error's name or message. */
 const TEXTS: Readonly<Record<string, string>> = {
@@ -17,7 +16,7 @@ const TEXTS: Readonly<Record<string, string>> = {
   FetchError: noAnswerText,
   SyntaxError: noAnswerText,
   QuotaExceededError: $localize`:@@failure.storageFull:The storage of this device is full. Free up some space, then try again.`,
-  SecretsLostError: unreadableText,
+  SecretsLostError: $localize`:@@unreadable.title:The wallet cannot be read right now`,
   [FETCH_FAILURE.timeOut]: noAnswerText,
   [FETCH_FAILURE.offline]: $localize`:@@payment.offline:Network not connected`,
   [FETCH_FAILURE.unknownDevice]: $localize`:@@failure.unknownDevice:Your identity has to be verified first.`,

@@ -10,6 +10,7 @@ import type { ActiveWallet } from './active-balances';
 
 type CheckedWallet = Pick<ActiveWallet, 'addressKey' | 'chain' | 'address'>;
 type ShownAddress = Pick<ActiveWallet, 'chain' | 'address'>;
+type Lists = readonly [identitys: readonly ActiveWallet[], imported: readonly ActiveWallet[]];
 
 /**
  * Compares the wallets' stored addresses with their keys. Addresses are not encrypted: a thief of a locked device could
@@ -35,11 +36,12 @@ export class AddressCheck {
 
   /** Checks all wallets. To be called in an idle moment after signing in. */
   async run(): Promise<void> {
-    const wallets = (await this.listed()).flat();
+    const lists = await this.readLists();
+    const wallets = lists.flat();
     const hasRecord = await Promise.all(wallets.map((wallet) => this.hasRecord(wallet)));
     for (const [index, wallet] of wallets.entries()) {
       await whenIdle();
-      this.note(wallet, hasRecord[index] && (await this.fitsKey(wallet)));
+      this.note(wallet, hasRecord[index] && (await this.fitsKey(wallet, lists)));
     }
   }
 
@@ -55,8 +57,7 @@ export class AddressCheck {
     return isOwn;
   }
 
-  /** The identity's wallets, then the imported ones. */
-  private async listed(): Promise<[ActiveWallet[], ActiveWallet[]]> {
+  private async readLists(): Promise<Lists> {
     const [main, imported] = await Promise.all([
       this.walletStore.getAllChainMainWallet(),
       this.walletStore.getPublicNotMainWalletList(),
@@ -76,7 +77,7 @@ export class AddressCheck {
    * Whether the address belongs to its key. Keys are read one by one, so that none stays in memory when the app locks
    * meanwhile.
    */
-  private async fitsKey(wallet: CheckedWallet): Promise<boolean> {
+  private async fitsKey(wallet: CheckedWallet, lists?: Lists): Promise<boolean> {
     const { addressKey, chain, address } = wallet;
     // A thief who replaces an address can name any key for it, or none.
     if (addressKey !== keyOf(wallet)) return false;
@@ -84,7 +85,8 @@ export class AddressCheck {
     try {
       info = await this.walletStore.getChainAddressInfo(addressKey);
       // A thief can write a record with a key of his own, but not with the phrase that all of the identity's wallets have.
-      const identity = (await this.isIdentitys(wallet)) && (await this.walletStore.getWalleterInfo());
+      const isIdentitys = isOfIdentity(wallet, lists ?? (await this.readLists()));
+      const identity = isIdentitys && (await this.walletStore.getWalleterInfo());
       if (identity && info.mnemonic !== identity.mnemonic) return false;
     } catch (error) {
       // A thief can damage the key, too, or write nonsense. Other failures say nothing: the wallet may be deleted by now.
@@ -98,13 +100,6 @@ export class AddressCheck {
       this.console.warn(error);
       return error instanceof CodeUnavailableError;
     }
-  }
-
-  /** Whether people take the wallet for one of the identity's: any but those that are listed as imported alone. */
-  private async isIdentitys(wallet: CheckedWallet): Promise<boolean> {
-    const [main, imported] = await this.listed();
-    const isSame = (other: CheckedWallet) => keyOf(other) === keyOf(wallet);
-    return main.some(isSame) || !imported.some(isSame);
   }
 
   /**
@@ -121,6 +116,12 @@ export class AddressCheck {
     }
     return this.chains.getChainAddressByPrivateKey(privateKey, chain);
   }
+}
+
+/** Whether people take the wallet for one of the identity's: any but those that are listed as imported alone. */
+function isOfIdentity(wallet: ShownAddress, [identitys, imported]: Lists): boolean {
+  const isSame = (other: ShownAddress) => keyOf(other) === keyOf(wallet);
+  return identitys.some(isSame) || !imported.some(isSame);
 }
 
 const keyOf = ({ chain, address }: ShownAddress): AddressKey => `${chain}-${address}`;

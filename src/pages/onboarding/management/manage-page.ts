@@ -15,7 +15,7 @@ import { MnemonicService } from '#wallet/keys/mnemonic-service';
 import { AddressCheck } from '#wallet/services/address-check';
 import { WalletService, type ActiveWallet } from '#wallet/services/wallet-service';
 import { KyvoDataStorageService } from '#wallet/stores/store-services';
-import type { NotMainWallet, AddressKey } from '#wallet/stores/wallet-records';
+import type { AddressKey, NotMainWallet } from '#wallet/stores/wallet-records';
 import { ManagementPage, ManagementRowsComponent, type ManagementRow } from './management-page';
 
 declare module '#shell/framework/navigation' {

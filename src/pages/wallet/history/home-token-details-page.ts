@@ -150,10 +150,12 @@ export class HomeTokenDetailsPage extends PageBase {
   protected readonly getShowTransactionAmount = (entry: ChainTransactionRecord): string =>
     readable(amountChangeOf(entry, this.assetInfo!).text);
 
+  /** Of the page, in rem: read once, since every entry asks for it. */
+  private readonly width = innerWidth / parseFloat(getComputedStyle(document.documentElement).fontSize);
+
   protected readonly getTranscationTypeName = (entry: ChainTransactionRecord): string => {
-    const rem = parseFloat(getComputedStyle(document.documentElement).fontSize);
     // In rem: the icon and the gaps take 6, each letter of the amount a half. The longer address needs 11.3.
-    const room = innerWidth / rem - 6 - this.getShowTransactionAmount(entry).length / 2;
+    const room = this.width - 6 - this.getShowTransactionAmount(entry).length / 2;
     return captionOf(entry, this.assetInfo!, room > 11.3);
   };
 
