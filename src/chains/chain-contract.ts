@@ -117,6 +117,7 @@ export interface CreateTransactionArgs {
   receiveAddress: string;
   amount: string;
   assetType: string;
+  /** In Ethereum's family: the most that may be paid. */
   fee?: string;
   fromType?: FROM_TYPE;
 

@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { Environment } from '#shell/framework/environment';
+import { UserFacingError } from '#toolkit/user-facing-error';
 import { addHexPrefix } from '#wallet/keys/ethereum-addresses';
 import {
   FROM_TYPE,
@@ -33,8 +34,15 @@ export interface TransactionPrepInfo extends Partial<GasInfo> {
   readonly txCount: string | number;
 }
 
-/** The gas limit for a token's transfer if the server names none. */
-const TOKEN_GAS = 150_000;
+export type EvmPayment = Pick<
+  CreateTransactionArgs,
+  'sendAddress' | 'receiveAddress' | 'amount' | 'assetType' | 'contractAddress'
+>;
+
+interface PreparedTransfer extends TransactionPrepInfo {
+  /** For exactly this transfer. */
+  readonly gasLimit: number;
+}
 
 /**
  * Numbers of public networks, those that the app does not serve included: keys are the same on all of them, so a
@@ -59,12 +67,8 @@ abstract class EvmChainService extends OutsideChainService {
     gasLimit: bigint,
   ): { price: EvmGasPrice; told: { fee: string; maxFeePerGas?: string } };
 
-  protected limitGas(
-    _args: CreateTransactionArgs,
-    { contractGas, generalGas }: TransactionPrepInfo,
-    isToken: boolean,
-  ): string | number {
-    return isToken ? contractGas || TOKEN_GAS : generalGas || 21_000;
+  protected limitGas(_args: CreateTransactionArgs, { gasLimit }: PreparedTransfer): string | number {
+    return gasLimit;
   }
 
   async isAddress(address: string): Promise<boolean> {
@@ -84,18 +88,18 @@ abstract class EvmChainService extends OutsideChainService {
   async createTransaction(args: CreateTransactionArgs): Promise<CreatedTransaction<string>> {
     const { sendAddress, receiveAddress, amount, privateKey = '' } = args;
     const contractAddress = this.contractOf(args);
-    const prepared = await this.getTransactionPrepInfo({
-      from: sendAddress,
-      to: receiveAddress,
-      amount,
-      type: contractAddress ? EXTERNAL_TRANS_KIND.CONTRACT : EXTERNAL_TRANS_KIND.GENERNAL,
-      contractAddress,
-    });
-    const gasLimit = this.limitGas(args, prepared, !!contractAddress);
+    const prepared = await this.prepareTransfer(args);
+    const gasLimit = this.limitGas(args, prepared);
     const { price, told } = this.priceGas(args, prepared, BigInt(gasLimit));
     const highestPrice = 'gasPrice' in price ? price.gasPrice : price.maxFeePerGas;
-    if (highestPrice * BigInt(gasLimit) > HIGHEST_FEE) {
+    const highestFee = highestPrice * BigInt(gasLimit);
+    if (highestFee > HIGHEST_FEE) {
       throw new Error(`A fee of ${gasLimit} gas at ${highestPrice} wei is beyond all measure`);
+    }
+    if (args.fee && highestFee > BigInt(args.fee)) {
+      throw new UserFacingError(
+        $localize`:@@payment.feeRisen:The network fee has risen. Please confirm it again`,
+      );
     }
     const next = BigInt(prepared.txCount || (await this.getTransactionNounce(sendAddress)));
     const nonce = next + BigInt(args.turn ?? 0);
@@ -221,18 +225,17 @@ abstract class EvmChainService extends OutsideChainService {
     return this.post('trans/prep', transfer);
   }
 
-  /** The gas limit for exactly this transfer, because some tokens' contracts need more than usual. */
-  async getTokenGas(transfer: {
-    readonly from: string;
-    readonly to: string;
-    readonly amount: string;
-    readonly contractAddress: string;
-  }): Promise<number> {
-    const { contractGas } = await this.getTransactionPrepInfo({
-      ...transfer,
-      type: EXTERNAL_TRANS_KIND.CONTRACT,
-    });
-    return contractGas || TOKEN_GAS;
+  /**
+   * Asks about exactly this transfer, because some tokens' contracts need more gas than usual, and so do receivers with
+   * code, such as exchanges and shared wallets.
+   */
+  async prepareTransfer(payment: EvmPayment): Promise<PreparedTransfer> {
+    const { sendAddress: from, receiveAddress: to, amount } = payment;
+    const contractAddress = this.contractOf(payment);
+    const type = contractAddress ? EXTERNAL_TRANS_KIND.CONTRACT : EXTERNAL_TRANS_KIND.GENERNAL;
+    const prepared = await this.getTransactionPrepInfo({ from, to, amount, type, contractAddress });
+    const gasLimit = contractAddress ? prepared.contractGas || 150_000 : prepared.generalGas || 21_000;
+    return { ...prepared, gasLimit };
   }
 
   private getTransactionNounce(address: string): Promise<string | number> {
@@ -299,7 +302,7 @@ export class EthereumChainService extends EvmChainService {
   }
 
   protected priceGas(
-    { maxPriorityFeePerGas, gasPrice: chosenPrice, fromType }: CreateTransactionArgs,
+    { fee, maxPriorityFeePerGas, gasPrice: chosenPrice, fromType }: CreateTransactionArgs,
     prepared: TransactionPrepInfo,
     gasLimit: bigint,
   ) {
@@ -309,10 +312,13 @@ export class EthereumChainService extends EvmChainService {
     }
     const gasPrice = BigInt(prepared.gasPrice);
     const tip = BigInt(maxPriorityFeePerGas || 1_500_000_000);
-    const maxFeePerGas = 2n * gasPrice + tip;
+    const least = gasPrice + tip;
+    // The price may rise until the payment is in a block, but nobody pays more than he has confirmed.
+    const highest = fee ? BigInt(fee) / gasLimit : least + gasPrice;
+    const maxFeePerGas = highest > least ? highest : least;
     return {
       price: { maxFeePerGas, maxPriorityFeePerGas: tip },
-      told: { fee: String((gasPrice + tip) * gasLimit), maxFeePerGas: String(maxFeePerGas) },
+      told: { fee: String(least * gasLimit), maxFeePerGas: String(maxFeePerGas) },
     };
   }
 
@@ -330,8 +336,8 @@ export class BinanceChainService extends EvmChainService {
     super(CHAIN_NAME.Binance);
   }
 
-  protected override limitGas(args: CreateTransactionArgs, prepared: TransactionPrepInfo, isToken: boolean) {
-    return (!isToken && args.gasLimit) || super.limitGas(args, prepared, isToken);
+  protected override limitGas(args: CreateTransactionArgs, { gasLimit }: PreparedTransfer) {
+    return (!this.contractOf(args) && args.gasLimit) || gasLimit;
   }
 
   /** Pages calculate the fee themselves from the gas price. */

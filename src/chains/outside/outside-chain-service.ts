@@ -154,7 +154,10 @@ export abstract class OutsideChainService
    * payment would become an empty call. A token without its contract is refused: it would be sent as that many units of
    * the main asset.
    */
-  protected contractOf({ assetType, contractAddress = '' }: CreateTransactionArgs): string {
+  protected contractOf({
+    assetType,
+    contractAddress = '',
+  }: Pick<CreateTransactionArgs, 'assetType' | 'contractAddress'>): string {
     if (assetType === this.config.symbol) return '';
     if (assetType && !contractAddress) throw new Error(`${assetType} has no contract address`);
     return contractAddress;

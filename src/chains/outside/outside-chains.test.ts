@@ -220,9 +220,15 @@ test.each([
   expect(Transaction.from(transaction).chainId).toBe(BigInt(id));
 });
 
+/** In wei. */
+const GWEI = 10n ** 9n;
+/** The whole fee of a payment that uses the usual gas, at this price. */
+const feeAt = (price: bigint) => ({ fee: String(21_000n * price) });
+
 test.each<[string, 'ETH' | 'BSC', string, Partial<CreateTransactionArgs>, prepared: object, signed: object]>([
   ['a payment', 'ETH', 'ETH', {}, {}, { type: 2, maxPriorityFeePerGas: 1_500_000_000n }],
   ['a tip', 'ETH', 'ETH', { maxPriorityFeePerGas: '7' }, {}, { type: 2, maxFeePerGas: 20_000_000_007n }],
+  ['a confirmed fee', 'ETH', 'ETH', feeAt(15n * GWEI), {}, { maxFeePerGas: 15n * GWEI }],
   ['a redemption', 'ETH', 'ETH', { fromType: FROM_TYPE.REDEMPTION }, {}, { type: 2 }],
   ['a swap', 'ETH', 'ETH', { fromType: FROM_TYPE.SWAP }, {}, { type: 0, gasPrice: 10_000_000_000n }],
   ['chosen gas', 'ETH', 'ETH', { gasLimit: 1, gasPrice: 1 }, {}, { gasLimit: 21_000n }],
@@ -242,6 +248,25 @@ test.each<[string, 'ETH' | 'BSC', string, Partial<CreateTransactionArgs>, prepar
     symbol === 'USDT' ? [args.contractAddress, 0n] : [args.receiveAddress, 2_000_000n],
   );
 });
+
+test.each([
+  ['ETH', 'price', { gasPrice: String(14n * GWEI) }],
+  ['ETH', 'gas', { generalGas: 70_000 }],
+  ['BSC', 'gas', { generalGas: 70_000 }],
+] as const)(
+  'on %s, nothing is signed when more %s is needed than was confirmed',
+  async (tag, _, prepared) => {
+    const chain = chains()[tag];
+    const args = {
+      ...(await transferOf(chain, chain.config.symbol)),
+      gasPrice: String(5n * GWEI),
+      ...feeAt(15n * GWEI),
+    };
+    await chain.createTransaction(args);
+    cheat({ paths: `/wallet/${tag.toLowerCase()}/trans/prep`, result: prepared });
+    await expect(chain.createTransaction(args)).rejects.toThrow('The network fee has risen');
+  },
+);
 
 describe('a payment that was refused', () => {
   let keys = 0x333333;

@@ -249,6 +249,16 @@ export class TronChainService extends OutsideChainService {
     return { balance: balance || '0', decimal: this.config.decimals };
   }
 
+  /** Whether the address has some of the token; also no when nobody can tell. */
+  async hasToken(address: string, contract: string): Promise<boolean> {
+    try {
+      return BigInt((await this.getAssetBalance(address, contract)).balance) > 0n;
+    } catch (error) {
+      this.console.error(error);
+      return false;
+    }
+  }
+
   getTransactionByTxId(txId: string): Promise<TronReceipt | undefined> {
     return this.post('trans/receipt', { txId });
   }

@@ -69,7 +69,12 @@ export class OrderPayers {
       }
     };
     const settleFee = async () =>
-      fee.settle({ isToken: assetType !== symbol, receiveAddress, remark: await remark });
+      fee.settle({
+        isToken: assetType !== symbol,
+        contractAddress,
+        receiveAddress,
+        remark: await remark,
+      });
     await Promise.all([
       take(this.payments.getHoldings(chain, address, assetType, contractAddress), payer.holdings.set),
       take(terms.limits(asset, wallet), payer.limits.set),

@@ -121,7 +121,7 @@ export class OrderPlacement {
 function detailOf(
   { detailTitle }: OrderKind,
   draft: OrderDraft,
-  { created, note, cost = '0' }: SignedTransaction,
+  { created, note }: SignedTransaction,
 ): TransactionDetailQuery {
   const { payer, receiver, payoutFee, ratioText } = draft;
   const { wallet, asset, symbol, decimals, holdings } = payer;
@@ -131,7 +131,7 @@ function detailOf(
     paid,
     received: draft.received.map((leg) => ({ ...leg, decimals: ORDER_DECIMALS })),
     bonus: draft.bonus,
-    fee: [{ value: '≈' }, amountText(cost, decimals), { value: symbol }],
+    fee: [{ value: '≈' }, amountText(note!.fee, decimals), { value: symbol }],
     payoutFee,
     ratio: ratioText,
     created: Date.now(),

@@ -7,7 +7,12 @@ import { amountField, fundsError, spendable } from './amount-rules';
 import type { PaymentFee } from './payment-fees';
 
 const feeOf = (family: PaymentFee['family'], units: bigint, notActive = false) =>
-  ({ family, units: signal(units), tronAddressNotActive: signal(notActive) }) as unknown as PaymentFee;
+  ({
+    family,
+    units: signal(units),
+    bandwidth: signal(3n),
+    tronAddressNotActive: signal(notActive),
+  }) as unknown as PaymentFee;
 
 const main = { balance: 100n, mainBalance: 100n, isToken: false, symbol: 'ETH', fee: feeOf('speeds', 10n) };
 const token = { ...main, balance: 500n, isToken: true };
@@ -30,8 +35,14 @@ test.each([
   [
     'a Tron token, whose energy may come from elsewhere',
     1n,
-    { ...token, mainBalance: 9n, fee: tron },
+    { ...token, mainBalance: 3n, fee: tron },
     undefined,
+  ],
+  [
+    'a Tron token without the coins for its bandwidth',
+    1n,
+    { ...token, mainBalance: 2n, fee: tron },
+    'ETH is not enough to cover fees',
   ],
 ])('paying %s', (_, amount, funds, problem) => {
   if (problem === undefined) expect(fundsError(amount, funds)).toBeUndefined();

@@ -36,7 +36,8 @@ export function fundsError(amount: bigint, funds: Funds): string | undefined {
     return $localize`:@@payment.aboveBalance:Transfer quantity cannot be greater than balance`;
   }
   // On Tron, the energy may be paid in other ways: the user decides just before the payment is sent.
-  if (isToken) return fee.family !== 'tron' && mainBalance < fee.units() ? feeUncovered(funds) : undefined;
+  const needed = fee.family === 'tron' ? fee.bandwidth() : fee.units();
+  if (isToken) return mainBalance < needed ? feeUncovered(funds) : undefined;
   if (amount <= spendable(funds)) return undefined;
   return fee.family === 'tron' && fee.tronAddressNotActive()
     ? $localize`:@@payment.activationUncovered:The address is not activated, and the TRX balance does not meet the transfer fee`

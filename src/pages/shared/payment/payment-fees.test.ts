@@ -47,6 +47,7 @@ test('shows fees before the server answers, then those that the signed payment c
   const service = {
     getGasInfo: async () => ({ generalGas: 21_000, contractGas: 60_000 }),
     getGasPrice: async () => '7000000000',
+    prepareTransfer: async () => ({ gasLimit: 50_000 }),
   };
   const [fast, , slow] = speeds;
   const binance = new SpeedFee(service as unknown as BinanceChainService, false, speeds, 5_000_000_000n);
@@ -54,7 +55,7 @@ test('shows fees before the server answers, then those that the signed payment c
   await binance.settle({ isToken: true });
   binance.onEthFeeClick(slow!);
   expect(binance.units()).toBe(60_000n * 7_000_000_000n);
-  expect(binance.args()).toEqual({ gasLimit: '60000', gasPrice: '7000000000' });
+  expect(binance.args()).toEqual({ gasPrice: '7000000000', fee: '420000000000000' });
   // A server that names a hundred times the usual price may lie.
   const usual = 210_000n * 5_000_000_000n;
   expect([100n, 101n].map((times) => binance.isOutrageous(usual * times))).toEqual([false, true]);
@@ -62,15 +63,19 @@ test('shows fees before the server answers, then those that the signed payment c
   const ethereum = new SpeedFee(service as unknown as EthereumChainService, true, speeds, 5_000_000_000n);
   await ethereum.settle({ isToken: false });
   ethereum.onEthFeeClick(fast!);
-  expect(ethereum.args()).toEqual({ maxPriorityFeePerGas: '2000000000' });
-  expect(ethereum.units()).toBeGreaterThan(21_000n * (2n * 7_000_000_000n + 2_000_000_000n));
+  expect(ethereum.units()).toBe(21_000n * (2n * 7_000_000_000n + 3_000_000_000n));
+  // A receiver with code needs more gas.
+  await ethereum.settleTransfer({ sendAddress: 'me', receiveAddress: 'code', amount: '1', assetType: 'ETH' });
+  expect(ethereum.args()).toEqual({ maxPriorityFeePerGas: '2000000000', fee: '850000000000000' });
 });
 
-test('a new Tron address costs TRX, unless it has changed while the chain was asked', async () => {
+test('on Tron, the fee depends on what the receiver has, unless that has changed while the chain was asked', async () => {
   const answers = new Map([['new', new PromiseOut<boolean>()]]);
+  let free = '600000';
   const service = {
-    getAddressBandwidth: async () => '600000',
+    getAddressBandwidth: async () => free,
     isAddressActive: async (address: string) => answers.get(address)?.promise ?? true,
+    hasToken: async (address: string, contract: string) => `${address} ${contract}` === 'known USDT',
   };
   const fee = new TronFee(service as unknown as TronChainService, 'me');
   const first = fee.settle({ isToken: false, receiveAddress: 'new' });
@@ -80,7 +85,21 @@ test('a new Tron address costs TRX, unless it has changed while the chain was as
   expect(fee.units()).toBe(0n);
   await fee.settle({ isToken: false, receiveAddress: 'new' });
   expect(fee.units()).toBe(1_100_000n);
-  await fee.settle({ isToken: true, receiveAddress: 'new' });
-  expect(fee.units()).toBe(10_000_000n);
-  expect(fee.args()).toMatchObject({ trxAddressNotActive: false });
+  const transfers = [
+    ['', 'USDT', 10_000_000n],
+    ['known', 'USDT', 10_000_000n],
+    ['new', 'USDT', 20_000_000n],
+    ['known', 'USDC', 20_000_000n],
+  ] as const;
+  for (const [receiveAddress, contractAddress, units] of transfers) {
+    await fee.settle({ isToken: true, contractAddress, receiveAddress });
+    expect(fee.units()).toBe(units);
+    expect(fee.args()).toMatchObject({ trxAddressNotActive: false });
+  }
+  // A token's transfer is longer than one of TRX.
+  free = '300000';
+  await fee.settle({ isToken: true, contractAddress: 'USDT', receiveAddress: 'known' });
+  expect(fee.units()).toBe(10_345_000n);
+  await fee.settle({ isToken: false, receiveAddress: 'known' });
+  expect(fee.units()).toBe(0n);
 });

@@ -2,7 +2,7 @@ import { computed, signal, type Signal } from '@angular/core';
 import type { ChainConfig, CreateTransactionArgs } from '#chains/chain-contract';
 import type { InternalChainService } from '#chains/internal/internal-chain-service';
 import type { BinanceChainService, EthereumChainService, TronChainService } from '#chains/outside/index';
-import type { GasInfo } from '#chains/outside/evm-chain-service';
+import type { EvmPayment, GasInfo } from '#chains/outside/evm-chain-service';
 import type { ConfirmDialogInput } from '#shell/framework/dialogs';
 import { singleFlight } from '#shell/framework/pacing';
 import { fromBaseUnits, trimZeros } from '#toolkit/exact-numbers';
@@ -15,6 +15,8 @@ export type PaymentFee = InternalFee | SpeedFee | TronFee;
 /** Everything on which the fee depends. */
 export interface FeeSubject {
   readonly isToken: boolean;
+  /** An outside chain's token. */
+  readonly contractAddress?: string;
   readonly receiveAddress?: string;
   readonly remark?: Record<string, string>;
 }
@@ -293,42 +295,50 @@ export class SpeedFee implements Fee {
     this.gas.set({ ...limits, price: BigInt(price) * (this.hasTip ? 2n : 1n) });
   }
 
-  /** Settles the fee of one transfer of a token: its contract may need more gas than others. */
-  async settleToken(transfer: Parameters<EthereumChainService['getTokenGas']>[0]): Promise<void> {
-    const contractGas = await this.service.getTokenGas(transfer);
-    this.gas.update((gas) => ({ ...gas, contractGas }));
+  /** Settles the fee of exactly this transfer: its receiver or contract may need more gas than others. */
+  async settleTransfer(transfer: EvmPayment): Promise<void> {
+    const { gasLimit } = await this.service.prepareTransfer(transfer);
+    this.gas.update(({ price }) => ({ price, generalGas: gasLimit, contractGas: gasLimit }));
   }
 
   args(): Partial<CreateTransactionArgs> {
     const { multiples } = this.chosen();
-    if (this.hasTip) return { maxPriorityFeePerGas: String(scale(TIP, multiples)) };
-    return {
-      gasLimit: String(this.limitOf(this.gas())),
-      gasPrice: String(scale(this.gas().price, multiples)),
-    };
+    const price = this.hasTip
+      ? { maxPriorityFeePerGas: String(scale(TIP, multiples)) }
+      : { gasPrice: String(scale(this.gas().price, multiples)) };
+    return { ...price, fee: String(this.units()) };
   }
 }
 
-/** In sun: the bandwidth of a transfer where none is free, the energy of a token's contract, a new account. */
-const BANDWIDTH = 271_000n;
+/**
+ * In sun: the bandwidth of a transfer of TRX and of a token where none is free, the energy of a token's contract, a new
+ * account.
+ */
+const BANDWIDTH = { coin: 271_000n, token: 345_000n };
 const ENERGY = 10_000_000n;
 const ACTIVATION = 1_100_000n;
 
 /** Tron: nothing to choose, but much that the fee depends on. */
 export class TronFee implements Fee {
   readonly family = 'tron';
-  /** The receiver has no account yet. */
-  readonly tronAddressNotActive = signal(false);
   private readonly isToken = signal(false);
+  /** The receiver has none of the token, which takes twice the energy; or, for TRX, no account yet. */
+  private readonly isNewReceiver = signal(false);
+  readonly tronAddressNotActive = computed(() => this.isNewReceiver() && !this.isToken());
   /** Bandwidth that the sender has left today, by its price. */
   private readonly free = signal(0n);
-  private receiver = '';
+  private subject = '';
+
+  /** What the transfer's bandwidth costs. Without that, nodes refuse it. */
+  readonly bandwidth = computed(() => {
+    const needed = this.isToken() ? BANDWIDTH.token : BANDWIDTH.coin;
+    return this.free() < needed ? needed : 0n;
+  });
 
   readonly units = computed(() => {
-    const activates = this.tronAddressNotActive() && !this.isToken();
-    if (this.reserve) return this.reserve + (this.isToken() ? ENERGY : activates ? ACTIVATION : 0n);
-    if (activates) return ACTIVATION;
-    return (this.free() < BANDWIDTH ? BANDWIDTH : 0n) + (this.isToken() ? ENERGY : 0n);
+    const energy = this.isToken() ? (this.isNewReceiver() ? 2n * ENERGY : ENERGY) : 0n;
+    if (!this.tronAddressNotActive()) return (this.reserve ?? this.bandwidth()) + energy;
+    return (this.reserve ?? 0n) + ACTIVATION;
   });
 
   constructor(
@@ -337,20 +347,24 @@ export class TronFee implements Fee {
     private readonly reserve?: bigint,
   ) {}
 
-  async settle({ isToken, receiveAddress = '' }: FeeSubject): Promise<void> {
+  async settle({ isToken, contractAddress = '', receiveAddress = '' }: FeeSubject): Promise<void> {
+    const subject = `${receiveAddress} ${contractAddress}`;
     this.isToken.set(isToken);
-    if (this.receiver !== receiveAddress) this.tronAddressNotActive.set(false);
-    this.receiver = receiveAddress;
-    const [free, isActive] = await Promise.all([
+    if (this.subject !== subject) this.isNewReceiver.set(false);
+    this.subject = subject;
+    const isKnown = () =>
+      isToken
+        ? this.service.hasToken(receiveAddress, contractAddress)
+        : this.service.isAddressActive(receiveAddress);
+    const [free, isOld] = await Promise.all([
       this.service.getAddressBandwidth(this.sender, true),
-      !receiveAddress || this.service.isAddressActive(receiveAddress),
+      !receiveAddress || isKnown(),
     ]);
     this.free.set(BigInt(free));
-    if (this.receiver === receiveAddress) this.tronAddressNotActive.set(!isActive);
+    if (this.subject === subject) this.isNewReceiver.set(!isOld);
   }
 
   args(): Partial<CreateTransactionArgs> {
-    const trxAddressNotActive = this.tronAddressNotActive() && !this.isToken();
-    return { trxAddressNotActive, precisionInteger: String(ACTIVATION) };
+    return { trxAddressNotActive: this.tronAddressNotActive(), precisionInteger: String(ACTIVATION) };
   }
 }

@@ -168,7 +168,8 @@ async function sign(
     { provide: WalletDataStorageService, useValue: {} },
     { provide: StandardDialogs, useValue: { confirm } },
   ).get(PaymentFlow);
-  const prepared = { args, detail, fee } as unknown as PreparedPayment;
+  const known = { fee: '10', mainBalance: '10', ...detail };
+  const prepared = { args, detail: known, fee } as unknown as PreparedPayment;
   const password = { status: PAYSECRET_CHECK_RESULT.OLD_SUCCESS, paysecret: 'old' };
   const signed = await payments.sign(prepared, password);
   const questions = confirm.mock.calls.map(([{ bodyMessage }]) => bodyMessage);
@@ -181,10 +182,18 @@ test('a pay password of the earlier form signs in that form', async () => {
   expect(questions).toEqual([]);
 });
 
-test('a fee that has risen since it was confirmed is not paid', async () => {
-  const fee = { family: 'speeds', isOutrageous: () => false };
-  await expect(sign({ fee, detail: { fee: '10' } })).rejects.toThrow('has risen');
-  expect((await sign({ fee, detail: { fee: '11' } })).signed).toBeDefined();
+test.each([
+  ['speeds', '10', []],
+  ['speeds', '11', ['You would pay 11']],
+  ['tron', '10', []],
+  ['tron', '11', [expect.stringContaining('there is less TRX')]],
+])('on a chain with the fees "%s", a fee of %s is asked about: %j', async (family, cost, expected) => {
+  const warningOf = (units: bigint) => `You would pay ${units}`;
+  const fee = { family, isOutrageous: (units: bigint) => units > 10n, warningOf };
+  const accepted = await sign({ fee, detail: { fee: cost } });
+  expect(accepted).toMatchObject({ signed: {}, questions: expected });
+  const declined = await sign({ fee, detail: { fee: cost } }, undefined, false);
+  expect(!declined.signed).toBe(expected.length > 0);
 });
 
 test.each<[EarlierPayment, object, question: string]>([

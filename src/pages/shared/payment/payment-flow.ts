@@ -84,8 +84,6 @@ export interface PreparedPayment {
 export interface SignedTransaction extends SentTransaction {
   readonly chain: string;
   readonly fee?: PaymentFee;
-  /** The fee in smallest units of the main asset. */
-  readonly cost?: string;
 }
 
 /** The result of sending a payment, with the reason if it was refused. */
@@ -173,7 +171,7 @@ export class PaymentFlow {
     const [larkspirePasswordPublicKey, holdings] = await Promise.all([
       this.getPayPasswordKey(chain, address),
       this.getHoldings(chain, address, assetType, contractAddress),
-      fee.settle({ isToken, receiveAddress, remark }),
+      fee.settle({ isToken, contractAddress, receiveAddress, remark }),
     ]);
 
     const { balance, mainBalance, decimals: contractDecimals } = holdings;
@@ -188,14 +186,17 @@ export class PaymentFlow {
         $localize`:@@payment.decimals:The decimals of ${assetType}:asset: have changed. Remove it from your assets and add it again`,
       );
     }
-    const units = payment.amount === ALL ? spendable(funds) : toBaseUnits(payment.amount, contractDecimals);
-    if (fee.family === 'speeds' && contractAddress && isToken) {
-      await fee.settleToken({ from: address, to: receiveAddress, amount: String(units), contractAddress });
+    const wanted = () =>
+      payment.amount === ALL ? spendable(funds) : toBaseUnits(payment.amount, contractDecimals);
+    const transferNow = () => ({ receiveAddress, assetType, amount: String(wanted()) });
+    // Nodes estimate nothing for an amount that is not there.
+    if (fee.family === 'speeds' && wanted() <= balance) {
+      await fee.settleTransfer({ ...transferNow(), sendAddress: address, contractAddress });
     }
-    const problem = fundsError(units, funds);
+    const problem = fundsError(wanted(), funds);
     if (problem) throw new UserFacingError(problem);
 
-    const transfer = { receiveAddress, assetType, amount: String(units) };
+    const transfer = transferNow();
     const keys = larkspirePasswordPublicKey === undefined ? { privateKey } : { mainSecret: mnemonic, remark };
     const feeInfo = { fee: String(fee.units()), symbol, decimals, mainBalance: String(mainBalance) };
     return {
@@ -271,7 +272,7 @@ export class PaymentFlow {
     { args, detail, fee }: PreparedPayment,
     password?: Pick<PayPasswordCheckEntry, 'status' | 'paysecret'>,
   ): Promise<SignedTransaction | undefined> {
-    const { chain, senderAddress, mainBalance, symbol } = detail;
+    const { chain, senderAddress } = detail;
     if (!(await this.confirmFee(detail, fee))) return undefined;
     const service: ChainServiceInterface = this.chains.getChainService(chain);
     const create = () => service.createTransaction({ ...args, ...paySecretOf(password) });
@@ -283,32 +284,22 @@ export class PaymentFlow {
       if (!(await this.confirmSecond(earlierTextOf(earlier, !!args.fromType)))) return undefined;
       created = await create(); // the first one may have expired
     }
-    // BNB Smart Chain's service leaves the sum to its callers.
-    const cost = created.fee || BigInt(created.gasLimit ?? 0) * BigInt(args.gasPrice ?? 0);
-    if (fee.family === 'speeds' && BigInt(cost) > BigInt(detail.fee)) {
-      throw new UserFacingError(
-        $localize`:@@payment.feeRisen:The network fee has risen. Please confirm it again`,
-      );
-    }
-    if (fee.family === 'tron' && args.assetType !== symbol && BigInt(created.fee) > BigInt(mainBalance)) {
-      if (!(await this.confirmLowFee())) return undefined;
-      if (this.chains.checkTransactionExpiration(created.transaction, chain)) {
-        this.console.warn('This transfer has expired, please operate again');
-        created = await create();
-      }
-    }
-    return { chain, senderAddress, created, note, fee, cost: String(cost) };
+    return { chain, senderAddress, created, note, fee };
   }
 
-  private async confirmFee({ fee: cost }: PaymentDetailInput, fee: PaymentFee): Promise<boolean> {
-    const isHigh = fee.family === 'speeds' && fee.isOutrageous(BigInt(cost));
-    return !isHigh || this.dialogs.confirm(highFeeQuestion(fee.warningOf(BigInt(cost))));
-  }
-
-  private confirmLowFee(): Promise<boolean> {
-    return this.dialogs.confirm({
-      bodyMessage: $localize`:@@payment.lowTrx:At present, there is less TRX, and continued transfers may fail due to insufficient handling fees.`,
-    });
+  /** Whether the user accepts a fee far above the usual one, or one on Tron that he may not be able to pay. */
+  private async confirmFee(detail: PaymentDetailInput, fee: PaymentFee): Promise<boolean> {
+    const cost = BigInt(detail.fee);
+    if (fee.family === 'speeds' && fee.isOutrageous(cost)) {
+      return this.dialogs.confirm(highFeeQuestion(fee.warningOf(cost)));
+    }
+    // Whoever has less loses all of it, unless he has energy.
+    if (fee.family === 'tron' && cost > BigInt(detail.mainBalance)) {
+      return this.dialogs.confirm({
+        bodyMessage: $localize`:@@payment.lowTrx:At present, there is less TRX, and continued transfers may fail due to insufficient handling fees.`,
+      });
+    }
+    return true;
   }
 
   /**

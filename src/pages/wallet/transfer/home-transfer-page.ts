@@ -222,8 +222,11 @@ export class HomeTransferPage extends PageBase {
   private async settleFee(): Promise<void> {
     const { payer, asset, receiver: receiveAddress } = this;
     if (!payer || !asset) return;
-    const isToken = asset.assetType !== payer.chain.symbol;
-    await payer.fee.settle({ isToken, receiveAddress }).catch((error: unknown) => this.console.warn(error));
+    const { assetType, contractAddress } = asset;
+    const isToken = assetType !== payer.chain.symbol;
+    await payer.fee
+      .settle({ isToken, contractAddress, receiveAddress })
+      .catch((error: unknown) => this.console.warn(error));
   }
 
   protected get tronAddressNotActive(): boolean {
