@@ -38,7 +38,7 @@ export interface OperatorChain {
   readTransfer(transaction: unknown): Transfer | Promise<Transfer>;
   /** Takes a signed transaction into the next block. Sent again while it waits, it changes nothing. */
   broadcast(transaction: unknown, now: number): unknown;
-  /** The state of a transaction that the chain has accepted. */
+  /** The state of a transaction that the chain has accepted. Nothing once it has failed in its block. */
   receiptOf(id: string): Receipt | undefined;
 }
 

@@ -1,8 +1,19 @@
 import { getAddress, id, isAddress, Transaction, Wallet } from 'ethers';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
 import { OutsideLedger, type StoredEntry } from './outside-ledger';
-import { outsideAssets } from './outside-assets';
-import { amount, attempt, demand, filled, get, pageOfHistory, post, whole, type Route } from '../routes';
+import { ACCOUNT_WITH_CODE, outsideAssets } from './outside-assets';
+import {
+  amount,
+  attempt,
+  demand,
+  filled,
+  get,
+  pageOfHistory,
+  post,
+  text,
+  whole,
+  type Route,
+} from '../routes';
 import type { Store } from '../store';
 import {
   TREASURY_SECRET,
@@ -17,6 +28,7 @@ import {
   coinsOf,
   commonPaths,
   giftsOf,
+  hasFailedInBlock,
   issuedOf,
   readTransferCall,
   transferCall,
@@ -31,6 +43,8 @@ const profiles = {
 
 /** What a transfer of a token and of the main asset uses up. */
 const GAS = { contractGas: 60_000, generalGas: 21_000 };
+/** What a transfer of the main asset uses up when the recipient's code runs with it. */
+const GAS_WITH_CODE = 50_000;
 
 /** The account that gives to newcomers and earns the fees. */
 const development = new Wallet(id(DEVELOPMENT_SECRET));
@@ -75,8 +89,9 @@ export class EvmChain implements OperatorChain {
       get(`${prefix}/gasPrice`, {}, () => String(baseFee)),
       get(`${prefix}/baseGas`, {}, () => GAS),
       get(`${prefix}/getChainId`, {}, () => chainId),
-      post(`${prefix}/trans/prep`, { from: evmAddress }, ({ from }) => ({
+      post(`${prefix}/trans/prep`, { from: evmAddress, 'to?': text }, ({ from, to }) => ({
         ...GAS,
+        generalGas: generalGasOf(to),
         gasPrice: String(baseFee),
         txCount: ledger.sentBy(from),
       })),
@@ -102,17 +117,20 @@ export class EvmChain implements OperatorChain {
       ({ address, contractaddress = '', page, offset }) => {
         const asset = assets.find(({ contract }) => contract === contractaddress);
         const entries = asset ? ledger.history({ address, asset: asset.symbol }, offset, page) : [];
-        const result = entries.map(({ id, sender, recipient, height, record: { value, details } }) => ({
-          hash: id,
-          from: sender,
-          to: recipient,
-          value,
-          blockNumber: String(height),
-          timeStamp: String(Math.floor(ledger.findBlock(height!)!.time / 1000)),
-          tokenSymbol: asset!.symbol,
-          tokenDecimal: String(asset!.decimals),
-          ...details,
-        }));
+        const result = entries.map(
+          ({ id, sender, recipient, height, record: { value, details, hasFailed } }) => ({
+            hash: id,
+            from: sender,
+            to: recipient,
+            value,
+            blockNumber: String(height),
+            timeStamp: String(Math.floor(ledger.findBlock(height!)!.time / 1000)),
+            tokenSymbol: asset!.symbol,
+            tokenDecimal: String(asset!.decimals),
+            isError: hasFailed ? '1' : '0',
+            ...details,
+          }),
+        );
         return { status: result.length > 0 ? '1' : '0', result };
       },
     );
@@ -151,8 +169,10 @@ export class EvmChain implements OperatorChain {
     demand(price >= baseFee, `max fee per gas less than block base fee ${baseFee}`);
     // The contracts of tokens take no coins.
     demand(!token || value === 0n, 'execution reverted');
-    const gasUsed = BigInt(token ? GAS.contractGas : GAS.generalGas);
-    demand(gasLimit >= gasUsed, 'intrinsic gas too low');
+    demand(gasLimit >= GAS.generalGas, 'intrinsic gas too low');
+    const neededGas = BigInt(token ? GAS.contractGas : generalGasOf(to));
+    const hasFailed = gasLimit < neededGas;
+    const gasUsed = hasFailed ? gasLimit : neededGas;
     const freed = replaced ? takenBy(replaced, main.symbol) : 0n;
     const isCovered = ledger.balance(sender, main.symbol) + freed >= value + gasLimit * highestPrice;
     demand(isCovered, 'insufficient funds for gas * price + value');
@@ -160,7 +180,7 @@ export class EvmChain implements OperatorChain {
     const [recipient, sum] = token ? readTransferCall(data) : [to, value];
     const payment = { id: hash, sender, recipient, asset: token ?? main, sum, fee: gasUsed * price };
     const details = { nonce: String(nonce), gasUsed: String(gasUsed), gasPrice: String(price) };
-    const accepted = { ...payment, extra: { signTransData: raw }, details };
+    const accepted = { ...payment, hasFailed, extra: { signTransData: raw }, details };
     acceptPayment(ledger, main, accepted, now, undefined, replaced);
     return hash;
   }
@@ -200,11 +220,14 @@ export class EvmChain implements OperatorChain {
 
   receiptOf(hash: string): Receipt | undefined {
     const entry = this.ledger.find(hash);
-    if (!entry) return undefined;
+    if (!entry || hasFailedInBlock(entry)) return undefined;
     const { gasUsed, gasPrice } = entry.record.details as { gasUsed: string; gasPrice: string };
     return { isInBlock: entry.height !== null, feeInfo: { gasUsed, gasPrice } };
   }
 }
+
+const generalGasOf = (recipient?: string) =>
+  evmAddress(recipient) === ACCOUNT_WITH_CODE ? GAS_WITH_CODE : GAS.generalGas;
 
 const nonceOf = ({ details }: OutsideRecord): number => Number((details as { nonce: string }).nonce);
 const rawOf = ({ extra }: OutsideRecord): string => (extra as { signTransData: string }).signTransData;

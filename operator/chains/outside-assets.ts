@@ -10,6 +10,12 @@ export interface OutsideAsset {
   readonly gift: number;
 }
 
+/**
+ * Stands for all accounts of Ethereum's family that have code, such as wallets with several owners. Coins for them take
+ * more gas than usual. Nobody has its key.
+ */
+export const ACCOUNT_WITH_CODE = '0xa61635424e3fCc1e788d9E2c3cde18d28840Ad60';
+
 /** The operator's tag of an outside chain. */
 export type OutsideChainName = `${ExternalChainName}`;
 

@@ -3,7 +3,7 @@ import { hexToBytes } from '@noble/hashes/utils.js';
 import { addr, Transaction } from 'micro-eth-signer';
 import { describe, expect, test } from 'vitest';
 import { TestOperator } from '../testing/test-operator';
-import { outsideAssets } from './outside-assets';
+import { ACCOUNT_WITH_CODE, outsideAssets } from './outside-assets';
 import { transferCall } from './outside-chain';
 
 const operator = new TestOperator();
@@ -30,7 +30,7 @@ describe.each([
   const sign = (
     privateKey: string,
     changes: Partial<
-      Record<'to' | 'data', string> & Record<'value' | 'nonce' | 'chainId' | 'gasPrice', bigint>
+      Record<'to' | 'data', string> & Record<'value' | 'nonce' | 'chainId' | 'gasPrice' | 'gasLimit', bigint>
     >,
   ) => {
     const { gasPrice = 10n ** 10n, ...fields } = {
@@ -120,6 +120,37 @@ describe.each([
     expect(await ask(`${path}/trans/count?address=${address}`)).toMatchObject({ result: 1 });
   });
 
+  test('with less gas than the transfer takes, it fails in its block, and costs all of that gas', async () => {
+    const friend = addr.random().address;
+    const failed = { isError: '1', value: '7', to: ACCOUNT_WITH_CODE };
+    const failedCall = { isError: '1', value: '0', to: token.contract };
+    for (const [to, asset, gasLimit, gasUsed, arrived, listed] of [
+      [friend, main, 21_000n, 21_000n, 7n, { isError: '0' }],
+      [ACCOUNT_WITH_CODE, main, 60_000n, 50_000n, 7n, { isError: '0' }],
+      [ACCOUNT_WITH_CODE, main, 49_999n, 49_999n, 0n, failed],
+      [friend, token, 59_999n, 59_999n, 0n, failedCall],
+    ] as const) {
+      const { address, privateKey } = addr.random();
+      const gift = await balanceOf(address);
+      const had = operator.balance(chain, to, asset.symbol);
+      const { result: prepared } = await ask<Preparation>(`${path}/trans/prep`, { from: address, to });
+      const needed = asset === main ? prepared.generalGas : prepared.contractGas;
+      expect(gasLimit >= needed).toBe(arrived > 0n);
+
+      const call = asset === main ? { to, value: 7n } : { to: token.contract, data: transferCall(to, 7n) };
+      const { result: hash } = await send(sign(privateKey, { ...call, gasLimit }));
+      const { result: waiting } = await ask(`${path}/trans/pending`, { address, assetSymbol: asset.symbol });
+      expect(waiting).toMatchObject([{ txHash: hash, to, value: '7' }]);
+      await forge();
+      expect(operator.balance(chain, to, asset.symbol) - had).toBe(arrived);
+      const spent = gasUsed * 10n ** 10n + (asset === main ? arrived : 0n);
+      expect(gift - (await balanceOf(address))).toBe(spent);
+      const page = { address, page: 1, offset: 1 };
+      const { result: history } = await ask(`${path}/trans/normal/history`, page);
+      expect(history).toMatchObject({ result: [{ hash, ...listed }] });
+    }
+  });
+
   test('what waits makes room for another payment with its nonce that pays a tenth more', async () => {
     const { address, privateKey } = addr.random();
     const second = addr.random().address;
@@ -160,6 +191,21 @@ describe('TRON', () => {
   const balanceOf = async (address: string) =>
     Number((await ask<string>(`/wallet/tron/balance?address=${address}`)).result);
 
+  const callToken = async (owner_address: string, to: string, fee_limit = 10 ** 8) => {
+    const { result } = await ask<{ transaction: Unsigned }>('/wallet/tron/trans/contract', {
+      owner_address,
+      contract_address: token.contract,
+      function_selector: 'transfer(address,uint256)',
+      input: [
+        { type: 'address', value: to },
+        { type: 'uint256', value: '7' },
+      ],
+      fee_limit,
+      call_value: 0,
+    });
+    return result.transaction;
+  };
+
   test('TRX creates an account that was not there; a token burns energy; both arrive', async () => {
     const [sender, recipient] = [account(), account()];
     const gift = await balanceOf(sender.address);
@@ -171,33 +217,61 @@ describe('TRON', () => {
     expect(await ask('/wallet/tron/trans/broadcast', sender.sign(coin))).toMatchObject({
       result: { result: true },
     });
-    const { result: built } = await ask<{ transaction: Unsigned }>('/wallet/tron/trans/contract', {
-      ...addresses,
-      contract_address: token.contract,
-      function_selector: 'transfer(address,uint256)',
-      input: [
-        { type: 'address', value: recipient.address },
-        { type: 'uint256', value: '7' },
-      ],
-      fee_limit: 10 ** 8,
-      call_value: 0,
-    });
-    expect(await ask('/wallet/tron/trans/trc20/broadcast', sender.sign(built.transaction))).toMatchObject({
+    const call = await callToken(sender.address, recipient.address);
+    expect(await ask('/wallet/tron/trans/trc20/broadcast', sender.sign(call))).toMatchObject({
       success: true,
     });
     await forge();
     expect(await isActive()).toBe(true);
-    const { result: receipt } = await ask<{ fee: string }>('/wallet/tron/trans/receipt', {
-      txId: built.transaction.txID,
-    });
-    expect(receipt).toMatchObject({ receipt: { energy_usage_total: 14_650 } });
+    const { result: receipt } = await ask<{ fee: string }>('/wallet/tron/trans/receipt', { txId: call.txID });
+    expect(receipt).toMatchObject({ receipt: { energy_usage_total: 130_285, result: 'SUCCESS' } });
     expect(await balanceOf(sender.address)).toBe(gift - 5 - 1_100_000 - Number(receipt.fee));
     expect(await balanceOf(recipient.address)).toBe(5);
     const history = { address: recipient.address, limit: 1, contract_address: token.contract };
     expect((await ask('/wallet/tron/trans/trc20/history', history)).result).toMatchObject({
       success: true,
-      data: [{ txID: built.transaction.txID, value: '7', token_symbol: 'USDT', from: sender.address }],
+      data: [{ txID: call.txID, value: '7', token_symbol: 'USDT', from: sender.address }],
     });
+  });
+
+  test('a token costs more where its recipient has none; who cannot pay that burns all, and moves nothing', async () => {
+    const chain = operator.chain('TRON');
+    const friend = account().address;
+    await chain.send(friend, { asset: 'USDT', amount: 1n });
+    const [SUCCESS, OUT_OF_ENERGY] = ['SUCCESS', 'OUT_OF_ENERGY'];
+    for (const [trx, to, feeLimit, cost, outcome] of [
+      [6_428_500, friend, 10 ** 8, 6_428_500, SUCCESS],
+      [6_428_499, friend, 10 ** 8, 6_428_499, OUT_OF_ENERGY],
+      [20_000_000, account().address, 10 ** 8, 13_028_500, SUCCESS],
+      [11_000_000, account().address, 10 ** 8, 11_000_000, OUT_OF_ENERGY],
+      [20_000_000, account().address, 10 ** 7, 10_000_000, OUT_OF_ENERGY],
+    ] as const) {
+      const sender = account();
+      const arrived = outcome === SUCCESS ? 7n : 0n;
+      for (const [asset, amount] of Object.entries({ TRX: trx, USDT: 10 }))
+        await chain.send(sender.address, { asset, amount: BigInt(amount) });
+      const had = operator.balance('TRON', to, 'USDT');
+      const pay = async () => {
+        const call = await callToken(sender.address, to, feeLimit);
+        return ask<{ txid: string }>('/wallet/tron/trans/trc20/broadcast', sender.sign(call));
+      };
+      const { txid: txID } = (await pay()).result;
+      const waiting = { address: sender.address, assetSymbol: 'USDT' };
+      expect((await ask('/wallet/tron/trans/pending', waiting)).result).toMatchObject([{ to, value: '7' }]);
+      await forge();
+
+      expect(operator.balance('TRON', to, 'USDT') - had).toBe(arrived);
+      expect(operator.balance('TRON', sender.address, 'USDT')).toBe(10n - arrived);
+      expect(await balanceOf(sender.address)).toBe(trx - cost);
+      // The token's history has only what arrived.
+      const [path, contract_address] = arrived ? ['trc20', token.contract] : ['common'];
+      const history = { address: sender.address, limit: 1, contract_address };
+      expect((await ask(`/wallet/tron/trans/${path}/history`, history)).result).toMatchObject({
+        data: [{ txID, value: String(arrived), ret: [{ contractRet: outcome }] }],
+      });
+      // The free bandwidth is not enough for a second one.
+      if (trx === cost) expect((await pay()).error?.message).toContain('resource insufficient');
+    }
   });
 
   test('only what the owner signed counts', async () => {

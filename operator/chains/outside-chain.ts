@@ -9,10 +9,14 @@ export interface OutsideRecord {
   /** In smallest units, as are all amounts here. */
   readonly value: string;
   readonly fee: string;
+  /** It fails in its block: it costs its fee, and moves nothing. */
+  readonly hasFailed?: boolean;
   /** The signed transaction as it was broadcast. */
   readonly extra: object;
   /** The fields that the chain's own API adds to a line of the history. */
   readonly details: object;
+  /** What its sender is told until it is in a block, where that has something else. */
+  readonly awaited?: { readonly to: string; readonly value: string; readonly assetSymbol: string };
 }
 
 type Address = (value: unknown) => string | undefined;
@@ -43,8 +47,7 @@ export function commonPaths(
     post(`${prefix}/trans/pending`, { address, 'assetSymbol?': text }, (ask) =>
       ledger
         .pending(ask.address)
-        .filter(({ asset }) => !ask.assetSymbol || asset === ask.assetSymbol)
-        .map(({ id, sender, recipient, asset, accepted, record: { value, fee, extra } }) => ({
+        .map(({ id, sender, recipient, asset, accepted, record: { value, fee, extra, awaited } }) => ({
           state: 2,
           txHash: id,
           from: sender,
@@ -54,7 +57,9 @@ export function commonPaths(
           assetSymbol: asset,
           createdTime: new Date(accepted).toISOString(),
           extra,
-        })),
+          ...awaited,
+        }))
+        .filter(({ assetSymbol }) => !ask.assetSymbol || assetSymbol === ask.assetSymbol),
     ),
 
     post(
@@ -95,7 +100,7 @@ export function commonPaths(
 }
 
 /** What a checked transaction pays, in smallest units; the fee is in the main asset. */
-export interface Payment extends Pick<OutsideRecord, 'extra' | 'details'> {
+export interface Payment extends Pick<OutsideRecord, 'hasFailed' | 'extra' | 'details'> {
   readonly id: string;
   readonly sender: string;
   readonly recipient: string;
@@ -107,7 +112,7 @@ export interface Payment extends Pick<OutsideRecord, 'extra' | 'details'> {
 export function acceptPayment(
   ledger: OutsideLedger<OutsideRecord>,
   main: OutsideAsset,
-  { id, sender, recipient, asset: { symbol }, sum, fee, extra, details }: Payment,
+  { id, sender, recipient, asset: { symbol, contract }, sum, fee, hasFailed, extra, details }: Payment,
   now: number,
   settle?: () => void,
   replaced?: StoredEntry<OutsideRecord>,
@@ -116,11 +121,19 @@ export function acceptPayment(
     { address: sender, asset: main.symbol, amount: -fee },
     { address: ledger.bank, asset: main.symbol, amount: fee },
     { address: sender, asset: symbol, amount: -sum },
-    { address: recipient, asset: symbol, amount: sum },
+    { address: hasFailed ? sender : recipient, asset: symbol, amount: sum },
   ];
-  const record: OutsideRecord = { value: String(sum), fee: String(fee), extra, details };
-  ledger.accept({ id, sender, recipient, asset: symbol, movements, record }, now, settle, replaced);
+  const value = String(sum);
+  const record: OutsideRecord = { value, fee: String(fee), hasFailed, extra, details };
+  const entry = { id, sender, recipient, asset: symbol, movements, record };
+  // A token's history has only what was moved: a failed call of its contract is among the payments of the main asset.
+  const awaited = { to: recipient, value, assetSymbol: symbol };
+  const call = { recipient: contract, asset: main.symbol, record: { ...record, value: '0', awaited } };
+  ledger.accept({ ...entry, ...(hasFailed && contract && call) }, now, settle, replaced);
 }
+
+export const hasFailedInBlock = ({ height, record }: StoredEntry<OutsideRecord>): boolean =>
+  height !== null && !!record.hasFailed;
 
 const tokenInterface = new Interface(['function transfer(address to, uint256 amount)']);
 

@@ -25,7 +25,15 @@ import {
   type SignedTransfer,
   type Transfer,
 } from './chain';
-import { acceptPayment, coinsOf, commonPaths, giftsOf, issuedOf, type OutsideRecord } from './outside-chain';
+import {
+  acceptPayment,
+  coinsOf,
+  commonPaths,
+  giftsOf,
+  hasFailedInBlock,
+  issuedOf,
+  type OutsideRecord,
+} from './outside-chain';
 import {
   fromEvm,
   makeTransfer,
@@ -41,10 +49,11 @@ const PREFIX = '/wallet/tron';
 const assets = outsideAssets.TRON;
 
 /** In sun. A transfer that creates its recipient's account costs that and nothing else. */
-const PRICE = { bandwidth: 1_000, energy: 420, newAccount: 1_100_000 };
+const PRICE = { bandwidth: 1_000, energy: 100, newAccount: 1_100_000 };
 /** The bytes that every account may write into blocks for nothing each day. */
 const FREE_BANDWIDTH = 600;
-const TOKEN_ENERGY = 14_650;
+/** A token's contract writes a new line for a recipient who has none of it. */
+const TOKEN_ENERGY = { known: 64_285, new: 130_285 };
 const DAY = 86_400_000;
 
 /** The account that gives to newcomers and earns the fees. */
@@ -121,8 +130,13 @@ export class TronChain implements OperatorChain {
     post(`${PREFIX}/trans/receipt`, { txId: filled }, ({ txId }) => {
       const entry = this.ledger.find(txId);
       if (!entry?.height) return {};
-      const { fee, details } = entry.record;
-      return { id: txId, blockNumber: entry.height, fee, receipt: details };
+      const { fee, details, hasFailed } = entry.record;
+      return {
+        id: txId,
+        blockNumber: entry.height,
+        fee,
+        receipt: { ...details, result: resultOf(hasFailed) },
+      };
     }),
   ];
 
@@ -139,16 +153,17 @@ export class TronChain implements OperatorChain {
         const entries = asset
           ? this.ledger.history({ address, asset: asset.symbol, before: fingerprint }, limit)
           : [];
-        const data = entries.map(({ id, sender, recipient, height, record: { value, fee, details } }) => ({
+        const data = entries.map(({ id, sender, recipient, height, record }) => ({
           txID: id,
           from: sender,
           to: recipient,
           timestamp: this.ledger.findBlock(height!)!.time,
-          amount: value,
-          value,
+          amount: record.value,
+          value: record.value,
           token_symbol: asset!.symbol,
-          fee,
-          ...details,
+          fee: record.fee,
+          ret: [{ contractRet: resultOf(record.hasFailed) }],
+          ...record.details,
         }));
         return {
           success: true,
@@ -180,17 +195,24 @@ export class TronChain implements OperatorChain {
     const used = this.freeBandwidthUsed(sender, now) + size;
     const creates = asset === TRX && !this.isActive(recipient);
     const isFree = !creates && used <= FREE_BANDWIDTH;
-    const energy = asset === TRX ? 0 : TOKEN_ENERGY;
+    const bandwidthFee = creates ? PRICE.newAccount : isFree ? 0 : size * PRICE.bandwidth;
+    const left = Number(this.ledger.balance(sender, TRX.symbol)) - bandwidthFee;
+    demand(left >= 0, 'BANDWITH_ERROR: Account resource insufficient error.');
+
+    const isKnown = this.ledger.balance(recipient, asset.symbol) > 0n;
+    const energyPrice = asset === TRX ? 0 : TOKEN_ENERGY[isKnown ? 'known' : 'new'] * PRICE.energy;
+    // The contract runs until nothing is left to pay for it.
+    const energyFee = Math.min(energyPrice, left, feeLimit);
+    const hasFailed = energyFee < energyPrice;
     const details = {
       net_usage: isFree ? size : 0,
-      net_fee: creates ? PRICE.newAccount : isFree ? 0 : size * PRICE.bandwidth,
+      net_fee: bandwidthFee,
       energy_usage: 0,
-      energy_usage_total: energy,
-      energy_fee: energy * PRICE.energy,
+      energy_usage_total: Math.floor(energyFee / PRICE.energy),
+      energy_fee: energyFee,
     };
-    demand(details.energy_fee <= feeLimit, 'OUT_OF_ENERGY: the fee limit is too low');
-    const fee = BigInt(details.net_fee + details.energy_fee);
-    const payment = { id, sender, recipient, asset, sum, fee, extra: transaction, details };
+    const fee = BigInt(bandwidthFee + energyFee);
+    const payment = { id, sender, recipient, asset, sum, fee, hasFailed, extra: transaction, details };
     acceptPayment(this.ledger, TRX, payment, now, () => {
       const usage: Usage = { day: Math.floor(now / DAY), used };
       if (isFree) this.ledger.setFact(`bandwidth ${sender}`, usage);
@@ -219,7 +241,7 @@ export class TronChain implements OperatorChain {
 
   receiptOf(txId: string): Receipt | undefined {
     const entry = this.ledger.find(txId);
-    if (!entry) return undefined;
+    if (!entry || hasFailedInBlock(entry)) return undefined;
     const { fee, details } = entry.record;
     const { net_usage: bandwidth, energy_usage_total: energy } = details as Record<string, number>;
     const feeInfo = { fee, ...(bandwidth && { netFee: String(bandwidth) }) };
@@ -229,6 +251,8 @@ export class TronChain implements OperatorChain {
     };
   }
 }
+
+const resultOf = (hasFailed = false) => (hasFailed ? 'OUT_OF_ENERGY' : 'SUCCESS');
 
 /** The free bandwidth that an account has used on a day. */
 interface Usage {

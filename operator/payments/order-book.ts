@@ -237,7 +237,7 @@ export class OrderBook {
       return;
     }
     // The chain had accepted the payment, and now refuses it. The payer reads why, not the chain's own words.
-    if (await this.send(payment)) this.failPayment(order, 'No block has taken the payment in time');
+    if (await this.send(payment)) this.failPayment(order, 'The chain has not made the payment');
   }
 
   /** Marks the payment as failed. Until it is tried again, the order's changes to the counters are undone. */

@@ -1,7 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { id, Wallet } from 'ethers';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { SwapType, type PaymentOrderRecord } from '#chains/vocabulary/payment-types';
 import type { OperatorChain } from '../chains/chain';
+import { fromEvm } from '../chains/tron-transactions';
 import { customer, type Paid } from '../testing/customer';
 import { TestOperator } from '../testing/test-operator';
 
@@ -291,13 +293,27 @@ test('an order ends, and gives back what it used of a pool, once no block has ta
   const [{ fromTxInfo }] = await records(payer, order);
   while (chain.receiptOf(fromTxInfo!.txHash!)) await operator.pass();
   chain.ledger.heldBack.clear();
-  const failed = { state: 4, orderFailReason: 'No block has taken the payment in time' };
+  const failed = { state: 4, orderFailReason: 'The chain has not made the payment' };
   const [{ orderId }] = await records(payer, order);
   expect(await ask('/payment/swap/retryFromTxOnChain', { orderId }, payer.headers)).toMatchObject({
     error: { message: 'This payment can no longer be made. Please place a new order' },
   });
   expect(await records(payer, order)).toMatchObject([failed]);
   expect(await pools()).toEqual(untouched);
+});
+
+test('a payment that fails in its block pays for no order', async () => {
+  const [order] = cases;
+  // Who has a token already gets no TRX from the faucet, and cannot pay for the transfer.
+  const usdt = { asset: order.from.coin, amount: order.from.amount };
+  await chainOf('TRON').send(fromEvm(new Wallet(id('poor')).address), usdt);
+  const payer = await customer(ask, 'poor');
+  const gain = gainOf(payer, order);
+  expect(await (await place(payer, order))()).toMatchObject({ success: true });
+  await operator.pass(3);
+  const orderFailReason = 'The chain has not made the payment';
+  expect(await records(payer, order)).toMatchObject([{ state: 4, orderState: 201, orderFailReason }]);
+  expect(gain()).toEqual([0n, 0n]);
 });
 
 test('what is not exactly right is refused, and nothing moves', async () => {
