@@ -247,6 +247,35 @@ test('a guard that turns the user away on the way back keeps the stack in step w
   expect(await page.evaluate(() => sample.nav.canGoBack)).toBe(false);
 });
 
+test('a page that cannot be made leaves the user on the one before', async ({ page }) => {
+  await open(page);
+  await press(page, 'Ask');
+  await expectPage(page, 'Word');
+  await press(page, 'Replace');
+  await expectPage(page, 'End');
+  await clearDiary(page);
+  for (const way of ['forward', 'replace', 'new root']) {
+    const failure = page.evaluate((how) => {
+      const { nav } = sample;
+      return how === 'new root'
+        ? nav.setPageRoot('broken' as never)
+        : nav.routeTo('broken', {}, how === 'replace');
+    }, way);
+    await expect(failure).rejects.toThrow('never made');
+    await page.evaluate(() => sample.nav.arrival());
+    await expectPage(page, 'End');
+    await expectDiary(page);
+    await page.evaluate(() => sample.nav.routeTo('word', { phrase: 'on top' }));
+    await expectPage(page, 'Word');
+    await press(page, 'Back');
+    await expectPage(page, 'End');
+    await expectDiary(page, 'word init on top', 'end pause', 'word destroy', 'end resume');
+    await clearDiary(page);
+  }
+  await press(page, 'Back');
+  await expectPage(page, 'Start');
+});
+
 test('a page that holds the user can only be left by itself', async ({ page }) => {
   await open(page);
   await press(page, 'Ask');

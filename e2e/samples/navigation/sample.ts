@@ -18,6 +18,7 @@ declare module '#shell/framework/navigation' {
     start: NoQuery;
     word: { phrase: string; times?: number; gone?: string };
     end: { phrase?: string };
+    broken: NoQuery;
   }
 }
 
@@ -121,6 +122,16 @@ class EndPage extends SamplePage {
   readonly name = 'end';
 }
 
+@Component({ selector: 'sample-broken', template: '<h1>Broken</h1>' })
+class BrokenPage extends SamplePage {
+  readonly name = 'broken';
+
+  constructor() {
+    super();
+    throw new Error('never made');
+  }
+}
+
 /** Whether the guard lets the user in. It does so only once, like a lock. */
 let isOpen = true;
 const once: CanActivateFn = () => {
@@ -137,6 +148,7 @@ const routes: Routes = [
   { path: 'start', component: StartPage },
   { path: 'word', component: WordPage, canActivate: [withPhrase] },
   { path: 'end', component: EndPage },
+  { path: 'broken', component: BrokenPage },
   { path: 'once', component: WordPage, canActivate: [once] },
   { path: 'elsewhere', canActivate: [toEnd], component: WordPage },
 ];

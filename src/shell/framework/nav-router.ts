@@ -1,8 +1,11 @@
-import { Injectable } from '@angular/core';
+import { inject, Injectable, type ComponentRef } from '@angular/core';
 import {
+  ChildrenOutletContexts,
   destroyDetachedRouteHandle,
+  PRIMARY_OUTLET,
   Router,
   UrlTree,
+  type ActivatedRoute,
   type ActivatedRouteSnapshot,
   type DetachedRouteHandle,
   type NavigationBehaviorOptions,
@@ -60,12 +63,19 @@ function toTexts(query: Params): QueryTexts {
   );
 }
 
+/** What the router hands over with a page. It declares no members. */
+interface RouteHandle {
+  readonly componentRef: ComponentRef<unknown>;
+  readonly route: { readonly value: ActivatedRoute };
+}
+
 /** Keeps a page alive while others cover it, by the number of its navigation. */
 @Injectable({ providedIn: 'root' })
 export class NavRouteReuseStrategy implements RouteReuseStrategy {
-  /** Whether the user can return to the page that is being left. Set for each navigation. */
+  /** Whether the page that is being left may be shown again, if only because the next one cannot be made. */
   keepsPage = false;
   private readonly pages = new Map<number, DetachedRouteHandle>();
+  private readonly outlets = inject(ChildrenOutletContexts);
 
   constructor() {
     registerDevHandle('rrs', this);
@@ -99,9 +109,20 @@ export class NavRouteReuseStrategy implements RouteReuseStrategy {
     );
   }
 
+  has(id: number): boolean {
+    return this.pages.has(id);
+  }
+
+  /** Shows a kept page again, without a navigation. */
+  putBack(id: number): void {
+    const { componentRef, route } = this.pages.get(id) as RouteHandle;
+    this.pages.delete(id);
+    this.outlets.getContext(PRIMARY_OUTLET)!.outlet!.attach(componentRef, route.value);
+  }
+
   /** Destroys all other pages, because nothing leads back to them. */
   keepOnly(ids: ReadonlySet<number>): void {
-    for (const [id, page] of this.pages) {
+    for (const [id, page] of [...this.pages].reverse()) {
       if (ids.has(id)) continue;
       this.pages.delete(id);
       destroyDetachedRouteHandle(page);

@@ -355,7 +355,7 @@ export class NavController {
         return this.isNavigating$.next(true);
       case EventType.NavigationError:
         void this.explainMissingPage();
-        return this.settle();
+        return this.stay();
       case EventType.NavigationSkipped:
         return this.returning ? this.answerPress() : this.settle();
     }
@@ -379,6 +379,19 @@ export class NavController {
       confirmText: $localize`:@@shell.restart:Restart`,
     });
     if (isAccepted) location.reload();
+  }
+
+  /** A page whose constructor throws is never made, but the router has put the one before away for it. */
+  private stay(): void {
+    const id = this.history.at(0)?.id;
+    if (id === undefined || !this.reuse.has(id)) return this.settle();
+    if (this.direction !== 'forward') {
+      this.reuse.putBack(id);
+      return this.settle();
+    }
+    // The router takes the browser back to it.
+    this.wanted = this.history.pos;
+    this.settle(true);
   }
 
   /** After the browser's back button has led nowhere, do the same as the phone's back button. */
@@ -410,11 +423,11 @@ export class NavController {
 
     const { newRoot, animationType } = infoOf(extras);
     if (newRoot || !this.history.at(0)) this.direction = 'bootstrap';
-    else if (fromBrowser) this.direction = this.moved < 0 ? 'back' : 'forward';
+    else if (fromBrowser) this.direction = this.moved > 0 ? 'forward' : 'back';
     else this.direction = extras.replaceUrl ? 'replace' : 'forward';
     // Going back plays the transition with which the page came.
     this.animationType = (this.direction === 'back' ? this.state?.animationType : animationType) ?? 'X-AXIS';
-    this.reuse.keepsPage = this.direction === 'forward';
+    this.reuse.keepsPage = this.direction !== 'back';
     this.isNavigating$.next(true);
   }
 
@@ -452,7 +465,7 @@ export class NavController {
     this.fetching.set(false);
     this.isNavigating$.next(isOnItsWay);
     this.router.keepOnly(new Set(entries.map(({ id }) => id)));
-    this.reuse.keepOnly(new Set(entries.slice(0, pos).map(({ id }) => id)));
+    this.reuse.keepOnly(new Set(entries.slice(0, pos + 1).map(({ id }) => id)));
   }
 }
 
