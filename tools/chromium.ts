@@ -1,6 +1,8 @@
+import { spawnSync } from 'node:child_process';
+import { chromium } from '@playwright/test';
 import { findProgram, installPackages } from './programs';
 
-/** The browser for the tests: the setting CHROMIUM_PATH, or what stands on the path. */
+/** The browser for the tests: the setting CHROMIUM_PATH, what stands on the path, or Playwright's own. */
 export function findChromium(): string | undefined {
   const named = process.env['CHROMIUM_PATH'];
   return findProgram(
@@ -9,21 +11,22 @@ export function findChromium(): string | undefined {
     'chromium-browser',
     'google-chrome',
     'google-chrome-stable',
+    chromium.executablePath(),
   );
 }
 
-/** Installs Debian's Chromium where that is possible, else says what to install. */
+/** Installs Debian's Chromium where that is possible, elsewhere Playwright's. */
 export function ensureChromium(): string {
-  const present = findChromium();
-  if (present) return present;
+  if (!findChromium()) install();
+  const found = findChromium();
+  if (found) return found;
+  throw new Error('The browser tests need Chromium: install it, or name it in the setting CHROMIUM_PATH.');
+}
+
+function install(): void {
   try {
     installPackages('chromium', 'fonts-noto-cjk');
   } catch {
-    throw new Error('The browser tests need Chromium: install it, or name it in the setting CHROMIUM_PATH.');
+    spawnSync('playwright install chromium', { shell: true, stdio: 'inherit' });
   }
-  return findChromium() ?? ensureFailed();
-}
-
-function ensureFailed(): never {
-  throw new Error('Chromium was installed but is not on the path: name it in the setting CHROMIUM_PATH.');
 }
