@@ -39,10 +39,7 @@ export class SecretsLostError extends Error {
   }
 }
 
-/**
- * Puts secrets into their stored form and back. Secret fields are known by their names, at any depth: records hold
- * copies of other records.
- */
+/** Puts the secrets of records, or of lists of them, into their stored form and back. They are known by their names. */
 export class RecordProtection {
   /** Made once, and forgotten together with the data key. */
   private readonly keys = new WeakMap<Uint8Array, Promise<Keys>>();
@@ -183,13 +180,17 @@ interface Field<Value = unknown> {
   replace(value: unknown): void;
 }
 
+/**
+ * Records have secrets at their top and in their copy of the active wallet. Elsewhere, only a thief can have put one, to
+ * have it opened and sent away.
+ */
 function fieldsOf(record: unknown, names: readonly string[]): Field[] {
-  if (typeof record !== 'object' || record === null || ArrayBuffer.isView(record)) return [];
-  return Object.entries(record).flatMap(([name, value]) =>
-    names.includes(name)
-      ? [{ owner: record, value, replace: (next) => void Object.assign(record, { [name]: next }) }]
-      : fieldsOf(value, names),
-  );
+  if (Array.isArray(record)) return record.flatMap((each) => fieldsOf(each, names));
+  if (typeof record !== 'object' || record === null) return [];
+  return Object.entries(record).flatMap(([name, value]) => {
+    if (!names.includes(name)) return name === 'lastWalletActivate' ? fieldsOf(value, names) : [];
+    return [{ owner: record, value, replace: (next) => void Object.assign(record, { [name]: next }) }];
+  });
 }
 
 const isText = (field: Field): field is Field<string> => typeof field.value === 'string';

@@ -5,7 +5,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { addressOf, createKeypair } from '#chain-core/model/accounts/account-keys';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { CryptoService } from '#wallet/crypto/crypto-service';
-import { SecretsLostError } from './protected-records';
+import { SecretsLostError, type ProtectedSecret } from './protected-records';
 import { BrowserKeyStore } from './secure-key-store';
 import { WalletDataStorage, type WalletDataStorageExpansionTools } from './wallet-data-storage';
 import type { ChainAddressInfo, ChainWallet } from './wallet-records';
@@ -248,14 +248,23 @@ describe('changes', () => {
   });
 });
 
-/** Changes a stored secret, as a failing disk does. */
-async function damage(table: string, key: string, secret: 'mnemonic' | 'privateKey'): Promise<void> {
+interface StoredRecord {
+  readonly mnemonic: ProtectedSecret;
+  readonly privateKey: ProtectedSecret;
+  readonly assets: readonly object[];
+}
+
+async function edit(table: string, key: string, change: (stored: StoredRecord) => unknown): Promise<void> {
   const database = await openDB('wallet-idb');
   const stored = await database.get(table, key);
-  stored[secret].data[0] ^= 1;
+  change(stored);
   await database.put(table, stored, key);
   database.close();
 }
+
+/** Changes a stored secret, as a failing disk does. */
+const damage = (table: string, key: string, secret: 'mnemonic' | 'privateKey') =>
+  edit(table, key, (stored) => (stored[secret].data[0]! ^= 1));
 
 const DAMAGED = new SecretsLostError('damaged record');
 
@@ -263,6 +272,16 @@ it('tells a secret that was changed on the disk from a genuine one', async () =>
   await open().saveChainAddressInfo('Tron-T1', addressInfo());
   await damage('chainAddress', 'Tron-T1', 'privateKey');
   await expect(open().getChainAddressInfo('Tron-T1')).rejects.toThrow(DAMAGED);
+});
+
+it('opens no secret that a thief has copied to where the app would send it away', async () => {
+  await open().saveChainAddressInfo('Tron-T1', addressInfo());
+  await edit('chainAddress', 'Tron-T1', ({ mnemonic, assets }) =>
+    Object.assign(assets[0]!, { mnemonic, contractAddress: { mnemonic } }),
+  );
+  const { mnemonic, assets } = await open().getChainAddressInfo('Tron-T1');
+  expect(mnemonic).toBe('a b c');
+  expect(JSON.stringify(assets)).not.toContain('a b c');
 });
 
 it("mends the identity wallet's phrase from a copy, but from none that makes another address", async () => {
