@@ -5,6 +5,8 @@ import encodeQR from 'qr';
 import { addressOf, createKeypair } from '#chain-core/model/accounts/account-keys';
 import { base58Check } from '#chain-core/model/accounts/base58-check';
 import type { TransactionJson } from '#chain-core/model/transactions/transaction';
+import { ACCOUNT_WITH_CODE } from '#operator/chains/outside-assets';
+import { toBaseUnits } from '#toolkit/exact-numbers';
 import { findChromium } from '../tools/chromium';
 import { createWallet, PASSWORD, pauseHashing, setTroubles, switchWallet } from './support/new-wallet';
 import { pullUntil } from './support/touch';
@@ -209,6 +211,35 @@ test('pays on every family of chains; each payment arrives once and stands in th
     await expect.poll(() => paymentsTo(page, friend, path, contract)).toEqual([units]);
     await expect(details).toContainText(`${friend.slice(0, 10)}...${friend.slice(-8)}`);
     await details.locator('header button').first().click();
+    await history(page).locator('header button').first().click();
+  }
+});
+
+test('coins reach accounts with code, and cost no more than confirmed, also while prices rise', async ({
+  page,
+}) => {
+  await createWallet(page);
+  for (const [wallet, symbol, path] of [
+    ['BSC', 'BNB', 'bsc'],
+    ['ETH', 'ETH', 'eth'],
+  ] as const) {
+    await switchWallet(page, wallet);
+    await home(page).getByRole('button', { name: 'Transfer' }).click();
+    await fill(page, 0, ACCOUNT_WITH_CODE);
+    await transfer(page).getByRole('button', { name: 'All' }).click();
+    await submit(page).click();
+    const [amount] = (await sheet(page).innerText()).match(/[\d.]+(?=\s*(BNB|ETH))/)!;
+    // From 10 to 15 Gwei, while the user reads.
+    const gasPrice = String(15n * 10n ** 9n);
+    if (symbol === 'ETH') await setTroubles(page, { paths: '/wallet/eth/trans/prep', result: { gasPrice } });
+    await confirm(page, PASSWORD);
+    await expect(toast(page)).toHaveText('Transaction sent successfully');
+    const sent = entry(page, `- ${amount} ${symbol}`);
+    await pullUntil(page, (limit) => expect(sent).not.toContainText('Pending', limit));
+    await expect(sent).not.toContainText('Failed');
+    expect(await paymentsTo(page, ACCOUNT_WITH_CODE, `${path}/trans/normal/history`)).toContain(
+      String(toBaseUnits(amount!, 18)),
+    );
     await history(page).locator('header button').first().click();
   }
 });
