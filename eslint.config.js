@@ -5,6 +5,10 @@ import shownState from './tools/lint/shown-state.js';
 
 const assetAddress =
   'Begin the address with "/assets/": on an iPhone, a page has another base than its assets.';
+const assetAttribute = { selector: 'TextAttribute[value=/^([.][/])?assets[/]/]', message: assetAddress };
+/** A word that is none of the names, which are the same in all languages. */
+const word = '\\b(?!(Ravelin|Virelle|Pellor|Chain|Captcha)\\b)[A-Za-z][a-z]+';
+const withoutId = 'Give the text an id, as in i18n="@@area.name": it would be English in all languages.';
 
 export default tseslint.config(
   {
@@ -58,13 +62,26 @@ export default tseslint.config(
     files: ['**/*.html'],
     extends: [angular.configs.templateRecommended, angular.configs.templateAccessibility],
     rules: {
-      'no-restricted-syntax': [
-        'error',
-        { selector: 'TextAttribute[value=/^([.][/])?assets[/]/]', message: assetAddress },
-      ],
+      'no-restricted-syntax': ['error', assetAttribute],
       // Phones have no keyboard focus to follow; tappable elements carry the ripple directive instead.
       '@angular-eslint/template/click-events-have-key-events': 'off',
       '@angular-eslint/template/interactive-supports-focus': 'off',
+    },
+  },
+  {
+    files: ['src/{pages,shell,ui-kit}/**/*.html'],
+    ignores: ['src/shell/request-router/*.html'],
+    rules: {
+      'no-restricted-syntax': [
+        'error',
+        assetAttribute,
+        { selector: `Text[value=/${word}/]:not([i18n] *)`, message: withoutId },
+        { selector: `BoundText[value.source=/(^|}})[^{]*${word}/]:not([i18n] *)`, message: withoutId },
+        {
+          selector: `TextAttribute[name!="chain"][value=/^(?=[A-Z])${word}/]:not([i18n])`,
+          message: withoutId,
+        },
+      ],
     },
   },
   {

@@ -41,7 +41,7 @@ import {
 } from './lifecycle';
 import { LoggerService, type Logger, type LoggerInternalConfig } from './logger';
 import type { QueryTexts } from './nav-router';
-import { NavController } from './navigation';
+import { NavController, type QueryName } from './navigation';
 import { whenIdle } from './pacing';
 import { PageBridgeDirective, type ReturningPage } from './page-results';
 import { State, States } from './state';
@@ -257,7 +257,7 @@ export abstract class PageBase extends ComponentBase {
   static readonly OnResume = hookDecorator('ngOnResume');
 
   /** Field decorator: takes the query parameter of that name when there is one, as a text. */
-  static QueryParam(name: string) {
+  static QueryParam(name: QueryName) {
     return PageBase.fromQuery((query, initial) => (name in query ? query[name] : initial));
   }
 

@@ -77,6 +77,10 @@ export type PageAddress = keyof PageQueries;
 /** The row of a page that is told nothing. */
 export type NoQuery = Record<string, never>;
 
+/** What a page of any address may be told. */
+export type QueryName = NamesIn<PageQueries[PageAddress]>;
+type NamesIn<Query> = Query extends NoQuery ? never : keyof Query & string;
+
 /** The query may only be left out where the page can do without. */
 type HowToOpen<Query> =
   Record<never, never> extends Query ? [query?: Query, ...rest: Rest] : [query: Query, ...rest: Rest];

@@ -35,6 +35,9 @@ export class TradePage extends PageBase {}
 @Component({
   selector: 'w-settings-page',
   imports: [PAGE_KIT],
-  template: `<common-page contentSafeArea><p>settings works!</p></common-page>`,
+  template: `
+    <!-- eslint-disable-next-line no-restricted-syntax -- nobody reads it yet -->
+    <common-page contentSafeArea><p>settings works!</p></common-page>
+  `,
 })
 export class SettingsPage extends PageBase {}
