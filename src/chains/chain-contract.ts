@@ -71,7 +71,7 @@ export interface ChainServiceInterface<Transaction = unknown> {
   noteDelivery(sent: SentTransaction<Transaction>, state: DeliveryState): Promise<void>;
   /**
    * What came of an earlier payment that this one could repeat. Nothing if there is none, or if all is well with it. An
-   * arrival is reported once.
+   * arrival is reported until the next payment to the same receiver.
    */
   earlierPayment(sent: SentTransaction<Transaction>): Promise<EarlierPayment | undefined>;
   /** Whether another payment of the sender waits with the same nonce. Sending this one would replace it. */
@@ -173,7 +173,8 @@ export type DeliveryState = 'taken' | 'ordered' | 'unknown' | 'refused' | 'repla
 
 /**
  * "open": the chain doesn't show the last payment to the same receiver, which may have been made all the same.
- * "openElsewhere": nor the one to another receiver. "arrived": it has been made after all.
+ * "openElsewhere": nor the very last one, to another receiver, which was never answered. "arrived": it has been made
+ * after all.
  */
 export type EarlierPayment = 'open' | 'openElsewhere' | 'arrived';
 

@@ -78,10 +78,9 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
   }
 
   earlierPayment(sent: SentTransaction): Promise<EarlierPayment | undefined> {
-    return this.sentPayments.earlierPayment(this.keyOf(sent.senderAddress), this.recordOf(sent), {
-      hasArrived: (txId) => this.hasArrived(sent.senderAddress, txId),
-      isInBlock: (txId) => this.isInBlock(txId),
-    });
+    return this.sentPayments.earlierPayment(this.keyOf(sent.senderAddress), this.recordOf(sent), (txId) =>
+      this.hasArrived(sent.senderAddress, txId),
+    );
   }
 
   private recordOf({ created: { txId, nonce }, note }: SentTransaction): SentPayment {

@@ -1,13 +1,12 @@
 import '@angular/localize/init';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
-import type { PublicAddressInfo, SentPayment } from '#wallet/stores/wallet-records';
+import type { SentPayment } from '#wallet/stores/wallet-records';
 import { rootInjector } from '#wallet/testing/root-injector';
 import type { DeliveryState, EarlierPayment } from './chain-contract';
 import { SentPaymentStore } from './sent-payments';
 
 type Sent = readonly [txId: string, receiver: string, state: DeliveryState, nonce?: string];
-type Stored = Pick<PublicAddressInfo, 'refusedPayments' | 'refusedTransfers'>;
 type Earlier = EarlierPayment | undefined;
 const DAY = 24 * 3_600_000;
 
@@ -17,16 +16,15 @@ beforeEach(() => {
 });
 
 /** A phone that has sent payments, and a chain that shows those in `shown`, once their time has come. */
-async function phoneThat(sent: readonly Sent[], shown: Record<string, number>, stored: Stored = {}) {
+async function phoneThat(sent: readonly Sent[], shown: Record<string, number>) {
   const start = Date.now();
-  const address = { ...stored };
+  let refusedTransfers: readonly SentPayment[] = [];
   const walletStore = {
-    getPublicAddressInfo: async () => ({ ...address }),
-    updateChainAddressInfo: async (_: string, fields: object) => Object.assign(address, fields),
+    getPublicAddressInfo: async () => ({ refusedTransfers }),
     updateSentPayments: async (
       _: string,
       change: (known: readonly SentPayment[]) => readonly SentPayment[],
-    ) => void (address.refusedTransfers = change(address.refusedTransfers ?? [])),
+    ) => void (refusedTransfers = change(refusedTransfers)),
   };
   const payments = rootInjector({ provide: WalletDataStorageService, useValue: walletStore }).get(
     SentPaymentStore,
@@ -40,11 +38,7 @@ async function phoneThat(sent: readonly Sent[], shown: Record<string, number>, s
     sent.map(([txId, receiver, state, nonce]) => payments.note('Tron-me', { txId, receiver, nonce }, state)),
   );
   return async (receiver: string, nonce?: string): Promise<Earlier> => {
-    const answer = payments.earlierPayment(
-      'Tron-me',
-      { txId: 'new', receiver, nonce },
-      { hasArrived: isShown, isInBlock: isShown },
-    );
+    const answer = payments.earlierPayment('Tron-me', { txId: 'new', receiver, nonce }, isShown);
     await vi.runAllTimersAsync();
     return answer;
   };
@@ -59,7 +53,16 @@ test.each<[string, readonly Sent[], shown: Record<string, number>, asked: Earlie
   ['that was refused', [['1', 'Bob', 'refused']], { 1: never }, 'open'],
   ['that was refused, and made', [['1', 'Bob', 'refused']], { 1: now }, 'arrived'],
   ['that nobody answered', [['1', 'Bob', 'unknown']], { 1: never }, 'open'],
-  ['to somebody else', [['1', 'Carol', 'unknown']], { 1: never }, undefined],
+  ['to the same address in other letters', [['1', 'BOB', 'taken']], { 1: never }, 'open'],
+  ['to somebody else that nobody answered', [['1', 'Carol', 'unknown']], { 1: never }, 'openElsewhere'],
+  ['to somebody else that was refused', [['1', 'Carol', 'refused']], { 1: never }, undefined],
+  ['to somebody else that was taken', [['1', 'Carol', 'taken']], { 1: never }, undefined],
+  [
+    'to the last of many receivers',
+    [...Array.from({ length: 50 }, (_, n) => [`${n}`, `${n}`, 'taken'] as const), ['50', 'Bob', 'taken']],
+    { 50: never },
+    'open',
+  ],
   [
     'that came before one to somebody else',
     [
@@ -79,6 +82,15 @@ test.each<[string, readonly Sent[], shown: Record<string, number>, asked: Earlie
     undefined,
   ],
   [
+    'that the user has repeated, and that arrives as well',
+    [
+      ['1', 'Bob', 'unknown'],
+      ['2', 'Bob', 'taken'],
+    ],
+    { 1: now, 2: now },
+    'arrived',
+  ],
+  [
     'for an order that was taken',
     [
       ['1', 'Bob', 'unknown'],
@@ -87,23 +99,21 @@ test.each<[string, readonly Sent[], shown: Record<string, number>, asked: Earlie
     { 1: never },
     undefined,
   ],
+  [
+    'to somebody else, and an order that was taken',
+    [
+      ['1', 'Carol', 'unknown'],
+      ['2', 'Bob', 'ordered'],
+    ],
+    { 1: never, 2: never },
+    undefined,
+  ],
 ])('after a payment %s', async (_, sent, shown, asked) => {
   expect(await (await phoneThat(sent, shown))('Bob')).toBe(asked);
 });
 
 test.each<[string, readonly Sent[], shown: Record<string, number>, asked: Earlier]>([
   ['whose nonce the new one takes', [['1', 'Bob', 'unknown', '6']], { 1: never }, undefined],
-  ['to somebody else that nobody answered', [['1', 'Carol', 'unknown', '5']], { 1: never }, 'openElsewhere'],
-  ['to somebody else that was taken', [['1', 'Carol', 'taken', '5']], { 1: never }, undefined],
-  [
-    'to somebody else, and an order that was taken',
-    [
-      ['1', 'Carol', 'unknown', '4'],
-      ['2', 'Bob', 'ordered', '5'],
-    ],
-    { 1: never, 2: never },
-    undefined,
-  ],
   [
     'whose nonce was used',
     [
@@ -152,19 +162,10 @@ test('a refusal is believed after a day, silence never; an arrival is told of on
     ['3', 'Dan', 'unknown'],
   ];
   const pay = await phoneThat(sent, { 1: never, 2: never, 3: now });
-  expect([await pay('Bob'), await pay('Carol'), await pay('Dan')]).toEqual(['open', 'open', 'arrived']);
-  vi.setSystemTime(Date.now() + DAY);
-  expect([await pay('Bob'), await pay('Carol'), await pay('Dan')]).toEqual([undefined, 'open', undefined]);
-});
-
-test.each<[string, Stored['refusedPayments'], Earlier]>([
-  ['one refused payment', { nonce: '5', txIds: ['1'] }, 'openElsewhere'],
-  ['one with the nonce of the next', { nonce: '6', txIds: ['1'] }, undefined],
-  ['several with different nonces', { nonce: '6', txIds: ['1'], isMixed: true }, 'openElsewhere'],
-  ['one that was replaced', { nonce: '5', txIds: ['1'], successor: '2' }, undefined],
-  ['one whose nonce was used', { nonce: '5', txIds: ['1'], later: '2' }, undefined],
-  ['none but one that was taken', { nonce: '5', txIds: [], isUnanswered: true, successor: '1' }, undefined],
-])('a wallet of an earlier release remembers %s', async (_, refusedPayments, asked) => {
-  const pay = await phoneThat([], { 1: never, 2: now }, { refusedPayments });
-  expect(await pay('Bob', '6')).toBe(asked);
+  // Whoever pays others first is told of it again before paying Dan.
+  expect([await pay('Eve'), await pay('Eve'), await pay('Dan')]).toEqual(['arrived', 'arrived', 'arrived']);
+  vi.setSystemTime(Date.now() + DAY / 2);
+  expect([await pay('Bob'), await pay('Carol'), await pay('Dan')]).toEqual(['open', 'open', undefined]);
+  vi.setSystemTime(Date.now() + DAY / 2);
+  expect([await pay('Bob'), await pay('Carol')]).toEqual([undefined, 'open']);
 });

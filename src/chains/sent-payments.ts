@@ -1,15 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import { sleep } from '#toolkit/deferred';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
-import type { AddressKey, PublicAddressInfo, SentPayment } from '#wallet/stores/wallet-records';
+import type { AddressKey, SentPayment } from '#wallet/stores/wallet-records';
 import type { DeliveryState, EarlierPayment } from './chain-contract';
-
-/** Answers from the chain about an address's payments. */
-interface Witness {
-  /** Whether the transaction is in a block, or waits for one. */
-  hasArrived(txId: string): Promise<boolean>;
-  isInBlock(txId: string): Promise<boolean>;
-}
 
 /** How late a healthy server's history may show a payment. */
 const LATE_MS = 5000;
@@ -17,6 +10,8 @@ const LATE_MS = 5000;
 const DOUBT_MS = 24 * 3_600_000;
 /** How many payments are remembered for each address. */
 const MOST_PAYMENTS = 50;
+/** The most important first. */
+const ANSWERS = ['arrived', 'open', 'openElsewhere'] as const;
 
 /**
  * Remembers the last payment to each receiver. Only the server says what came of it, and could take the next one as
@@ -34,7 +29,7 @@ export class SentPaymentStore {
   async note(addressKey: AddressKey, payment: SentPayment, state: DeliveryState): Promise<void> {
     // Nobody is asked about an order's payment: the operator may send it later, and the history of the orders shows it.
     const isAsked = state === 'ordered';
-    const isTaken = isAsked || state === 'taken';
+    const isTaken = state === 'unknown' ? undefined : isAsked || state === 'taken';
     const doubtEnd = Date.now() + DOUBT_MS;
     const keep = (other: SentPayment): SentPayment | [] => {
       if (other.txId === payment.txId) return [];
@@ -51,74 +46,55 @@ export class SentPaymentStore {
   }
 
   /**
-   * What came of an earlier payment that a signed one could repeat. Nothing if all is well with it. In Ethereum's family,
-   * the very last payment counts for every receiver until it is answered: shops give each invoice an address of its own.
+   * What came of an earlier payment that a signed one could repeat. Nothing if all is well with it. The very last payment
+   * counts for every receiver until it is answered: shops give each invoice an address of its own.
    */
   async earlierPayment(
     addressKey: AddressKey,
     payment: SentPayment,
-    witness: Witness,
+    isShown: (txId: string) => Promise<boolean>,
   ): Promise<EarlierPayment | undefined> {
-    await this.adoptRecords(addressKey, witness);
-    const hasArrived = ({ txId }: SentPayment) => witness.hasArrived(txId).catch(() => false);
+    const isOwn = (one: SentPayment) => hasReceiver(one, payment.receiver);
+    const hasArrived = ({ txId }: SentPayment) => isShown(txId).catch(() => false);
+    let known: readonly SentPayment[] = [];
+    const look = async (one: SentPayment): Promise<EarlierPayment | undefined> => {
+      const isUnanswered = one === known.at(-1) && one.isTaken === undefined;
+      if (!isOwn(one) && !isUnanswered) return undefined;
+      if (excludes(one, payment) || one.until! < Date.now()) return undefined;
+      if (await hasArrived(one)) return one.isTaken ? undefined : 'arrived';
+      if (one.isAsked) return undefined;
+      const rivals = known.filter((other) => other !== one && excludes(other, one));
+      if ((await Promise.all(rivals.map(hasArrived))).includes(true)) return undefined;
+      return isOwn(one) ? 'open' : 'openElsewhere';
+    };
     let end = 0;
-    for (let last: SentPayment | undefined; ; await sleep(1000)) {
-      const { refusedTransfers: known = [] } = await this.read(addressKey);
+    for (let last: string | undefined; ; await sleep(1000)) {
+      known = await this.read(addressKey);
       // Another window may have paid meanwhile.
-      if (!end || known.at(-1)?.txId !== last?.txId) end = Date.now() + LATE_MS;
-      last = known.at(-1);
+      if (known.at(-1)?.txId !== last) end = Date.now() + LATE_MS;
+      last = known.at(-1)?.txId;
       // The phone may sleep between a look and what follows from it.
       const isLastLook = Date.now() >= end;
-      const arrived: SentPayment[] = [];
-      const open: SentPayment[] = [];
-      const look = async (one: SentPayment): Promise<void> => {
-        const isConcerned =
-          hasReceiver(one, payment.receiver) || (payment.nonce && one === last && !one.isTaken);
-        if (!isConcerned || excludes(one, payment) || one.until! < Date.now()) return;
-        if (await hasArrived(one)) {
-          if (!one.isTaken) arrived.push(one);
-          return;
-        }
-        if (one.isAsked) return;
-        const rivals = known.filter((other) => other !== one && excludes(other, one));
-        if (!(await Promise.all(rivals.map(hasArrived))).includes(true)) open.push(one);
-      };
-      await Promise.all(known.map(look));
-      if (!arrived.length && !open.length) return undefined;
+      const found = await Promise.all(known.map(look));
+      const answer = ANSWERS.find((one) => found.includes(one));
       // Also what has arrived gets some time: another window may be waiting for the server's answer.
-      if (!isLastLook) continue;
-      for (const one of arrived) await this.note(addressKey, one, 'taken');
-      if (arrived.length) return 'arrived';
-      return open.some((one) => one.receiver && hasReceiver(one, payment.receiver))
-        ? 'open'
-        : 'openElsewhere';
+      if (answer && !isLastLook) continue;
+      // Before payments to others, an arrival is no more than a warning: its own receiver could still be paid again.
+      const told = known.filter((one, index) => found[index] === 'arrived' && isOwn(one));
+      for (const one of told) await this.note(addressKey, one, 'taken');
+      return answer;
     }
   }
 
-  /** Takes over what earlier releases remembered in Ethereum's family, unless a later payment has used up the nonce. */
-  private async adoptRecords(addressKey: AddressKey, { isInBlock }: Witness): Promise<void> {
-    const { refusedPayments } = await this.read(addressKey);
-    if (!refusedPayments) return;
-    const { txIds, isMixed, successor, later } = refusedPayments;
-    const nonce = isMixed ? undefined : refusedPayments.nonce;
-    const followers = [successor, later].flatMap((txId) => txId ?? []);
-    const found = await Promise.all(followers.map((txId) => isInBlock(txId).catch(() => false)));
-    const adopted = found.includes(true) ? [] : txIds.map((txId) => ({ txId, receiver: '', nonce }));
-    await this.walletStore.updateSentPayments(addressKey, (known) => [...known, ...adopted]);
-    await this.walletStore.updateChainAddressInfo(addressKey, { refusedPayments: undefined });
-  }
-
-  /** The stored address; nothing for an unknown one, which has no payments. */
-  private read(
-    addressKey: AddressKey,
-  ): Promise<Pick<PublicAddressInfo, 'refusedPayments' | 'refusedTransfers'>> {
-    return this.walletStore.getPublicAddressInfo(addressKey).catch(() => ({}));
+  /** Nothing for an unknown address, which has no payments. */
+  private async read(addressKey: AddressKey): Promise<readonly SentPayment[]> {
+    const stored = await this.walletStore.getPublicAddressInfo(addressKey).catch(() => undefined);
+    return stored?.refusedTransfers ?? [];
   }
 }
 
-/** Records of earlier releases name no receiver, and count for each. */
 const hasReceiver = (payment: SentPayment, receiver: string): boolean =>
-  !payment.receiver || payment.receiver.toLowerCase() === receiver.toLowerCase();
+  payment.receiver.toLowerCase() === receiver.toLowerCase();
 
 /** Whether at most one of them can be made. */
 const excludes = (one: SentPayment, other: SentPayment): boolean =>

@@ -70,27 +70,11 @@ export interface ChainAddressInfo {
   /** The user chose the assets: a refresh neither adds nor removes any. */
   isCustomAssets?: boolean;
   isFreezed?: boolean;
-  refusedPayments?: RefusedPayments;
   refusedTransfers?: readonly SentPayment[];
 }
 
 /** An address without its secrets, which is enough for most pages. */
 export type PublicAddressInfo = Omit<ChainAddressInfo, 'mnemonic' | 'privateKey'>;
-
-/** Payments of an address that were not seen on the chain yet, and could still be carried out. */
-export interface RefusedPayments {
-  /** The nonce of the first payment. */
-  readonly nonce: string;
-  readonly txIds: readonly string[];
-  /** Whether some of the payments have another nonce. */
-  readonly isMixed?: boolean;
-  /** Whether the last payment was never answered. */
-  readonly isUnanswered?: boolean;
-  /** The id of the payment that was signed to replace the refused one. */
-  readonly successor?: string;
-  /** The id of a payment with a higher nonce. Once it is in a block, the refused payment's nonce is used up. */
-  readonly later?: string;
-}
 
 /** The last payment of an address to a receiver. */
 export interface SentPayment {
@@ -98,7 +82,7 @@ export interface SentPayment {
   readonly receiver: string;
   /** In Ethereum's family: of several payments with the same nonce, only one can be made. */
   readonly nonce?: string;
-  /** Whether the server has accepted it. */
+  /** Whether the server has accepted it. Missing until there is an answer. */
   readonly isTaken?: boolean;
   /** Whether nobody is asked about it: the user has been, and paid again, or it pays for an order. */
   readonly isAsked?: boolean;

@@ -199,7 +199,7 @@ test.each([
 test.each<[EarlierPayment, object, question: string]>([
   ['open', {}, 'Your last payment to this address was refused or not confirmed, but may have been made. Ask'],
   ['open', { fromType: FROM_TYPE.MINT }, 'Check the history of your orders'],
-  ['openElsewhere', {}, 'Your last payment from this address'],
+  ['openElsewhere', {}, 'Ask its receiver, or check the history of your orders'],
   ['arrived', {}, 'has been made after all'],
 ])('after an earlier payment that is "%s", the user decides: %o', async (earlier, args, question) => {
   // The first signature may have run out meanwhile.

@@ -99,7 +99,7 @@ export const outdatedText = $localize`:@@payment.outdated:Data has been updated,
 
 const arrivedText = $localize`:@@chains.refused-arrived:An earlier payment has been made after all. Check your transactions before you pay again.`;
 const openText = $localize`:@@chains.refused-open:Your last payment to this address was refused or not confirmed, but may have been made. Ask the receiver before you pay again.`;
-const openElsewhereText = $localize`:@@chains.refused-elsewhere:Your last payment from this address was refused or not confirmed, but may have been made. Ask its receiver before you pay again.`;
+const openElsewhereText = $localize`:@@chains.refused-elsewhere:Your last payment from this address was refused or not confirmed, but may have been made. Ask its receiver, or check the history of your orders, before you pay again.`;
 /** All orders of a chain pay to one address. */
 const openOrderText = $localize`:@@chains.refused-order:Your last payment to this address was refused or not confirmed, but may have been made. Check the history of your orders before you pay again.`;
 
