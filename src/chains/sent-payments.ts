@@ -79,7 +79,7 @@ export class SentPaymentStore {
       const answer = ANSWERS.find((one) => found.includes(one));
       // Also what has arrived gets some time: another window may be waiting for the server's answer.
       if (answer && !isLastLook) continue;
-      // Before payments to others, an arrival is no more than a warning: its own receiver could still be paid again.
+      // Whoever pays others is told of an arrival, too, but could still pay its own receiver again.
       const told = known.filter((one, index) => found[index] === 'arrived' && isOwn(one));
       for (const one of told) await this.note(addressKey, one, 'taken');
       return answer;

@@ -38,15 +38,18 @@ interface Circumstances {
   readonly otherPhone?: 'same' | 'another' | 'replacing' | 'unlisted';
   /** The user wants the payment sent again, but not one of the same amount beside it. */
   readonly isCareful?: boolean;
+  /** The phone has no room to note anything. */
+  readonly isFull?: boolean;
 }
 
 /** Sends a payment, with the server's answers in turn; the user wants it sent again as often as that. */
 async function deliver(
   answers: readonly (readonly [broadcast: unknown, then: Knowledge])[],
-  { fee, isOrder, otherPhone, isCareful }: Circumstances = {},
+  { fee, isOrder, otherPhone, isCareful, isFull }: Circumstances = {},
 ) {
   const sent: unknown[] = [];
   const noted: DeliveryState[] = [];
+  let notedFirst: readonly DeliveryState[] = [];
   const questions: string[] = [];
   const known = () => {
     const [, knowledge] = answers[sent.length - 1]!;
@@ -55,12 +58,16 @@ async function deliver(
   };
   const service = {
     async broadcast(transaction: unknown) {
+      if (!sent.length) notedFirst = [...noted];
       sent.push(transaction);
       const [answer] = answers[sent.length - 1]!;
       if (answer instanceof Error) throw answer;
       return answer;
     },
-    noteDelivery: async (_: SignedTransaction, state: DeliveryState) => void noted.push(state),
+    async noteDelivery(_: SignedTransaction, state: DeliveryState) {
+      noted.push(state);
+      if (isFull) throw new Error('QuotaExceededError');
+    },
     isReplaced: async () => otherPhone === 'replacing' && sent.length > 0,
     isLate: async () => otherPhone === 'unlisted',
     isOver: async () => known() === 'over',
@@ -87,7 +94,7 @@ async function deliver(
   const payment: SignedTransaction = { chain: 'Pellor', senderAddress: 'me', created, fee };
   const hand = isOrder ? () => service.broadcast('signed') : undefined;
   const result = await payments.deliver(payment, hand).catch((error: unknown) => error);
-  return { result, sent, noted, questions };
+  return { result, sent, noted, notedFirst, questions };
 }
 
 test.each([
@@ -124,13 +131,15 @@ test.each([
     false,
   ],
 ] as const)('%s', async (_, answers, expected) => {
-  const { result, sent, noted } = await deliver(answers);
+  const { result, sent, noted, notedFirst } = await deliver(answers);
   expect(result).toEqual(expected);
   expect(sent).toEqual(answers.map(() => 'signed'));
   // The chain's service has to know, also when the app is closed meanwhile: the next payment must not be made beside one
   // that nobody took.
   const end = expected instanceof Error ? ['refused'] : expected ? ['taken'] : [];
   expect(noted).toEqual(['unknown', ...end]);
+  expect(notedFirst).toEqual(['unknown']);
+  expect((await deliver(answers, { isFull: true })).result).toEqual(expected);
 });
 
 test('two phones with the same keys pay once when one payment was meant', async () => {
@@ -175,6 +184,11 @@ async function sign(
   const questions = confirm.mock.calls.map(([{ bodyMessage }]) => bodyMessage);
   return { signed, questions, times: createTransaction.mock.calls.length };
 }
+
+test('a signed payment says to whom it goes, so that it can be remembered', async () => {
+  const { signed } = await sign({ args: { sendAddress: 'me', receiveAddress: 'Bob' } });
+  expect(signed?.note).toMatchObject({ from: 'me', to: 'Bob' });
+});
 
 test('a pay password of the earlier form signs in that form', async () => {
   const { signed, questions } = await sign({});
