@@ -91,6 +91,15 @@ test.each<[string, readonly Sent[], shown: Record<string, number>, asked: Earlie
     'arrived',
   ],
   [
+    'that was made after all, and one that nobody answered',
+    [
+      ['1', 'Bob', 'refused'],
+      ['2', 'Bob', 'unknown'],
+    ],
+    { 1: now, 2: never },
+    'arrived',
+  ],
+  [
     'for an order that was taken',
     [
       ['1', 'Bob', 'unknown'],
@@ -121,6 +130,15 @@ test.each<[string, readonly Sent[], shown: Record<string, number>, asked: Earlie
       ['1', 'Bob', 'refused', '5'],
     ],
     { 1: never, 2: now },
+    undefined,
+  ],
+  [
+    'in whose place another one was taken',
+    [
+      ['1', 'Bob', 'unknown', '5'],
+      ['2', 'Carol', 'taken', '5'],
+    ],
+    { 1: never, 2: never },
     undefined,
   ],
   [
