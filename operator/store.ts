@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, rmSync, statfsSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 
@@ -32,7 +32,10 @@ export class Store {
   private readonly database: DatabaseSync;
   private readonly statements = new Map<string, StatementSync>();
 
-  constructor(folder?: string, fresh = false) {
+  constructor(
+    private readonly folder?: string,
+    fresh = false,
+  ) {
     if (folder) mkdirSync(folder, { recursive: true });
     this.database = open(folder ? join(folder, 'operator.sqlite') : ':memory:', fresh);
   }
@@ -81,6 +84,14 @@ export class Store {
     this.run('INSERT OR REPLACE INTO fact VALUES (?, ?, ?)', topic, key, JSON.stringify(value));
   }
 
+  /** Bytes that can still be stored: what is free on the disk, and what deleted data has left in the database. */
+  get room(): number {
+    if (!this.folder) return Infinity;
+    const { bavail, bsize } = statfsSync(this.folder);
+    const sql = 'SELECT freelist_count * page_size AS left FROM pragma_freelist_count, pragma_page_size';
+    return bavail * bsize + this.get<{ left: number }>(sql)!.left;
+  }
+
   close(): void {
     this.database.close();
   }
@@ -106,7 +117,7 @@ function open(file: string, fresh: boolean): DatabaseSync {
       database.close();
       const advice = isBroken
         ? 'It is damaged. Put it aside to begin anew: a node that has joined a chain then fetches all of it again.'
-        : 'Does another operator run on it?';
+        : 'Does another operator run on it, or is the disk full?';
       throw new Error(`${file} cannot be opened. ${advice}`, { cause });
     }
   }

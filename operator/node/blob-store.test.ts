@@ -1,7 +1,30 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { expect, it, vi } from 'vitest';
+import { mkdtempSync, rmSync, statfsSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { Store } from '../store';
 import { blobStore } from './blob-store';
+
+vi.mock('node:fs', { spy: true });
+
+const blobOf = (content: Uint8Array) => ({
+  content,
+  algorithm: 'SHA256',
+  hash: createHash('sha256').update(content).digest('hex'),
+  downloadSize: content.length,
+});
+const blobs = [blobOf(randomBytes(10)), blobOf(randomBytes(10))];
+
+async function save(
+  { blobSha256Writer: writer }: ReturnType<typeof blobStore>,
+  blob: (typeof blobs)[number],
+) {
+  const { content, downloadSize } = blob;
+  const pointer = await writer.requestStorage(blob, downloadSize, downloadSize, 'x');
+  await writer.saveChunk(pointer, 0, content);
+  await writer.saveAsBlob(pointer);
+}
 
 it('keeps a blob that comes in pieces, if its content has the hash', async () => {
   const { blobSha256Reader: reader, blobSha256Writer: writer } = blobStore(new Store());
@@ -35,45 +58,67 @@ it('keeps a blob that comes in pieces, if its content has the hash', async () =>
   }
 });
 
-it('keeps one of a blob that several peers send at once, and nothing for long that never ends', async () => {
+it('keeps one of a blob that several peers send at once, and of one that never ends not even its number', async () => {
   const store = new Store();
-  const { blobSha256Writer: writer } = blobStore(store);
-  const content = randomBytes(10);
-  const hash = createHash('sha256').update(content).digest('hex');
-  const begin = async () => {
-    const pointer = await writer.requestStorage({ algorithm: 'SHA256', hash, downloadSize: 10 }, 10, 10, 'x');
-    await writer.saveChunk(pointer, 0, content);
+  const [one, other] = [blobStore(store), blobStore(store)];
+  const [blob] = blobs;
+  const begin = async ({ blobSha256Writer: writer }: typeof one) => {
+    const pointer = await writer.requestStorage(blob, 10, 10, 'x');
+    await writer.saveChunk(pointer, 0, blob.content);
     return pointer;
   };
   const count = () => store.all('SELECT * FROM node_blob_chunk').length;
-  const pointers = [await begin(), await begin(), await begin()];
-  await writer.saveAsBlob(pointers[0]);
-  await writer.saveAsBlob(pointers[1]);
-  expect(count()).toBe(2);
-  vi.useFakeTimers({ now: Date.now() + 11 * 60_000 });
-  await begin();
-  vi.useRealTimers();
-  expect(count()).toBe(2);
+  await one.useBlobs([blob], async (keep) => {
+    const first = await begin(one);
+    let late: unknown;
+    await other.useBlobs([blob], async () => void (late = await begin(other)));
+    expect(count()).toBe(1);
+    const second = await begin(one);
+    expect(() => other.blobSha256Writer.saveChunk(late, 0, blob.content)).toThrow('There is no blob');
+    for (const pointer of [first, second]) await one.blobSha256Writer.saveAsBlob(pointer);
+    keep();
+  });
+  expect(count()).toBe(1);
 });
 
-it('deletes a blob that came for nothing, unless another chain has taken it meanwhile', async () => {
+it('deletes blobs that came for nothing, unless another chain has taken them meanwhile', async () => {
   const store = new Store();
   const [one, other] = [blobStore(store), blobStore(store)];
-  const content = randomBytes(10);
-  const blob = { algorithm: 'SHA256', hash: createHash('sha256').update(content).digest('hex') };
-  const isHere = () => one.blobSha256Reader.has(blob.hash);
+  const areHere = () => blobs.map(({ hash }) => one.blobSha256Reader.has(hash));
   for (const isTaken of [false, true]) {
-    await one.useBlobs([blob], async () => {
-      const writer = one.blobSha256Writer;
-      const pointer = await writer.requestStorage({ ...blob, downloadSize: 10 }, 10, 10, 'x');
-      await writer.saveChunk(pointer, 0, content);
-      await writer.saveAsBlob(pointer);
-      await other.useBlobs([blob], async (keep) => isTaken && keep());
-      expect(isHere()).toBe(true);
+    await one.useBlobs(blobs, async () => {
+      for (const blob of blobs) await save(one, blob);
+      await other.useBlobs(blobs, async (keep) => isTaken && keep());
+      expect(areHere()).toEqual([true, true]);
     });
-    expect(isHere()).toBe(isTaken);
+    expect(areHere()).toEqual([isTaken, isTaken]);
   }
-  const refused = other.useBlobs([blob], () => Promise.reject(new Error('refused')));
+  const refused = other.useBlobs(blobs, () => Promise.reject(new Error('refused')));
   await expect(refused).rejects.toThrow('refused');
-  expect(isHere()).toBe(true);
+  expect(areHere()).toEqual([true, true]);
+});
+
+it('leaves room for the chains, unless somebody has paid for the blob', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'blobs-'));
+  const store = new Store(folder);
+  onTestFinished(() => {
+    store.close();
+    rmSync(folder, { recursive: true });
+  });
+  const node = blobStore(store);
+  const large = blobOf(randomBytes(500_000));
+  const fetch = (isPaid = false) =>
+    node.useBlobs([large], async (keep) => {
+      if (isPaid) keep();
+      await save(node, large);
+    });
+  const free = (bytes: number) => vi.mocked(statfsSync).mockReturnValue({ bavail: bytes, bsize: 1 } as never);
+  free(1024 ** 3 + 500_000);
+  await fetch();
+  // The database has the room that the deleted blob has left.
+  free(1024 ** 3 + 10_000);
+  await fetch();
+  free(1024 ** 3 - 100_000);
+  await expect(fetch()).rejects.toThrow('no room');
+  await fetch(true);
 });

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { createHash } from 'node:crypto';
 import type {
   BlobHash,
@@ -16,8 +17,8 @@ const SCHEMA = [
     WITHOUT ROWID`,
 ];
 
-/** An unfinished blob that has not grown for so long is deleted when the next one comes. */
-const UNFINISHED_FOR = 10 * 60_000;
+/** Bytes that blobs which nobody has paid for leave free: on a full disk, the chains stop. */
+const ROOM_FOR_CHAINS = 1024 ** 3;
 
 interface BlobRow {
   readonly id: number;
@@ -34,10 +35,20 @@ interface BlobUse {
   isKept: boolean;
 }
 
-/** By their hashes. All chains of a store share them, as they do the blobs. */
-const usesIn = new EasyWeakMap((_store: Store) => new Map<string, BlobUse>());
+/** What all chains of a store share, as they do the blobs. */
+const sharedIn = new EasyWeakMap((store: Store) => {
+  for (const sql of SCHEMA) store.run(sql);
+  // A blob that was unfinished when the process ended is never continued.
+  store.run('DELETE FROM node_blob_chunk WHERE blob IN (SELECT id FROM node_blob WHERE NOT isWhole)');
+  store.run('DELETE FROM node_blob WHERE NOT isWhole');
+  const { lastId } = store.get<{ lastId: number }>('SELECT ifnull(max(id), 0) AS lastId FROM node_blob')!;
+  return { uses: new Map<string, BlobUse>(), lastId };
+});
 
-/** Runs work with blobs. What came meanwhile is deleted after its last user, unless one has called `keep`. */
+/**
+ * Runs work with blobs. What came meanwhile is deleted after its last user, unless one has called `keep`. What the work
+ * leaves unfinished is deleted with its end.
+ */
 export type UseBlobs = <T>(
   blobs: readonly BlobReference[],
   work: (keep: () => void) => Promise<T>,
@@ -51,10 +62,8 @@ export function blobStore(store: Store): {
   blobSha256Writer: BlobSha256Writer;
   useBlobs: UseBlobs;
 } {
-  for (const sql of SCHEMA) store.run(sql);
-  // A blob that was unfinished when the process ended is never continued.
-  store.run('DELETE FROM node_blob_chunk WHERE blob IN (SELECT id FROM node_blob WHERE NOT isWhole)');
-  store.run('DELETE FROM node_blob WHERE NOT isWhole');
+  const shared = sharedIn.forceGet(store);
+  const { uses } = shared;
 
   const find = (hash: BlobHash) =>
     store.get<BlobRow>('SELECT * FROM node_blob WHERE hash = ? AND isWhole', textOf(hash));
@@ -76,17 +85,9 @@ export function blobStore(store: Store): {
       store.run('DELETE FROM node_blob WHERE id = ?', id);
     });
 
-  /** Unfinished blobs, and when each last grew. */
-  const unfinished = new Map<number, number>();
-  const dropUnfinished = () => {
-    for (const [id, time] of unfinished) {
-      if (Date.now() - time < UNFINISHED_FOR) continue;
-      unfinished.delete(id);
-      remove(id);
-    }
-  };
+  /** The unfinished blobs of the running work: the chain core does not say for whom it asks for storage. */
+  const unfinished = new AsyncLocalStorage<Set<number>>();
 
-  const uses = usesIn.forceGet(store);
   const begin = (hash: string) => {
     const use = uses.get(hash) ?? { hash, users: 0, isKept: !!find(hash) };
     use.users++;
@@ -103,9 +104,11 @@ export function blobStore(store: Store): {
   return {
     async useBlobs(blobs, work) {
       const used = blobs.map(({ hash }) => begin(textOf(hash)));
+      const begun = new Set<number>();
       try {
-        return await work(() => used.forEach((use) => (use.isKept = true)));
+        return await unfinished.run(begun, work, () => used.forEach((use) => (use.isKept = true)));
       } finally {
+        begun.forEach(remove);
         used.forEach(end);
       }
     },
@@ -133,23 +136,25 @@ export function blobStore(store: Store): {
     },
     blobSha256Writer: {
       requestStorage({ hash }, size, chunkSize, contentType, strategy = 0) {
-        dropUnfinished();
-        const sql = 'INSERT INTO node_blob VALUES (NULL, ?, ?, ?, ?, ?, 0) RETURNING id';
-        const { id } = store.get<{ id: number }>(sql, textOf(hash), size, chunkSize, contentType, strategy)!;
-        unfinished.set(id, Date.now());
+        // A number is never given again: a late chunk of a deleted blob would spoil another one.
+        const id = ++shared.lastId;
+        const sql = 'INSERT INTO node_blob VALUES (?, ?, ?, ?, ?, ?, 0)';
+        store.run(sql, id, textOf(hash), size, chunkSize, contentType, strategy);
+        unfinished.getStore()?.add(id);
         return id;
       },
       saveChunk(pointer, index, bytes) {
-        const { id, size, chunkSize } = byId(pointer);
+        const { id, hash, size, chunkSize } = byId(pointer);
         const expected = Math.min(chunkSize, size - index * chunkSize);
         if (bytes.length !== expected)
           throw new RangeError(`Chunk ${index} has ${bytes.length} bytes, not ${expected}`);
+        if (!uses.get(hash)?.isKept && store.room - expected < ROOM_FOR_CHAINS)
+          throw new Error('The disk has no room for blobs that nobody has paid for');
         store.run('INSERT OR REPLACE INTO node_blob_chunk VALUES (?, ?, ?)', id, index, bytes);
-        if (unfinished.has(id)) unfinished.set(id, Date.now());
       },
       saveAsBlob(pointer) {
         const { id, hash, size, chunkSize } = byId(pointer);
-        unfinished.delete(id);
+        unfinished.getStore()?.delete(id);
         // Several peers may have sent the same blob at once: one copy is enough.
         if (find(hash)) return remove(id);
         const sum = createHash('sha256');

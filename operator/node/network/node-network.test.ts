@@ -3,7 +3,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { afterEach, expect, it, vi } from 'vitest';
 import { createKeypair } from '#chain-core/model/accounts/account-keys';
 import { ChannelCommand } from '#chain-core/model/peers/channel-command';
-import { ChainChannelMessage, channelMessages } from '#chain-core/network/messages';
+import { ChainChannelMessage, channelMessages, ChannelResponseStatus } from '#chain-core/network/messages';
 import { linkedEndpoints } from '#chain-core/network/testing/linked-endpoints';
 import { ChainChannel, type ChainChannelEndpoint } from '#chain-core/node';
 import { DEVELOPMENT_SECRET } from '../../../tools/genesis/settings';
@@ -193,6 +193,48 @@ it('fetches no blob for a transaction that nobody could pay for', async () => {
   const { newTrsStatus, refuseReason } = await peer.broadcastTransaction(transfer);
   expect([newTrsStatus, refuseReason]).toEqual([2, expect.stringContaining('not enough')]);
   expect(open).not.toHaveBeenCalled();
+});
+
+it('fetches 100 MB of blobs at once from a slow peer, or a single larger one, and keeps nobody else waiting', async () => {
+  const network = await startNetwork();
+  const { core } = (await startNetwork()).node;
+  const chain = new FundedChain(network.node, ['alice']);
+  const outcomes: Record<string, unknown> = {};
+  for (const megabytes of [
+    [50, 60, 30, 20],
+    [200, 1, 0],
+  ]) {
+    const [near, far] = linkedEndpoints();
+    network.add(near);
+    const peer = ChainChannel.create(core.moduleMap, far);
+    peer.on('onOpenBlob', ({ hash }) => {
+      if (Number(hash) === 50) throw new Error('not here');
+      outcomes[Number(hash)] = 'fetched';
+      return new Promise<never>(() => {});
+    });
+    for (const size of megabytes) {
+      const picture = `blob+sha256+hex://${String(size).padStart(64, '0')}?size=${size * 1e6}`;
+      const payment = await chain.create('genesis', 'TRANSFER_ASSET', chain.coins(coin), {
+        recipientId: chain.accounts.alice.address,
+        remark: size ? { picture } : {},
+        fee: String(10_000n * coin),
+      });
+      peer.broadcastTransaction(payment).then(
+        ({ status }) => (outcomes[size] = ChannelResponseStatus[status]),
+        () => undefined,
+      );
+      await vi.waitFor(() => expect(outcomes).toHaveProperty(String(size)));
+    }
+  }
+  expect(outcomes).toEqual({
+    50: 'success',
+    60: 'fetched',
+    30: 'fetched',
+    20: 'busy',
+    0: 'success',
+    200: 'fetched',
+    1: 'busy',
+  });
 });
 
 it.each(['a waiting payment', 'a block'])(

@@ -2,7 +2,6 @@ import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import { moduleExceptions } from '#chain-core/model/errors/refusals';
 import { ChannelCommand } from '#chain-core/model/peers/channel-command';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
-import { withCarried } from '#chain-core/network/asked-for';
 import { ChannelResponseStatus } from '#chain-core/network/messages';
 import { ChainChannel, ChainChannelGroup, type ChainChannelEndpoint } from '#chain-core/node';
 import type { Exception } from '#toolkit/exceptions';
@@ -18,6 +17,8 @@ const { log } = moduleExceptions('CHANNEL', 'NodeNetwork');
 const MOST_FAULTS = 10;
 const FORGIVEN_AFTER = 10 * 60_000;
 const MOST_WAITING = 20_000;
+/** The most bytes of blobs that a peer may give at once for payments, unless a single one names more. */
+const MOST_BLOBS = 100 * 1024 * 1024;
 const WATCH_INTERVAL = 5 * 60_000;
 const MOST_MISSED = 3;
 
@@ -35,6 +36,8 @@ export class NodeNetwork {
   readonly group: ChainChannelGroup;
   private readonly archive = new ChainArchive(this.node);
   private readonly follower: ChainFollower;
+  /** How many bytes of blobs are being fetched from each peer, for payments. */
+  private readonly fetching = new WeakMap<ChainChannel, number>();
   private isStopped = false;
 
   constructor(readonly node: ChainNode) {
@@ -167,17 +170,29 @@ export class NodeNetwork {
     if (node.pool.size >= MOST_WAITING) return undefined;
     try {
       // Check the transaction before fetching its blobs: who cannot pay for them must not fill the disk.
-      if (withCarried(transaction).some(({ blobMap }) => blobMap.size))
-        await node.ahead(() => node.admit(transaction));
-      await node.withBlobsOf([transaction], async () => {
-        await channel.downloadBlobFromTrs(transaction);
-        await this.send(transaction);
-      });
-      return taken;
+      if (transaction.getBlobSize()) await node.ahead(() => node.admit(transaction));
+      return (await this.fetchAndSend(transaction, channel)) ? taken : undefined;
     } catch (error) {
       // A refusal is no fault of the peer: honest ones also send transactions that have just come into a block.
       const { message: refuseReason, CODE: errorCode } = error as Exception;
       return { minFee, newTrsStatus: TransactionStatus.Refused, refuseReason, errorCode };
+    }
+  }
+
+  /** Returns false when the peer has to finish other blobs first. */
+  private async fetchAndSend(transaction: Transaction, channel: ChainChannel): Promise<boolean> {
+    const size = transaction.getBlobSize();
+    const others = this.fetching.get(channel) ?? 0;
+    if (size && others && others + size > MOST_BLOBS) return false;
+    this.fetching.set(channel, others + size);
+    try {
+      await this.node.withBlobsOf([transaction], async () => {
+        await channel.downloadBlobFromTrs(transaction);
+        await this.send(transaction);
+      });
+      return true;
+    } finally {
+      this.fetching.set(channel, this.fetching.get(channel)! - size);
     }
   }
 
