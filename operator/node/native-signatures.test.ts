@@ -33,8 +33,10 @@ const smallOrder = (() => {
 })();
 
 it('signs as a phone does', () => {
+  // One buffer for all keys: none of them may be remembered by it.
+  const secretKey = new Uint8Array(64);
   for (let run = 0; run < 20; run++) {
-    const { secretKey } = createKeypair(`${run}`);
+    secretKey.set(createKeypair(`${run}`).secretKey);
     const message = randomBytes(run);
     expect(signNatively(message, secretKey)).toEqual(signatures.sign(message, secretKey));
   }

@@ -1,6 +1,5 @@
 import { createPrivateKey, createPublicKey, sign, verify, type KeyObject } from 'node:crypto';
 import { signatures, verifyStrictly } from '#chain-core/model/accounts/keypairs';
-import { EasyWeakMap } from '#toolkit/collections';
 import { RecentlyUsed } from '#toolkit/recently-used';
 
 /** Makes this process sign and check with Node's own cryptography, which is ten times as fast. */
@@ -9,14 +8,11 @@ export function useNativeSignatures(): void {
   signatures.verify = verifyNatively;
 }
 
-const privateKeys = new EasyWeakMap((secretKey: Uint8Array): KeyObject => {
-  const [d, x] = [secretKey.subarray(0, 32), secretKey.subarray(32)].map(toBase64Url);
-  return createPrivateKey({ key: { kty: 'OKP', crv: 'Ed25519', d, x }, format: 'jwk' });
-});
-
 /** Gives the same signature as the wallet's library: Ed25519 has only one for each key and message. */
 export function signNatively(message: Uint8Array, secretKey: Uint8Array): Uint8Array {
-  return new Uint8Array(sign(null, message, privateKeys.forceGet(secretKey)));
+  const [d, x] = [secretKey.subarray(0, 32), secretKey.subarray(32)].map(toBase64Url);
+  const key = createPrivateKey({ key: { kty: 'OKP', crv: 'Ed25519', d, x }, format: 'jwk' });
+  return new Uint8Array(sign(null, message, key));
 }
 
 /**
