@@ -56,10 +56,14 @@ function ownText(node: ExpressionNode, scope: ExpressionScope): string | undefin
   return node.operator === '+' ? text : undefined;
 }
 
-/** All digits stay: a small number would lose them where eight decimals are calculated. */
+/**
+ * All digits stay: a small number would lose them where eight decimals are calculated. An exponent stays where
+ * JavaScript would write one, too: below a millionth.
+ */
 function negated(text: string): string {
   if (toValue(text).numerator === 0n) return '0';
-  return text.startsWith('-') ? text.slice(1) : `-${text.replace('+', '')}`;
+  const digits = Math.abs(Number(text)) < 1e-6 ? text : expandExponent(text);
+  return digits.startsWith('-') ? digits.slice(1) : `-${digits.replace('+', '')}`;
 }
 
 const operations: Readonly<Record<string, (left: ExactFraction, right: ExactFraction) => ExactFraction>> = {
