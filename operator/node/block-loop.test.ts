@@ -150,6 +150,11 @@ it.each(generations)(
     const balances = new Map<string, bigint>();
     for (const address of people) balances.set(address, await chain.balanceOf(address));
     expect(balances).toEqual(recounted);
+
+    // All turns of the next round belong to strangers, and pass.
+    const { nextRoundDelegates = [], nextRoundGenerators = [] } = blocks[11].asset.roundLastAsset!;
+    const strangers = [...nextRoundDelegates, ...nextRoundGenerators].map(({ address }) => address);
+    await node.forge(new Map([...chain.forgers].filter(([address]) => !strangers.includes(address))));
   },
 );
 

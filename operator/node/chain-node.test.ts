@@ -10,6 +10,7 @@ import { assetKey } from './chain-state';
 import { forgetChecked } from './native-signatures';
 import { BusyChain } from './testing/busy-chain';
 import { firstBlockOf, FundedChain, fundedChain } from './testing/funded-chain';
+import { keepBlob } from './testing/kept-blob';
 
 it.each(Object.entries(genesisIdentities))(
   'starts %s with its first block',
@@ -124,7 +125,7 @@ it.each(['general', 'homeChain', 'dunmore'] as const)(
       [foreign, 'Disabled'],
       [changed, 'signature'],
       [await pay(5n, { remark: picture(10) }), 'Blob abab'],
-      [await pay(5n, { remark: picture(0) }), 'Blob abab'],
+      [await pay(5n, { remark: { picture: await keepBlob(node, new Uint8Array(0)) } }), 'of 0 bytes'],
     ];
     // On Dunmore, no transaction holds several others.
     if (generation !== 'dunmore') {
@@ -137,6 +138,10 @@ it.each(['general', 'homeChain', 'dunmore'] as const)(
       const transactions = await Promise.all(parts);
       const crowd = await chain.create('genesis', 'MULTIPLE', { transactions }, { fee: String(8 * most) });
       wrong.push([crowd, `blobSize ${largest * parts.length}`]);
+    }
+    if (generation === 'homeChain') {
+      const transactions = [await pay(1n), await pay(2n, { remark: picture(10) })];
+      wrong.push([await chain.create('genesis', 'MULTIPLE', { transactions }), 'Blob abab']);
     }
     for (const [transaction, refusal] of wrong)
       await expect(node.accept(transaction), refusal).rejects.toThrow(refusal);

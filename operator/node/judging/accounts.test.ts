@@ -50,4 +50,7 @@ it.each(generations)('judges what accounts do about themselves on a %s chain', a
   const vote: Step = { key: 'VOTE', by: 'carol', to: 'dave', record: { equity: '0' } };
   if (generation !== 'homeChain')
     expect(await story.verdict(await story.create(vote))).toContain('not an delegate');
+  const record = { ...story.chain.source, dappid: 'ABCDEFG8', type: 1 };
+  const gift = await story.create({ key: 'DAPP', by: 'carol', to: 'frank', record });
+  expect(await story.verdict(gift)).toContain('was frozen');
 });

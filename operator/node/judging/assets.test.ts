@@ -44,6 +44,7 @@ function assets({ address, chain: { source, accounts } }: Story): readonly Step[
       wrong: [
         [{ amount: '1501' }, 'spendAsset: -1501'],
         [{ assetType: 'BRASS' }, 'asset with magic'],
+        [{}, 'Transfer asset GOLD', { recipientId: address('alice') }, ['general', 'dunmore']],
       ],
     },
     {

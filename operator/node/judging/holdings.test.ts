@@ -231,6 +231,24 @@ function entities({ address, chain }: Story): readonly Step[] {
       ],
       again: 'dest',
     },
+    {
+      key: 'TO_EXCHANGE_ANY',
+      by: 'dave',
+      record: {
+        cipherPublicKeys: [],
+        toExchangeSource: source.sourceChainMagic,
+        toExchangeChainName: source.sourceChainName,
+        toExchangeParentAssetType: 5,
+        toExchangeAssetType: chain.node.config.assetType,
+        toExchangeAssetPrealnum: '70',
+        beExchangeSource: source.sourceChainMagic,
+        beExchangeChainName: source.sourceChainName,
+        beExchangeParentAssetType: 3,
+        beExchangeAssetType: 'm_smith_one',
+        beExchangeAssetPrealnum: '1',
+      },
+      wrong: [[{ beExchangeAssetType: 'smith_one' }, 'already']],
+    },
   ];
 }
 
