@@ -79,7 +79,7 @@ export function matchesQuery(record: TransactionInBlock, query: TransactionQuery
 }
 
 /** The transaction, and all that take effect with it. */
-export function withCarried(transaction: Transaction): Transaction[] {
+function withCarried(transaction: Transaction): Transaction[] {
   return [transaction, ...transaction.carried.flatMap(withCarried)];
 }
 
