@@ -110,6 +110,13 @@ test('another app asks for addresses and signatures, and the ledgers take what w
 
   // Test each kind of signature. Only on the internal chain, the sender has a pay password.
   const onChain = { chainName: 'OrvaneV2', senderAddress: own.address, receiveAddress: friend };
+  const fromTron = {
+    type: 1,
+    chainName: 'Tron',
+    senderAddress: tron.address,
+    receiveAddress: 'TJRabPrwbZy45sbavfcjinPJC18kjpRTv8',
+    balance: '3000000',
+  };
   const message = 'Fruit Shop, 3 apples\n<b>not bold</b>';
   const kinds: {
     readonly request: object;
@@ -159,13 +166,7 @@ test('another app asks for addresses and signatures, and the ledgers take what w
       accept: (signTransData: string) => tellLedger('eth/trans/send', { signTransData, detail: {} }),
     },
     {
-      request: {
-        type: 1,
-        chainName: 'Tron',
-        senderAddress: tron.address,
-        receiveAddress: 'TJRabPrwbZy45sbavfcjinPJC18kjpRTv8',
-        balance: '3000000',
-      },
+      request: fromTron,
       shows: ['3 TRX', 'TJRabPrwbZy45sbavfcjinPJC18kjpRTv8'],
       accept: (transaction: object) => tellLedger('tron/trans/broadcast', { ...transaction, detail: {} }),
     },
@@ -220,6 +221,16 @@ test('another app asks for addresses and signatures, and the ledgers take what w
   for (const signTransData of [third, fourth])
     await tellLedger('eth/trans/send', { signTransData, detail: {} });
 
+  // What an app has not sent yet may still be paid: the next payment to the same receiver could be the second.
+  for (const isSecond of [false, true]) {
+    const signed = host.ask('/wallet/authorize/signature', { signaturedata: JSON.stringify([fromTron]) });
+    await signaturePage(page).locator('footer button').last().click();
+    await enter(page, PASSWORD);
+    if (isSecond) await page.getByRole('button', { name: 'Pay anyway' }).click();
+    expect(await signed).toHaveLength(1);
+    await expect(signaturePage(page)).toHaveCount(0);
+  }
+
   // An app may show pictures of what it offers.
   const imgLink = 'data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA=';
   const details = [1, 2].map((number) => ({ content: `Apple ${number}`, imgLink, assetInfo: {} }));
@@ -260,7 +271,7 @@ test('another app asks for addresses and signatures, and the ledgers take what w
   }
 
   const answers = [...(await host.connected()).answerCounts.values()];
-  expect(answers).toEqual(Array(4 + kinds.length + traps.length).fill(1));
+  expect(answers).toEqual(Array(6 + kinds.length + traps.length).fill(1));
   host.stop();
 });
 

@@ -28,9 +28,11 @@ export interface TransactionBodyOptions {
   readonly fee: string;
   readonly recipientId?: string | RecipientRange;
   readonly remark?: Readonly<Record<string, string>>;
-  /** The transaction may be applied from this height to the effective one. */
+  /** Name the last block's: without it, the transaction has expired on every chain that has grown. */
   readonly applyBlockHeight?: number;
+  /** The last one. A home chain adds up to two rounds: a payment that is signed anew before that may be made twice. */
   readonly effectiveBlockHeight?: number;
+  /** In seconds: two equal payments of the same one are one transaction. */
   readonly timestamp?: number;
   /** Where it is made and where it counts: this chain, unless the caller names others. */
   readonly fromMagic?: string;

@@ -5,13 +5,14 @@ import { once } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { Transaction } from 'ethers';
+import { getAddress, Transaction } from 'ethers';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { Environment } from '#shell/framework/environment';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { AddressKey } from '#wallet/stores/wallet-records';
 import { rootInjector } from '#wallet/testing/root-injector';
 import { FROM_TYPE, TRANS_STATUS, type CreateTransactionArgs, type SentTransaction } from '../chain-contract';
+import { knownContracts } from '../vocabulary/known-tokens';
 import { BinanceChainService, EthereumChainService, TronChainService } from './index';
 import * as web3Service from './web3-service';
 
@@ -330,7 +331,8 @@ describe('a payment that was refused', () => {
     const { created } = await stranger.sign();
     const extra = { signTransData: created.transaction };
     const invented = { state: 2, txHash: created.txId, from: senderAddress, to: senderAddress, extra };
-    cheat({ paths: '/wallet/eth/trans/pending', result: { '': [invented] } });
+    const failed = { ...invented, state: 201, extra: { signTransData: theirs.created.transaction } };
+    cheat({ paths: '/wallet/eth/trans/pending', result: { '': [invented, failed] } });
     expect(await chain.isReplaced(own)).toBe(false);
   });
 
@@ -395,6 +397,9 @@ test('nobody has a key of a token, nor of an address that is all but empty', asy
     [await TRON.addressfromHex(own), false],
   ] as const)
     expect([address, await TRON.isDeadEnd(address, [])]).toEqual([address, isLost]);
+  // A mistyped contract does not fit its own checksum.
+  for (const contract of knownContracts('Ethereum')) expect(getAddress(contract)).toBe(contract);
+  for (const contract of knownContracts('Tron')) expect(await TRON.isAddress(contract)).toBe(true);
 });
 
 test('without the server, BNB Smart Chain still has a price', async () => {

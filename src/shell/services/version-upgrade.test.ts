@@ -1,5 +1,5 @@
 import '@angular/compiler';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { testVersionKey } from '#shell/services/testing/version-key';
 import { signVersion } from './version-signature';
 import { isNewer, wayTo, type LatestVersionInfo } from './version-upgrade';
@@ -24,6 +24,10 @@ const file = {
 const packageAlone = { ...file, officialUrl: undefined };
 const sign = (info: LatestVersionInfo) => signVersion(info, testVersionKey);
 const signed = sign(file);
+vi.stubGlobal('BUILD_KIND', 'production');
+vi.resetModules();
+const { versionKey: releaseKey } = await import('#shell/framework/build-settings');
+
 const webSite = { kind: 'page', url: 'http://localhost:4600' };
 const official = { kind: 'page', url: file.officialUrl };
 
@@ -39,10 +43,13 @@ test.each<[name: string, info: LatestVersionInfo, way: object, on?: string, key?
   ['signed without a digest', sign({ ...packageAlone, sha256: undefined }), webSite],
   ['not signed', file, webSite],
   ['changed since', { ...signed, officialUrl: 'https://elsewhere.example' }, webSite],
+  ['changed since, for another version', { ...signed, version: '3' }, webSite],
+  ['changed since, for another app of the platform', { ...signed, tesselUrl: 'tessel:3' }, webSite, 'tessel'],
   ['changed since, for another package', { ...sign(packageAlone), sha256: 'cd'.repeat(32) }, webSite],
   ['signed by somebody else', signVersion(file, new Uint8Array(32).fill(7)), webSite],
   ['with nonsense for a signature', { ...file, signature: 'x' }, webSite],
   ['of a build without a key', signed, webSite, 'Android', ''],
+  ['signed for test builds, in a release', signed, webSite, 'Android', releaseKey],
   [
     'not signed, of an own host',
     { ...file, officialUrl: 'http://localhost:4600/new' },

@@ -333,11 +333,14 @@ it('finds an address that was put in the place of the own one', async () => {
     await before.wallets.saveChainWallet(CHAIN_NAME.Ethereum, wallet);
     await database.put('chainAddress', forged, wallet.addressKey);
     expect(await before.check.confirm(wallet)).toBe(false);
-    // Beside the own one it is no better: as the active wallet, which is a copy, or as a second one of the chain.
+    // Beside the own one it is no better: as the active wallet, which is a copy, or as a second one of the chain, even if
+    // it is listed as imported, too.
     await before.wallets.saveChainWallet(CHAIN_NAME.Ethereum, stored);
     expect(await before.check.confirm(wallet)).toBe(false);
     await before.wallets.saveChainWallet(CHAIN_NAME.Ethereum, wallet, 1);
+    await database.put('notMainWallet', [wallet], 'Ethereum-ETH');
     expect(await before.check.confirm(wallet)).toBe(false);
+    await database.delete('notMainWallet', 'Ethereum-ETH');
     await database.delete('chainWallet', 'Ethereum-1');
     await database.delete('chainAddress', wallet.addressKey);
   }

@@ -119,13 +119,15 @@ describe('changes', () => {
         return [
           writer.updateNotMainWallet('Tron-TRX', importedWallet(CHAIN_NAME.Tron, address)),
           writer.updateChainAddressAssetsInfo('Tron-T1', [{ assetType: address, decimals: 6 }]),
+          writer.updateSentPayments('Tron-T1', (known) => [...known, { txId: address, receiver: 'x' }]),
         ];
       }),
     );
     const stored = await store.getNotMainWalletListById('Tron-TRX');
     expect(stored.map(({ address }) => address).sort()).toEqual(addresses);
     expect(stored.every(({ address, importPhrase }) => importPhrase === `key of ${address}`)).toBe(true);
-    expect((await store.getChainAddressInfo('Tron-T1')).assets).toHaveLength(9);
+    const { assets, refusedTransfers } = await store.getChainAddressInfo('Tron-T1');
+    expect([assets, refusedTransfers].map((list) => list?.length)).toEqual([9, 8]);
   });
 
   const wallets = [CHAIN_NAME.Tron, CHAIN_NAME.Pellor].map((chain) => chainWallet(chain));

@@ -7,7 +7,7 @@ import type { TypeTable } from './type-rules';
 
 /** Types that issue, transfer and destroy assets, and the one that hands over whatever can be owned. */
 export const assetTypes = {
-  /** The sender applies for the asset, and its account is frozen for it; the recipient gets the whole issue. */
+  /** The sender applies for the asset, and its account is frozen for good; the recipient gets the whole issue. */
   ISSUE_ASSET: {
     recipient: 'other than the sender',
     storageKey: 'assetType',
