@@ -28,11 +28,11 @@ export interface TransactionBodyOptions {
   readonly fee: string;
   readonly recipientId?: string | RecipientRange;
   readonly remark?: Readonly<Record<string, string>>;
-  /** Name the last block's: without it, the transaction has expired on every chain that has grown. */
+  /** From this height on it may be applied. Give the last block's: without one, it has expired on every grown chain. */
   readonly applyBlockHeight?: number;
-  /** The last one. A home chain adds up to two rounds: a payment that is signed anew before that may be made twice. */
+  /** Its last height. A home chain raises it to two rounds: a payment signed anew before that may be made twice. */
   readonly effectiveBlockHeight?: number;
-  /** In seconds: two equal payments of the same one are one transaction. */
+  /** In seconds. Two equal payments of the same second are one transaction. */
   readonly timestamp?: number;
   /** Where it is made and where it counts: this chain, unless the caller names others. */
   readonly fromMagic?: string;

@@ -18,7 +18,7 @@ import type { AssetAmount, Parties, TransactionBody, TypeTable } from './type-ru
  * of its factory and lays down a deposit, which is released when the entity is destroyed.
  */
 export const entityTypes = {
-  /** The sender's account is frozen for good. */
+  /** For the factory, the sender's account is frozen for good. */
   ISSUE_ENTITY_FACTORY: {
     recipient: 'required',
     storageKey: 'factoryId',
