@@ -197,8 +197,14 @@ abstract class EvmChainService extends OutsideChainService {
     );
     const list = (result ?? []).map((entry) => {
       const timestamp = 1000 * Number(entry.timeStamp);
-      const record = this.confirmed({ ...entry, timeStamp: String(timestamp) }, entry.hash, timestamp, query);
-      return Number(entry.isError) === 1 ? { ...record, status: TRANS_STATUS.FAILED } : record;
+      const hasFailed = Number(entry.isError) === 1;
+      return this.confirmed(
+        { ...entry, timeStamp: String(timestamp) },
+        entry.hash,
+        timestamp,
+        query,
+        hasFailed,
+      );
     });
     return { list, hasMore: status === '1' };
   }
@@ -283,7 +289,7 @@ export interface EvmHistoryEntry {
   readonly tokenSymbol?: string;
   readonly gasUsed: string;
   readonly gasPrice: string;
-  /** 1 for a transaction that the chain took and reverted: it moved nothing but its fee. */
+  /** 1 for a transaction that has failed in its block. */
   readonly isError?: string | number;
 }
 

@@ -163,16 +163,20 @@ export abstract class OutsideChainService
     return contractAddress;
   }
 
-  /** Converts a line of the history, in which every transaction is in a block. */
+  /**
+   * Converts a line of the history, in which every transaction is in a block.
+   * @param hasFailed it moved nothing there but its fee
+   */
   protected confirmed<Entry extends { readonly from: string; readonly to: string }>(
     transaction: Entry,
     signature: string,
     timestamp: number,
     { contractaddress, decimals = this.config.decimals }: HistoryQuery,
+    hasFailed: boolean,
   ): ChainTransactionRecord<Entry> {
     return {
       chain: this.chain,
-      status: TRANS_STATUS.CONFIRM,
+      status: hasFailed ? TRANS_STATUS.FAILED : TRANS_STATUS.CONFIRM,
       transaction,
       timestamp,
       decimals,

@@ -511,7 +511,7 @@ test('Tron addresses have two forms, and Ethereum addresses are none', async () 
   expect(await Promise.all(accepted)).toEqual([true, true, false, false, false]);
 });
 
-test('a payment that the chain has taken and reverted is a failed one; an empty history may be no list', async () => {
+test('a payment that has failed in its block is a failed one; an empty history may be no list', async () => {
   const { ETH, TRON } = chains();
   const entry = { hash: 'id', from: 'a', to: 'b', timeStamp: '1', value: '1' };
   const historyOf = async (result: unknown, chain: typeof ETH | typeof TRON = ETH) => {
@@ -525,6 +525,10 @@ test('a payment that the chain has taken and reverted is a failed one; an empty 
   const list = await historyOf({ status: '1', result: lines.map((line) => ({ ...entry, ...line })) });
   const { CONFIRM, FAILED } = TRANS_STATUS;
   expect(list.map(({ status }) => status)).toEqual([CONFIRM, CONFIRM, CONFIRM, FAILED, FAILED]);
+  const calls = [{}, { ret: [{ contractRet: 'SUCCESS' }] }, { ret: [{ contractRet: 'OUT_OF_ENERGY' }] }];
+  const data = calls.map((call) => ({ ...entry, ...call, txID: 'id', timestamp: 1 }));
+  const onTron = await historyOf({ success: true, data }, TRON);
+  expect(onTron.map(({ status }) => status)).toEqual([CONFIRM, CONFIRM, FAILED]);
   expect(await historyOf({ status: '0', result: null })).toEqual([]);
   expect(await historyOf({ success: true, data: null }, TRON)).toEqual([]);
 });

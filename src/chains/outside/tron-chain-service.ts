@@ -283,7 +283,8 @@ export class TronChainService extends OutsideChainService {
     if (answer.success !== true) return { hasMore: false, list: [] };
     const list = (answer.data ?? []).map((entry) => {
       const [from, to] = [this.toShownAddress(entry.from), this.toShownAddress(entry.to)];
-      return this.confirmed({ ...entry, from, to }, entry.txID, entry.timestamp, query);
+      const hasFailed = (entry.ret?.[0]?.contractRet ?? 'SUCCESS') !== 'SUCCESS';
+      return this.confirmed({ ...entry, from, to }, entry.txID, entry.timestamp, query, hasFailed);
     });
     return { fingerprint: answer.fingerprint, hasMore: !!answer.fingerprint, list };
   }
@@ -331,4 +332,6 @@ export interface TronHistoryEntry {
   readonly net_usage?: number;
   readonly energy_fee?: number;
   readonly energy_usage?: number;
+  /** What came of the call of a contract, such as "OUT_OF_ENERGY". */
+  readonly ret?: readonly { readonly contractRet?: string }[];
 }

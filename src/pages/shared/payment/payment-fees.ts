@@ -291,14 +291,18 @@ export class SpeedFee implements Fee {
   async settle({ isToken }: FeeSubject): Promise<void> {
     this.isToken.set(isToken);
     const [limits, price] = await Promise.all([this.service.getGasInfo(), this.service.getGasPrice()]);
-    // Ethereum's price may double until the payment is in a block.
-    this.gas.set({ ...limits, price: BigInt(price) * (this.hasTip ? 2n : 1n) });
+    this.gas.set({ ...limits, price: this.highest(price) });
   }
 
   /** Settles the fee of exactly this transfer: its receiver or contract may need more gas than others. */
   async settleTransfer(transfer: EvmPayment): Promise<void> {
-    const { gasLimit } = await this.service.prepareTransfer(transfer);
-    this.gas.update(({ price }) => ({ price, generalGas: gasLimit, contractGas: gasLimit }));
+    const { gasLimit, gasPrice } = await this.service.prepareTransfer(transfer);
+    this.gas.set({ generalGas: gasLimit, contractGas: gasLimit, price: this.highest(gasPrice) });
+  }
+
+  /** Ethereum's price may double until the payment is in a block. */
+  private highest(price: string | number): bigint {
+    return BigInt(price) * (this.hasTip ? 2n : 1n);
   }
 
   args(): Partial<CreateTransactionArgs> {
