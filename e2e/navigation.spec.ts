@@ -20,7 +20,9 @@ declare const sample: {
   overlays: OpenOverlays;
 };
 
-const clearDiary = (page: Page) => page.evaluate(() => void sample.diary.splice(0));
+/** A page is on the screen a moment before it writes its first entry. */
+const clearDiary = (page: Page) =>
+  page.evaluate(() => new Promise((done) => setTimeout(() => done(sample.diary.splice(0)))));
 
 /** Expects these new entries in the diary. "ready" is ignored, because it comes only when the phone is idle. */
 const expectDiary = (page: Page, ...entries: string[]) =>
