@@ -266,7 +266,9 @@ test('a skipped backup is asked for until it is made, and what was on paper befo
   await expect(button(page, 'Skip Backup')).toHaveCount(0);
   await button(page, ENGLISH.backup).click();
   expect(await shownPhrase(page)).toBe(onPaper);
-  await expect(page.locator('w-mnemonics-backup-page[translate=no]')).toContainText('Identity Wallet: Anna');
+  await expect(page.locator('.notranslate[translate=no] w-mnemonics-backup-page')).toContainText(
+    'Identity Wallet: Anna',
+  );
   await passQuiz(page, ENGLISH, onPaper);
   await expect(page.getByTestId('assets')).toBeVisible();
   await expect(reminder).toHaveCount(0);

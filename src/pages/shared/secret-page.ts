@@ -14,13 +14,6 @@ export abstract class SecretPage extends PageBase {
     return false;
   }
 
-  constructor() {
-    super();
-    // Translated words open no wallet. Chromium's translation goes by the class.
-    this.hostElement.translate = false;
-    this.hostElement.classList.add('notranslate');
-  }
-
   private readonly showInSwitcher = hideFromSwitcher();
   private isLeaving = false;
 

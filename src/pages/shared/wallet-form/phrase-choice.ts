@@ -85,9 +85,7 @@ function excerptsOf(phrases: readonly string[]): string[] {
               (click)="returnValue$.return(reading.phrase)"
             >
               <span class="min-w-0 flex-1">
-                <b class="notranslate block truncate font-medium whitespace-pre" translate="no">{{
-                  reading.excerpt
-                }}</b>
+                <b class="block truncate font-medium whitespace-pre">{{ reading.excerpt }}</b>
                 <span class="text-text block text-sm" [voBreakEvenly]="reading.address"></span>
               </span>
               @if ($first && readings.length > 1) {
