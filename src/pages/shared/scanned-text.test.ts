@@ -2,7 +2,13 @@ import { expect, test } from 'vitest';
 import { parseScannedText, readScannedAddress, readScannedInviteCode } from './scanned-text';
 
 test.each<[text: string, address: unknown, inviteCode?: string]>([
-  ['TXozF9PxX77L', { address: 'TXozF9PxX77L' }],
+  [' TXozF9PxX77L\n', { address: 'TXozF9PxX77L' }],
+  // Codes of other wallets. For another network, or a token's payment, their address alone is not what they say.
+  ['ethereum:0x7FA4', { address: '0x7FA4', chainName: 'Ethereum' }],
+  ['ethereum:0x7FA4@1', { address: '0x7FA4', chainName: 'Ethereum' }],
+  ['tron:TXozF9PxX77L', { address: 'TXozF9PxX77L', chainName: 'Tron' }],
+  ['ethereum:0x7FA4@56', { address: 'ethereum:0x7FA4@56' }],
+  ['ethereum:0x7FA4/transfer?uint256=1', { address: 'ethereum:0x7FA4/transfer?uint256=1' }],
   [
     '{"protocal":"address","address":"T1","amount":"0.5","assetType":"USDT","chainName":"Tron"}',
     { address: 'T1', amount: '0.5', assetType: 'USDT', chainName: 'Tron' },

@@ -1,3 +1,5 @@
+import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+
 /** What the app's own codes are about. */
 export const QRCODE_PROTOCAL_TYPE = { ADDRESS: 'address', INVITE_CODE: 'inviteCode' } as const;
 
@@ -33,9 +35,16 @@ export function parseScannedText(text: string): unknown {
 
 /** The address that was scanned; nothing when the code was about something else. */
 export function readScannedAddress(scanned: unknown): ScannedAddress | undefined {
-  if (typeof scanned === 'string') return { address: scanned };
+  if (typeof scanned === 'string') return readPlainText(scanned.trim());
   const { address, amount, assetType, chainName } = textsOf(scanned, QRCODE_PROTOCAL_TYPE.ADDRESS);
   return address === undefined ? undefined : { address, amount, assetType, chainName };
+}
+
+/** An address, also as other wallets write it: "ethereum:0x…@1". Whatever else follows asks for another payment. */
+function readPlainText(text: string): ScannedAddress {
+  const [, scheme, address] = /^(ethereum|tron):(\w+)(?:@1)?$/.exec(text) ?? [];
+  if (!address) return { address: text };
+  return { address, chainName: scheme === 'tron' ? CHAIN_NAME.Tron : CHAIN_NAME.Ethereum };
 }
 
 /** Only what can be one: it is shown in the app's own sentences. */

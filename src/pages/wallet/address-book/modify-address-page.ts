@@ -103,9 +103,9 @@ export class ModifyAddressPage extends PageBase {
   }
 
   private async takeScanned(scanned: unknown): Promise<void> {
-    const address = readScannedAddress(scanned)?.address;
-    const { service } = this.chains.getChainInfo(this.addressType.chain);
-    if (address && (await service.isAddress(address))) return this.fillIn(address);
+    const { chain, service } = this.chains.getChainInfo(this.addressType.chain);
+    const { address, chainName = chain } = readScannedAddress(scanned) ?? {};
+    if (address && chainName === chain && (await service.isAddress(address))) return this.fillIn(address);
     return ToastPlugin.show($localize`:@@transfer.noAddressScanned:Scan results do not match address rules`);
   }
 
