@@ -293,6 +293,21 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   await expect(amount).toHaveValue('999');
   await changeFee(page, ',0003');
 
+  // What replaces the selected amount replaces all of it, though the balance has just changed. Any other text changes
+  // nothing.
+  await transfer(page).getByRole('button', { name: 'All' }).click();
+  await amount.selectText();
+  await page.keyboard.insertText('5 of 7');
+  await expect(amount).toHaveValue('999.9997');
+  await amount.selectText();
+  await page.request.post('/operator/desk/gift', { data: { address: own } });
+  await context.setOffline(true);
+  await context.setOffline(false);
+  await expect(amount).toHaveValue('1999.9997');
+  await page.keyboard.type('.25');
+  await page.keyboard.insertText(' of 7');
+  await expect(amount).toHaveValue('0.25');
+
   // The chain refuses payments below the least fee.
   await page.locator('w-fee-chooser').getByRole('button').click();
   const feeDialog = page.getByRole('dialog');

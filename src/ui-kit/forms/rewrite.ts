@@ -31,9 +31,11 @@ export class RewriteDirective extends DefaultValueAccessor {
 
   /** The app may set a text while its user types: "all" changes with the fee. */
   override writeValue(text: string | null): void {
-    const { value, selectionStart: cursor } = this.field;
+    const { value, selectionStart: start, selectionEnd: end } = this.field;
     super.writeValue(text);
     this.former = this.field.value;
-    if (this.field.matches(':focus') && cursor! < value.length) this.field.setSelectionRange(cursor, cursor);
+    if (!this.field.matches(':focus') || start === value.length) return;
+    // What was selected to the end stays so: the next key replaces all of it.
+    this.field.setSelectionRange(start, end === value.length ? this.former.length : end);
   }
 }
