@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
-import type { Page } from '@playwright/test';
+import { expect, type Page } from '@playwright/test';
 
 type Query = Readonly<Record<string, unknown>>;
 
@@ -79,13 +79,14 @@ export async function pageAddresses(): Promise<string[]> {
   return [...table.matchAll(/^  '?([\w/:-]+)'?: {$/gm)].map(([, address]) => address!);
 }
 
-/** Opens a page over the current one. Returns false if the app did not allow it. */
+/** Opens a page over the current one, and waits for its lists. Returns false if the app did not allow it. */
 export async function openPage(page: Page, address: string, wallet: OpenedWallet): Promise<boolean> {
   const query = queriesOf(wallet)[address] ?? {};
   const isOpen = await page.evaluate(
     ([address, query]) => (globalThis as unknown as DevHandles).d.nav.routeTo(address, query),
     [address, query] as const,
   );
+  await expect(page.locator('[role=status] vo-spinner').filter({ visible: true })).toHaveCount(0);
   await page.waitForTimeout(300); // what comes once the page stands still
   return isOpen;
 }

@@ -58,7 +58,13 @@ export interface LimitedEdition {
                 (click)="goToDetails(entityId)"
               >
                 <span class="text-title min-w-0" [voBreakEvenly]="entityId"></span>
-                <ky-icon class="text-text" name="right" />
+                <ky-icon
+                  role="img"
+                  class="text-text"
+                  name="right"
+                  aria-label="DP Details"
+                  i18n-aria-label="@@property.detailsTitle"
+                />
               </button>
             </li>
           } @empty {
