@@ -289,7 +289,10 @@ export class WalletService {
   async listToken(addressKey: AddressKey, token: ChainAddressAsset): Promise<void> {
     const { chain, assets } = await this.walletStore.getPublicAddressInfo(addressKey);
     const namesake = assets.find(({ assetType }) => assetType === token.assetType);
-    if (namesake && isSameContract(chain, namesake.contractAddress, token.contractAddress)) return;
+    // On an internal chain, an asset has its name alone.
+    const isNameEnough = this.chains.isLarkspireChainByChainName(chain);
+    if (namesake && (isNameEnough || isSameContract(chain, namesake.contractAddress, token.contractAddress)))
+      return;
     // Remove the old token first: if both were merged, the old contract would stay.
     await this.walletStore.updateChainAddressAssetsInfo(addressKey, [], { delAssets: [token] });
     await this.walletStore.updateChainAddressAssetsInfo(addressKey, [token]);

@@ -3,31 +3,60 @@ import '@angular/localize/init';
 import { expect, test, vi } from 'vitest';
 import { ChainService } from '#chains/chain-service';
 import { PaymentFlow } from '#pages/shared/payment/payment-flow';
+import { sleep } from '#toolkit/deferred';
 import { Overlays } from '#ui-kit/overlays/overlays';
 import { AddressCheck } from '#wallet/services/address-check';
 import { WalletService } from '#wallet/services/wallet-service';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
 import { rootInjector } from '#wallet/testing/root-injector';
 import type { OrderDraft } from './order-draft';
 import type { OrderKind } from './order-kind';
 import { OrderPlacement } from './order-placement';
 
-test('nothing is paid for an order whose yield would go to a foreign address', async () => {
-  const prepare = vi.fn();
+/** Places an order whose payment is confirmed and sent. */
+function placeOrder(receiver: object, isCustomAssets = false) {
+  const prepare = vi.fn(async () => ({ detail: {} }));
+  const listToken = vi.fn();
+  const holdings = { decimals: 8 };
+  const payments = {
+    prepare,
+    sign: async () => ({ created: {}, note: {} }),
+    deliver: async () => true,
+    getHoldings: async () => holdings,
+  };
   const placement = rootInjector(
     { provide: ChainService, useValue: { getChainService: () => ({ isAddress: async () => true }) } },
-    { provide: PaymentFlow, useValue: { prepare } },
-    { provide: Overlays, useValue: {} },
-    { provide: WalletService, useValue: {} },
+    { provide: PaymentFlow, useValue: payments },
+    { provide: Overlays, useValue: { openUnlocked: async () => ({ answer: { passwords: ['secret'] } }) } },
+    { provide: WalletService, useValue: { listToken } },
+    {
+      provide: WalletDataStorageService,
+      useValue: { getPublicAddressInfo: async () => ({ isCustomAssets }) },
+    },
     {
       provide: AddressCheck,
       useValue: { confirm: async ({ address }: { address: string }) => address === 'own' },
     },
   ).get(OrderPlacement);
-  const draft = {
-    payer: { wallet: { address: 'own' }, asset: {} },
-    receiver: { wallet: { address: 'foreign' } },
-  };
-  const placed = placement.place({} as OrderKind, draft as OrderDraft, async () => true);
+  const payer = { wallet: { address: 'own', chain: 'Tron' }, asset: {}, holdings: () => holdings };
+  const draft = { payer, receiver, received: [] } as unknown as OrderDraft;
+  return { placed: placement.place({} as OrderKind, draft, async () => true), prepare, listToken };
+}
+
+test('nothing is paid for an order whose yield would go to a foreign address', async () => {
+  const { placed, prepare } = placeOrder({ wallet: { address: 'foreign' } });
   await expect(placed).rejects.toThrow("not this wallet's own");
   expect(prepare).not.toHaveBeenCalled();
+});
+
+test.each([
+  ['always on an outside chain', 'Tron', false, 1],
+  ['in a list that its owner has changed', 'Ravelin', true, 1],
+  ['but not in one that the app keeps, which would take it out again until it arrives', 'Ravelin', false, 0],
+])('what an order brings is listed, %s', async (_, chain, isCustomAssets, times) => {
+  const asset = { chain, assetType: 'ZUSK' };
+  const { placed, listToken } = placeOrder({ wallet: { address: 'own' }, asset }, isCustomAssets);
+  await placed;
+  await sleep(1); // nobody waits for the list
+  expect(listToken).toHaveBeenCalledTimes(times);
 });

@@ -10,6 +10,7 @@ import { LoggerService } from '#shell/framework/logger';
 import { Overlays } from '#ui-kit/overlays/overlays';
 import { AddressCheck } from '#wallet/services/address-check';
 import { WalletService } from '#wallet/services/wallet-service';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
 import {
   amountText,
   DETAIL_TYPE,
@@ -38,6 +39,7 @@ export class OrderPlacement {
   private readonly payments = inject(PaymentFlow);
   private readonly overlays = inject(Overlays);
   private readonly wallets = inject(WalletService);
+  private readonly walletStore = inject(WalletDataStorageService);
   private readonly check = inject(AddressCheck);
   private readonly console = inject(LoggerService).createLoggerForService(this, 'orders');
 
@@ -93,11 +95,15 @@ export class OrderPlacement {
     return { isAccepted, detail: detailOf(kind, draft, signed) };
   }
 
-  /** Adds the received asset to the wallet's list, because the wallet may never have had any. */
+  /**
+   * Adds the received asset to the wallet's list, because the wallet may never have had any. The app itself keeps the list
+   * of an internal chain until its owner changes it, and would take out again what has not arrived yet.
+   */
   private async listReceived({ wallet, asset }: OrderReceiver): Promise<void> {
     const { chain, assetType, contractAddress, logoUrl } = asset;
-    if (!contractAddress) return;
     try {
+      const { isCustomAssets } = await this.walletStore.getPublicAddressInfo(wallet.addressKey);
+      if (isInternalChain(chain) && !isCustomAssets) return;
       const { decimals } = await this.payments.getHoldings(chain, wallet.address, assetType, contractAddress);
       await this.wallets.listToken(wallet.addressKey, { assetType, decimals, logoUrl, contractAddress });
     } catch (error) {
