@@ -238,8 +238,13 @@ test('a scanner that finds nothing asks whether to go on, and gives the camera b
   await page.getByRole('button', { name: 'Scan again' }).click();
   await expect.poll(isPaused).toBe(false);
 
-  await page.clock.fastForward(60_000);
-  await page.getByRole('button', { name: 'Exit' }).click();
+  // The scanner sets its timer only when the camera has started, a moment after the picture counts as playing.
+  const exit = page.getByRole('button', { name: 'Exit' });
+  await expect(async () => {
+    await page.clock.fastForward(60_000);
+    await expect(exit).toBeVisible({ timeout: 1000 });
+  }).toPass();
+  await exit.click();
   await expect(page.getByTestId('wallet')).toBeVisible();
   await expect(page.locator('video')).toHaveCount(0);
 });
