@@ -36,6 +36,9 @@ test('imports published wallets by phrase and by key, each once', async ({ page 
 
   await addWallet(page, 'Ethereum', /^Mnemonic/);
   await fillForm(page, 'Abandoned', PASSWORD, PASSWORD);
+  await secret.fill('abandon '.repeat(11)); // who is still typing is left in peace
+  await page.waitForTimeout(1000);
+  await expect(page.getByText('Mnemonic input error')).toBeHidden();
   await secret.fill('abandon '.repeat(12));
   await expect(page.getByText('Mnemonic input error')).toBeVisible();
   await expect(submit).toBeDisabled();

@@ -83,9 +83,13 @@ test('after a change the old password opens nothing; the phrase sets a forgotten
 
   await button(page, 'Reset Password').click();
   const reset = page.locator('w-reset-password-page');
-  // What the text could have meant proves nothing.
-  await reset.locator('textarea').fill(phrase.slice(0, -1));
-  await expect(page.getByText('Mnemonic input error')).toBeVisible();
+  // Another phrase proves nothing, nor does what the text could have meant.
+  for (const text of [`${'abandon '.repeat(11)}about`, phrase.slice(0, -1)]) {
+    await reset.locator('textarea').fill(text);
+    await expect(page.getByText('Mnemonic input error')).toBeVisible();
+    await reset.locator('textarea').fill('');
+    await expect(page.getByText('Mnemonic input error')).toBeHidden();
+  }
   await reset.locator('textarea').fill(phrase.toUpperCase());
   for (const index of [0, 1]) await reset.locator('input:not([type=checkbox])').nth(index).fill(PASSWORD);
   await reset.locator('input:not([type=checkbox])').nth(2).fill('a comic');

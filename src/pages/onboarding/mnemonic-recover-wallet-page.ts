@@ -5,7 +5,7 @@ import { ActionButtonComponent } from '#pages/shared/action-button';
 import { showFailure } from '#pages/shared/failures';
 import { AgreementBoxComponent } from '#pages/shared/wallet-form/agreement-box';
 import { PhraseChoice } from '#pages/shared/wallet-form/phrase-choice';
-import { SecretFieldComponent } from '#pages/shared/wallet-form/secret-field';
+import { phraseError, SecretFieldComponent } from '#pages/shared/wallet-form/secret-field';
 import { walletControls } from '#pages/shared/wallet-form/wallet-controls';
 import { WalletFormComponent } from '#pages/shared/wallet-form/wallet-form';
 import { KeyboardPlugin } from '#shell/device/keyboard';
@@ -72,9 +72,7 @@ export class MnemonicRecoverWalletPage extends PageBase {
 
   private readonly checkPhrase: AsyncValidatorFn = async ({ value }) => {
     const read = await readPhrase(value as string).catch(() => undefined);
-    return read?.phrase
-      ? null
-      : { phrase: $localize`:@@walletForm.wrongMnemonic:Mnemonic input error, please re-enter` };
+    return read?.phrase ? null : phraseError(value as string);
   };
 
   @PageBase.State() protected readonly keyboard = KeyboardPlugin.getKeyboardInfo$();

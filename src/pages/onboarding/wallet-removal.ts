@@ -2,7 +2,7 @@ import { DIALOG_DATA } from '@angular/cdk/dialog';
 import { Component, inject, Injectable, LOCALE_ID } from '@angular/core';
 import { FormControl, Validators, type AsyncValidatorFn } from '@angular/forms';
 import { ChainService } from '#chains/chain-service';
-import { SecretFieldComponent } from '#pages/shared/wallet-form/secret-field';
+import { phraseError, SecretFieldComponent } from '#pages/shared/wallet-form/secret-field';
 import { ComponentBase } from '#shell/framework/bases';
 import { StandardDialogs } from '#shell/framework/dialogs';
 import { NavController } from '#shell/framework/navigation';
@@ -136,9 +136,7 @@ class OwnersPhraseDialog extends ComponentBase {
       // A text with a mistake takes longer to check than the right one that the user typed after it: ignore late
       // results.
       if (field.value === typed) this.phrase = phrase;
-      return phrase
-        ? null
-        : { phrase: $localize`:@@walletForm.wrongMnemonic:Mnemonic input error, please re-enter` };
+      return phrase ? null : phraseError(typed);
     } catch {
       return { phrase: $localize`:@@unreadable.title:The wallet cannot be read right now` };
     }

@@ -44,6 +44,22 @@ it('shows no errors before the user has been in the field', () => {
   expect(shown).toEqual([null, { required: true }, null]);
 });
 
+it('says nothing of a text that is still being typed, until the field is left', () => {
+  const unfinished = { phrase: 'wrong', unfinished: true };
+  const wrong = { phrase: 'wrong', unfinished: false };
+  const control = new FormControl('', ({ value }) => (value === 'all of it' ? wrong : unfinished));
+  const shown: unknown[] = [];
+  controlErrors$(control).subscribe((errors) => shown.push(errors));
+  new IsInvalidPipe().transform(control, 'phrase').subscribe((invalid) => shown.push(invalid));
+  control.markAsDirty();
+  control.setValue('a part');
+  expect(shown).toEqual([null, false]);
+  control.markAsTouched();
+  control.markAsUntouched();
+  control.setValue('all of it');
+  expect(shown.slice(2)).toEqual([unfinished, true, null, false, wrong, true]);
+});
+
 it('isInvalid keeps the error keys of each use apart', () => {
   const control = new FormControl('', [Validators.required, Validators.minLength(3)]);
   const pipe = new IsInvalidPipe();

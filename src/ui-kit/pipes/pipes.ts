@@ -11,7 +11,7 @@ import { AbstractControl, type FormControl, type ValidationErrors } from '@angul
 import { distinctUntilChanged, filter, map, type Observable, startWith, type Subscription } from 'rxjs';
 import { WithdrawRecordState } from '#chains/vocabulary/payment-types';
 import { amountControl } from './amount-control';
-import { controlErrors$ } from './control-errors';
+import { controlErrors$, isUnfinished } from './control-errors';
 import * as texts from './display-texts';
 
 export { VOREL_SWAP_COIN_NAME } from '#chains/vocabulary/payment-types';
@@ -121,11 +121,11 @@ export class ErrorsPipe implements PipeTransform, OnDestroy {
 @Pipe({ name: 'isInvalid' })
 export class IsInvalidPipe implements PipeTransform {
   transform(control: AbstractControl, ...keys: string[]): Observable<boolean> {
-    return control.statusChanges.pipe(
-      filter((status) => status !== 'PENDING'),
+    return control.events.pipe(
+      filter(() => !control.pending),
       startWith(undefined),
       map(() => {
-        const { errors } = control;
+        const errors = isUnfinished(control) ? null : control.errors;
         return errors !== null && (keys.length === 0 || keys.some((key) => key in errors));
       }),
       distinctUntilChanged(),

@@ -37,6 +37,12 @@ export async function readPhrase(text: string): Promise<ReadPhrase> {
   return { isExact: false, problem: slip || others.length ? 'mistyped' : 'other text', others };
 }
 
+/** Whether a text has as many words as a phrase can have: 12, or three more, or six … */
+export function hasPhraseLength(text: string): boolean {
+  const { length } = wordsOf(text);
+  return length >= 12 && length % 3 === 0;
+}
+
 /** Whether two texts are equal. Keyboards write an accented letter as one character, word lists as two. */
 export const isSameText = (a: string, b: string): boolean => plain(a) === plain(b);
 

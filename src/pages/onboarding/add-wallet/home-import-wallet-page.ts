@@ -8,7 +8,7 @@ import { AuthorizedFetchService } from '#pages/payment/client/authorized-fetch-s
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { showFailure } from '#pages/shared/failures';
 import { PhraseChoice } from '#pages/shared/wallet-form/phrase-choice';
-import { SecretFieldComponent } from '#pages/shared/wallet-form/secret-field';
+import { phraseError, SecretFieldComponent, wrongPhraseText } from '#pages/shared/wallet-form/secret-field';
 import { WalletFormComponent } from '#pages/shared/wallet-form/wallet-form';
 import { ToastPlugin } from '#shell/device/feedback';
 import { PageBase } from '#shell/framework/bases';
@@ -93,7 +93,7 @@ export class HomeImportWalletPage extends PageBase {
     try {
       if (this.isKey) await this.chains.getChainAddressByPrivateKey(secret, this.wallet.chain);
       // An internal chain makes a key from any text.
-      else if (!this.isLarkspireChain && !(await readPhrase(secret)).phrase) return { phrase: '' };
+      else if (!this.isLarkspireChain && !(await readPhrase(secret)).phrase) return phraseError(secret, '');
       return null;
     } catch (error) {
       if (!(error instanceof PrivateKeySizeError)) return { phrase: '' };
@@ -130,9 +130,7 @@ export class HomeImportWalletPage extends PageBase {
   }
 
   protected get mneTip(): string {
-    return this.isKey
-      ? $localize`:@@addWallet.wrongKey:PrivateKey input error`
-      : $localize`:@@walletForm.wrongMnemonic:Mnemonic input error, please re-enter`;
+    return this.isKey ? $localize`:@@addWallet.wrongKey:PrivateKey input error` : wrongPhraseText;
   }
 
   @PageBase.OnInit()

@@ -12,7 +12,7 @@ import { ActionButtonComponent } from '#pages/shared/action-button';
 import { showFailure } from '#pages/shared/failures';
 import { FormFieldComponent } from '#pages/shared/wallet-form/form-field';
 import { PasswordInputComponent } from '#pages/shared/wallet-form/password-input';
-import { SecretFieldComponent } from '#pages/shared/wallet-form/secret-field';
+import { phraseError, SecretFieldComponent } from '#pages/shared/wallet-form/secret-field';
 import { walletControls } from '#pages/shared/wallet-form/wallet-controls';
 import { WalletFormComponent } from '#pages/shared/wallet-form/wallet-form';
 import { ToastPlugin } from '#shell/device/feedback';
@@ -186,7 +186,7 @@ export class ResetPasswordPage extends NewPasswordPage {
 
   private readonly prove: AsyncValidatorFn = async ({ value }) => {
     const isProof = await this.isProof((value as string).trim()).catch(() => false);
-    return isProof ? null : { phrase: this.texts.error };
+    return isProof ? null : this.texts.errorOf(value as string);
   };
 
   private async isProof(text: string): Promise<boolean> {
@@ -227,10 +227,10 @@ export class ResetPasswordPage extends NewPasswordPage {
 const MNEMONIC_TEXTS = {
   label: $localize`:@@walletForm.mnemonic:Mnemonic`,
   placeholder: $localize`:@@walletForm.enterMnemonic:Enter the mnemonic, separated by spaces`,
-  error: $localize`:@@walletForm.wrongMnemonic:Mnemonic input error, please re-enter`,
+  errorOf: phraseError,
 };
 const KEY_TEXTS = {
   label: $localize`:@@addWallet.privateKey:Private Key`,
   placeholder: $localize`:@@addWallet.enterKey:Enter plaintext private Key`,
-  error: $localize`:@@addWallet.wrongKey:PrivateKey input error`,
+  errorOf: () => ({ phrase: $localize`:@@addWallet.wrongKey:PrivateKey input error` }),
 };

@@ -1,7 +1,16 @@
 import { Component, DestroyRef, inject, input } from '@angular/core';
-import { ReactiveFormsModule, type FormControl } from '@angular/forms';
+import { ReactiveFormsModule, type FormControl, type ValidationErrors } from '@angular/forms';
 import { hideFromSwitcher } from '#shell/device/bars';
+import { hasPhraseLength } from '#wallet/keys/read-phrase';
 import { FormFieldComponent } from './form-field';
+
+/** The error of a text that is no phrase. Who is still typing one is not told: the right words would seem to be wrong. */
+export const phraseError = (typed: string, phrase = wrongPhraseText): ValidationErrors => ({
+  phrase,
+  unfinished: !hasPhraseLength(typed),
+});
+
+export const wrongPhraseText = $localize`:@@walletForm.wrongMnemonic:Mnemonic input error, please re-enter`;
 
 /** Takes a phrase or a key, and grows with it up to a few lines. The phone's app switcher does not show it. */
 @Component({
@@ -17,6 +26,7 @@ import { FormFieldComponent } from './form-field';
         spellcheck="false"
         [formControl]="control()"
         [placeholder]="placeholder()"
+        (input)="control().markAsUntouched()"
       ></textarea>
     </w-form-field>
   `,
