@@ -102,7 +102,10 @@ async function passQuiz(page: Page, text: Texts, phrase: string): Promise<void> 
   await left(words[0]!).click();
   await expect(slots.getByRole('button')).toHaveText([new RegExp(wrong)]);
   await slots.getByRole('button').click();
-  for (const word of words) await left(word).click();
+  for (const [index, word] of words.entries()) {
+    await left(word).click();
+    await expect(slots.getByRole('button')).toHaveCount(index + 1); // the next word may be the same one
+  }
   await expect(page.getByText(text.complete)).toBeVisible();
   await button(page, text.confirm).click();
   await page.waitForURL(/\/wallet\/tabs/);

@@ -100,6 +100,16 @@ test.each<[string, readonly Sent[], shown: Record<string, number>, asked: Earlie
     'arrived',
   ],
   [
+    'to somebody else that nobody answered, though an earlier one has been answered since',
+    [
+      ['1', 'Dan', 'unknown'],
+      ['2', 'Carol', 'unknown'],
+      ['1', 'Dan', 'taken'],
+    ],
+    { 1: now, 2: never },
+    'openElsewhere',
+  ],
+  [
     'for an order that was taken',
     [
       ['1', 'Bob', 'unknown'],

@@ -31,8 +31,8 @@ export class SentPaymentStore {
     const isAsked = state === 'ordered';
     const isTaken = state === 'unknown' ? undefined : isAsked || state === 'taken';
     const doubtEnd = Date.now() + DOUBT_MS;
-    const keep = (other: SentPayment): SentPayment | [] => {
-      if (other.txId === payment.txId) return [];
+    const keep = (other: SentPayment): SentPayment | SentPayment[] => {
+      if (other.txId === payment.txId) return noted;
       if (!isTaken) return other;
       if (excludes(other, payment)) return [];
       if (!hasReceiver(other, payment.receiver)) return other;
@@ -40,9 +40,10 @@ export class SentPaymentStore {
     };
     const until = state === 'refused' ? doubtEnd : undefined;
     const noted = state === 'replaced' ? [] : [{ ...payment, isTaken, isAsked, until }];
-    await this.walletStore.updateSentPayments(addressKey, (known) =>
-      [...known.flatMap(keep), ...noted].slice(-MOST_PAYMENTS),
-    );
+    await this.walletStore.updateSentPayments(addressKey, (known) => {
+      const isKnown = known.some(({ txId }) => txId === payment.txId);
+      return [...known.flatMap(keep), ...(isKnown ? [] : noted)].slice(-MOST_PAYMENTS);
+    });
   }
 
   /**

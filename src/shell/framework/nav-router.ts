@@ -113,7 +113,7 @@ export class NavRouteReuseStrategy implements RouteReuseStrategy {
     return this.pages.has(id);
   }
 
-  /** Shows a kept page again, without a navigation. */
+  /** Shows a kept page again, without a navigation. It has no outlet of its own, whose page would have to follow. */
   putBack(id: number): void {
     const { componentRef, route } = this.pages.get(id) as RouteHandle;
     this.pages.delete(id);

@@ -74,11 +74,12 @@ export class RecordProtection {
 
   /** Gives the record back, its secrets as texts. */
   async reveal<T>(record: T): Promise<T> {
-    const secrets = fieldsOf(record, this.secrets).filter(isProtected);
+    const copy = copyOf(record);
+    const secrets = fieldsOf(copy, this.secrets).filter(isProtected);
     if (!secrets.length) return record;
     const keys = await this.keysForReading();
     await Promise.all(secrets.map(async (field) => field.replace(await this.decrypt(field.value, keys))));
-    return record;
+    return copy;
   }
 
   /** Gives the record back without its secrets. Where the key is at hand, it fails if they could not be read. */
@@ -191,6 +192,15 @@ function fieldsOf(record: unknown, names: readonly string[]): Field[] {
     if (!names.includes(name)) return name === 'lastWalletActivate' ? fieldsOf(value, names) : [];
     return [{ owner: record, value, replace: (next) => void Object.assign(record, { [name]: next }) }];
   });
+}
+
+/** A copy of the parts that have secrets. Whatever else refers to the originals sees them closed. */
+function copyOf<T>(record: T): T {
+  if (Array.isArray(record)) return record.map(copyOf) as T;
+  if (typeof record !== 'object' || record === null) return record;
+  const copy = { ...record } as T & { lastWalletActivate?: unknown };
+  if (copy.lastWalletActivate) copy.lastWalletActivate = copyOf(copy.lastWalletActivate);
+  return copy;
 }
 
 const isText = (field: Field): field is Field<string> => typeof field.value === 'string';

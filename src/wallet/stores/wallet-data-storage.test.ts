@@ -278,9 +278,13 @@ it('tells a secret that was changed on the disk from a genuine one', async () =>
 
 it('opens no secret that a thief has copied to where the app would send it away', async () => {
   await open().saveChainAddressInfo('Tron-T1', addressInfo());
-  await edit('chainAddress', 'Tron-T1', ({ mnemonic, assets }) =>
-    Object.assign(assets[0]!, { mnemonic, contractAddress: { mnemonic } }),
-  );
+  await edit('chainAddress', 'Tron-T1', (record) => {
+    const { mnemonic, assets } = record;
+    // The database keeps it one object, which has a right place, too.
+    const contractAddress = { mnemonic };
+    Object.assign(record, { lastWalletActivate: contractAddress });
+    Object.assign(assets[0]!, { mnemonic, contractAddress });
+  });
   const { mnemonic, assets } = await open().getChainAddressInfo('Tron-T1');
   expect(mnemonic).toBe('a b c');
   expect(JSON.stringify(assets)).not.toContain('a b c');

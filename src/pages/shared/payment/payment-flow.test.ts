@@ -142,6 +142,19 @@ test.each([
   expect((await deliver(answers, { isFull: true })).result).toEqual(expected);
 });
 
+test('that a repetition is refused is no answer to the first try, unless the payment has run out', async () => {
+  const noted = async (then: Knowledge) => {
+    const { result, noted } = await deliver([
+      [timeOut, 'nothing'],
+      [refusal, then],
+    ]);
+    expect(result).toBeInstanceOf(Error);
+    return noted;
+  };
+  expect(await noted('nothing')).toEqual(['unknown']);
+  expect(await noted('over')).toEqual(['unknown', 'refused']);
+});
+
 test('two phones with the same keys pay once when one payment was meant', async () => {
   const same = await deliver([], { otherPhone: 'same' });
   expect(same).toMatchObject({

@@ -314,6 +314,7 @@ export class PaymentFlow {
     if (await this.findOnChain(payment)) throw new UserFacingError(outdatedText);
     await this.answerOf(service.noteDelivery(payment, 'unknown'));
     let delivery = await this.send(payment, order);
+    const isRepeated = delivery.state === 'unknown';
     while (delivery.state === 'unknown') {
       if (!(await this.confirmRepetition(payment))) return false;
       delivery = (await this.findOnChain(payment)) ?? (await this.send(payment, order, true));
@@ -323,7 +324,9 @@ export class PaymentFlow {
       return true;
     }
     const isReplaced = await this.answerOf(service.isReplaced(payment));
-    await this.answerOf(service.noteDelivery(payment, isReplaced ? 'replaced' : 'refused'));
+    // Who refuses a repetition may still have taken the payment at first, unless it has run out.
+    const isAnswered = isReplaced || !isRepeated || (await this.answerOf(service.isOver(payment)));
+    if (isAnswered) await this.answerOf(service.noteDelivery(payment, isReplaced ? 'replaced' : 'refused'));
     // Another window or phone with this wallet has paid in the same moment. The server's words for that say nothing to the
     // user.
     if (isReplaced || (await this.answerOf(service.isLate(payment)))) throw new UserFacingError(outdatedText);
