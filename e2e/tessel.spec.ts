@@ -14,10 +14,18 @@ import {
   verifyMessage,
 } from 'ethers';
 import { addressOf, createKeypair, detachedVerify } from '#chain-core/model/accounts/account-keys';
+import { base58Check } from '#chain-core/model/accounts/base58-check';
 import { SITE_PORT } from '../playwright.config';
 import { findFaults } from './support/accessibility';
 import { createLockedWallet, enterPassword, leaveFor } from './support/locked-wallet';
-import { createWallet, enterPhrase, PASSWORD, replaceAddress, setTroubles } from './support/new-wallet';
+import {
+  createWallet,
+  enterPhrase,
+  PASSWORD,
+  replaceAddress,
+  setTroubles,
+  switchWallet,
+} from './support/new-wallet';
 import type { FriendsThings } from './support/prepare-account';
 import { TesselHost } from './support/tessel-host';
 import { entityRequests, trapRequests } from './support/tessel-requests';
@@ -231,6 +239,29 @@ test('another app asks for addresses and signatures, and the ledgers take what w
     await expect(signaturePage(page)).toHaveCount(0);
   }
 
+  // What one payment of a request spends is not there for the next one's fee.
+  await switchWallet(page, 'TRX');
+  await expect(page.getByTestId('assets')).toContainText('USDT');
+  const newcomer = {
+    ...fromTron,
+    receiveAddress: base58Check.encode(Buffer.from(`41${'56'.repeat(20)}`, 'hex')),
+  };
+  const both = [
+    { ...newcomer, balance: '9980000000' },
+    { ...newcomer, balance: '1', contractInfo: { assetType: 'USDT' } },
+  ];
+  const tooDear = host.ask('/wallet/authorize/signature', { signaturedata: JSON.stringify(both) });
+  await expect(signaturePage(page)).toContainText('2/2');
+  await signaturePage(page).locator('footer button').last().click();
+  await enter(page, PASSWORD);
+  await page
+    .getByRole('dialog', { name: 'there is less TRX' })
+    .getByRole('button', { name: 'Cancel' })
+    .click();
+  await expect(signaturePage(page).locator('[aria-busy=true]')).toHaveCount(0);
+  await signaturePage(page).locator('footer button').first().click();
+  expect(await tooDear).toBeNull();
+
   // An app may show pictures of what it offers.
   const imgLink = 'data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA=';
   const details = [1, 2].map((number) => ({ content: `Apple ${number}`, imgLink, assetInfo: {} }));
@@ -271,7 +302,7 @@ test('another app asks for addresses and signatures, and the ledgers take what w
   }
 
   const answers = [...(await host.connected()).answerCounts.values()];
-  expect(answers).toEqual(Array(6 + kinds.length + traps.length).fill(1));
+  expect(answers).toEqual(Array(7 + kinds.length + traps.length).fill(1));
   host.stop();
 });
 

@@ -110,6 +110,7 @@ test('pays on every family of chains; each payment arrives once and stands in th
     operator,
     watched,
     fee,
+    sheetFee = 'Network fee',
   } of [
     {
       wallet: 'RVLN',
@@ -161,6 +162,8 @@ test('pays on every family of chains; each payment arrives once and stands in th
       watched: 'details',
       // The cost of a token's transfer is only in its receipt.
       fee: /Fee\s*[\d.]+ TRX/,
+      // The friend has none of it.
+      sheetFee: '≈ 20 TRX',
     },
   ]) {
     await setTroubles(page, operator ?? {});
@@ -187,6 +190,7 @@ test('pays on every family of chains; each payment arrives once and stands in th
     await submit(page).click();
     await expect(sheet(page)).toContainText(`${amount} ${asset}`);
     await expect(sheet(page)).toContainText(friend);
+    await expect(sheet(page)).toContainText(sheetFee);
     await confirm(page, PASSWORD);
     await expect(toast(page)).toHaveText('Transaction sent successfully');
     const sent = entry(page, `- ${amount} ${asset}`);

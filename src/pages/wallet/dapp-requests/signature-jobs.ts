@@ -13,6 +13,7 @@ import {
   paySecretOf,
   type PayPasswordCheckEntry,
   type PayPasswordKey,
+  type PaymentDetailInput,
 } from '#pages/shared/payment/payment-records';
 import { fromBaseUnits } from '#toolkit/exact-numbers';
 import { UserFacingError } from '#toolkit/user-facing-error';
@@ -207,7 +208,8 @@ export class SignatureJobs {
       fee: payment.detail.fee,
       gives: [{ ...asset, units: BigInt(balance) }],
       sign: async (password, turn, payments) => {
-        const inTurn: PreparedPayment = { ...payment, args: { ...payment.args, turn } };
+        const detail = { ...payment.detail, mainBalance: leftAfter(payments, payment.detail) };
+        const inTurn: PreparedPayment = { ...payment, detail, args: { ...payment.args, turn } };
         const signed = await this.payments.sign(inTurn, password);
         if (!signed) throw new UserFacingError(cancelledText);
         payments.push(signed);
@@ -316,6 +318,16 @@ async function chooseFee(fee: PaymentFee, { fee: wanted }: SignatureRequest): Pr
   await fee.settle({ isToken: false });
   if (fee.isOutrageous(wanted)) throw new UserFacingError(fee.warningOf(BigInt(wanted)));
   fee.larkspireUseFee.set(BigInt(wanted));
+}
+
+/** What the payer has left of the main asset after the other payments of the request. */
+function leftAfter(payments: readonly SignedTransaction[], payer: PaymentDetailInput): string {
+  const { chain, senderAddress, symbol, mainBalance } = payer;
+  const own = payments.filter((paid) => paid.chain === chain && paid.senderAddress === senderAddress);
+  const spent = own.map(
+    ({ note }) => BigInt(note!.fee) + BigInt(note!.assetSymbol === symbol ? note!.amount : 0),
+  );
+  return String(spent.reduce((left, cost) => left - cost, BigInt(mainBalance)));
 }
 
 function secretsOf(
