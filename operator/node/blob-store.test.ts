@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { Store } from '../store';
 import { blobStore } from './blob-store';
+import { Lots } from './testing/lots';
 
 vi.mock('node:fs', { spy: true });
 
@@ -15,6 +16,11 @@ const blobOf = (content: Uint8Array) => ({
   downloadSize: content.length,
 });
 const blobs = [blobOf(randomBytes(10)), blobOf(randomBytes(10))];
+
+/** A payment needs no more than this here. */
+const naming = (named: readonly object[], signature = '') => [{ signature, named }] as never[];
+const storeOf = (store = new Store(), chain = 'one') =>
+  blobStore(store, chain, (payment) => (payment as unknown as { named: typeof blobs }).named);
 
 async function save(
   { blobSha256Writer: writer }: ReturnType<typeof blobStore>,
@@ -27,7 +33,7 @@ async function save(
 }
 
 it('keeps a blob that comes in pieces, if its content has the hash', async () => {
-  const { blobSha256Reader: reader, blobSha256Writer: writer } = blobStore(new Store());
+  const { blobSha256Reader: reader, blobSha256Writer: writer } = storeOf();
   const content = randomBytes(2500);
   const hash = createHash('sha256').update(content).digest('hex');
   const save = async (bytes: Uint8Array) => {
@@ -60,7 +66,7 @@ it('keeps a blob that comes in pieces, if its content has the hash', async () =>
 
 it('keeps one of a blob that several peers send at once, and of one that never ends not even its number', async () => {
   const store = new Store();
-  const [one, other] = [blobStore(store), blobStore(store)];
+  const [one, other] = [storeOf(store), storeOf(store)];
   const [blob] = blobs;
   const begin = async ({ blobSha256Writer: writer }: typeof one) => {
     const pointer = await writer.requestStorage(blob, 10, 10, 'x');
@@ -68,50 +74,97 @@ it('keeps one of a blob that several peers send at once, and of one that never e
     return pointer;
   };
   const count = () => store.all('SELECT * FROM node_blob_chunk').length;
-  await one.useBlobs([blob], async (keep) => {
+  await one.blobKeeper.use(naming([blob]), async () => {
     const first = await begin(one);
     let late: unknown;
-    await other.useBlobs([blob], async () => void (late = await begin(other)));
+    await other.blobKeeper.use(naming([blob]), async () => void (late = await begin(other)));
     expect(count()).toBe(1);
     const second = await begin(one);
     expect(() => other.blobSha256Writer.saveChunk(late, 0, blob.content)).toThrow('There is no blob');
     for (const pointer of [first, second]) await one.blobSha256Writer.saveAsBlob(pointer);
-    keep();
+    expect(count()).toBe(1);
   });
-  expect(count()).toBe(1);
+  expect(count()).toBe(0);
 });
 
 it('deletes blobs that came for nothing, unless another chain has taken them meanwhile', async () => {
   const store = new Store();
-  const [one, other] = [blobStore(store), blobStore(store)];
+  const [one, other] = [storeOf(store, 'one'), storeOf(store, 'two')];
   const areHere = () => blobs.map(({ hash }) => one.blobSha256Reader.has(hash));
+  const payments = naming(blobs);
   for (const isTaken of [false, true]) {
-    await one.useBlobs(blobs, async () => {
+    await one.blobKeeper.use(payments, async () => {
       for (const blob of blobs) await save(one, blob);
-      await other.useBlobs(blobs, async (keep) => isTaken && keep());
+      await other.blobKeeper.use(payments, async () => isTaken && other.blobKeeper.keep(payments));
       expect(areHere()).toEqual([true, true]);
     });
     expect(areHere()).toEqual([isTaken, isTaken]);
   }
-  const refused = other.useBlobs(blobs, () => Promise.reject(new Error('refused')));
+  const refused = one.blobKeeper.use(payments, () => Promise.reject(new Error('refused')));
   await expect(refused).rejects.toThrow('refused');
   expect(areHere()).toEqual([true, true]);
+});
+
+it('has each blob that a payment of some chain names, and at the end no other, whoever refuses, leaves or expires', async () => {
+  const lots = new Lots(7);
+  const store = new Store();
+  const chains = [storeOf(store, 'one'), storeOf(store, 'two')];
+  const many = Array.from({ length: 6 }, () => blobOf(randomBytes(10)));
+  const kept = new Set<() => void>();
+  const late: Promise<unknown>[] = [];
+  const LEFT = new Error('The peer has left');
+  const orLeft = (work: Promise<void>) => work.catch((reason: unknown) => expect(reason).toBe(LEFT));
+  const isHere = ({ hash }: (typeof many)[number]) => chains[0].blobSha256Reader.has(hash);
+  const pause = async () => {
+    for (let turns = lots.below(4); turns > 0; turns--) await new Promise(setImmediate);
+  };
+  const pay = async (signature: string) => {
+    const chain = lots.of(chains);
+    const named = many.filter(() => !lots.below(3));
+    const payments = naming(named, signature);
+    const { blobKeeper: keeper } = chain;
+    const fetch = async () => {
+      for (const blob of named) {
+        await pause();
+        if (!lots.below(8)) throw LEFT;
+        if (!isHere(blob)) await save(chain, blob);
+      }
+    };
+    await keeper.use([], async () => {
+      // Fetched ahead, as a part of a larger work, which may end before.
+      const fetched = keeper.use(payments, fetch);
+      late.push(orLeft(fetched));
+      if (!lots.below(8)) throw LEFT;
+      await fetched;
+      await pause();
+      expect(named.every(isHere)).toBe(true);
+      if (lots.below(2)) keeper.keep(payments);
+      else return;
+      kept.add(() => keeper.release(payments));
+    });
+    await pause();
+    for (const release of kept) if (!lots.below(3) && kept.delete(release)) release();
+  };
+  const names = () => store.all<{ hash: string }>('SELECT DISTINCT hash FROM node_blob_name ORDER BY hash');
+  const whole = () => store.all<{ hash: string }>('SELECT hash FROM node_blob WHERE isWhole ORDER BY hash');
+  for (let round = 0; round < 100; round++) {
+    await Promise.all(Array.from({ length: 8 }, (_, i) => orLeft(pay(`${round} ${i}`))));
+    await Promise.all(late.splice(0));
+    expect(whole()).toEqual(names());
+  }
 });
 
 it('leaves room for the chains, unless somebody has paid for the blob', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'blobs-'));
   const store = new Store(folder);
   onTestFinished(() => {
+    vi.mocked(statfsSync).mockReset();
     store.close();
     rmSync(folder, { recursive: true });
   });
-  const node = blobStore(store);
+  const node = storeOf(store);
   const large = blobOf(randomBytes(500_000));
-  const fetch = (isPaid = false) =>
-    node.useBlobs([large], async (keep) => {
-      if (isPaid) keep();
-      await save(node, large);
-    });
+  const fetch = (isPaid = false) => node.blobKeeper.use(naming([large]), () => save(node, large), isPaid);
   const free = (bytes: number) => vi.mocked(statfsSync).mockReturnValue({ bavail: bytes, bsize: 1 } as never);
   free(1024 ** 3 + 500_000);
   await fetch();
@@ -121,4 +174,28 @@ it('leaves room for the chains, unless somebody has paid for the blob', async ()
   free(1024 ** 3 - 100_000);
   await expect(fetch()).rejects.toThrow('no room');
   await fetch(true);
+});
+
+it('begins with the blobs that transactions name, or with all of an older database', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'blobs-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const open = async (work: (node: ReturnType<typeof storeOf>, store: Store) => unknown) => {
+    const store = new Store(folder);
+    const node = storeOf(store);
+    const found = blobs.map(({ hash }) => node.blobSha256Reader.has(hash));
+    await work(node, store);
+    store.close();
+    return found;
+  };
+  const saveBoth = async (node: ReturnType<typeof storeOf>) => {
+    for (const blob of blobs) await save(node, blob);
+    node.blobKeeper.keep(naming([blobs[0]]));
+  };
+  await open(saveBoth);
+  const makeOlder = async (node: ReturnType<typeof storeOf>, store: Store) => {
+    await save(node, blobs[1]);
+    store.run('DROP TABLE node_blob_name');
+  };
+  expect(await open(makeOlder)).toEqual([true, false]);
+  expect(await open(() => undefined)).toEqual([true, true]);
 });

@@ -6,6 +6,7 @@ import type {
   BlobSha256Reader,
   BlobSha256Writer,
 } from '#chain-core/host/host-modules';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { EasyWeakMap } from '#toolkit/collections';
 import type { Store } from '../store';
 
@@ -15,10 +16,17 @@ const SCHEMA = [
   'CREATE INDEX IF NOT EXISTS node_blob_by_hash ON node_blob (hash)',
   `CREATE TABLE IF NOT EXISTS node_blob_chunk (blob INTEGER, place INTEGER, bytes BLOB, PRIMARY KEY (blob, place))
     WITHOUT ROWID`,
+  `CREATE TRIGGER IF NOT EXISTS node_blob_deleted AFTER DELETE ON node_blob
+    BEGIN DELETE FROM node_blob_chunk WHERE blob = old.id; END`,
 ];
+/** The stored transactions that name each blob. */
+const NAMES = `CREATE TABLE node_blob_name (hash TEXT, chain TEXT, signature TEXT, PRIMARY KEY (hash, chain, signature))
+  WITHOUT ROWID`;
 
 /** Bytes that blobs which nobody has paid for leave free: on a full disk, the chains stop. */
 const ROOM_FOR_CHAINS = 1024 ** 3;
+
+export class NoRoom extends Error {}
 
 interface BlobRow {
   readonly id: number;
@@ -27,43 +35,62 @@ interface BlobRow {
   readonly contentType: string;
 }
 
-/** A blob that somebody fetches or relies on at the moment. */
-interface BlobUse {
-  readonly hash: string;
-  users: number;
-  /** Whether it was here before, or a user has called `keep`. */
-  isKept: boolean;
+/** Something that fetches blobs, or relies on them. */
+interface Work {
+  /** The hashes of the blobs that stay until its end. */
+  readonly used: string[];
+  readonly unfinished: Set<number>;
+  readonly isPaid: boolean;
+  /** Parts of it may still run then, such as a download from a slow peer. */
+  isOver: boolean;
 }
 
 /** What all chains of a store share, as they do the blobs. */
 const sharedIn = new EasyWeakMap((store: Store) => {
   for (const sql of SCHEMA) store.run(sql);
-  // A blob that was unfinished when the process ended is never continued.
-  store.run('DELETE FROM node_blob_chunk WHERE blob IN (SELECT id FROM node_blob WHERE NOT isWhole)');
-  store.run('DELETE FROM node_blob WHERE NOT isWhole');
+  if (!store.get("SELECT 1 FROM sqlite_master WHERE name = 'node_blob_name'"))
+    store.atomically(() => {
+      store.run(NAMES);
+      // An older database does not say which of its blobs are named, so all stay.
+      store.run("INSERT OR IGNORE INTO node_blob_name SELECT hash, '', '' FROM node_blob WHERE isWhole");
+    });
+  // Left by work that ended with the process.
+  store.run('DELETE FROM node_blob WHERE NOT isWhole OR hash NOT IN (SELECT hash FROM node_blob_name)');
   const { lastId } = store.get<{ lastId: number }>('SELECT ifnull(max(id), 0) AS lastId FROM node_blob')!;
-  return { uses: new Map<string, BlobUse>(), lastId };
+  return { users: new Map<string, number>(), lastId };
 });
 
-/**
- * Runs work with blobs. What came meanwhile is deleted after its last user, unless one has called `keep`. What the work
- * leaves unfinished is deleted with its end.
- */
-export type UseBlobs = <T>(
-  blobs: readonly BlobReference[],
-  work: (keep: () => void) => Promise<T>,
-) => Promise<T>;
+/** A blob stays as long as a transaction names it that waits or is in a block, or some work uses it. */
+export interface BlobKeeper {
+  /** Whether all blobs of the transactions are here. */
+  has(transactions: readonly Transaction[]): boolean;
+  /** Like `release`, part of the database transaction that stores these transactions, or deletes them. */
+  keep(transactions: readonly Transaction[]): void;
+  release(transactions: readonly Transaction[]): void;
+  /**
+   * Runs work that fetches the blobs of transactions, or relies on them. Within a larger work, they stay until the end of
+   * that.
+   * @param isPaid whether the blobs may take the room that is left for the chains.
+   */
+  use<T>(transactions: readonly Transaction[], work: () => Promise<T>, isPaid?: boolean): Promise<T>;
+}
 
 /**
  * Stores blobs in the chunks in which they arrive. All chains of a store share them: the same hash is the same blob.
  */
-export function blobStore(store: Store): {
+export function blobStore(
+  store: Store,
+  chain: string,
+  blobsOf: (transaction: Transaction) => Iterable<BlobReference>,
+): {
   blobSha256Reader: BlobSha256Reader;
   blobSha256Writer: BlobSha256Writer;
-  useBlobs: UseBlobs;
+  blobKeeper: BlobKeeper;
 } {
   const shared = sharedIn.forceGet(store);
-  const { uses } = shared;
+  const { users } = shared;
+  /** The chain core does not say for whom it asks for storage. */
+  const running = new AsyncLocalStorage<Work>();
 
   const find = (hash: BlobHash) =>
     store.get<BlobRow>('SELECT * FROM node_blob WHERE hash = ? AND isWhole', textOf(hash));
@@ -79,38 +106,55 @@ export function blobStore(store: Store): {
       blob,
       place,
     )?.bytes ?? new Uint8Array(0);
-  const remove = (id: number) =>
-    store.atomically(() => {
-      store.run('DELETE FROM node_blob_chunk WHERE blob = ?', id);
-      store.run('DELETE FROM node_blob WHERE id = ?', id);
-    });
-
-  /** The unfinished blobs of the running work: the chain core does not say for whom it asks for storage. */
-  const unfinished = new AsyncLocalStorage<Set<number>>();
-
-  const begin = (hash: string) => {
-    const use = uses.get(hash) ?? { hash, users: 0, isKept: !!find(hash) };
-    use.users++;
-    uses.set(hash, use);
-    return use;
+  const remove = (id: number) => store.run('DELETE FROM node_blob WHERE id = ?', id);
+  const removeUseless = (hash: string) => {
+    if (users.has(hash) || store.get('SELECT 1 FROM node_blob_name WHERE hash = ?', hash)) return;
+    store.run('DELETE FROM node_blob WHERE hash = ? AND isWhole', hash);
   };
-  const end = (use: BlobUse) => {
-    if (--use.users) return;
-    uses.delete(use.hash);
-    const blob = use.isKept ? undefined : find(use.hash);
-    if (blob) remove(blob.id);
+
+  const begin = (hash: string) => users.set(hash, (users.get(hash) ?? 0) + 1);
+  const end = (hash: string) => {
+    const left = users.get(hash)! - 1;
+    if (left) return users.set(hash, left);
+    users.delete(hash);
+    return removeUseless(hash);
   };
+  const hashesOf = (transaction: Transaction) => Array.from(blobsOf(transaction), ({ hash }) => textOf(hash));
 
   return {
-    async useBlobs(blobs, work) {
-      const used = blobs.map(({ hash }) => begin(textOf(hash)));
-      const begun = new Set<number>();
-      try {
-        return await unfinished.run(begun, work, () => used.forEach((use) => (use.isKept = true)));
-      } finally {
-        begun.forEach(remove);
-        used.forEach(end);
-      }
+    blobKeeper: {
+      has: (transactions) => transactions.flatMap(hashesOf).every(find),
+      keep(transactions) {
+        const sql = 'INSERT OR IGNORE INTO node_blob_name VALUES (?, ?, ?)';
+        for (const one of transactions)
+          for (const hash of hashesOf(one)) store.run(sql, hash, chain, one.signature);
+      },
+      release(transactions) {
+        const sql = 'DELETE FROM node_blob_name WHERE hash = ? AND chain = ? AND signature = ?';
+        for (const one of transactions)
+          for (const hash of hashesOf(one)) {
+            store.run(sql, hash, chain, one.signature);
+            removeUseless(hash);
+          }
+      },
+      async use(transactions, work, isPaid = false) {
+        const larger = running.getStore();
+        const own: Work = {
+          used: transactions.flatMap(hashesOf),
+          unfinished: new Set(),
+          isPaid,
+          isOver: false,
+        };
+        own.used.forEach(begin);
+        try {
+          return await running.run(own, work);
+        } finally {
+          own.isOver = true;
+          own.unfinished.forEach(remove);
+          if (larger && !larger.isOver) own.used.forEach((hash) => larger.used.push(hash));
+          else own.used.forEach(end);
+        }
+      },
     },
     blobSha256Reader: {
       has: (hash) => !!find(hash),
@@ -140,21 +184,21 @@ export function blobStore(store: Store): {
         const id = ++shared.lastId;
         const sql = 'INSERT INTO node_blob VALUES (?, ?, ?, ?, ?, ?, 0)';
         store.run(sql, id, textOf(hash), size, chunkSize, contentType, strategy);
-        unfinished.getStore()?.add(id);
+        running.getStore()?.unfinished.add(id);
         return id;
       },
       saveChunk(pointer, index, bytes) {
-        const { id, hash, size, chunkSize } = byId(pointer);
+        const { id, size, chunkSize } = byId(pointer);
         const expected = Math.min(chunkSize, size - index * chunkSize);
         if (bytes.length !== expected)
           throw new RangeError(`Chunk ${index} has ${bytes.length} bytes, not ${expected}`);
-        if (!uses.get(hash)?.isKept && store.room - expected < ROOM_FOR_CHAINS)
-          throw new Error('The disk has no room for blobs that nobody has paid for');
+        if (!running.getStore()?.isPaid && store.room - expected < ROOM_FOR_CHAINS)
+          throw new NoRoom('The disk has no room for blobs that nobody has paid for');
         store.run('INSERT OR REPLACE INTO node_blob_chunk VALUES (?, ?, ?)', id, index, bytes);
       },
       saveAsBlob(pointer) {
         const { id, hash, size, chunkSize } = byId(pointer);
-        unfinished.getStore()?.delete(id);
+        running.getStore()?.unfinished.delete(id);
         // Several peers may have sent the same blob at once: one copy is enough.
         if (find(hash)) return remove(id);
         const sum = createHash('sha256');

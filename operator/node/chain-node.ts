@@ -15,7 +15,7 @@ import { ModuleStroge, Resolve } from '#toolkit/module-store';
 import { Store } from '../store';
 import { accountGetter } from './account-getter';
 import { blockGetter, blockTicks } from './block-getter';
-import { blobStore, type UseBlobs } from './blob-store';
+import { blobStore, type BlobKeeper } from './blob-store';
 import { BlockLoop, type Forgers, type OnRefused } from './block-loop';
 import { BlockStore } from './block-store';
 import { Bookings } from './bookings';
@@ -72,7 +72,7 @@ export class ChainNode implements ChainSteps {
   readonly host: HostModules;
   readonly blocks: BlockStore;
   readonly pool: TransactionPool;
-  private readonly useBlobs: UseBlobs;
+  readonly blobs: BlobKeeper;
   private readonly lookahead: Lookahead;
   /** Answers to the chain core that stay valid until the next block. */
   private readonly cache = new Map<string, unknown>();
@@ -103,14 +103,17 @@ export class ChainNode implements ChainSteps {
     this.bundle = Resolve(LarkspireChainBundleCore, modules);
     this.core = this.bundle.orvaneCore;
 
-    this.pool = new TransactionPool(store, this.config.magic, this.core.transaction);
+    const { transaction } = this.core;
+    const { blobKeeper, ...blobHelpers } = blobStore(store, this.config.magic, (one) =>
+      transaction.transactionHelper.blobsOf(one),
+    );
+    this.blobs = blobKeeper;
+    this.pool = new TransactionPool(store, this.config.magic, transaction, blobKeeper);
     this.blocks = new BlockStore(store, this.config, this.core.block);
     this.state = new ChainState(store, this.config.magic);
     this.bookings = new Bookings(this.state, this.config);
     const { bookings, blocks, core } = this;
     const elections = new Elections(bookings, blocks, core.blockHelper);
-    const { useBlobs, ...blobHelpers } = blobStore(store);
-    this.useBlobs = useBlobs;
     this.host = {
       accountGetterHelper: accountGetter(bookings, elections),
       transactionGetterHelper: transactionGetter(bookings, blocks, elections, this.pool, core.transaction),
@@ -201,31 +204,22 @@ export class ChainNode implements ChainSteps {
   /** Adds a transaction to the pool. It stays there until a block takes it or its last height has passed. */
   async accept(transaction: Transaction): Promise<void> {
     await this.checkAhead([transaction]);
-    const add = async (keepBlobs: () => void) => {
+    const add = async () => {
       const known = this.pool.get(transaction.signature);
       if (known && !Buffer.compare(encodeOnce(known), encodeOnce(transaction))) return;
       await this.lookahead.reach();
       await this.lookahead.add(transaction);
-      keepBlobs();
     };
-    await this.withBlobsOf([transaction], (keep) => this.inTurn(() => add(keep)));
-    try {
-      await this.pool.saved();
-    } catch (error) {
-      // The pool has dropped the transaction, but the state still includes it.
-      await this.inTurn(async () => this.returnToLastBlock());
-      throw error;
-    }
-  }
-
-  /**
-   * Runs work that fetches the blobs of transactions, or relies on them. It calls `keep` once they must stay: those that
-   * came for a refused transaction would fill the disk.
-   */
-  withBlobsOf<T>(transactions: readonly Transaction[], work: (keep: () => void) => Promise<T>): Promise<T> {
-    const { transactionHelper } = this.core.transaction;
-    const blobs = transactions.flatMap((transaction) => [...transactionHelper.blobsOf(transaction)]);
-    return this.useBlobs(blobs, work);
+    await this.blobs.use([transaction], async () => {
+      await this.inTurn(add);
+      try {
+        await this.pool.saved();
+      } catch (error) {
+        // The pool has dropped the transaction, but the state still includes it.
+        await this.inTurn(async () => this.returnToLastBlock());
+        throw error;
+      }
+    });
   }
 
   /**
@@ -377,6 +371,8 @@ export class ChainNode implements ChainSteps {
       this.blocks.save(block, this.bookings.notes.applied);
       this.pool.forgetSaved(gone);
       this.pool.saveMissed(missed);
+      this.blobs.keep(block.transactions.map(({ transaction }) => transaction));
+      this.blobs.release(missed);
     });
     this.state.settle();
     for (const signature of gone) this.pool.drop(signature);

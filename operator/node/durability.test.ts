@@ -9,6 +9,7 @@ import { Store } from '../store';
 import { startNode } from './chain-node';
 import { BusyChain } from './testing/busy-chain';
 import { firstBlockOf, FundedChain, fundedChain } from './testing/funded-chain';
+import { saveBlob } from './testing/kept-blob';
 import { TransactionPool } from './transaction-pool';
 
 const BLOCKS = 60;
@@ -45,7 +46,7 @@ it('keeps a payment out of the blocks that it takes back, and the one that lives
   const { node } = chain;
   for (let block = 0; block < 2; block++) await node.rollBack();
   // The pool as another process would find it if this one ended now.
-  const left = new TransactionPool(store, node.config.magic, node.core.transaction);
+  const left = new TransactionPool(store, node.config.magic, node.core.transaction, node.blobs);
   left.restore();
 
   const restarted = await startNode(await firstBlockOf('general'), 'general', store);
@@ -55,15 +56,17 @@ it('keeps a payment out of the blocks that it takes back, and the one that lives
   }
 });
 
-it('keeps what it has accepted until it can be made, or its last height has passed', async () => {
+it('keeps what it has accepted, and its blobs, until it can be made, or its last height has passed', async () => {
   const store = new Store();
   const chain = await fundedChain('homeChain', { store });
   const { node, forgers, accounts } = chain;
-  const pay = (from: 'alice' | 'carol', to: 'alice' | 'bob' | 'carol', coins: bigint, blocks = 50) =>
+  const pay = async (from: 'alice' | 'carol', to: 'alice' | 'bob' | 'carol', coins: bigint, blocks = 50) =>
     chain.create(from, 'TRANSFER_ASSET', chain.coins(coins * 10n ** 8n), {
       recipientId: accounts[to].address,
       effectiveBlockHeight: node.height + blocks,
+      remark: { picture: await saveBlob(node, Buffer.from(`${coins}`)) },
     });
+  const pictures = () => store.all<{ size: number }>('SELECT size FROM node_blob').map(({ size }) => size);
   const [large, short] = [await pay('alice', 'bob', 900_000n), await pay('alice', 'bob', 90_000n, 2)];
   for (const payment of [large, short]) await node.accept(payment);
   // A block from another node spends the coins otherwise: for now, the accepted payments cannot be made.
@@ -74,8 +77,10 @@ it('keeps what it has accepted until it can be made, or its last height has pass
     expect([...pool.keys()]).toEqual([large.signature, short.signature]);
     expect([...pool.movementsOf(accounts.bob.address)]).toEqual([]);
   }
+  expect(pictures()).toEqual([6, 5, 6]);
 
   await node.forge(forgers);
+  expect(pictures()).toEqual([6, 6]);
   const { signature } = short;
   expect(node.pool.missedBy(accounts.alice.address)).toMatchObject([{ transaction: { signature } }]);
   await node.accept(await pay('carol', 'alice', 950_000n));

@@ -5,6 +5,7 @@ import type { TransactionCore } from '#chain-core/transactions/transaction-core'
 import { EasyMap } from '#toolkit/collections';
 import type { Exception } from '#toolkit/exceptions';
 import type { Store } from '../store';
+import type { BlobKeeper } from './blob-store';
 import type { OnRefused } from './block-loop';
 import type { Movement } from './bookings';
 
@@ -52,6 +53,7 @@ export class TransactionPool extends Map<string, Transaction> {
     private readonly store: Store,
     private readonly chain: string,
     private readonly core: TransactionCore,
+    private readonly blobs: BlobKeeper,
   ) {
     super();
     for (const sql of SCHEMA) store.run(sql);
@@ -108,6 +110,7 @@ export class TransactionPool extends Map<string, Transaction> {
           const transaction = this.get(signature)!;
           const since = this.waitingSince(signature);
           insert.run(this.chain, signature, since, transaction.type, encodeOnce(transaction));
+          this.blobs.keep([transaction]);
         }
       });
     } catch (error) {
@@ -181,8 +184,12 @@ export class TransactionPool extends Map<string, Transaction> {
   }
 
   override delete(signature: string): boolean {
-    if (!this.has(signature)) return false;
-    this.forgetSaved([signature]);
+    const transaction = this.get(signature);
+    if (!transaction) return false;
+    this.store.atomically(() => {
+      this.forgetSaved([signature]);
+      this.blobs.release([transaction]);
+    });
     return this.drop(signature);
   }
 

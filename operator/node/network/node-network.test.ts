@@ -1,15 +1,15 @@
 import { randomBytes } from 'node:crypto';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { afterEach, expect, it, vi } from 'vitest';
-import { createKeypair } from '#chain-core/model/accounts/account-keys';
+import { createKeypair, detachedSign } from '#chain-core/model/accounts/account-keys';
 import { ChannelCommand } from '#chain-core/model/peers/channel-command';
-import { ChainChannelMessage, channelMessages, ChannelResponseStatus } from '#chain-core/network/messages';
+import { ChainChannelMessage, channelMessages } from '#chain-core/network/messages';
 import { linkedEndpoints } from '#chain-core/network/testing/linked-endpoints';
 import { ChainChannel, type ChainChannelEndpoint } from '#chain-core/node';
 import { DEVELOPMENT_SECRET } from '../../../tools/genesis/settings';
 import { startNode } from '../chain-node';
 import { firstBlockOf, fundedChain, FundedChain } from '../testing/funded-chain';
-import { keepBlob } from '../testing/kept-blob';
+import { keepBlob, saveBlob } from '../testing/kept-blob';
 import { NodeNetwork } from './node-network';
 import { connectToPeer, listenForPeers, type Listener } from './websocket-connections';
 
@@ -220,20 +220,20 @@ it('fetches 100 MB of blobs at once from a slow peer, or a single larger one, an
         fee: String(10_000n * coin),
       });
       peer.broadcastTransaction(payment).then(
-        ({ status }) => (outcomes[size] = ChannelResponseStatus[status]),
+        ({ newTrsStatus, refuseReason }) => (outcomes[size] = newTrsStatus === 1 ? 'taken' : refuseReason),
         () => undefined,
       );
       await vi.waitFor(() => expect(outcomes).toHaveProperty(String(size)));
     }
   }
   expect(outcomes).toEqual({
-    50: 'success',
+    50: 'not here',
     60: 'fetched',
     30: 'fetched',
-    20: 'busy',
-    0: 'success',
+    20: 'Finish the other blobs first',
+    0: 'taken',
     200: 'fetched',
-    1: 'busy',
+    1: 'Finish the other blobs first',
   });
 });
 
@@ -273,6 +273,62 @@ it.each(['a waiting payment', 'a block'])(
     expect(refuseReason).toContain('not enough');
     const isHere = (blob: string) => network.node.host.blobSha256Reader.has(/\w{64}/.exec(blob)![0]);
     expect([isHere(first), isHere(second)]).toEqual([true, false]);
+  },
+);
+
+it.each([
+  ['a wrong next block', Infinity, 1],
+  ['a wrong next block', 1e6, 0],
+  ['a right next block', 1e6, 1],
+  ['a wrong run of blocks', 1e6, 0],
+  ['a right run of blocks', 1e6, 1],
+  ['a wrong fork', Infinity, 1],
+  ['a wrong fork', 1e6, 0],
+  ['a right fork', 1e6, 1],
+])(
+  'of %s, with %d bytes free, fetches %d blobs, and keeps those that it needs',
+  async (kind, room, fetched) => {
+    const [network, other] = [await startNetwork(), await startNetwork()];
+    /** Each payment can be made in one block only. */
+    const forge = async ({ node }: NodeNetwork, isRight = true, picture?: string) => {
+      const chain = new FundedChain(node, ['alice']);
+      const payment = await chain.create('genesis', 'TRANSFER_ASSET', chain.coins(coin), {
+        recipientId: chain.accounts.alice.address,
+        effectiveBlockHeight: node.height + 1,
+        remark: picture ? { picture } : {},
+      });
+      const block = await chain.forge(payment);
+      if (isRight) return;
+      // The owner of the slot lies.
+      const owner = node.core.blockHelper.addressOf(block.generatorPublicKeyBuffer);
+      const wrong = block.with({ reward: '1' });
+      wrong.signatureBuffer = detachedSign(
+        wrong.getBytes(true, true, true),
+        chain.forgers.get(owner)!.secretKey,
+      );
+      await node.rollBack();
+      await node.applyBlock(wrong);
+    };
+    const isRight = kind.includes('right');
+    const isFork = kind.includes('fork');
+    await forge(other, isRight || isFork, await keepBlob(other.node, randomBytes(10)));
+    if (!kind.includes('next')) await forge(other, isRight || !isFork);
+    if (isFork) await forge(network, true, await saveBlob(network.node, randomBytes(5)));
+    const store = network.node['store'];
+    vi.spyOn(store, 'room', 'get').mockReturnValue(room);
+    const save = vi.spyOn(network.node.host.blobSha256Writer, 'saveAsBlob');
+
+    const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
+    const dropped = vi.fn();
+    network.add(near).onClose(dropped);
+    other.add(far);
+    await vi.waitFor(() => {
+      if (isRight) expect(network.node.stateHash()).toBe(other.node.stateHash());
+      else expect(dropped.mock.calls).toEqual([[expect.stringContaining('blockReward 1')]]);
+    }, 10_000);
+    const needed = isRight ? [{ size: 10 }] : isFork ? [{ size: 5 }] : [];
+    await vi.waitFor(() => expect(store.all('SELECT size FROM node_blob')).toEqual(needed));
+    expect(save).toHaveBeenCalledTimes(fetched);
   },
 );
 

@@ -171,7 +171,8 @@ export class NodeNetwork {
     try {
       // Check the transaction before fetching its blobs: who cannot pay for them must not fill the disk.
       if (transaction.getBlobSize()) await node.ahead(() => node.admit(transaction));
-      return (await this.fetchAndSend(transaction, channel)) ? taken : undefined;
+      await this.fetchAndSend(transaction, channel);
+      return taken;
     } catch (error) {
       // A refusal is no fault of the peer: honest ones also send transactions that have just come into a block.
       const { message: refuseReason, CODE: errorCode } = error as Exception;
@@ -179,18 +180,18 @@ export class NodeNetwork {
     }
   }
 
-  /** Returns false when the peer has to finish other blobs first. */
-  private async fetchAndSend(transaction: Transaction, channel: ChainChannel): Promise<boolean> {
+  private async fetchAndSend(transaction: Transaction, channel: ChainChannel): Promise<void> {
     const size = transaction.getBlobSize();
     const others = this.fetching.get(channel) ?? 0;
-    if (size && others && others + size > MOST_BLOBS) return false;
+    // Refused, since a peer sends nothing at all for a while to a node that is busy. It is offered again with the next
+    // reminder, or comes with its block.
+    if (size && others && others + size > MOST_BLOBS) throw new Error('Finish the other blobs first');
     this.fetching.set(channel, others + size);
     try {
-      await this.node.withBlobsOf([transaction], async () => {
+      await this.node.blobs.use([transaction], async () => {
         await channel.downloadBlobFromTrs(transaction);
         await this.send(transaction);
       });
-      return true;
     } finally {
       this.fetching.set(channel, this.fetching.get(channel)! - size);
     }

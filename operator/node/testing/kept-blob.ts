@@ -1,8 +1,16 @@
 import { createHash } from 'node:crypto';
 import type { ChainNode } from '../chain-node';
 
-/** Gives the node a blob, and returns the text by which a remark refers to it. */
-export async function keepBlob(node: ChainNode, content: Uint8Array, contentType = 'image/png') {
+/** Gives the node a blob, as if an earlier payment named it. Returns the text by which a remark refers to it. */
+export async function keepBlob(node: ChainNode, content: Uint8Array, contentType?: string) {
+  const reference = await saveBlob(node, content, contentType);
+  const [hash] = /\w{64}/.exec(reference)!;
+  node['store'].run("INSERT OR IGNORE INTO node_blob_name VALUES (?, 'earlier', '')", hash);
+  return reference;
+}
+
+/** The same for a blob that goes when nobody needs it. */
+export async function saveBlob(node: ChainNode, content: Uint8Array, contentType = 'image/png') {
   const hash = createHash('sha256').update(content).digest('hex');
   const { length: downloadSize } = content;
   const { blobSha256Writer: writer } = node.host;

@@ -10,6 +10,7 @@ import type { Forgers } from '../../block-loop';
 import { startNode, type ChainNode } from '../../chain-node';
 import { assetKey, ChainState } from '../../chain-state';
 import { firstBlockOf, FundedChain } from '../../testing/funded-chain';
+import { saveBlob } from '../../testing/kept-blob';
 import { Lots } from '../../testing/lots';
 import { NodeNetwork } from '../node-network';
 import { VirtualTime } from './virtual-time';
@@ -279,15 +280,18 @@ export class SimulatedNetwork {
       : undefined;
     const amount = got ? got.amount - BigInt(fee) : BigInt(1e10 + this.payments.length);
     const to = this.lots.of(receivers.filter((name) => name !== got?.to));
+    const picture = Buffer.from(`Picture ${this.payments.length}`);
+    const remark = { picture: await saveBlob(wallet.node, picture) };
     const transfer = await wallet.create(got?.to ?? 'genesis', 'TRANSFER_ASSET', wallet.coins(amount), {
       recipientId: wallet.accounts[to].address,
+      remark,
       fee: String(fee),
       timestamp: height * this.options.forgeInterval,
       applyBlockHeight: height + 1,
       effectiveBlockHeight: height + 5000,
     });
     if (got) got.state = 'passed on';
-    const payment: Payment = { transfer, to, amount, state: 'refused' };
+    const payment: Payment = { transfer, picture, to, amount, state: 'refused' };
     this.payments.push(payment);
     await send(place, payment);
   }
@@ -316,6 +320,10 @@ export class SimulatedNetwork {
     if (new Set(chains).size > 1) problems.push(`Several chains: ${chains.join(', ')}`);
     const lost = this.payments.filter(({ transfer }) => countOf(first, transfer) !== 1);
     if (lost.length) problems.push(`${lost.length} transfers are not there once`);
+    for (const { name, store } of this.places) {
+      const blobs = store.all('SELECT hash FROM node_blob').length;
+      if (blobs !== this.payments.length) problems.push(`${name} has ${blobs} pictures`);
+    }
 
     let rewards = 0n;
     for (let height = 2; height <= node.height; height++)
@@ -338,6 +346,7 @@ type Receiver = (typeof receivers)[number];
 
 interface Payment {
   readonly transfer: Transaction;
+  readonly picture: Uint8Array;
   readonly to: Receiver;
   readonly amount: bigint;
   /** Whether a node has accepted it; "passed on" once its coins were spent again, which happens only once. */
@@ -352,6 +361,7 @@ function coinsIn(store: Store, { config: { magic, assetType } }: ChainNode): big
 
 /** Sends a transfer to a node. One that is behind may refuse it for now. */
 async function send({ network }: Place, payment: Payment): Promise<void> {
+  await saveBlob(network!.node, payment.picture);
   await network!.send(payment.transfer).then(
     () => (payment.state = 'taken'),
     () => undefined,
