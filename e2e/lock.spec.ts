@@ -159,11 +159,13 @@ test('a wallet whose key cannot be read goes for its phrase alone, unless the ke
     await page.getByRole('button', { name: 'Try again' }).click();
   }
   await restore.click();
-  await page
-    .getByRole('dialog')
-    .getByRole('textbox')
-    .fill(`${'abandon '.repeat(11)}about`);
-  await expect(page.getByRole('dialog')).toContainText('Mnemonic input error');
+  const dialog = page.getByRole('dialog');
+  await dialog.getByRole('textbox').fill(`${'abandon '.repeat(11)}about`);
+  await expect(dialog).toContainText('Mnemonic input error');
+  await dialog.getByRole('textbox').fill('abandon '.repeat(11));
+  await expect(dialog).not.toContainText('Mnemonic input error');
+  await dialog.getByRole('button', { name: 'Confirm' }).click({ force: true });
+  await expect(dialog).toContainText('Mnemonic input error');
   await page.evaluate(() => sessionStorage.clear());
   await page.goto('/');
   await expect(page.getByTestId('wallet')).toBeVisible();

@@ -120,7 +120,13 @@ const TYPING_MS = 400;
         i18n-placeholder="@@walletForm.enterMnemonic"
         [control]="text"
       />
-      <common-confirm-footer footer [confirmDisabled]="!text.valid" [confirmValue]="phrase" />
+      <!-- Whoever taps the grey button reads what is wrong. -->
+      <common-confirm-footer
+        footer
+        [confirmDisabled]="!text.valid"
+        [confirmValue]="phrase"
+        (pointerdown)="text.markAsTouched()"
+      />
     </common-card>
   `,
 })
