@@ -248,6 +248,38 @@ test('coins reach accounts with code, and cost no more than confirmed, also whil
   }
 });
 
+test('whoever may have too little TRX for a token is asked, and told when it was', async ({ page }) => {
+  await createWallet(page);
+  await switchWallet(page, 'TRX');
+  await expect(page.getByTestId('assets')).toContainText('USDT');
+  const own = await copyAddress(page);
+  for (const [asset, amount, end] of [
+    ['TRX', '9987.9', 'Successful'], // and 1.1 for the new account: 11 are left
+    ['USDT', '4', 'Fail'],
+  ] as const) {
+    await holdBack(page, 'hold', own);
+    await home(page).getByRole('button', { name: 'Transfer' }).click();
+    await transfer(page).getByRole('button', { name: /^TRX/ }).click();
+    await page.locator('w-clq-home-select-token-page').getByRole('button', { name: asset }).click();
+    await fill(page, 0, tronFriend());
+    await fill(page, 1, amount);
+    await submit(page).click();
+    await confirm(page, PASSWORD);
+    if (asset === 'USDT') {
+      const question = page.getByRole('dialog', { name: 'there is less TRX' });
+      await question.getByRole('button', { name: 'Confirm' }).click();
+    }
+    await expect(toast(page)).toHaveText('Transaction sent successfully');
+    await entry(page, asset).getByRole('button').first().click();
+    const details = page.locator('w-home-token-transaction-details-page');
+    await expect(details.getByRole('heading', { name: 'Pending' })).toBeVisible();
+    await holdBack(page, 'release', own);
+    await expect(details.getByRole('heading', { name: end })).toBeVisible();
+    await details.locator('header button').first().click();
+    await history(page).locator('header button').first().click();
+  }
+});
+
 test('says what is wrong; a payment is neither lost nor doubled', async ({ page, context }) => {
   const friend = internalFriend();
   await createWallet(page);

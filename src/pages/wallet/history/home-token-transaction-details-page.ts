@@ -75,8 +75,7 @@ export class HomeTokenTransactionDetailsPage extends PageBase {
       async () => {
         const { entries } = await new AssetHistory(this.chains, asset).load(FIND_TRANS_TYPE.ALL);
         const entry = entries.find(({ signature }) => signature === this.trs.signature);
-        if (!entry) return;
-        this.show(entry, entry.status);
+        if (entry) this.show(entry, entry.status);
         await this.getTronContractTrsFee();
       },
     );
@@ -120,15 +119,25 @@ export class HomeTokenTransactionDetailsPage extends PageBase {
     return rows.filter((row) => row !== false && row.text !== '') as DetailRow[];
   }
 
-  /** Loads the fee of a token's transfer on Tron, which is only in the receipt, once the transfer is in a block. */
+  /**
+   * Loads what only the receipt of a token's transfer on Tron says, once that is in a block: its fee, and whether it has
+   * failed there. No history of the token has one that failed.
+   */
   @PageBase.OnReady()
   protected async getTronContractTrsFee(): Promise<void> {
-    if (this.chain !== CHAIN_NAME.Tron || this.trs.type !== 2) return;
+    if (this.chain !== CHAIN_NAME.Tron || this.trs.type === 1) return;
     try {
       const tron = this.chains.getChainInfo(CHAIN_NAME.Tron);
       const receipt = (await tron.service.getTransactionByTxId(this.trs.signature))?.receipt;
       if (!receipt) return;
-      const { energy_fee: fee, energy_usage_total: energy, net_usage: bandwidth } = receipt;
+      const {
+        energy_fee: fee,
+        energy_usage_total: energy,
+        net_usage: bandwidth,
+        result = 'SUCCESS',
+      } = receipt;
+      if (result !== 'SUCCESS') this.status = TRANS_STATUS.FAILED;
+      else if (this.trs.type !== 2) return;
       this.rows = this.describe(tronFeeOf({ fee, bandwidth, energy }, tron));
     } catch (error) {
       this.console.warn(error);
