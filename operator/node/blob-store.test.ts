@@ -174,6 +174,8 @@ it('leaves room for the chains, unless somebody has paid for the blob', async ()
   free(1024 ** 3 - 100_000);
   await expect(fetch()).rejects.toThrow('no room');
   await fetch(true);
+  free(100 * 1024 ** 2);
+  await expect(fetch(true)).rejects.toThrow('no room');
 });
 
 it('begins with the blobs that transactions name, or with all of an older database', async () => {

@@ -25,6 +25,8 @@ const NAMES = `CREATE TABLE node_blob_name (hash TEXT, chain TEXT, signature TEX
 
 /** Bytes that blobs which nobody has paid for leave free: on a full disk, the chains stop. */
 const ROOM_FOR_CHAINS = 1024 ** 3;
+/** Bytes that all blobs leave free: once a disk is full, SQLite can't even use what deleted data has left. */
+const ROOM_FOR_CHANGES = 100 * 1024 ** 2;
 
 export class NoRoom extends Error {}
 
@@ -62,15 +64,13 @@ const sharedIn = new EasyWeakMap((store: Store) => {
 
 /** A blob stays as long as a transaction names it that waits or is in a block, or some work uses it. */
 export interface BlobKeeper {
-  /** Whether all blobs of the transactions are here. */
-  has(transactions: readonly Transaction[]): boolean;
   /** Like `release`, part of the database transaction that stores these transactions, or deletes them. */
   keep(transactions: readonly Transaction[]): void;
   release(transactions: readonly Transaction[]): void;
   /**
    * Runs work that fetches the blobs of transactions, or relies on them. Within a larger work, they stay until the end of
    * that.
-   * @param isPaid whether the blobs may take the room that is left for the chains.
+   * @param isPaid whether the blobs may take most of the room that is left for the chains: without them, these stop, too.
    */
   use<T>(transactions: readonly Transaction[], work: () => Promise<T>, isPaid?: boolean): Promise<T>;
 }
@@ -123,7 +123,6 @@ export function blobStore(
 
   return {
     blobKeeper: {
-      has: (transactions) => transactions.flatMap(hashesOf).every(find),
       keep(transactions) {
         const sql = 'INSERT OR IGNORE INTO node_blob_name VALUES (?, ?, ?)';
         for (const one of transactions)
@@ -192,8 +191,8 @@ export function blobStore(
         const expected = Math.min(chunkSize, size - index * chunkSize);
         if (bytes.length !== expected)
           throw new RangeError(`Chunk ${index} has ${bytes.length} bytes, not ${expected}`);
-        if (!running.getStore()?.isPaid && store.room - expected < ROOM_FOR_CHAINS)
-          throw new NoRoom('The disk has no room for blobs that nobody has paid for');
+        const left = running.getStore()?.isPaid ? ROOM_FOR_CHANGES : ROOM_FOR_CHAINS;
+        if (store.room - expected < left) throw new NoRoom('The disk has no room for this blob');
         store.run('INSERT OR REPLACE INTO node_blob_chunk VALUES (?, ?, ?)', id, index, bytes);
       },
       saveAsBlob(pointer) {

@@ -15,7 +15,7 @@ import { ModuleStroge, Resolve } from '#toolkit/module-store';
 import { Store } from '../store';
 import { accountGetter } from './account-getter';
 import { blockGetter, blockTicks } from './block-getter';
-import { blobStore, type BlobKeeper } from './blob-store';
+import { blobStore, NoRoom, type BlobKeeper } from './blob-store';
 import { BlockLoop, type Forgers, type OnRefused } from './block-loop';
 import { BlockStore } from './block-store';
 import { Bookings } from './bookings';
@@ -322,6 +322,7 @@ export class ChainNode implements ChainSteps {
   isOwnFailure(error: unknown): boolean {
     return (
       error === this.failure ||
+      error instanceof NoRoom ||
       (error as { readonly code?: unknown } | undefined)?.code === 'ERR_SQLITE_ERROR'
     );
   }

@@ -7,7 +7,6 @@ import { placeOf } from '#chain-core/network/asked-for';
 import { isSuccess } from '#chain-core/network/message-checks';
 import { reportedFailure } from '#chain-core/network/reported-failure';
 import { PromiseOut, cancelSleep, sleep } from '#toolkit/deferred';
-import { NoRoom } from '../blob-store';
 import type { ChainNode } from '../chain-node';
 
 /** How many blocks are requested from one peer at a time. */
@@ -85,14 +84,7 @@ export async function withTransactions(
     throw new Error(`${channel.address} has another block ${height}`);
   // Checked before any blobs are fetched: those of invented transactions would fill the disk.
   const transactions = records.map(({ transaction }) => transaction);
-  await node.blobs.use(transactions, async () => {
-    try {
-      await channel._downloadBlobFromTibs(records);
-    } catch (error) {
-      // On an almost full disk, they are fetched once the block has turned out right.
-      if (!(error instanceof NoRoom)) throw error;
-    }
-  });
+  await node.blobs.use(transactions, () => channel._downloadBlobFromTibs(records), true);
   return channel.config.generation.section
     ? block.with({ transactionInfo: block.transactionInfo.with({ transactionInBlocks: records }) })
     : block.with({ transactions: records });

@@ -1,6 +1,5 @@
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import { moduleExceptions } from '#chain-core/model/errors/refusals';
-import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { BlockPlot } from '#chain-core/node';
 import type { ChainChannel } from '#chain-core/network/chain-channel';
 import type { ArgumentOf } from '#chain-core/network/commands';
@@ -110,7 +109,7 @@ export class ChainFollower {
     if (header.previousBlockSignature === last.signature) {
       await this.checkerAfter(last)(header, channel);
       const block = await withTransactions(header, channel, node);
-      await this.exchange([{ block, channel }]);
+      await node.inTurn((steps) => this.add({ block, channel }, steps));
       this.events.changed(block, channel);
       return;
     }
@@ -167,7 +166,7 @@ export class ChainFollower {
     }
   }
 
-  /** Changes to the blocks of a peer after the common one. */
+  /** Replaces the node's own blocks after the common one with those of a peer, if they turn out to be right. */
   private async changeOver(channel: ChainChannel, common: number, to: number): Promise<void> {
     const { node } = this;
     const ours = node.blocks.last;
@@ -175,66 +174,33 @@ export class ChainFollower {
       this.tellOwner('This node and a peer have gone apart for good', `they share no block after ${common}`);
       throw new Unfitting(`What follows block ${common} is final`);
     }
-    const own: BlockModel[] = [];
-    for (let { height } = ours; height > common; height--) own.push(node.blocks.byHeight(height)!);
     const check = this.checkerAfter(node.blocks.byHeight(common)!);
     const download = new BlockDownload(node, () => [channel], check, common + 1, to);
     const theirs: FetchedBlock[] = [];
     for (let part = await download.take(); part; part = await download.take()) theirs.push(...part);
-    await this.exchange(theirs, own);
-  }
 
-  /**
-   * Adds blocks of peers to the chain, in the place of own ones if there are any. These come back if one of the others
-   * turns out to be wrong.
-   * @param own the last one first.
-   */
-  private async exchange(
-    theirs: readonly FetchedBlock[],
-    own: readonly BlockModel[] = [],
-    added?: () => void,
-  ): Promise<void> {
-    const { node } = this;
-    const change = async (steps: ChainSteps, isTrial: boolean) => {
-      if (own.length && node.blocks.last.signature !== own[0].signature)
-        throw new Unfitting('The node has gone on');
-      const replaced: BlockModel[] = [];
+    await node.inTurn(async (steps) => {
+      if (node.blocks.last.signature !== ours.signature) throw new Unfitting('The node has gone on');
+      const own: BlockModel[] = [];
       let taken = 0;
-      const undo = async () => {
-        for (; taken > 0; taken--) await steps.rollBack();
-        for (const block of replaced) await steps.replay(block);
-      };
       try {
-        for (const block of own) {
-          await steps.rollBack();
-          replaced.unshift(block);
+        while (node.height > common) {
+          const block = node.blocks.last;
+          const payments = block.transactions.map(({ transaction }) => transaction);
+          // If the block comes back, it needs its blobs, though its payments may have expired meanwhile.
+          await node.blobs.use(payments, () => steps.rollBack());
+          own.unshift(block);
         }
         for (const fetched of theirs) {
-          if (this.has(fetched)) continue;
           await this.add(fetched, steps);
           taken++;
-          added?.();
         }
       } catch (error) {
-        if (own.length || isTrial) await undo();
+        for (; taken > 0; taken--) await steps.rollBack();
+        for (const block of own) await steps.replay(block);
         throw error;
       }
-      if (isTrial) await undo();
-    };
-    // Payments in own blocks can expire meanwhile, but not their blobs.
-    const run = (isTrial = false) =>
-      node.blobs.use(own.flatMap(paymentsOf), () => node.inTurn((steps) => change(steps, isTrial)));
-
-    const lacking = theirs.filter(({ block }) => !node.blobs.has(paymentsOf(block)));
-    // The disk is almost full. Only the blobs of right blocks may take the rest: without them, the node would stop, too.
-    if (lacking.length) await run(true);
-    for (const { block, channel } of lacking)
-      await node.blobs.use(paymentsOf(block), () => channel._downloadBlobFromTibs(block.transactions), true);
-    await run();
-  }
-
-  private has({ block: { height, signature } }: FetchedBlock): boolean {
-    return this.node.blocks.heightOf(signature) === height;
+    });
   }
 
   /** Fetches the blocks up to a height that one peer has announced, from all peers that have them. */
@@ -251,22 +217,32 @@ export class ChainFollower {
     const download = (this.download = new BlockDownload(this.node, this.peers, check, last.height + 1, to));
     try {
       for (let part = await download.take(); part; part = await download.take()) {
-        try {
-          await this.exchange(part, [], () => (download.lastProgress = Date.now()));
-        } catch (error) {
-          const refused = part.find((fetched) => !this.has(fetched));
-          if (!refused || this.node.isOwnFailure(error)) throw error;
-          const { block, channel } = refused;
-          log('block %d of %s does not fit: %o', block.height, channel.address, error);
-          download.refuse(block.height, channel);
-        }
+        const refused = await this.node.inTurn((steps) => this.addAll(part!, download, steps));
+        if (refused) download.refuse(refused.block.height, refused.channel);
       }
     } finally {
       if (this.download === download) this.download = undefined;
     }
   }
-}
 
-function paymentsOf({ transactions }: BlockModel): Transaction[] {
-  return transactions.map(({ transaction }) => transaction);
+  /** Adds blocks one by one, and returns the first that is wrong. */
+  private async addAll(
+    part: readonly FetchedBlock[],
+    download: BlockDownload,
+    steps: ChainSteps,
+  ): Promise<FetchedBlock | undefined> {
+    for (const fetched of part) {
+      const { height, signature } = fetched.block;
+      if (height <= this.node.height && this.node.blocks.heightOf(signature) === height) continue;
+      try {
+        await this.add(fetched, steps);
+        download.lastProgress = Date.now();
+      } catch (error) {
+        if (this.node.isOwnFailure(error)) throw error;
+        log('block %d of %s does not fit: %o', height, fetched.channel.address, error);
+        return fetched;
+      }
+    }
+    return undefined;
+  }
 }

@@ -277,60 +277,53 @@ it.each(['a waiting payment', 'a block'])(
 );
 
 it.each([
-  ['a wrong next block', Infinity, 1],
-  ['a wrong next block', 1e6, 0],
-  ['a right next block', 1e6, 1],
-  ['a wrong run of blocks', 1e6, 0],
-  ['a right run of blocks', 1e6, 1],
-  ['a wrong fork', Infinity, 1],
-  ['a wrong fork', 1e6, 0],
-  ['a right fork', 1e6, 1],
-])(
-  'of %s, with %d bytes free, fetches %d blobs, and keeps those that it needs',
-  async (kind, room, fetched) => {
-    const [network, other] = [await startNetwork(), await startNetwork()];
-    /** Each payment can be made in one block only. */
-    const forge = async ({ node }: NodeNetwork, isRight = true, picture?: string) => {
-      const chain = new FundedChain(node, ['alice']);
-      const payment = await chain.create('genesis', 'TRANSFER_ASSET', chain.coins(coin), {
-        recipientId: chain.accounts.alice.address,
-        effectiveBlockHeight: node.height + 1,
-        remark: picture ? { picture } : {},
-      });
-      const block = await chain.forge(payment);
-      if (isRight) return;
-      // The owner of the slot lies.
-      const owner = node.core.blockHelper.addressOf(block.generatorPublicKeyBuffer);
-      const wrong = block.with({ reward: '1' });
-      wrong.signatureBuffer = detachedSign(
-        wrong.getBytes(true, true, true),
-        chain.forgers.get(owner)!.secretKey,
-      );
-      await node.rollBack();
-      await node.applyBlock(wrong);
-    };
-    const isRight = kind.includes('right');
-    const isFork = kind.includes('fork');
-    await forge(other, isRight || isFork, await keepBlob(other.node, randomBytes(10)));
-    if (!kind.includes('next')) await forge(other, isRight || !isFork);
-    if (isFork) await forge(network, true, await saveBlob(network.node, randomBytes(5)));
-    const store = network.node['store'];
-    vi.spyOn(store, 'room', 'get').mockReturnValue(room);
-    const save = vi.spyOn(network.node.host.blobSha256Writer, 'saveAsBlob');
+  'a wrong next block',
+  'a right next block',
+  'a wrong run of blocks',
+  'a right run of blocks',
+  'a wrong fork',
+  'a right fork',
+])('of %s, keeps the blobs that it needs, also on an almost full disk', async (kind) => {
+  const [network, other] = [await startNetwork(), await startNetwork()];
+  /** Each payment can be made in one block only. */
+  const forge = async ({ node }: NodeNetwork, isRight = true, picture?: string) => {
+    const chain = new FundedChain(node, ['alice']);
+    const payment = await chain.create('genesis', 'TRANSFER_ASSET', chain.coins(coin), {
+      recipientId: chain.accounts.alice.address,
+      effectiveBlockHeight: node.height + 1,
+      remark: picture ? { picture } : {},
+    });
+    const block = await chain.forge(payment);
+    if (isRight) return;
+    // The owner of the slot lies.
+    const owner = node.core.blockHelper.addressOf(block.generatorPublicKeyBuffer);
+    const wrong = block.with({ reward: '1' });
+    wrong.signatureBuffer = detachedSign(
+      wrong.getBytes(true, true, true),
+      chain.forgers.get(owner)!.secretKey,
+    );
+    await node.rollBack();
+    await node.applyBlock(wrong);
+  };
+  const isRight = kind.includes('right');
+  const isFork = kind.includes('fork');
+  await forge(other, isRight || isFork, await keepBlob(other.node, randomBytes(10)));
+  if (!kind.includes('next')) await forge(other, isRight || !isFork);
+  if (isFork) await forge(network, true, await saveBlob(network.node, randomBytes(5)));
+  const store = network.node['store'];
+  vi.spyOn(store, 'room', 'get').mockReturnValue(2e8);
 
-    const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
-    const dropped = vi.fn();
-    network.add(near).onClose(dropped);
-    other.add(far);
-    await vi.waitFor(() => {
-      if (isRight) expect(network.node.stateHash()).toBe(other.node.stateHash());
-      else expect(dropped.mock.calls).toEqual([[expect.stringContaining('blockReward 1')]]);
-    }, 10_000);
-    const needed = isRight ? [{ size: 10 }] : isFork ? [{ size: 5 }] : [];
-    await vi.waitFor(() => expect(store.all('SELECT size FROM node_blob')).toEqual(needed));
-    expect(save).toHaveBeenCalledTimes(fetched);
-  },
-);
+  const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
+  const dropped = vi.fn();
+  network.add(near).onClose(dropped);
+  other.add(far);
+  await vi.waitFor(() => {
+    if (isRight) expect(network.node.stateHash()).toBe(other.node.stateHash());
+    else expect(dropped.mock.calls).toEqual([[expect.stringContaining('blockReward 1')]]);
+  }, 10_000);
+  const needed = isRight ? [{ size: 10 }] : isFork ? [{ size: 5 }] : [];
+  await vi.waitFor(() => expect(store.all('SELECT size FROM node_blob')).toEqual(needed));
+});
 
 it('passes the slots of forgers that have a pay secret, whose blocks no peer would take', async () => {
   const names = Array.from({ length: 8 }, (_, i) => `${DEVELOPMENT_SECRET} ${i + 1}`);

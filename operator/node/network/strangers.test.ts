@@ -6,6 +6,7 @@ import { linkedEndpoints } from '#chain-core/network/testing/linked-endpoints';
 import { ChainChannel } from '#chain-core/node';
 import { startNode } from '../chain-node';
 import { firstBlockOf, FundedChain } from '../testing/funded-chain';
+import { keepBlob } from '../testing/kept-blob';
 import { NodeNetwork } from './node-network';
 
 const chain = new FundedChain(await startNode(await firstBlockOf('homeChain'), 'homeChain'), ['alice']);
@@ -128,26 +129,37 @@ it('fetches no blob of a transaction that is not in the block', async () => {
   behind.stop();
 });
 
-it('a node whose own disk fails drops nobody, and tells its owner', async () => {
-  const tell = vi.spyOn(console, 'error').mockReturnValue();
-  const other = new FundedChain(await startNode(await firstBlockOf('homeChain'), 'homeChain'), []);
-  const [behind, ahead] = [new NodeNetwork(other.node), new NodeNetwork(node)];
-  const failure = Object.assign(new Error('database or disk is full'), { code: 'ERR_SQLITE_ERROR' });
-  const save = vi.spyOn(other.node.blocks, 'save').mockImplementation(() => {
-    throw failure;
-  });
-  const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
-  behind.add(near, 'friend');
-  ahead.add(far, 'other');
-  await vi.waitFor(() => expect(save).toHaveBeenCalled());
-  save.mockRestore();
-  await vi.waitFor(async () => {
-    ahead.tellOf(own);
-    await new Promise(setImmediate);
-    expect(other.node.height).toBe(own.height);
-  }, 10_000);
-  expect(behind.group.size).toBe(1);
-  expect(tell.mock.calls).toEqual([[expect.stringContaining('disk is full')]]);
-  tell.mockRestore();
-  for (const network of [behind, ahead]) network.stop();
-});
+it.each(['disk is full', 'no room for this blob'])(
+  'a node whose own disk fails drops nobody, and tells its owner: %s',
+  async (trouble) => {
+    const tell = vi.spyOn(console, 'error').mockReturnValue();
+    const other = new FundedChain(await startNode(await firstBlockOf('homeChain'), 'homeChain'), []);
+    const [behind, ahead] = [new NodeNetwork(other.node), new NodeNetwork(node)];
+    const payment = await chain.create('genesis', 'TRANSFER_ASSET', chain.coins(6n), {
+      recipientId: chain.accounts.alice.address,
+      remark: { picture: await keepBlob(node, randomBytes(10)) },
+    });
+    const last = await chain.forge(payment);
+    const failure = Object.assign(new Error('database or disk is full'), { code: 'ERR_SQLITE_ERROR' });
+    const fault =
+      trouble === 'disk is full'
+        ? vi.spyOn(other.node.blocks, 'save').mockImplementation(() => {
+            throw failure;
+          })
+        : vi.spyOn(other.node['store'], 'room', 'get').mockReturnValue(0);
+    const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
+    behind.add(near, 'friend');
+    ahead.add(far, 'other');
+    await vi.waitFor(() => expect(tell).toHaveBeenCalled(), 10_000);
+    fault.mockRestore();
+    await vi.waitFor(async () => {
+      ahead.tellOf(last);
+      await new Promise(setImmediate);
+      expect(other.node.height).toBe(last.height);
+    }, 10_000);
+    expect(behind.group.size).toBe(1);
+    expect(tell.mock.calls).toEqual([[expect.stringContaining(trouble)]]);
+    tell.mockRestore();
+    for (const network of [behind, ahead]) network.stop();
+  },
+);
