@@ -346,9 +346,10 @@ export class TronFee implements Fee {
   });
 
   readonly units = computed(() => {
-    const energy = this.isToken() ? (this.isNewReceiver() ? 2n * ENERGY : ENERGY) : 0n;
-    if (!this.tronAddressNotActive()) return (this.reserve ?? this.bandwidth()) + energy;
-    return (this.reserve ?? 0n) + ACTIVATION;
+    if (this.tronAddressNotActive()) return (this.reserve ?? 0n) + ACTIVATION;
+    const bandwidth = this.reserve ?? this.bandwidth();
+    if (!this.isToken()) return bandwidth;
+    return bandwidth + (this.isNewReceiver() ? 2n * ENERGY : ENERGY);
   });
 
   constructor(
