@@ -18,13 +18,13 @@ beforeEach(() => {
 /** A phone that has sent payments, and a chain that shows those in `shown`, once their time has come. */
 async function phoneThat(sent: readonly Sent[], shown: Record<string, number>) {
   const start = Date.now();
-  let refusedTransfers: readonly SentPayment[] = [];
+  let sentPayments: readonly SentPayment[] = [];
   const walletStore = {
-    getPublicAddressInfo: async () => ({ refusedTransfers }),
+    getPublicAddressInfo: async () => ({ sentPayments }),
     updateSentPayments: async (
       _: string,
       change: (known: readonly SentPayment[]) => readonly SentPayment[],
-    ) => void (refusedTransfers = change(refusedTransfers)),
+    ) => void (sentPayments = change(sentPayments)),
   };
   const payments = rootInjector({ provide: WalletDataStorageService, useValue: walletStore }).get(
     SentPaymentStore,

@@ -90,7 +90,7 @@ export class SentPaymentStore {
   /** Nothing for an unknown address, which has no payments. */
   private async read(addressKey: AddressKey): Promise<readonly SentPayment[]> {
     const stored = await this.walletStore.getPublicAddressInfo(addressKey).catch(() => undefined);
-    return stored?.refusedTransfers ?? [];
+    return stored?.sentPayments ?? [];
   }
 }
 

@@ -68,7 +68,7 @@ export class AddressRecords<Info extends ChainAddressInfo> {
   ): Promise<true> {
     return this.change(addressKey, (stored) => ({
       ...stored,
-      refusedTransfers: change(stored.refusedTransfers ?? []),
+      sentPayments: change(stored.sentPayments ?? []),
     }));
   }
 

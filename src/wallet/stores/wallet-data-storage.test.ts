@@ -126,8 +126,8 @@ describe('changes', () => {
     const stored = await store.getNotMainWalletListById('Tron-TRX');
     expect(stored.map(({ address }) => address).sort()).toEqual(addresses);
     expect(stored.every(({ address, importPhrase }) => importPhrase === `key of ${address}`)).toBe(true);
-    const { assets, refusedTransfers } = await store.getChainAddressInfo('Tron-T1');
-    expect([assets, refusedTransfers].map((list) => list?.length)).toEqual([9, 8]);
+    const { assets, sentPayments } = await store.getChainAddressInfo('Tron-T1');
+    expect([assets, sentPayments].map((list) => list?.length)).toEqual([9, 8]);
   });
 
   const wallets = [CHAIN_NAME.Tron, CHAIN_NAME.Pellor].map((chain) => chainWallet(chain));

@@ -70,7 +70,7 @@ export interface ChainAddressInfo {
   /** The user chose the assets: a refresh neither adds nor removes any. */
   isCustomAssets?: boolean;
   isFreezed?: boolean;
-  refusedTransfers?: readonly SentPayment[];
+  sentPayments?: readonly SentPayment[];
 }
 
 /** An address without its secrets, which is enough for most pages. */
