@@ -106,6 +106,20 @@ describe('lists', () => {
       'address:y wallet info not found',
     );
   });
+
+  it('of imported wallets open no phrase for a check of a password, and else the one that is asked for', async () => {
+    const store = open();
+    const main = chainWallet(CHAIN_NAME.Tron);
+    const walleter = { name: 'me', mnemonic: 'a b c', password: 'main', passwordTips: '' };
+    await store.createWalleter({ ...walleter, lastWalletActivate: main }, [main]);
+    for (const address of ['x', 'y'])
+      await store.updateNotMainWallet(main.notMainWalletKey, importedWallet(CHAIN_NAME.Tron, address));
+    const opened = vi.spyOn(crypto, 'decryptBinary');
+    expect(await store.getChainWalletInfoByChainAndAddress('Tron', 'x')).not.toHaveProperty('importPhrase');
+    expect(opened).not.toHaveBeenCalled();
+    expect((await store.getNotMainWallet(main.notMainWalletKey, 'x'))?.importPhrase).toBe('key of x');
+    expect(opened).toHaveBeenCalledOnce();
+  });
 });
 
 describe('changes', () => {
@@ -277,6 +291,7 @@ it('tells a secret that was changed on the disk from a genuine one', async () =>
 });
 
 it('opens no secret that a thief has copied to where the app would send it away', async () => {
+  const renamed = chainWallet(CHAIN_NAME.Tron);
   await open().saveChainAddressInfo('Tron-T1', addressInfo());
   await edit('chainAddress', 'Tron-T1', (record) => {
     const { mnemonic, assets } = record;
@@ -284,10 +299,14 @@ it('opens no secret that a thief has copied to where the app would send it away'
     const contractAddress = { mnemonic };
     Object.assign(record, { lastWalletActivate: contractAddress });
     Object.assign(assets[0]!, { mnemonic, contractAddress });
+    Object.assign(renamed, { mnemonic });
   });
   const { mnemonic, assets } = await open().getChainAddressInfo('Tron-T1');
   expect(mnemonic).toBe('a b c');
   expect(JSON.stringify(assets)).not.toContain('a b c');
+  // Whoever renames a chain's wallet stores the whole record as it was read.
+  await open().saveChainWallet('Tron', renamed);
+  expect(await open().getChainWallet('Tron')).toEqual(renamed);
 });
 
 it("mends the identity wallet's phrase from a copy, but from none that makes another address", async () => {

@@ -1,6 +1,7 @@
 import { LEADING_CHAIN, RETIRED_CHAIN, rowOf } from '#chains/vocabulary/chain-names';
 import { UserFacingError } from '#toolkit/user-facing-error';
 import type { CryptoService, PasswordHash } from '#wallet/crypto/crypto-service';
+import { randomBytes } from '#wallet/crypto/digests';
 import { AddressBookStore } from './address-book';
 import { AddressRecords } from './address-records';
 import { Database, isStorageKept, type Table } from './database';
@@ -116,10 +117,12 @@ export class WalletDataStorage {
    * read again.
    */
   private async dropLeftKeys(): Promise<void> {
-    if (await this.key.isClosed()) return this.database.clear(this.notMainWallets.name, this.addresses.name);
-    await this.key.release();
+    if (await this.key.isClosed()) await this.database.clear(this.notMainWallets.name, this.addresses.name);
     const listed = new Set((await this.notMainWallets.values()).flat().map(({ addressKey }) => addressKey));
     for (const key of await this.addresses.keys()) if (!listed.has(key)) await this.addresses.delete(key);
+    if (listed.size > 0) await this.key.release();
+    // Somebody may know the data key that lies there, or have put it there.
+    else await this.key.replace(randomBytes(32));
   }
 
   async saveWalleterInfo(walleter: WithTypedPassword<Walleter>): Promise<true> {
@@ -210,12 +213,15 @@ export class WalletDataStorage {
     return this.getChainWalletByKey(`${chain}-${index}`);
   }
 
-  getChainWalletByKey(key: string): Promise<ChainWallet | undefined> {
-    return this.reveal(() => this.chainWallets.get(key));
+  /** Opens nothing: these records have no secrets, unless a thief has put one there. */
+  async getChainWalletByKey(key: string): Promise<ChainWallet | undefined> {
+    await this.upgraded;
+    return this.chainWallets.get(key);
   }
 
-  getAllChainMainWalletKey(): Promise<string[]> {
-    return this.reveal(() => this.chainWallets.keys());
+  async getAllChainMainWalletKey(): Promise<string[]> {
+    await this.upgraded;
+    return this.chainWallets.keys();
   }
 
   async getAllChainMainWallet(): Promise<ChainWallet[]> {
@@ -227,8 +233,8 @@ export class WalletDataStorage {
   async getChainAllWalletInfoByChain(chain: string): Promise<ChainWalletInfo[]> {
     const main = (await this.getAllChainMainWallet()).find((wallet) => wallet.chain === chain);
     if (!main) return [];
-    const [imported, walleter] = await Promise.all([
-      this.getNotMainWalletListById(main.notMainWalletKey),
+    const [imported = [], walleter] = await Promise.all([
+      this.notMainWallets.get(main.notMainWalletKey),
       this.getPublicWalleter(),
     ]);
     if (!walleter) throw new Error('walleter not found');
@@ -328,7 +334,8 @@ export class WalletDataStorage {
   }
 
   async getNotMainWallet(listKey: string, address: string): Promise<NotMainWallet | undefined> {
-    return (await this.getNotMainWalletListById(listKey)).find((wallet) => wallet.address === address);
+    const isMeant = (wallet: NotMainWallet) => wallet.address === address;
+    return this.reveal(async () => (await this.notMainWallets.get(listKey))?.find(isMeant));
   }
 
   saveChainAddressInfo(addressKey: AddressKey, info: ChainAddressInfo): Promise<true> {

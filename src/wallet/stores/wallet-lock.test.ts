@@ -12,7 +12,7 @@ import { Database } from './database';
 import { openKey, RecordProtection } from './protected-records';
 import { BrowserKeyStore, PhoneKeyStore, type SecureKeyStore } from './secure-key-store';
 import { WalletDataStorage } from './wallet-data-storage';
-import type { Walleter } from './wallet-records';
+import type { NotMainWallet, Walleter } from './wallet-records';
 
 // Passwords are hashed once, not 600,000 times: each case signs in often.
 vi.mock('#wallet/crypto/digests', async (load) => {
@@ -416,6 +416,56 @@ it('a locked wallet that is deleted leaves no lock to the next one, also when no
     expect((await start().getWalleterInfo())?.mnemonic).toBe(PHRASE);
     await start().clearAll();
   }
+});
+
+describe('a new wallet', () => {
+  const THIEFS_KEY = new Uint8Array(32);
+
+  it.each<[of: string, leave: (store: WalletDataStorage, keys: SecureKeyStore) => Promise<unknown>]>([
+    ['an open wallet', async () => undefined],
+    ['a locked one whose owner is in', switchOn],
+    ['a locked one', async (store) => switchOn(store).then(() => store.lock.forget())],
+    ['a thief', (_store, keys) => keys.write('wallet-data', THIEFS_KEY)],
+  ])('does not take over the key of %s', async (_of, leave) => {
+    const keys = new PhoneKeyStore(phone());
+    const store = start(keys);
+    await create(store);
+    const known = [await keys.read('wallet-data'), THIEFS_KEY].map(String);
+    await leave(store, keys);
+    await store.clearAll();
+    const write = vi.spyOn(keys, 'write');
+    await create(store);
+    expect(write).toHaveBeenCalledOnce(); // a phone takes half a second for each
+    expect(known).not.toContain(String(await keys.read('wallet-data')));
+    expect((await store.getWalleterInfo())?.mnemonic).toBe(PHRASE);
+  });
+
+  it.each([{}, ON])('lets an imported one open that another window has just stored', async (lock) => {
+    const [store, other] = [start(), start()];
+    await create(store, lock);
+    await other.lock.signIn('old');
+    await store.clearAll();
+    const imported = { ...active, importPhrase: 'its key' } as NotMainWallet;
+    await other.updateNotMainWallet('Tron-TRX', imported);
+    await create(store);
+    expect((await start().getNotMainWalletListById('Tron-TRX'))[0]?.importPhrase).toBe('its key');
+    expect((await start().getWalleterInfo())?.mnemonic).toBe(PHRASE);
+  });
+
+  it('is there with its phrase or not at all, wherever its making is stopped', async () => {
+    const found: unknown[] = [];
+    for (let isWhole = false; !isWhole;) {
+      globalThis.indexedDB = new IDBFactory();
+      const keys = new BrowserKeyStore();
+      await create(start(keys), ON);
+      await start(keys).clearAll();
+      const { stopped, undo } = stopAfter(found.length, keys);
+      isWhole = await Promise.race([create(start(keys)).then(() => true), stopped.then(() => false)]);
+      undo();
+      found.push((await start().getWalleterInfo())?.mnemonic);
+    }
+    expect(new Set(found)).toEqual(new Set([undefined, PHRASE]));
+  });
 });
 
 it('the restart in another language finds the key, once', async () => {
