@@ -19,31 +19,31 @@ export class AddressRecords<Info extends ChainAddressInfo> {
   ) {}
 
   /** Stores an address. An existing private key is never overwritten. */
-  async save(addressKey: AddressKey, info: Info): Promise<true> {
+  readonly saveChainAddressInfo = async (addressKey: AddressKey, info: Info): Promise<true> => {
     const record = await this.protect(info);
     await this.table.update(addressKey, (stored) => ({
       ...record,
       privateKey: stored?.privateKey || record.privateKey,
     }));
     return true;
-  }
+  };
 
   /** Changes only these fields, in one step, so that other changes to the record are kept. */
-  async update(addressKey: AddressKey, fields: Partial<Info>): Promise<true> {
+  readonly updateChainAddressInfo = async (addressKey: AddressKey, fields: Partial<Info>): Promise<true> => {
     const changed = await this.protect(fields);
     return this.change(addressKey, (stored) => ({
       ...stored,
       ...changed,
       privateKey: stored.privateKey || (changed.privateKey ?? ''),
     }));
-  }
+  };
 
   /** Merges assets by their type: a known one takes the given amount and logo, a new one is appended. */
-  updateAssets(
+  readonly updateChainAddressAssetsInfo = (
     addressKey: AddressKey,
     assets: readonly ChainAddressAsset[],
     options: { delAssets?: readonly Pick<ChainAddressAsset, 'assetType'>[]; isCustomAssets?: boolean } = {},
-  ): Promise<true> {
+  ): Promise<true> => {
     const { delAssets = [], isCustomAssets } = options;
     return this.change(addressKey, (stored) => {
       const merged = new Map(stored.assets.map((asset) => [asset.assetType, asset]));
@@ -59,39 +59,39 @@ export class AddressRecords<Info extends ChainAddressInfo> {
         isCustomAssets: isCustomAssets || stored.isCustomAssets,
       };
     });
-  }
+  };
 
   /** Changes what is remembered of payments, in one step: another window may pay at the same moment. */
-  updateSentPayments(
+  readonly updateSentPayments = (
     addressKey: AddressKey,
     change: (known: readonly SentPayment[]) => readonly SentPayment[],
-  ): Promise<true> {
-    return this.change(addressKey, (stored) => ({
+  ): Promise<true> =>
+    this.change(addressKey, (stored) => ({
       ...stored,
       sentPayments: change(stored.sentPayments ?? []),
     }));
-  }
 
-  async get(addressKey: AddressKey): Promise<Info> {
-    return withPossibleDecimals(await this.protection.reveal(await this.read(addressKey)));
-  }
+  readonly deleteChainAddressInfo = (addressKey: AddressKey): Promise<true> => this.table.delete(addressKey);
 
-  async getPublic(addressKey: AddressKey): Promise<PublicAddressInfo> {
+  readonly getChainAddressInfo = async (addressKey: AddressKey): Promise<Info> =>
+    withPossibleDecimals(await this.protection.reveal(await this.read(addressKey)));
+
+  readonly getPublicAddressInfo = async (addressKey: AddressKey): Promise<PublicAddressInfo> => {
     const { mnemonic: _phrase, privateKey: _key, ...info } = await this.read(addressKey);
     return withPossibleDecimals(info);
-  }
+  };
 
-  async getAll(): Promise<Info[]> {
+  readonly getAllChainAddressInfoList = async (): Promise<Info[]> => {
     await this.upgraded;
     return (await this.protection.reveal(await this.table.values())).map(withPossibleDecimals);
-  }
+  };
 
   /** Addresses whose private key is lost, but whose phrase is stored. */
-  async getKeyless(): Promise<Info[]> {
+  readonly getKeylessAddressInfos = async (): Promise<Info[]> => {
     await this.upgraded;
     const keyless = (await this.table.values()).filter(({ mnemonic, privateKey }) => mnemonic && !privateKey);
     return this.protection.reveal(keyless);
-  }
+  };
 
   private async read(addressKey: AddressKey): Promise<Info> {
     await this.upgraded;

@@ -41,26 +41,22 @@ export class MainWalletStorage {
   private readonly database = new Database('wallet-v2-idb', 1, ['mainWallet', 'chainAddress']);
   private readonly mainWallets = this.database.table<MainWalletInfo>('mainWallet');
   private readonly addresses = this.database.table<MainWalletAddressInfo>('chainAddress');
-  private readonly protection: RecordProtection;
-  private readonly addressRecords: AddressRecords<MainWalletAddressInfo>;
+  private readonly protection: RecordProtection = new RecordProtection(
+    this.crypto,
+    openKey(this.keyStore, 'wallet-v2-data'),
+    ['mnemonic', 'privateKey', 'importPhrase'],
+    async () => this.protection.isProtected([await this.mainWallets.values(), await this.addresses.values()]),
+  );
   private readonly ready = this.database.open().then(() => undefined);
 
   constructor(
-    crypto: CryptoService,
-    keyStore: SecureKeyStore,
+    private readonly crypto: CryptoService,
+    private readonly keyStore: SecureKeyStore,
     readonly expansionTools: WalletDataStorageExpansionTools,
     /** The address book, which only this store uses. */
     readonly addressBook: AddressBookStore & { clearAll(): Promise<void> },
   ) {
-    this.protection = new RecordProtection(
-      crypto,
-      openKey(keyStore, 'wallet-v2-data'),
-      ['mnemonic', 'privateKey', 'importPhrase'],
-      async () =>
-        this.protection.isProtected([await this.mainWallets.values(), await this.addresses.values()]),
-    );
     this.ready.catch(() => undefined); // whoever waits for it hears of the failure
-    this.addressRecords = new AddressRecords(this.addresses, this.protection, this.ready);
   }
 
   afterInit(): Promise<void> {
@@ -79,25 +75,12 @@ export class MainWalletStorage {
     return this.mainWallets.put(info.mainWalletId, await this.protection.protect(info));
   }
 
-  saveChainAddressInfo(addressKey: AddressKey, info: MainWalletAddressInfo): Promise<true> {
-    return this.addressRecords.save(addressKey, info);
-  }
-
-  updateChainAddressInfo(addressKey: AddressKey, fields: Partial<MainWalletAddressInfo>): Promise<true> {
-    return this.addressRecords.update(addressKey, fields);
-  }
-
-  getChainAddressInfo(addressKey: AddressKey): Promise<MainWalletAddressInfo> {
-    return this.addressRecords.get(addressKey);
-  }
-
-  getAllChainAddressInfoList(): Promise<MainWalletAddressInfo[]> {
-    return this.addressRecords.getAll();
-  }
-
-  getKeylessAddressInfos(): Promise<MainWalletAddressInfo[]> {
-    return this.addressRecords.getKeyless();
-  }
+  private readonly records = new AddressRecords(this.addresses, this.protection, this.ready);
+  readonly saveChainAddressInfo = this.records.saveChainAddressInfo;
+  readonly updateChainAddressInfo = this.records.updateChainAddressInfo;
+  readonly getChainAddressInfo = this.records.getChainAddressInfo;
+  readonly getAllChainAddressInfoList = this.records.getAllChainAddressInfoList;
+  readonly getKeylessAddressInfos = this.records.getKeylessAddressInfos;
 
   /** Deletes everything at a sign-out. */
   async clearAll(): Promise<void> {

@@ -51,39 +51,38 @@ export class WalletDataStorage {
   private readonly addresses = this.database.table<ChainAddressInfo>('chainAddress');
   private readonly addressBook = this.database.table<ChainAddressBook>('chainAddressBook');
 
-  private readonly key: KeyLock;
+  private readonly key = new KeyLock(this.keyStore, 'wallet-data', this.crypto);
+  private readonly secretTables: readonly Table<unknown>[] = [
+    this.walleters,
+    this.notMainWallets,
+    this.addresses,
+  ];
+  private readonly protection: RecordProtection = new RecordProtection(
+    this.crypto,
+    this.key,
+    ['mnemonic', 'privateKey', 'importPhrase'],
+    async () =>
+      this.protection.isProtected(await Promise.all(this.secretTables.map((table) => table.values()))),
+  );
   /** The lock for pages that ask for the wallet's owner. */
-  readonly lock: WalletLock;
-  private readonly protection: RecordProtection;
+  readonly lock = new WalletLock(
+    this.key,
+    this.crypto,
+    {
+      read: () => this.walleters.get(MAIN_WALLETER),
+      update: async (fields) => this.updateWalleter(await this.protect(fields as Partial<Walleter>)),
+    },
+    this.logger,
+  );
   /** Resolves when the upgrade is done. Every access to wallet records waits for it. */
-  private readonly upgraded: Promise<void>;
-  private readonly addressRecords: AddressRecords<ChainAddressInfo>;
+  private readonly upgraded = this.upgrade();
 
   constructor(
     private readonly crypto: CryptoService,
-    keyStore: SecureKeyStore,
+    private readonly keyStore: SecureKeyStore,
     readonly expansionTools: WalletDataStorageExpansionTools,
     private readonly logger: { error(...args: unknown[]): void },
-  ) {
-    this.key = new KeyLock(keyStore, 'wallet-data', crypto);
-    const record = {
-      read: () => this.walleters.get(MAIN_WALLETER),
-      update: async (fields: Partial<WithTypedPassword<Walleter>>) =>
-        this.updateWalleter(await this.protect(fields as Partial<Walleter>)),
-    };
-    this.lock = new WalletLock(this.key, crypto, record, logger);
-    this.protection = new RecordProtection(
-      crypto,
-      this.key,
-      ['mnemonic', 'privateKey', 'importPhrase'],
-      async () =>
-        (await Promise.all(this.secretTables.map((table) => table.values()))).some((records) =>
-          this.protection.isProtected(records),
-        ),
-    );
-    this.upgraded = this.upgrade();
-    this.addressRecords = new AddressRecords(this.addresses, this.protection, this.upgraded);
-  }
+  ) {}
 
   /**
    * Stores a new identity wallet with its wallets and keys on every chain, in one step: after an interruption, or with
@@ -338,45 +337,16 @@ export class WalletDataStorage {
     return this.reveal(async () => (await this.notMainWallets.get(listKey))?.find(isMeant));
   }
 
-  saveChainAddressInfo(addressKey: AddressKey, info: ChainAddressInfo): Promise<true> {
-    return this.addressRecords.save(addressKey, info);
-  }
-
-  updateChainAddressInfo(addressKey: AddressKey, fields: Partial<ChainAddressInfo>): Promise<true> {
-    return this.addressRecords.update(addressKey, fields);
-  }
-
-  updateChainAddressAssetsInfo(
-    ...change: Parameters<AddressRecords<ChainAddressInfo>['updateAssets']>
-  ): Promise<true> {
-    return this.addressRecords.updateAssets(...change);
-  }
-
-  updateSentPayments(
-    ...change: Parameters<AddressRecords<ChainAddressInfo>['updateSentPayments']>
-  ): Promise<true> {
-    return this.addressRecords.updateSentPayments(...change);
-  }
-
-  deleteChainAddressInfo(addressKey: AddressKey): Promise<true> {
-    return this.addresses.delete(addressKey);
-  }
-
-  getChainAddressInfo(addressKey: AddressKey): Promise<ChainAddressInfo> {
-    return this.addressRecords.get(addressKey);
-  }
-
-  getPublicAddressInfo(addressKey: AddressKey): Promise<PublicAddressInfo> {
-    return this.addressRecords.getPublic(addressKey);
-  }
-
-  getAllChainAddressInfoList(): Promise<ChainAddressInfo[]> {
-    return this.addressRecords.getAll();
-  }
-
-  getKeylessAddressInfos(): Promise<ChainAddressInfo[]> {
-    return this.addressRecords.getKeyless();
-  }
+  private readonly records = new AddressRecords(this.addresses, this.protection, this.upgraded);
+  readonly saveChainAddressInfo = this.records.saveChainAddressInfo;
+  readonly updateChainAddressInfo = this.records.updateChainAddressInfo;
+  readonly updateChainAddressAssetsInfo = this.records.updateChainAddressAssetsInfo;
+  readonly updateSentPayments = this.records.updateSentPayments;
+  readonly deleteChainAddressInfo = this.records.deleteChainAddressInfo;
+  readonly getChainAddressInfo = this.records.getChainAddressInfo;
+  readonly getPublicAddressInfo = this.records.getPublicAddressInfo;
+  readonly getAllChainAddressInfoList = this.records.getAllChainAddressInfoList;
+  readonly getKeylessAddressInfos = this.records.getKeylessAddressInfos;
 
   private readonly tokens = new TokenDetailStore(this.database.table('chainTokenDetail'));
   readonly getChainTokenDetail = this.tokens.getChainTokenDetail;
@@ -501,10 +471,6 @@ export class WalletDataStorage {
       }
       if (kept.length > 0) await lists.put(kept, notMainWalletKey);
     });
-  }
-
-  private get secretTables(): readonly Table<unknown>[] {
-    return [this.walleters, this.notMainWallets, this.addresses];
   }
 }
 
