@@ -1,4 +1,4 @@
-import { LEADING_CHAIN, RETIRED_CHAIN, rowOf } from '#chains/vocabulary/chain-names';
+import { rowOf } from '#chains/vocabulary/chain-names';
 import { UserFacingError } from '#toolkit/user-facing-error';
 import type { CryptoService, PasswordHash } from '#wallet/crypto/crypto-service';
 import { randomBytes } from '#wallet/crypto/digests';
@@ -8,6 +8,7 @@ import { Database, isStorageKept, type Table } from './database';
 import { KeyLock } from './key-lock';
 import { RecordProtection, SecretsLostError } from './protected-records';
 import type { SecureKeyStore } from './secure-key-store';
+import { isRetired, upgradeTables } from './table-upgrades';
 import { TokenDetailStore } from './token-details';
 import type {
   AddressKey,
@@ -401,8 +402,13 @@ export class WalletDataStorage {
       const pending = this.database.table<number>(this.walleters.name);
       const oldVersion = await pending.get(PENDING_UPGRADE);
       if (oldVersion !== undefined) {
-        if (oldVersion < 6) await this.dropUnchosenAssets();
-        await this.removeRetiredChains();
+        await upgradeTables(this.database, oldVersion);
+        const [first] = await this.orderedMainWallets();
+        await this.walleters.update(MAIN_WALLETER, (stored) =>
+          stored && first && isRetired(stored.lastWalletActivate)
+            ? { ...stored, lastWalletActivate: first }
+            : stored,
+        );
         await pending.delete(PENDING_UPGRADE);
       }
     } catch (error) {
@@ -416,69 +422,10 @@ export class WalletDataStorage {
   private async protectPlainRecords(): Promise<void> {
     for (const table of this.secretTables) await this.protection.protectPlainRecords(table);
   }
-
-  private async dropUnchosenAssets(): Promise<void> {
-    for (const key of await this.addresses.keys()) {
-      await this.addresses.update(key, (stored) =>
-        stored && !stored.isCustomAssets ? { ...stored, assets: stored.assets.slice(0, 1) } : undefined,
-      );
-    }
-  }
-
-  private async removeRetiredChains(): Promise<void> {
-    await this.moveImportedToHomeChain();
-    const tables: readonly Table<{ chain: string } | { chain: string }[]>[] = [
-      this.chainWallets,
-      this.notMainWallets,
-      this.addresses,
-      this.addressBook,
-    ];
-    for (const table of tables) {
-      for (const key of await table.keys()) {
-        const record = await table.get(key);
-        if (isRetired(Array.isArray(record) ? record[0] : record)) await table.delete(key);
-      }
-    }
-    const [first] = await this.orderedMainWallets();
-    await this.walleters.update(MAIN_WALLETER, (stored) =>
-      stored && first && isRetired(stored.lastWalletActivate)
-        ? { ...stored, lastWalletActivate: first }
-        : stored,
-    );
-  }
-
-  /**
-   * Moves imported wallets of retired chains to the leading chain, where they have the same address: their phrases may
-   * be stored nowhere else.
-   */
-  private async moveImportedToHomeChain(): Promise<void> {
-    const { symbol, coinId, decimals } = rowOf(LEADING_CHAIN)!;
-    const notMainWalletKey = `${LEADING_CHAIN}-${symbol}`;
-    const tables = [this.notMainWallets, this.addresses, this.chainWallets].map(({ name }) => name);
-    await this.database.write(tables, async (transaction) => {
-      const [lists, addresses, mainWallets] = tables.map((table) => transaction.objectStore(table));
-      const all = ((await lists.getAll()) as NotMainWallet[][]).flat();
-      const main = (await mainWallets.get(`${LEADING_CHAIN}-0`)) as ChainWallet | undefined;
-      const kept = all.filter(({ chain }) => chain === LEADING_CHAIN);
-      for (const wallet of all.filter(isRetired)) {
-        const { address } = wallet;
-        if ([main, ...kept].some((known) => known?.address === address)) continue;
-        const home = { chain: LEADING_CHAIN, addressKey: `${LEADING_CHAIN}-${address}` };
-        kept.push({ ...wallet, ...home, symbol, coinId, notMainWalletKey });
-        const info = (await addresses.get(wallet.addressKey)) as ChainAddressInfo | undefined;
-        const assets = [{ assetType: symbol, decimals }];
-        if (info) await addresses.put({ ...info, ...home, assets }, home.addressKey);
-      }
-      if (kept.length > 0) await lists.put(kept, notMainWalletKey);
-    });
-  }
 }
 
 export const walletExistsError = () =>
   new UserFacingError($localize`:@@failure.walletExists:Please exit the existing identity wallet.`);
-
-const isRetired = (record: { chain: string } | undefined): boolean =>
-  record !== undefined && Object.values<string>(RETIRED_CHAIN).includes(record.chain);
 
 /** Sorts lists by the chains' priority, then by their names. An empty list comes last. */
 function byChain(a: { chain: string } | undefined, b: { chain: string } | undefined): number {
