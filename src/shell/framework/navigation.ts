@@ -26,21 +26,17 @@ import {
   type Routes,
 } from '@angular/router';
 import { BehaviorSubject, filter, firstValueFrom, Subject } from 'rxjs';
-import { ToastPlugin } from '#shell/device/feedback';
-import { PromiseOut, sleep } from '#toolkit/deferred';
+import { PromiseOut } from '#toolkit/deferred';
 import { registerDevHandle } from './dev-registry';
 import { StandardDialogs } from './dialogs';
 import { LoggerService } from './logger';
+import { explainMissingPage } from './missing-page';
 import { NavHistory, type NavHistoryEntry } from './nav-history';
 import { NavIdRouter, navIdOf, NavRouteReuseStrategy, type Addressed, type QueryTexts } from './nav-router';
-import { isReplaced } from './new-release';
 import { OpenOverlays, RootOverlayContainer } from './overlays';
-import { isAtWork, singleFlight } from './pacing';
 
 /** Milliseconds to wait for the browser to return to the page. Another press at the same moment can prevent that. */
 const LONGEST_RETURN_MS = 1_000;
-/** Milliseconds until the next try when not even the first page could be loaded. */
-const RETRY_MS = 5_000;
 
 export type NavDirection = 'bootstrap' | 'forward' | 'replace' | 'back';
 /** How the pages outlet changes the pages. */
@@ -110,7 +106,10 @@ export class NavController {
     default: 'warn',
   });
   private readonly history = new NavHistory();
-  /** The distance between the browser's entry and the current one, during a navigation that the browser began. */
+  /**
+   * When a step through the browser's history begins, the browser is at the new entry already. This is how many entries
+   * that one lies after the current one, or before it if negative. A redirect sets out from there. Otherwise 0.
+   */
   private moved = 0;
   /** The position in the history to which the browser was asked to go, until it is there. */
   private wanted?: number;
@@ -358,31 +357,11 @@ export class NavController {
         this.returning = setTimeout(() => this.answerPress(), LONGEST_RETURN_MS);
         return this.isNavigating$.next(true);
       case EventType.NavigationError:
-        void this.explainMissingPage();
+        void explainMissingPage(!this.history.at(0), this.dialogs);
         return this.stay();
       case EventType.NavigationSkipped:
         return this.returning ? this.answerPress() : this.settle();
     }
-  }
-
-  /**
-   * Explains that a page could not be loaded. In a browser, its code comes over the network when it is first opened.
-   */
-  private readonly explainMissingPage = singleFlight(async () => {
-    if (!this.history.at(0)) setTimeout(() => location.reload(), RETRY_MS);
-    else if (await isReplaced()) return this.offerRestart();
-    void ToastPlugin.show($localize`:@@list.failed:This could not be loaded. Please check your connection.`);
-  });
-
-  /** Offers to restart the app, after work such as sending a payment has ended. */
-  private async offerRestart(): Promise<void> {
-    while (isAtWork(document)) await sleep(300);
-    const isAccepted = await this.dialogs.confirm({
-      headerTitle: $localize`:@@shell.newVersion:New version`,
-      bodyMessage: $localize`:@@shell.restartText:Ravelin has been updated. Restart it to open this page.`,
-      confirmText: $localize`:@@shell.restart:Restart`,
-    });
-    if (isAccepted) location.reload();
   }
 
   /** A page whose constructor throws is never made, but the router has put the one before away for it. */
