@@ -53,6 +53,8 @@ test('a chosen language lasts, also over a restart of the browser', async ({ bas
     expect(await refused).toBe('unknown cmd: constructor');
     await first.page.reload();
     await expectLocale(first.page, 'zh-Hant');
+    const file = await first.page.evaluate(async () => (await fetch('/index.html')).text());
+    expect(file).toContain('lang="zh-Hant"'); // any path means a file of the language
     await first.browser.close();
 
     const second = await open();
@@ -90,24 +92,6 @@ test('files that are missing for a moment, or were replaced by a new release, le
   await page.getByRole('dialog').getByRole('button', { name: 'Restart' }).click();
   await expect(page.getByRole('dialog')).toHaveCount(0);
   await create.click();
-  await expect(page.locator('w-mnemonic-create-wallet-page')).toBeVisible();
-});
-
-test('the first visit after a release, which the router before it has answered, finds its files', async ({
-  page,
-  context,
-}) => {
-  // The older router did not know the mark, and left the page at "/". The new one is active when the next page is
-  // requested.
-  await context.route('**/locales/*/index.html', async (route) => {
-    const response = await route.fetch();
-    const body = (await response.text()).replace(' data-by-language', '');
-    await route.fulfill({ response, body });
-  });
-  await page.goto('/');
-  await expectLocale(page, 'en-US');
-  expect(await page.evaluate(() => new URL(document.baseURI).pathname)).toBe('/');
-  await page.locator('w-mnemonic-page footer button').first().click();
   await expect(page.locator('w-mnemonic-create-wallet-page')).toBeVisible();
 });
 

@@ -19,10 +19,7 @@ function fetchFirstPage(): void {
 
 fetchFirstPage();
 setupDevRegistry();
-const swc = new ServiceWorkerChannel();
-Object.assign(globalThis, { swc });
-// Earlier releases for Android had a request router, which the next start does without. Later ones have none to remove.
-if ('androidBridge' in globalThis) swc.unregister().catch(() => undefined);
+Object.assign(globalThis, { swc: new ServiceWorkerChannel() });
 
 async function start(): Promise<void> {
   const providers: Provider[] = [];

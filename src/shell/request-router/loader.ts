@@ -1,5 +1,4 @@
-import { folderOf, resolveLocale, withBase } from './locale-choice';
-import { packedLanguage } from './packed-language';
+import { folderOf, PACKED_LANGUAGE, resolveLocale, withBase } from './locale-choice';
 
 /** As `splash.html` does when this script is missing. */
 const RETRY_MS = 5000;
@@ -30,7 +29,7 @@ function activated({ installing, waiting, active }: ServiceWorkerRegistration): 
  * workers.
  */
 async function startInPlace(): Promise<void> {
-  const locale = resolveLocale((await packedLanguage.read()) || navigator.language);
+  const locale = resolveLocale(localStorage.getItem(PACKED_LANGUAGE) || navigator.language);
   const entry = await (await fetch(`${folderOf(locale)}index.html`)).text();
   document.open();
   document.write(withBase(entry, locale));

@@ -29,12 +29,9 @@ export async function readMetadata(): Promise<AppMetadata> {
 /** Where the files of a locale lie. */
 export const folderOf = (locale: LocaleId): string => `/locales/${locale}/`;
 
-/**
- * With its own folder as the base, a page never gets another language's file of the same name out of a cache. A page without
- * the mark is of a release before that: its router may take over while the page loads, and finds files under "/" alone.
- */
+/** With its own folder as the base, a page never gets another language's file of the same name out of a cache. */
 export function withBase(entryPage: string, locale: LocaleId): string {
-  return entryPage.replace('<base href="/" data-by-language', `<base href="${folderOf(locale)}"`);
+  return entryPage.replace('<base href="/"', `<base href="${folderOf(locale)}"`);
 }
 
 const STORE = 'preference';
@@ -44,6 +41,9 @@ export const savedLanguage = {
   read: () => withSettings((db) => db.get(STORE, 'lang') as Promise<string | undefined>),
   write: (tag: string) => withSettings((db) => db.put(STORE, tag, 'lang')),
 };
+
+/** The same in a packed app, among the local settings: its loader would wait long for a database on slow phones. */
+export const PACKED_LANGUAGE = 'PACKED_APP_LANGUAGE';
 
 async function withSettings<T>(use: (db: IDBPDatabase) => Promise<T>): Promise<T> {
   const db = await openDB('settings', undefined, {

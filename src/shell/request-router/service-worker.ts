@@ -53,7 +53,7 @@ class LocaleServiceWorker {
 
   private async serveFile(path: string, integrity?: string): Promise<Response> {
     if (path.startsWith('/locales/')) return fetchWhole(path, integrity);
-    // A page that was opened by an older router requests "/main.js", which is another file in each language.
+    // Any other path means a file of the user's language.
     await this.ready();
     const reply = await fetchWhole(folderOf(this.current) + path.slice(1), integrity);
     return uncached(reply.body, reply);

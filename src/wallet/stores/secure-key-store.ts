@@ -102,27 +102,23 @@ export class PhoneKeyStore implements SecureKeyStore {
         value,
         accessControl: BIOMETRY_CURRENT_SET,
       });
+      return true;
     } catch {
       return false;
     }
-    await this.delete(forAnyFingerprint(alias));
-    return true;
   }
 
-  async isKeptForFingerprint(alias: string): Promise<boolean> {
-    return (await this.isSaved(forFingerprint(alias))) || this.isSaved(forAnyFingerprint(alias));
+  isKeptForFingerprint(alias: string): Promise<boolean> {
+    return this.isSaved(forFingerprint(alias));
   }
 
   async readByFingerprint(alias: string, prompt: FingerprintPrompt): Promise<string> {
-    const isOfAny = await this.isSaved(forAnyFingerprint(alias));
-    const key = isOfAny ? forAnyFingerprint(alias) : forFingerprint(alias);
-    const { value } = await this.phone.getSecureData({ key, ...prompt });
-    if (isOfAny) await this.writeForFingerprint(alias, value);
-    return value;
+    return (await this.phone.getSecureData({ key: forFingerprint(alias), ...prompt })).value;
   }
 
+  /** If that fails, the copy stays readable for the owner's fingerprint only. */
   async dropForFingerprint(alias: string): Promise<void> {
-    await Promise.all([forFingerprint(alias), forAnyFingerprint(alias)].map((key) => this.delete(key)));
+    await this.phone.deleteData({ key: forFingerprint(alias) }).catch(() => undefined);
   }
 
   async hasFinger(): Promise<boolean> {
@@ -131,11 +127,6 @@ export class PhoneKeyStore implements SecureKeyStore {
 
   private async isSaved(key: string): Promise<boolean> {
     return (await this.phone.isDataSaved({ key })).isSaved;
-  }
-
-  /** Deletes a text. If that fails, it stays readable for the owner's fingerprint only. */
-  private async delete(key: string): Promise<void> {
-    await this.phone.deleteData({ key }).catch(() => undefined);
   }
 
   private async makeMissing(alias: string): Promise<Uint8Array> {
@@ -150,8 +141,6 @@ export class PhoneKeyStore implements SecureKeyStore {
 }
 
 const forFingerprint = (alias: string): string => `${alias}-current-fingers`;
-/** The place where earlier releases kept a copy that also opens for fingerprints added later. */
-const forAnyFingerprint = (alias: string): string => `${alias}-fingerprint`;
 
 interface WrappedKey {
   readonly wrappingKey: CryptoKey;

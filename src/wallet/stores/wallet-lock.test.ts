@@ -529,20 +529,6 @@ describe('a finger', () => {
     await store.updateWalleterInfo(BY_FINGER);
     await byFinger();
   });
-
-  it('that an earlier release let in with any other one is let in alone from then on', async () => {
-    const own = phone();
-    const { setData, deleteData } = own;
-    own.setData = (data) =>
-      setData(data.accessControl ? { ...data, key: 'wallet-data-fingerprint', accessControl: 2 } : data);
-    own.deleteData = async () => undefined;
-    await create(start(new PhoneKeyStore(own)), BY_FINGER);
-    Object.assign(own, { setData, deleteData });
-    await start(new PhoneKeyStore(own)).lock.signInByFingerprint({});
-    own.fingers.push('of a thief');
-    const later = start(new PhoneKeyStore(own));
-    await expect(later.lock.signInByFingerprint({})).rejects.toThrow('Biometric enrollment changed');
-  });
 });
 
 const address = {

@@ -3,8 +3,7 @@ import { ToastPlugin } from '#shell/device/feedback';
 import { PageBase } from '#shell/framework/bases';
 import type { NoQuery } from '#shell/framework/navigation';
 import { singleFlight } from '#shell/framework/pacing';
-import { isDeployed, readMetadata } from '#shell/request-router/locale-choice';
-import { packedLanguage } from '#shell/request-router/packed-language';
+import { isDeployed, PACKED_LANGUAGE, readMetadata } from '#shell/request-router/locale-choice';
 import type { ServiceWorkerChannel } from '#shell/request-router/service-worker-channel';
 import { TesselAppBridge } from '#shell/services/tessel-app-bridge';
 import { sleep } from '#toolkit/deferred';
@@ -99,6 +98,6 @@ export class MimeLanguagePage extends PageBase {
 /** In a packed app, nothing stands between the app and its files: the loader reads the choice at each start. */
 async function saveForLoader(language: string): Promise<boolean> {
   const isOffered = isDeployed(await readMetadata(), language);
-  if (isOffered) await packedLanguage.write(language);
+  if (isOffered) localStorage.setItem(PACKED_LANGUAGE, language);
   return isOffered;
 }
