@@ -11,6 +11,7 @@ import {
   PASSWORD,
   switchWallet,
 } from './support/new-wallet';
+import { inDatabase } from './support/stored-values';
 
 test('a locked wallet stays locked after a long absence, whatever is pressed', async ({ page }) => {
   const signIn = page.locator('w-wallet-sign-in-page');
@@ -117,25 +118,19 @@ async function deleteDatabases(page: Page, ...names: string[]): Promise<void> {
 
 /** Changes the phrase in all records of these stores, as a failing disk does. */
 async function damagePhrase(page: Page, ...stores: string[]): Promise<void> {
-  await page.evaluate(
-    (stores) =>
-      new Promise((resolve) => {
-        const opening = indexedDB.open('wallet-idb');
-        opening.onsuccess = () => {
-          const change = opening.result.transaction(stores, 'readwrite');
-          for (const store of stores) {
-            const reading = change.objectStore(store).openCursor();
-            reading.onsuccess = () => {
-              const cursor = reading.result;
-              if (!cursor) return;
-              cursor.value.mnemonic.data[0] ^= 1;
-              cursor.update(cursor.value);
-              cursor.continue();
-            };
-          }
-          change.oncomplete = resolve;
-        };
-      }),
+  await inDatabase(
+    page,
+    'wallet-idb',
+    async (database, stores) => {
+      const change = database.transaction(stores, 'readwrite');
+      for (const store of stores) {
+        for await (const cursor of change.objectStore(store)) {
+          cursor.value.mnemonic.data[0] ^= 1;
+          await cursor.update(cursor.value);
+        }
+      }
+      await change.done;
+    },
     stores,
   );
   await page.goto('/');
@@ -242,14 +237,11 @@ test('a forgotten password is no dead end for who has the phrase, and nobody els
   await expect(dialog).toContainText('their own mnemonic or private key: ETH-2');
   await press('Cancel');
   // Simulate an update that removes some chains. New ones get their wallets only once the owner has signed in.
-  await page.evaluate(async () => {
-    const opening = indexedDB.open('wallet-idb');
-    await new Promise((resolve) => (opening.onsuccess = resolve));
-    const store = opening.result.transaction('chainWallet', 'readwrite').objectStore('chainWallet');
-    store.delete(IDBKeyRange.upperBound('Ethereum', true));
-    store.delete(IDBKeyRange.lowerBound('Ethereum-0', true));
-    await new Promise((resolve) => (store.transaction.oncomplete = resolve));
-    opening.result.close();
+  await inDatabase(page, 'wallet-idb', async (database) => {
+    const { store, done } = database.transaction('chainWallet', 'readwrite');
+    await store.delete(IDBKeyRange.upperBound('Ethereum', true));
+    await store.delete(IDBKeyRange.lowerBound('Ethereum-0', true));
+    await done;
   });
   await page.reload();
   await forget();

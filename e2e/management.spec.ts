@@ -1,6 +1,7 @@
 import { expect, test, type Page } from '@playwright/test';
 import { HDNodeWallet, Wallet } from 'ethers';
 import { chooseChain, createWallet, fillWalletForm, PASSWORD, switchWallet } from './support/new-wallet';
+import { inDatabase } from './support/stored-values';
 
 const NEW_PASSWORD = 'staple-battery-horse';
 
@@ -301,19 +302,5 @@ test('imported wallets have passwords of their own; one that is deleted leaves n
 });
 
 /** All records of one store. */
-function stored(page: Page, store: string, database = 'wallet-idb'): Promise<string> {
-  return page.evaluate(
-    async ([database, store]) => {
-      const result = <T>(request: IDBRequest<T>) =>
-        new Promise<T>((resolve, reject) => {
-          request.onsuccess = () => resolve(request.result);
-          request.onerror = () => reject(request.error);
-        });
-      const opened = await result(indexedDB.open(database));
-      const records = await result(opened.transaction(store).objectStore(store).getAll());
-      opened.close();
-      return JSON.stringify(records);
-    },
-    [database, store] as const,
-  );
-}
+const stored = (page: Page, store: string, name = 'wallet-idb'): Promise<string> =>
+  inDatabase(page, name, async (database, store) => JSON.stringify(await database.getAll(store)), store);

@@ -3,9 +3,11 @@ import { expect, test, type ConsoleMessage, type Locator, type Page } from '@pla
 import { wordlist as simplified } from '@scure/bip39/wordlists/simplified-chinese.js';
 import { wordlist as traditional } from '@scure/bip39/wordlists/traditional-chinese.js';
 import { HDNodeWallet } from 'ethers';
+import type { ChainWallet } from '#wallet/stores/wallet-records';
 import { phone } from '#wallet/testing/phone';
 import { createWallet, fillWalletForm, pauseHashing, PASSWORD } from './support/new-wallet';
 import { actAsPhone } from './support/phone-bridge';
+import { inDatabase, readRaw } from './support/stored-values';
 
 const ENGLISH = {
   create: 'Create Wallet',
@@ -122,46 +124,11 @@ async function restore(page: Page, text: Texts, phrase: string, choice?: 'first'
   await page.waitForURL(/\/wallet\/tabs/);
 }
 
-interface StoredValue {
-  readonly database: string;
-  readonly store: string;
-  readonly key: string;
-  readonly value: unknown;
-}
-
-/** All values in the app's databases, with bytes as characters. */
-function stored(page: Page): Promise<StoredValue[]> {
-  return page.evaluate(async () => {
-    const result = <T>(request: IDBRequest<T>) =>
-      new Promise<T>((resolve, reject) => {
-        request.onsuccess = () => resolve(request.result);
-        request.onerror = () => reject(request.error);
-      });
-    const readable = (_key: string, value: unknown) =>
-      value instanceof Uint8Array ? new TextDecoder('latin1').decode(value) : value;
-    const found: StoredValue[] = [];
-    for (const { name } of await indexedDB.databases()) {
-      const opened = await result(indexedDB.open(name!));
-      for (const store of opened.objectStoreNames) {
-        const records = opened.transaction(store).objectStore(store);
-        const [keys, values] = await Promise.all([result(records.getAllKeys()), result(records.getAll())]);
-        keys.forEach((key, index) => {
-          const value: unknown = JSON.parse(JSON.stringify(values[index], readable) ?? 'null');
-          found.push({ database: name!, store, key: String(key), value });
-        });
-      }
-      opened.close();
-    }
-    return found;
+const addresses = (page: Page): Promise<Record<string, string>> =>
+  inDatabase(page, 'wallet-idb', async (database) => {
+    const wallets = (await database.getAll('chainWallet')) as ChainWallet[];
+    return Object.fromEntries(wallets.map(({ chain, address }) => [chain, address]));
   });
-}
-
-async function addresses(page: Page): Promise<Record<string, string>> {
-  const wallets = (await stored(page)).filter(({ store }) => store === 'chainWallet');
-  return Object.fromEntries(
-    wallets.map(({ value }) => [(value as { chain: string }).chain, (value as { address: string }).address]),
-  );
-}
 
 /** Derived by another library than the wallet's. */
 function ethereumAccount(phrase: string): { address: string; privateKey: string } {
@@ -376,7 +343,7 @@ test('neither phrase nor password nor key ever stands anywhere in the clear', as
       { ...localStorage },
       { ...sessionStorage },
     ]);
-    told.push(JSON.stringify(seen), JSON.stringify(await stored(page)));
+    told.push(JSON.stringify(seen), await readRaw(page));
   };
 
   const phrase = await createUntilPhrase(page, ENGLISH);

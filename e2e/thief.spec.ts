@@ -1,7 +1,9 @@
 import { expect, test, type Page } from '@playwright/test';
+import type { IDBPDatabase } from 'idb';
 import { chooseChain, createWallet, fillWalletForm, PASSWORD, replaceAddress } from './support/new-wallet';
 import { amount, openMintTab, sheet, submit, walletChoice } from './support/order-form';
 import { actAsPhone } from './support/phone-bridge';
+import { inDatabase } from './support/stored-values';
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
 const signIn = (page: Page) => page.locator('w-wallet-sign-in-page');
@@ -45,36 +47,20 @@ async function setHidden(page: Page, isHidden: boolean): Promise<void> {
 }
 
 /** Tries to decrypt the stored phrase with everything that a script in the page can read. */
-const readStoredPhrase = (page: Page) =>
-  page.evaluate(async () => {
-    const read = <T>(name: string, table: string, key: string) =>
-      new Promise<T>((resolve, reject) => {
-        const opening = indexedDB.open(name);
-        opening.onerror = () => reject(opening.error);
-        opening.onsuccess = () => {
-          const request = opening.result.transaction(table).objectStore(table).get(key);
-          request.onerror = () => reject(request.error);
-          request.onsuccess = () => resolve(request.result as T);
-          opening.result.close();
-        };
-      });
-    type Bytes = Uint8Array<ArrayBuffer>;
-    const { wrappingKey, iv, wrapped } = await read<{ wrappingKey: CryptoKey; iv: Bytes; wrapped: Bytes }>(
-      'secure-keys',
-      'keys',
-      'wallet-data',
-    );
-    const dataKey = await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, wrappingKey, wrapped);
-    const { mnemonic } = await read<{ mnemonic: { data: Bytes; counter: Bytes } }>(
-      'wallet-idb',
-      'walleter',
-      'main-Walleter',
-    );
-    const digest = await crypto.subtle.digest('SHA-256', dataKey);
-    const key = await crypto.subtle.importKey('raw', digest, 'AES-CTR', false, ['decrypt']);
-    const cipher = { name: 'AES-CTR', counter: mnemonic.counter, length: 128 };
-    return new TextDecoder().decode(await crypto.subtle.decrypt(cipher, key, mnemonic.data));
+async function readStoredPhrase(page: Page): Promise<string> {
+  const dataKey = await inDatabase(page, 'secure-keys', async (database) => {
+    const { wrappingKey, iv, wrapped } = await database.get('keys', 'wallet-data');
+    return [...new Uint8Array(await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, wrappingKey, wrapped))];
   });
+  const decrypt = async (database: IDBPDatabase, dataKey: number[]) => {
+    const { counter, data } = (await database.get('walleter', 'main-Walleter')).mnemonic;
+    const digest = await crypto.subtle.digest('SHA-256', new Uint8Array(dataKey));
+    const key = await crypto.subtle.importKey('raw', digest, 'AES-CTR', false, ['decrypt']);
+    const cipher = { name: 'AES-CTR', counter, length: 128 };
+    return new TextDecoder().decode(await crypto.subtle.decrypt(cipher, key, data));
+  };
+  return inDatabase(page, 'wallet-idb', decrypt, dataKey);
+}
 
 /** All texts in the page's memory. */
 async function readMemory(page: Page): Promise<string> {

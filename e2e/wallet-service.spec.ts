@@ -2,6 +2,7 @@ import { expect, test, type Page } from '@playwright/test';
 import { chainTable } from '#chains/vocabulary/chain-table';
 import { SITE_PORT } from '../playwright.config';
 import { servePage } from './support/page-bundle';
+import { readRaw } from './support/stored-values';
 import type {} from './support/wallet-service-page';
 
 let site: Awaited<ReturnType<typeof servePage>>;
@@ -59,20 +60,19 @@ test('a wallet outlives the app, and a sign-out leaves nothing of it', async ({ 
   expect(found).toMatchObject({ name: 'Me', chains: served.length, shown: found.stored });
   expect(Number(found.stored)).toBeGreaterThan(0);
   expect(found.imported).toBe('0x2c7536E3605D9C16a7a3D7b1898e529396a65c23');
-  const raw = await page.evaluate(() => window.app.readRaw());
+  const raw = await readRaw(page);
   expect([mnemonic, importedKey, 'my password', 'another'].filter((secret) => raw.includes(secret))).toEqual(
     [],
   );
 
-  const left = await page.evaluate(async () => {
-    const { wallet, readRaw } = window.app;
+  await page.evaluate(async () => {
+    const { wallet } = window.app;
     void wallet.getActivateWalletAssets();
     await wallet.mainWalletSignOut();
-    return readRaw();
   });
-  expect(left).toBe('[]');
+  expect(await readRaw(page, 'wallet-idb', 'kyvo-idb')).toBe('');
   await page.clock.runFor(60_000);
-  expect(await page.evaluate(() => window.app.readRaw())).toBe('[]');
+  expect(await readRaw(page, 'wallet-idb', 'kyvo-idb')).toBe('');
 
   await start(page);
   expect(await page.evaluate(() => window.app.wallet.initMainWallet())).toBe(false);

@@ -1,5 +1,6 @@
 import { expect, test, type Page } from '@playwright/test';
 import { servePage } from './support/page-bundle';
+import { readRaw } from './support/stored-values';
 import type {} from './support/wallet-stores-page';
 
 let site: Awaited<ReturnType<typeof servePage>>;
@@ -11,8 +12,6 @@ async function open(page: Page): Promise<Page> {
   await page.waitForFunction(() => 'stores' in window);
   return page;
 }
-
-const readRaw = (page: Page) => page.evaluate(() => window.stores.readRaw());
 
 const phrase = 'legal winner thank year wave sausage worth useful legal winner thank yellow';
 const secrets = [phrase, 'old password', 'imported key', 'imported password', 'private key', 'bearer token'];

@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { expect, type Page } from '@playwright/test';
+import type { IDBPDatabase } from 'idb';
+import { inDatabase } from './stored-values';
 
 type Query = Readonly<Record<string, unknown>>;
 
@@ -92,16 +94,10 @@ export async function openPage(page: Page, address: string, wallet: OpenedWallet
 }
 
 export function readWallet(page: Page, chain: string): Promise<OpenedWallet> {
-  return page.evaluate(async (chain) => {
-    const result = <T>(request: IDBRequest<T>) =>
-      new Promise<T>((resolve, reject) => {
-        request.onsuccess = () => resolve(request.result);
-        request.onerror = () => reject(request.error);
-      });
-    const database = await result(indexedDB.open('wallet-idb'));
-    const records = database.transaction('chainWallet').objectStore('chainWallet').getAll();
-    const wallet = ((await result(records)) as OpenedWallet[]).find((each) => each.chain === chain)!;
-    database.close();
-    return { chain, address: wallet.address, addressKey: wallet.addressKey };
-  }, chain);
+  const read = async (database: IDBPDatabase, chain: string) => {
+    const wallets = (await database.getAll('chainWallet')) as OpenedWallet[];
+    const { address, addressKey } = wallets.find((wallet) => wallet.chain === chain)!;
+    return { chain, address, addressKey };
+  };
+  return inDatabase(page, 'wallet-idb', read, chain);
 }

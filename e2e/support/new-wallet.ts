@@ -1,5 +1,6 @@
 import { expect, type Page } from '@playwright/test';
 import type { Switches } from '#operator/switches';
+import { inDatabase } from './stored-values';
 
 export const PASSWORD = 'correct-horse-battery';
 
@@ -59,23 +60,17 @@ export async function replaceAddress(
   path: readonly string[],
   address: string,
 ): Promise<void> {
-  await page.evaluate(
-    ({ table, key, path, address }) =>
-      new Promise((resolve) => {
-        const opening = indexedDB.open('wallet-idb');
-        opening.onsuccess = () => {
-          const transaction = opening.result.transaction(table, 'readwrite');
-          const store = transaction.objectStore(table);
-          const reading = store.get(key);
-          reading.onsuccess = () => {
-            path.reduce((record, name) => record[name], reading.result).address = address;
-            store.put(reading.result, key);
-          };
-          transaction.oncomplete = resolve;
-          opening.result.close();
-        };
-      }),
-    { table, key, path, address },
+  await inDatabase(
+    page,
+    'wallet-idb',
+    async (database, [table, key, path, address]) => {
+      const { store, done } = database.transaction(table, 'readwrite');
+      const stored = await store.get(key);
+      path.reduce((record, name) => record[name], stored).address = address;
+      await store.put(stored, key);
+      await done;
+    },
+    [table, key, path, address] as const,
   );
 }
 

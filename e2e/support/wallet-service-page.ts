@@ -3,7 +3,6 @@ import { AppEnvironment, Environment } from '#shell/framework/environment';
 import { WalletService } from '#wallet/services/wallet-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import { rootInjector } from '#wallet/testing/root-injector';
-import { readRaw } from './stored-values';
 
 /** The services as a start of the app makes them. */
 const services = rootInjector({ provide: Environment, useValue: new AppEnvironment('test') });
@@ -12,7 +11,6 @@ const page = {
   wallet: services.get(WalletService),
   chains: services.get(ChainService),
   wallets: services.get(WalletDataStorageService),
-  readRaw,
 };
 
 declare global {

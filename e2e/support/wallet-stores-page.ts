@@ -5,7 +5,6 @@ import { saveAuthorizedAddress } from '#wallet/stores/authorized-address';
 import { KyvoDataStorage } from '#wallet/stores/kyvo-data-storage';
 import { BrowserKeyStore } from '#wallet/stores/secure-key-store';
 import { WalletDataStorage } from '#wallet/stores/wallet-data-storage';
-import { readRaw } from './stored-values';
 
 /** Opens the stores as the app does at its start. */
 function start() {
@@ -49,7 +48,7 @@ async function writeDatabase(name: string, version: number, rows: Rows): Promise
   database.close();
 }
 
-const page = { start, importedWallet, saveAuthorizedAddress, writeDatabase, readRaw, deleteDB };
+const page = { start, importedWallet, saveAuthorizedAddress, writeDatabase, deleteDB };
 
 declare global {
   interface Window {
