@@ -8,9 +8,7 @@ import { isAtWork, singleFlight } from './pacing';
 /** Milliseconds until the next try when not even the first page could be loaded. */
 const RETRY_MS = 5_000;
 
-/**
- * Explains that a page could not be loaded. In a browser, its code comes over the network when it is first opened.
- */
+/** Explains that a page could not be loaded. In a browser, its code comes over the network when it is first opened. */
 export const explainMissingPage = singleFlight(async (isFirst: boolean, dialogs: StandardDialogs) => {
   if (isFirst) setTimeout(() => location.reload(), RETRY_MS);
   else if (await isReplaced()) return offerRestart(dialogs);

@@ -4,20 +4,18 @@ import type { CryptoService, PasswordHash } from '#wallet/crypto/crypto-service'
 import { randomBytes } from '#wallet/crypto/digests';
 import { AddressBookStore } from './address-book';
 import { AddressRecords } from './address-records';
-import { Database, isStorageKept, type Table } from './database';
+import { Database, isStorageKept } from './database';
 import { KeyLock } from './key-lock';
 import { RecordProtection, SecretsLostError } from './protected-records';
 import type { SecureKeyStore } from './secure-key-store';
 import { isRetired, upgradeTables } from './table-upgrades';
 import { TokenDetailStore } from './token-details';
 import type {
-  AddressKey,
   ChainAddressBook,
   ChainAddressInfo,
   ChainWallet,
   ChainWalletInfo,
   NotMainWallet,
-  PublicAddressInfo,
   PublicWalleter,
   Walleter,
   WithTypedPassword,
@@ -53,11 +51,7 @@ export class WalletDataStorage {
   private readonly addressBook = this.database.table<ChainAddressBook>('chainAddressBook');
 
   private readonly key = new KeyLock(this.keyStore, 'wallet-data', this.crypto);
-  private readonly secretTables: readonly Table<unknown>[] = [
-    this.walleters,
-    this.notMainWallets,
-    this.addresses,
-  ];
+  private readonly secretTables = [this.walleters, this.notMainWallets, this.addresses];
   private readonly protection: RecordProtection = new RecordProtection(
     this.crypto,
     this.key,
