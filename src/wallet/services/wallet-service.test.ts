@@ -457,6 +457,23 @@ it('gives an amount to the token of that contract, and lists known tokens that a
   expect(await refresh(true, [], restored)).toEqual({ ETH: '1' });
 });
 
+it.each([
+  [CHAIN_NAME.Ethereum, '0xAB', '0xab', '0xAB'],
+  [CHAIN_NAME.Ethereum, '0xAB', '0xcd', '0xcd'],
+  [CHAIN_NAME.Pellor, undefined, '0xcd', undefined], // an asset there has its name alone
+])(
+  'a token of a listed name on %s takes its place if it is another one',
+  async (chain, known, added, left) => {
+    const { wallet, wallets } = start();
+    const tokenOf = (contractAddress?: string) => ({ assetType: 'ZUSK', decimals: 8, contractAddress });
+    const shared = { addressKey: 'own', address: 'own', mnemonic: '', privateKey: '', publicKey: '' };
+    await wallets.saveChainAddressInfo('own', { ...shared, chain, assets: [tokenOf(known)] });
+    await wallet.listToken('own', tokenOf(added));
+    const { assets } = await wallets.getPublicAddressInfo('own');
+    expect(assets.map(({ contractAddress }) => contractAddress)).toEqual([left]);
+  },
+);
+
 describe('reported assets', () => {
   const main = { symbol: 'CLQ', decimals: 8 };
   const stored = ['CLQ', 'OLD', 'QRV'].map((assetType) => ({ assetType, decimals: 8, amount: '1' }));
