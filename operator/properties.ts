@@ -18,18 +18,13 @@ export function propertyRoutes(chains: readonly OperatorChain[]): Route[] {
   };
 
   /** Gives a few entities to an address that never had any, as the faucet gives coins. */
-  const welcome = async ({ ledger, name }: OperatorChain, register: EntityRegister, owner: string) => {
-    const fact = `entities given ${owner}`;
-    if (ledger.fact(fact)) return;
+  const welcome = async ({ name }: OperatorChain, register: EntityRegister, owner: string) => {
     const key = `${name} ${owner}`;
     let gift = gifts.get(key);
     if (!gift) {
       const mark = createHash('sha256').update(owner).digest('hex').slice(0, 12);
       const names = ['heron', 'otter', 'finch'].map((name) => name + mark);
-      gift = register
-        .issue(owner, names)
-        .then(() => ledger.setFact(fact, names))
-        .finally(() => gifts.delete(key));
+      gift = register.issue(owner, names).finally(() => gifts.delete(key));
       gifts.set(key, gift);
     }
     await gift;

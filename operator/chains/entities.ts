@@ -4,7 +4,7 @@ import type { TransactionClass, TransactionOf } from '#chain-core/model/transact
 import type { TransactionJson } from '#chain-core/node';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
 import type { ChainNode } from '../node/chain-node';
-import type { PossessionRow } from '../node/chain-state';
+import type { PossessionKind, PossessionRow } from '../node/chain-state';
 import { RIGHTS } from './internal-network';
 
 /** A unique item on a chain, or one of a few equal ones. */
@@ -28,7 +28,10 @@ export interface EntityRegister {
   sizeOfIssue(issueId: string): number;
   /** When it was issued, and when it changed hands for the last time, in milliseconds since 1970. */
   datesOf(entity: Entity): { readonly issuedAt: number; readonly ownedAt: number };
-  /** Issues entities of the operator's own factory, each with a name of small letters and digits. */
+  /**
+   * Issues entities of the operator's own factory, each with a name of small letters and digits, unless the chain has
+   * them already.
+   */
   issue(owner: string, names: readonly string[]): Promise<void>;
 }
 
@@ -52,11 +55,11 @@ export function entityRegister(
   const options = () => ({ fee: 'AUTO', applyBlockHeight: node.height });
   let factory: Promise<unknown> | undefined;
 
+  const isThere = (kind: PossessionKind, id: string) =>
+    node.ahead(({ possessions }) => !!possessions.get(kind, magic, id));
+
   const openFactory = async () => {
-    const isOpen = await node.ahead(
-      ({ possessions }) => !!possessions.get('EntityFactory', magic, FACTORY.factoryId),
-    );
-    if (isOpen) return;
+    if (await isThere('EntityFactory', FACTORY.factoryId)) return;
     const own = { ...options(), recipientId: issuer };
     await broadcast(await create.createIssueEntityFactoryTransactionJSON(secrets, own, FACTORY));
   };
@@ -98,15 +101,17 @@ export function entityRegister(
       return { issuedAt: timeOf(issue), ownedAt: timeOf(latest?.record.transaction ?? issue) };
     },
     async issue(recipientId, names) {
+      const entityStructList = names.map((name) => ({
+        entityId: `m_${FACTORY.factoryId}_${name}`,
+        taxAssetPrealnum: '0',
+      }));
+      if (await isThere('Entity', entityStructList[0].entityId)) return;
       await (factory ??= openFactory().catch((error: unknown) => {
         factory = undefined;
         throw error;
       }));
       const entities = {
-        entityStructList: names.map((name) => ({
-          entityId: `m_${FACTORY.factoryId}_${name}`,
-          taxAssetPrealnum: '0',
-        })),
+        entityStructList,
         entityFactoryPossessor: issuer,
         entityFactory: FACTORY,
       };
