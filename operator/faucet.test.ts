@@ -5,7 +5,7 @@ import { Faucet } from './faucet';
 test('a newcomer who got nothing because the chain failed gets it when asking again, and once', async () => {
   const send = vi.fn().mockRejectedValueOnce(new Error('no block'));
   const ledger = { holdings: () => [] };
-  const chain = { name: 'X', addressOf: (text: string) => text, gifts: [1], ledger, send };
+  const chain = { name: 'X', addressOf: (text: string) => text, coins: [{}], ledger, send };
   const faucet = new Faucet([chain as unknown as OperatorChain]);
   await expect(faucet.welcome('a')).rejects.toThrow('no block');
   await faucet.welcome('a');

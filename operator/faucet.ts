@@ -22,7 +22,7 @@ export class Faucet {
     for (const chain of this.chains) {
       const address = chain.addressOf(text);
       if (!address || (onlyToNewcomers && chain.ledger.holdings(address).length > 0)) continue;
-      for (const gift of chain.gifts) await chain.send(address, gift);
+      for (const { asset, gift: amount } of chain.coins) await chain.send(address, { asset, amount });
       given.push(chain.name);
     }
     return given;

@@ -54,8 +54,8 @@ const duration = (performance.now() - started) / 1000;
 if (!values.kill) operatorProcess.kill('SIGKILL');
 
 const operator = await startOperator({ port: 0, site: 'dist', data });
-const { ledger, gifts, receiptOf } = operator.chains.find(({ name }) => name === 'RAVELIN')!;
-const [{ asset, amount: gift }] = gifts;
+const { ledger, coins, receiptOf } = operator.chains.find(({ name }) => name === 'RAVELIN')!;
+const [{ asset, gift }] = coins;
 const answered = sent.filter(({ milliseconds }) => milliseconds !== undefined);
 const taken = sent.filter(({ signature }) => receiptOf(signature)?.isInBlock);
 const expected = new Map<string, bigint>();

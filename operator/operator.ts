@@ -75,10 +75,8 @@ export async function startOperator({
   ];
   const server = operatorServer(routes, () => everyone.switches, siteServer(site));
   server.on('upgrade', (request, socket, head) => {
-    // Without a listener, a connection that breaks off early would end the process.
-    socket.on('error', () => socket.destroy());
-    const peers = chains.find(({ name }) => request.url === `/operator/peers/${name}`)?.peers;
-    if (peers) peers.admit(request, socket, head).catch(() => socket.destroy());
+    const chain = chains.find(({ name }) => request.url === `/operator/peers/${name}`);
+    if (chain?.entrance) chain.entrance.admit(request, socket, head);
     else socket.destroy();
   });
   await once(server.listen(port, 'localhost'), 'listening');
@@ -107,7 +105,7 @@ export async function startOperator({
     async stop() {
       forging.forEach(clearInterval);
       clearInterval(paying);
-      for (const { peers } of chains) peers?.stop();
+      for (const { entrance } of chains) entrance?.close();
       server.close();
       server.closeAllConnections();
       await once(server, 'close');
@@ -148,8 +146,8 @@ function commonRoutes(chains: readonly OperatorChain[]): Route[] {
         const { chainName, address } = read(query, { chainName: filled, address: filled });
         const chain = chains.find(({ name }) => name === chainName);
         const owner = chain?.addressOf(address);
-        const amount = chain && owner ? chain.ledger.balance(owner, chain.gifts[0].asset) : 0n;
-        return { chainName, address, amount: String(amount), decimals: chain?.decimals };
+        const amount = chain && owner ? chain.ledger.balance(owner, chain.coins[0].asset) : 0n;
+        return { chainName, address, amount: String(amount), decimals: chain?.coins[0].decimals };
       }),
     ),
     get('/wallet/contractTokenInfo/getTokenInfo', { chainName: filled, contractAddress: filled }, (ask) => {

@@ -3,7 +3,7 @@ import { genesisIdentities, type InternalChain } from '#chains/vocabulary/genesi
 import { internalAccount } from './testing/test-client';
 import { TestOperator } from './testing/test-operator';
 
-const { ask } = new TestOperator();
+const operator = new TestOperator();
 
 interface Page<T> {
   readonly dataList: readonly T[];
@@ -16,7 +16,7 @@ test.each(Object.keys(genesisIdentities) as InternalChain[])(
     const { magic } = genesisIdentities[chain].dev;
     const { address } = await internalAccount(chain, 'collector');
     const post = async <T>(path: string, body: object) => {
-      const answer = await ask<T>(`/center/${path}`, body, { magic });
+      const answer = await operator.ask<T>(`/center/${path}`, body, { magic });
       expect(answer).toMatchObject({ success: true });
       return answer.result;
     };
@@ -27,6 +27,8 @@ test.each(Object.keys(genesisIdentities) as InternalChain[])(
     ]);
     expect(collections).toMatchObject({ dataList: [{ dpAmount: 3 }], hasMore: false });
     const [{ factoryId }] = collections.dataList;
+    // They are given once. In a later block, the same gift would be another transaction.
+    await operator.forge();
     const path = 'dpSet/address/collection/page';
     const page = await post<Page<{ entityId: string }>>(path, { ...wanted, factoryId, pageSize: 2 });
     expect(page).toMatchObject({ dataList: [{ type: 2, quantity: 3 }, {}], hasMore: true });

@@ -1,7 +1,7 @@
 import type { OrderFeeInfo } from '#chains/vocabulary/payment-types';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
 import type { Route } from '../routes';
-import type { ChainPeers } from './chain-peers';
+import type { Entrance } from '../node/network/websocket-connections';
 import type { EntityRegister } from './entities';
 
 /** The secret of the account on each chain that customers pay to. Like every coin here, its coins are worth nothing. */
@@ -14,11 +14,8 @@ export interface OperatorChain {
   readonly ledger: ChainLedger;
   /** Seconds from block to block. */
   readonly forgeInterval: number;
-  /** What the faucet gives to a new address, in smallest units; the main asset first. */
-  readonly gifts: readonly Gift[];
-  /** The coins that the payment services accept and pay out, the main asset first. */
+  /** The assets that the faucet gives, and that the payment services accept and pay out; the main one first. */
   readonly coins: readonly Coin[];
-  readonly decimals: number;
   readonly routes: readonly Route[];
   /** The form in which the ledger stores an address; nothing if the text is no address of this chain. */
   addressOf(text: string): string | undefined;
@@ -27,8 +24,8 @@ export interface OperatorChain {
 
   /** Only internal chains have entities. */
   readonly entities?: EntityRegister;
-  /** The other nodes; only internal chains have them. */
-  readonly peers?: ChainPeers;
+  /** Where other nodes come in; only internal chains have it. */
+  readonly entrance?: Entrance;
 
   /** The address of the account that takes customers' payments and pays them out. */
   readonly treasury: string;
@@ -65,9 +62,6 @@ export interface ChainLedger {
   total(asset: string): bigint;
   /** Makes the next block from all waiting transactions. */
   forge(time: number): void | Promise<void>;
-  /** Other stored data about the chain, by key. */
-  fact<T>(key: string): T | undefined;
-  setFact(key: string, value: object): void;
 }
 
 export interface Gift {
@@ -83,6 +77,8 @@ export interface Coin {
   readonly decimals: number;
   /** Empty for the main asset of an outside chain and for every asset of an internal one. */
   readonly contract: string;
+  /** What the faucet gives to a new address, in smallest units. */
+  readonly gift: bigint;
 }
 
 export interface SignedTransfer {

@@ -2,6 +2,7 @@ import { addressOf, createKeypair } from '#chain-core/model/accounts/account-key
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionClass, TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import type { TransactionJson } from '#chain-core/node';
+import { loadOnce } from '#toolkit/call-once';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
 import type { ChainNode } from '../node/chain-node';
 import type { PossessionKind, PossessionRow } from '../node/chain-state';
@@ -53,16 +54,15 @@ export function entityRegister(
   const issuer = addressOf(createKeypair(DEVELOPMENT_SECRET).publicKey, initials);
   const { exchangeTransactionCtrl: create } = node.bundle;
   const options = () => ({ fee: 'AUTO', applyBlockHeight: node.height });
-  let factory: Promise<unknown> | undefined;
 
   const isThere = (kind: PossessionKind, id: string) =>
     node.ahead(({ possessions }) => !!possessions.get(kind, magic, id));
 
-  const openFactory = async () => {
+  const openFactory = loadOnce(async () => {
     if (await isThere('EntityFactory', FACTORY.factoryId)) return;
     const own = { ...options(), recipientId: issuer };
     await broadcast(await create.createIssueEntityFactoryTransactionJSON(secrets, own, FACTORY));
-  };
+  });
 
   const findIssue = (issueId: string): Transaction | undefined => {
     const everywhere = { start: 1, end: node.height };
@@ -106,10 +106,7 @@ export function entityRegister(
         taxAssetPrealnum: '0',
       }));
       if (await isThere('Entity', entityStructList[0].entityId)) return;
-      await (factory ??= openFactory().catch((error: unknown) => {
-        factory = undefined;
-        throw error;
-      }));
+      await openFactory();
       const entities = {
         entityStructList,
         entityFactoryPossessor: issuer,

@@ -27,7 +27,6 @@ import {
   acceptPayment,
   coinsOf,
   commonPaths,
-  giftsOf,
   hasFailedInBlock,
   issuedOf,
   readTransferCall,
@@ -56,9 +55,7 @@ export class EvmChain implements OperatorChain {
   private readonly assets = outsideAssets[this.name];
   private readonly main = this.assets[0];
   readonly forgeInterval = this.profile.forgeInterval;
-  readonly gifts = giftsOf(this.assets);
   readonly coins = coinsOf(this.assets);
-  readonly decimals = this.main.decimals;
   readonly treasury = treasury.address;
   readonly addressOf = evmAddress;
   readonly ledger = new OutsideLedger<OutsideRecord>(this.name, this.store, development.address);
@@ -68,7 +65,7 @@ export class EvmChain implements OperatorChain {
     readonly name: 'ETH' | 'BSC',
     private readonly store: Store,
   ) {
-    this.ledger.begin(Date.now(), issuedOf(this.assets));
+    this.ledger.begin(Date.now(), issuedOf(this.coins));
   }
 
   private makeRoutes(): Route[] {

@@ -1,10 +1,15 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import type { TransactionJson } from '#chain-core/index';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { genesisIdentities } from '#chains/vocabulary/genesis-identities';
+import { startNode } from '../node/chain-node';
+import { NodeNetwork } from '../node/network/node-network';
+import { connectToPeer } from '../node/network/websocket-connections';
+import { Store } from '../store';
 import { internalAccount } from '../testing/test-client';
 import { TestOperator } from '../testing/test-operator';
+import { firstBlock } from './internal-network';
 
 const GIFT = 100_000_000_000n;
 const operator = new TestOperator();
@@ -193,4 +198,46 @@ describe.each([
     expect(await balanceOf(from)).toBe(GIFT - BigInt(offered.fee) + 50n);
     expect(operator.balance(name, to, 'ZUSK')).toBe(GIFT + 100n);
   });
+});
+
+test('another node joins the running chain, judges it for itself, and catches up after a stop', async () => {
+  const chain = operator.chain('RAVELIN');
+  const [sender, friend] = await Promise.all(
+    ['joined', 'friend'].map((name) => internalAccount(CHAIN_NAME.Ravelin, name)),
+  );
+  const [{ asset }] = chain.coins;
+  await chain.send(sender.address, { asset, amount: 10n ** 10n });
+  const pay = async (amount: string) => {
+    await chain.broadcast(await sender.transfer(friend.address, amount), Date.now());
+    await chain.ledger.forge(Date.now());
+  };
+
+  const store = new Store();
+  /** Starts the same node again: all that it keeps is in its store. */
+  const join = async () => {
+    const node = await startNode(await firstBlock(CHAIN_NAME.Ravelin, 'dev'), 'homeChain', store);
+    const network = new NodeNetwork(node);
+    await connectToPeer(`ws://localhost:${operator.port}/operator/peers/RAVELIN`, (endpoint) =>
+      network.add(endpoint, 'operator'),
+    );
+    const expectSame = () =>
+      vi.waitFor(() => {
+        expect(node.height).toBe(chain.ledger.lastBlock.height);
+        for (const { address } of [sender, friend])
+          expect(node.account(address).assets.get(asset)).toBe(chain.ledger.balance(address, asset));
+      }, 30_000);
+    return { network, expectSame };
+  };
+
+  await pay('5');
+  const first = await join();
+  await first.expectSame();
+  await pay('6');
+  await first.expectSame();
+  first.network.stop();
+  await pay('7');
+  await pay('8');
+  const second = await join();
+  await second.expectSame();
+  second.network.stop();
 });

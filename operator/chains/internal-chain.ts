@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { addressOf, createKeypair, isAddress } from '#chain-core/model/accounts/account-keys';
-import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import type { TransactionJson } from '#chain-core/node';
 import { chainTable } from '#chains/vocabulary/chain-table';
@@ -12,10 +11,11 @@ import {
 import { Exception } from '#toolkit/exceptions';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
 import { assetKey } from '../node/chain-state';
+import { NodeNetwork } from '../node/network/node-network';
+import { openEntrance } from '../node/network/websocket-connections';
 import { demand, Refusal } from '../routes';
 import type { Store } from '../store';
 import { TREASURY_SECRET, type Gift, type OperatorChain } from './chain';
-import { ChainPeers } from './chain-peers';
 import { entityRegister } from './entities';
 import { startNetwork, voteFor, ZUSK } from './internal-network';
 import { internalRoutes } from './internal-routes';
@@ -37,12 +37,11 @@ export async function larkspireChain(
   const { core, bundle, config, blocks, pool } = node;
   const { magic, assetType: mainAsset, initials, beginEpochTime } = config;
   const bank = addressOf(createKeypair(DEVELOPMENT_SECRET).publicKey, initials);
-  const peers = new ChainPeers(node);
-  const onBlock = (block: BlockModel) => peers.tellOf(block);
-  const ledger = new NodeLedger(`${name} ${network}`, bank, node, forgers, store, onBlock, () =>
-    voteFor(forgers, node).catch((error: unknown) => console.error(`No votes on ${name}`, error)),
-  );
-  const key = (assetType: string) => assetKey(magic, assetType);
+  const peers = new NodeNetwork(node);
+  const ledger = new NodeLedger(bank, node, async (transactions) => {
+    await voteFor(forgers, node).catch((error: unknown) => console.error(`No votes on ${name}`, error));
+    peers.tellOf(await node.forge(forgers, { transactions }));
+  });
 
   const read = async (json: TransactionJson) => {
     const type = core.transaction.getTransactionFactoryFromType(String(json.type));
@@ -75,9 +74,13 @@ export async function larkspireChain(
     name,
     ledger,
     forgeInterval,
-    gifts: [mainAsset, ZUSK].map((asset) => ({ asset: key(asset), amount: 1000n * COIN })),
-    coins: [mainAsset, ZUSK].map((symbol) => ({ symbol, asset: key(symbol), decimals: 8, contract: '' })),
-    decimals: 8,
+    coins: [mainAsset, ZUSK].map((symbol) => ({
+      symbol,
+      asset: assetKey(magic, symbol),
+      decimals: 8,
+      contract: '',
+      gift: 1000n * COIN,
+    })),
     routes: internalRoutes(`/wallet/${serverWord}`, node, ledger, broadcast, 1000 * forgeInterval),
     addressOf: (text) => (isAddress(text, initials) ? text : undefined),
     async send(recipientId, gift) {
@@ -85,7 +88,7 @@ export async function larkspireChain(
     },
 
     entities: entityRegister(node, broadcast),
-    peers,
+    entrance: openEntrance((endpoint, address) => peers.add(endpoint, address)),
 
     treasury: addressOf(createKeypair(TREASURY_SECRET).publicKey, initials),
     async signPayout(recipientId, gift, memo) {

@@ -22,7 +22,11 @@ it.each(chains)(
       await expect(startNetwork(chain, network, store)).rejects.toThrow('killed');
       vi.setSystemTime(Date.now() + 1000);
       const { ledger } = await larkspireChain(chain, network, store);
-      while (ledger.lastBlock.height < 8) await ledger.forge(0);
+      while (ledger.lastBlock.height < 8) {
+        await ledger.forge(0);
+        // The votes are in the block before which they were sent.
+        expect(ledger.isIdle).toBe(true);
+      }
       const { node, forgers } = await startNetwork(chain, network, store);
       const { blocks, config, host } = node;
       expect(config.magic).toBe(genesisIdentities[chain][network].magic);

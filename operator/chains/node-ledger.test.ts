@@ -2,11 +2,13 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createKeypair } from '#chain-core/model/accounts/account-keys';
 import { DEVELOPMENT_SECRET } from '../../tools/genesis/settings';
-import { startNode } from '../node/chain-node';
+import { startNode, type ChainNode } from '../node/chain-node';
 import { firstBlockOf, fundedChain } from '../node/testing/funded-chain';
-import { Store } from '../store';
 import { forgersOf } from './internal-network';
 import { NodeLedger } from './node-ledger';
+
+const ledgerOf = (node: ChainNode) =>
+  new NodeLedger('', node, (transactions) => node.forge(forgersOf(node), { transactions }));
 
 test('a chain goes on when others are elected, or a forger has a pay secret, and other nodes take its blocks', async () => {
   const forger = `${DEVELOPMENT_SECRET} 1`;
@@ -15,7 +17,7 @@ test('a chain goes on when others are elected, or a forger has a pay secret, and
   const { address } = chain.accounts.alice;
   const other = await startNode(await firstBlockOf('general'), 'general');
   await other.replay(node.blocks.last);
-  const ledger = new NodeLedger('chain', '', node, forgersOf(node), new Store(), () => undefined);
+  const ledger = ledgerOf(node);
   const pass = async (...args: Parameters<typeof chain.create>) => {
     await node.accept(await chain.create(...args));
     await ledger.forge();
@@ -39,7 +41,7 @@ test('whoever asks for a fresh block leaves no payment behind, whatever the cloc
   onTestFinished(() => void vi.useRealTimers());
   const chain = await fundedChain('homeChain');
   const { node, accounts } = chain;
-  const ledger = new NodeLedger('chain', '', node, forgersOf(node), new Store(), () => undefined);
+  const ledger = ledgerOf(node);
   const minute = 60_000;
   await ledger.refresh(minute);
   expect(node.height).toBe(2);

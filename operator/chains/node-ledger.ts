@@ -1,7 +1,5 @@
-import type { BlockModel } from '#chain-core/model/blocks/block-models';
-import type { Forgers } from '../node/block-loop';
+import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { ChainNode } from '../node/chain-node';
-import type { Store } from '../store';
 import type { Block, ChainLedger } from './chain';
 
 /**
@@ -14,15 +12,10 @@ export class NodeLedger implements ChainLedger {
   private refreshing?: Promise<void>;
 
   constructor(
-    /** The key under which the chain's own data is stored. */
-    private readonly name: string,
     readonly bank: string,
     private readonly node: ChainNode,
-    private readonly forgers: Forgers,
-    private readonly store: Store,
-    private readonly onBlock: (block: BlockModel) => void,
-    /** Adds the operator's own transactions, such as votes, just before each block. */
-    private readonly prepareBlock = async (): Promise<void> => undefined,
+    /** What waits is read only while the block is made: the operator's own votes come just before. */
+    private readonly makeBlock: (waiting: Iterable<Transaction>) => Promise<unknown>,
   ) {}
 
   /**
@@ -72,8 +65,7 @@ export class NodeLedger implements ChainLedger {
   }
 
   async forge(): Promise<void> {
-    await this.prepareBlock();
-    this.onBlock(await this.node.forge(this.forgers, { transactions: this.waiting() }));
+    await this.makeBlock(this.waiting());
   }
 
   /**
@@ -89,15 +81,5 @@ export class NodeLedger implements ChainLedger {
   private *waiting() {
     for (const transaction of this.node.pool.values())
       if (!this.heldBack.has(transaction.senderId)) yield transaction;
-  }
-
-  // Facts
-
-  fact<T>(key: string): T | undefined {
-    return this.store.fact(this.name, key);
-  }
-
-  setFact(key: string, value: object): void {
-    this.store.setFact(this.name, key, value);
   }
 }

@@ -150,18 +150,17 @@ export function readTransferCall(data: string): [recipient: string, amount: bigi
   return [recipient, amount];
 }
 
-/** The supply of each asset: a million times the faucet's gift. */
-export function issuedOf(assets: readonly OutsideAsset[]): Gift[] {
-  return giftsOf(assets).map(({ asset, amount }) => ({ asset, amount: amount * 1_000_000n }));
-}
-
-export function giftsOf(assets: readonly OutsideAsset[]): Gift[] {
-  return assets.map(({ symbol, gift, decimals }) => ({
+export function coinsOf(assets: readonly OutsideAsset[]): Coin[] {
+  return assets.map(({ symbol, decimals, contract, gift }) => ({
+    symbol,
     asset: symbol,
-    amount: BigInt(gift) * 10n ** BigInt(decimals),
+    decimals,
+    contract,
+    gift: BigInt(gift) * 10n ** BigInt(decimals),
   }));
 }
 
-export function coinsOf(assets: readonly OutsideAsset[]): Coin[] {
-  return assets.map(({ symbol, decimals, contract }) => ({ symbol, asset: symbol, decimals, contract }));
+/** The supply of each asset: a million times the faucet's gift. */
+export function issuedOf(coins: readonly Coin[]): Gift[] {
+  return coins.map(({ asset, gift }) => ({ asset, amount: gift * 1_000_000n }));
 }

@@ -29,7 +29,6 @@ import {
   acceptPayment,
   coinsOf,
   commonPaths,
-  giftsOf,
   hasFailedInBlock,
   issuedOf,
   type OutsideRecord,
@@ -67,9 +66,7 @@ const signed = { txID: filled, raw_data: record, raw_data_hex: filled, signature
 export class TronChain implements OperatorChain {
   readonly name = 'TRON';
   readonly forgeInterval = 3;
-  readonly gifts = giftsOf(assets);
   readonly coins = coinsOf(assets);
-  readonly decimals = TRX.decimals;
   readonly treasury = fromEvm(treasuryKey.address);
   readonly addressOf = tronAddress;
   readonly ledger = new OutsideLedger<OutsideRecord>('TRON', this.store, development);
@@ -141,7 +138,7 @@ export class TronChain implements OperatorChain {
   ];
 
   constructor(private readonly store: Store) {
-    this.ledger.begin(Date.now(), issuedOf(assets));
+    this.ledger.begin(Date.now(), issuedOf(this.coins));
   }
 
   private history(path: string): Route {

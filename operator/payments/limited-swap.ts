@@ -16,7 +16,7 @@ import { ratioText, tellPrices, toldPrice, type SwapAgreement, type SwapDesk } f
 import { isStageOpen, swapDay, swapTimeInfos } from './swap-stages';
 
 const HOME = { chainName: 'RAVELIN', assetType: 'RVLN' };
-const DOLLAR = { symbol: 'ZUSK', asset: '', decimals: 8, contract: '' };
+const DOLLAR = { decimals: 8 };
 const ONE = toFraction(1n);
 const WEEK = 7 * 86_400_000;
 

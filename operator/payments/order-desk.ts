@@ -148,8 +148,10 @@ export function ownerKey(chainName: string, address: string): string {
   return `${chainName} ${address}`;
 }
 
+type Scale = Pick<Coin, 'decimals'>;
+
 /** Converts an amount into another coin's smallest units, at a rate between whole coins. */
-export function convert(amount: bigint, from: Coin, rate: FractionLike, to: Coin): bigint {
+export function convert(amount: bigint, from: Scale, rate: FractionLike, to: Scale): bigint {
   return (
     multiplyByFraction(amount * 10n ** BigInt(to.decimals), rate, 'floor') / 10n ** BigInt(from.decimals)
   );

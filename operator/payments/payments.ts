@@ -56,9 +56,9 @@ export async function openPayments(
  * Checks each asset, because an earlier start may have ended between two.
  */
 async function fillTreasury(chain: OperatorChain): Promise<void> {
-  for (const { asset, amount } of chain.gifts) {
+  for (const { asset, gift } of chain.coins) {
     if (chain.ledger.balance(chain.treasury, asset) > 0n) continue;
-    const [wanted, quarter] = [amount * 100_000n, chain.ledger.total(asset) / 4n];
+    const [wanted, quarter] = [gift * 100_000n, chain.ledger.total(asset) / 4n];
     await chain.send(chain.treasury, { asset, amount: wanted < quarter ? wanted : quarter });
   }
 }

@@ -10,14 +10,13 @@ import { DEVELOPMENT_SECRET } from '../../../tools/genesis/settings';
 import { startNode } from '../chain-node';
 import { firstBlockOf, fundedChain, FundedChain } from '../testing/funded-chain';
 import { keepBlob, saveBlob } from '../testing/kept-blob';
+import { listenForPeers } from '../testing/open-port';
 import { NodeNetwork } from './node-network';
-import { connectToPeer, listenForPeers, type Listener } from './websocket-connections';
+import { connectToPeer } from './websocket-connections';
 
 const networks: NodeNetwork[] = [];
-let listener: Listener | undefined;
-afterEach(async () => {
+afterEach(() => {
   for (const network of networks.splice(0)) network.stop();
-  await listener?.close();
 });
 
 const genesis = await firstBlockOf('homeChain');
@@ -31,8 +30,7 @@ const coin = 10n ** 8n;
 it('exchanges transactions, blocks and a blob of 3 MiB, and is rid of a peer that forges answers', async () => {
   const [first, second] = [await startNetwork(), await startNetwork()];
   const chain = new FundedChain(first.node, ['alice']);
-  listener = await listenForPeers(0, (endpoint, address) => first.add(endpoint, address));
-  const url = `ws://127.0.0.1:${listener.port}`;
+  const url = await listenForPeers((endpoint, address) => first.add(endpoint, address));
   await connectToPeer(url, (endpoint) => second.add(endpoint, 'first'));
 
   let forger!: ChainChannelEndpoint;
@@ -142,9 +140,9 @@ it('asks a busy peer again for the last block of which it has heard', async () =
 it('searches once for a peer that asks a hundred times at once', async () => {
   const network = await startNetwork();
   const search = vi.spyOn(network.node.blocks, 'search');
-  listener = await listenForPeers(0, (endpoint, address) => network.add(endpoint, address));
+  const url = await listenForPeers((endpoint, address) => network.add(endpoint, address));
   let peer!: ChainChannelEndpoint;
-  await connectToPeer(`ws://127.0.0.1:${listener.port}`, (endpoint) => (peer = endpoint));
+  await connectToPeer(url, (endpoint) => (peer = endpoint));
   const heard = vi.fn();
   peer.onMessage((bytes) => {
     if (ChainChannelMessage.decode(bytes).cmd === ChannelCommand.QUERY_TRANSACTION_RETURN) heard();

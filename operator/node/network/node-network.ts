@@ -149,14 +149,9 @@ export class NodeNetwork {
 
   // Transactions
 
-  /** Adds a transaction to the waiting ones and sends it to the peers. Fails when the chain refuses it. */
+  /** Adds a transaction to the waiting ones and sends it to the peers. Fails only when the chain refuses it. */
   async send(transaction: Transaction): Promise<void> {
     await this.node.accept(transaction);
-    await this.group.fastBroadcastTransaction(transaction);
-  }
-
-  /** Sends a transaction that the node has already accepted to the peers. */
-  passOn(transaction: Transaction): void {
     this.group.fastBroadcastTransaction(transaction).catch((error: unknown) => log('%o', error));
   }
 

@@ -9,8 +9,8 @@ import type { ChainChannelEndpoint } from '#chain-core/node';
 import { startNode } from '../chain-node';
 import { firstBlockOf, FundedChain } from '../testing/funded-chain';
 import { Lots } from '../testing/lots';
+import { listenForPeers } from '../testing/open-port';
 import { NodeNetwork } from './node-network';
-import { listenForPeers } from './websocket-connections';
 
 /** Set them for a longer run with other messages: FUZZ_SECONDS=300 FUZZ_SEED=2. */
 const { FUZZ_SECONDS, FUZZ_SEED } = process.env;
@@ -135,19 +135,18 @@ it(
 );
 
 it('ends a connection whose message is too large', async () => {
-  const listener = await listenForPeers(0, (endpoint) => network.add(endpoint));
-  const socket = new WebSocket(`ws://127.0.0.1:${listener.port}`);
+  const url = await listenForPeers((endpoint) => network.add(endpoint));
+  const socket = new WebSocket(url);
   socket.on('error', () => undefined);
   await once(socket, 'open');
   socket.send(new Uint8Array(64 * 1024 * 1024 + 1));
   await once(socket, 'close');
-  await listener.close();
 });
 
 it('leaves places for others when one machine wants them all', async () => {
-  const listener = await listenForPeers(0, (endpoint) => network.add(endpoint));
+  const url = await listenForPeers((endpoint) => network.add(endpoint));
   const knock = async () => {
-    const socket = new WebSocket(`ws://127.0.0.1:${listener.port}`);
+    const socket = new WebSocket(url);
     await once(socket, 'open');
     return socket;
   };
@@ -155,19 +154,17 @@ it('leaves places for others when one machine wants them all', async () => {
   await expect(knock()).rejects.toThrow('503');
   guests[0].close();
   await vi.waitFor(knock);
-  await listener.close();
 });
 
 it('is rid at once of a peer that does not hear its farewell', async () => {
   const close = vi.fn();
-  const listener = await listenForPeers(0, (endpoint) => {
+  const url = await listenForPeers((endpoint) => {
     endpoint.onClose(close);
     endpoint.onMessage(() => endpoint.close('enough'));
   });
-  const socket = new WebSocket(`ws://127.0.0.1:${listener.port}`);
+  const socket = new WebSocket(url);
   await once(socket, 'open');
   socket.pause();
   socket.send('something');
   await vi.waitFor(() => expect(close).toHaveBeenCalled(), 10_000);
-  await listener.close();
 });

@@ -4,7 +4,8 @@ import { Socket, type AddressInfo } from 'node:net';
 import { expect, it, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import type { ChainChannelEndpoint } from '#chain-core/node';
-import { connectToPeer, listenForPeers, openEntrance } from './websocket-connections';
+import { listenForPeers } from '../testing/open-port';
+import { connectToPeer, openEntrance } from './websocket-connections';
 
 it('takes all addresses that one machine may choose with IPv6 for one', async () => {
   const entrance = openEntrance(() => undefined);
@@ -31,12 +32,12 @@ it('takes all addresses that one machine may choose with IPv6 for one', async ()
 it('does not keep everything for many who read nothing', async () => {
   const endpoints: ChainChannelEndpoint[] = [];
   const closed: number[] = [];
-  const listener = await listenForPeers(0, (endpoint) => {
+  const url = await listenForPeers((endpoint) => {
     const place = endpoints.push(endpoint) - 1;
     endpoint.onClose(() => closed.push(place));
   });
   for (let i = 0; i < 10; i++) {
-    const socket = new WebSocket(`ws://127.0.0.1:${listener.port}`);
+    const socket = new WebSocket(url);
     await once(socket, 'open');
     socket.pause();
   }
@@ -46,16 +47,14 @@ it('does not keep everything for many who read nothing', async () => {
   await vi.waitFor(() => expect(closed.length).toBeGreaterThan(0));
   expect(closed.length).toBeLessThan(5);
   expect(closed).not.toContain(0);
-  await listener.close();
 });
 
 it('has the system notice on both sides that the other machine is gone', async () => {
   const keepAlive = vi.spyOn(Socket.prototype, 'setKeepAlive');
-  const listener = await listenForPeers(0, () => undefined);
-  await connectToPeer(`ws://127.0.0.1:${listener.port}`, () => undefined);
+  const url = await listenForPeers(() => undefined);
+  await connectToPeer(url, () => undefined);
   expect(keepAlive.mock.calls).toEqual([
     [true, 30_000],
     [true, 30_000],
   ]);
-  await listener.close();
 });

@@ -1,8 +1,8 @@
 import { once } from 'node:events';
 import type { IncomingMessage } from 'node:http';
-import { isIPv6, type AddressInfo } from 'node:net';
+import { isIPv6 } from 'node:net';
 import type { Duplex } from 'node:stream';
-import { WebSocket, WebSocketServer, type ServerOptions } from 'ws';
+import { WebSocket, WebSocketServer } from 'ws';
 import type { ChainChannelEndpoint } from '#chain-core/node';
 
 /** Bytes of the largest message: a hundred transactions of the largest size, and some room. */
@@ -33,63 +33,37 @@ const SILENCE = 30_000;
 
 export type OnConnection = (endpoint: ChainChannelEndpoint, address: string) => void;
 
-export interface Listener {
-  readonly port: number;
-  close(): Promise<void>;
-}
-
-/** Listens for peers. With port 0, the system chooses a free one. */
-export async function listenForPeers(port: number, onConnection: OnConnection): Promise<Listener> {
-  const server = serverFor(onConnection, { port });
-  await once(server, 'listening');
-  return {
-    port: (server.address() as AddressInfo).port,
-    async close() {
-      for (const socket of server.clients) socket.terminate();
-      server.close();
-      await once(server, 'close');
-    },
-  };
-}
-
-/** A way for another server, which also serves other things, to let peers in. */
+/** Lets peers in at a server that may also serve other things. */
 export interface Entrance {
   /** Takes over a request that asks for a WebSocket. */
   admit(request: IncomingMessage, socket: Duplex, head: Buffer): void;
   close(): void;
 }
 
+/** Connections beyond the limits are refused before they can send anything. */
 export function openEntrance(onConnection: OnConnection): Entrance {
-  const server = serverFor(onConnection, { noServer: true });
-  return {
-    admit: (request, socket, head) =>
-      server.handleUpgrade(request, socket, head, (connection) =>
-        server.emit('connection', connection, request),
-      ),
-    close() {
-      for (const socket of server.clients) socket.terminate();
-    },
-  };
-}
-
-/** A server that refuses connections beyond the limits before they can send anything. */
-function serverFor(onConnection: OnConnection, place: ServerOptions): WebSocketServer {
   const machines = new Map<WebSocket, string>();
   const server = new WebSocketServer({
     ...options,
-    ...place,
+    noServer: true,
     verifyClient({ req }, decide) {
       const machine = machineOf(req.socket.remoteAddress);
       const ofSame = [...machines.values()].filter((other) => other === machine);
       decide(machines.size < MOST_PEERS && ofSame.length < MOST_OF_ONE_MACHINE, 503, 'Too many peers');
     },
   });
-  return server.on('connection', (socket, { socket: line }) => {
-    const { remoteAddress, remotePort } = line.setKeepAlive(true, SILENCE);
-    machines.set(socket, machineOf(remoteAddress));
-    socket.once('close', () => machines.delete(socket));
-    onConnection(endpointOf(socket), `${remoteAddress}:${remotePort}`);
-  });
+  return {
+    admit: (request, line, head) =>
+      server.handleUpgrade(request, line, head, (socket) => {
+        const { remoteAddress, remotePort } = request.socket.setKeepAlive(true, SILENCE);
+        machines.set(socket, machineOf(remoteAddress));
+        socket.once('close', () => machines.delete(socket));
+        onConnection(endpointOf(socket), `${remoteAddress}:${remotePort}`);
+      }),
+    close() {
+      for (const socket of server.clients) socket.terminate();
+    },
+  };
 }
 
 /**
