@@ -40,9 +40,8 @@ export class Devices {
    * later.
    */
   of({ token, now }: Ask): Device {
-    const found = token && this.store.fact<{ device?: Device; expires: number }>('token', token);
-    // Older tokens name only their device, not its addresses: the wallet has to ask for a new one.
-    if (!found || !found.device || found.expires <= now) throw refusal('INVALID_AUTH');
+    const found = token && this.store.fact<{ device: Device; expires: number }>('token', token);
+    if (!found || found.expires <= now) throw refusal('INVALID_AUTH');
     return found.device;
   }
 

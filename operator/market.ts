@@ -45,6 +45,8 @@ const HOUR = 3_600_000;
 
 /** Coins for one dollar, as a fraction: the wallet reads prices the other way round. */
 export type Price = ExactFraction;
+/** The prices of coins, by their names, as they are told and stored. */
+export type Prices = Readonly<Record<string, { readonly numerator: string; readonly denominator: string }>>;
 
 /** Trading pools, each of one coin and ZUSK. Prices follow from the amounts in the pools, so each swap changes them. */
 export class Market {
@@ -65,10 +67,8 @@ export class Market {
     return toFraction(coins, dollars);
   }
 
-  get prices(): Record<string, { numerator: string; denominator: string }> {
-    return Object.fromEntries(
-      this.coins.map((coin) => [coin, toFractionTexts(reduceFraction(this.price(coin)))]),
-    );
+  prices(coins: readonly string[]): Prices {
+    return Object.fromEntries(coins.map((coin) => [coin, toFractionTexts(reduceFraction(this.price(coin)))]));
   }
 
   get pools(): (LiquidityPool & { poolId: string })[] {
@@ -183,7 +183,7 @@ function idOf(coin: string, chain: string): string {
 
 export function marketRoutes(market: Market): Route[] {
   return [
-    get('/payment/swap/marketPrice', {}, () => market.prices),
+    get('/payment/swap/marketPrice', {}, () => market.prices(market.coins)),
     get('/vorelswap/liquidity/pool/list', {}, () => market.pools),
     post(
       '/vorelswap/liquidity/pool/priceList',

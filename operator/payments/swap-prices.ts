@@ -1,6 +1,6 @@
-import { reduceFraction, toFixedText, toFraction, toFractionTexts, trimZeros } from '#toolkit/exact-numbers';
+import { toFixedText, toFraction, trimZeros } from '#toolkit/exact-numbers';
 import type { Device } from '../devices';
-import type { Market, Price } from '../market';
+import type { Market, Price, Prices } from '../market';
 import type { Counters } from './counters';
 import type { Agreement, OrderDesk } from './order-desk';
 import type { Quotes } from './quotes';
@@ -20,7 +20,6 @@ export interface SwapTarget {
 
 export type SwapAgreement = (target: SwapTarget, now: number) => Agreement;
 
-type Prices = Readonly<Record<string, { numerator: string; denominator: string }>>;
 type Kind = 'limited' | 'normal';
 
 /** Answers with the current prices, in coins for a dollar, and remembers them for the device's next swap. */
@@ -30,9 +29,7 @@ export function tellPrices(
   kind: Kind,
   coins: readonly string[],
 ): Prices {
-  const prices = Object.fromEntries(
-    coins.map((coin) => [coin, toFractionTexts(reduceFraction(market.price(coin)))]),
-  );
+  const prices = market.prices(coins);
   quotes.tell(device, kind, prices);
   return prices;
 }
