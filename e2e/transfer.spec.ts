@@ -253,9 +253,9 @@ test('whoever may have too little TRX for a token is asked, and told when it was
   await switchWallet(page, 'TRX');
   await expect(page.getByTestId('assets')).toContainText('USDT');
   const own = await copyAddress(page);
-  for (const [asset, amount, end] of [
-    ['TRX', '9987.9', 'Successful'], // and 1.1 for the new account: 11 are left
-    ['USDT', '4', 'Fail'],
+  for (const [asset, amount, end, fee] of [
+    ['TRX', '9987.9', 'Successful', '1.100000 TRX'], // for the new account: 11 are left
+    ['USDT', '4', 'Fail', '11.000000 TRX'],
   ] as const) {
     await holdBack(page, 'hold', own);
     await home(page).getByRole('button', { name: 'Transfer' }).click();
@@ -275,7 +275,9 @@ test('whoever may have too little TRX for a token is asked, and told when it was
     await expect(details.getByRole('heading', { name: 'Pending' })).toBeVisible();
     await holdBack(page, 'release', own);
     await expect(details.getByRole('heading', { name: end })).toBeVisible();
+    await expect(details).toContainText(fee);
     await details.locator('header button').first().click();
+    if (asset === 'USDT') await expect(entry(page, '- 4 USDT')).toContainText('Failed');
     await history(page).locator('header button').first().click();
   }
 });

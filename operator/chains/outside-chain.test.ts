@@ -142,6 +142,8 @@ describe.each([
       const { result: waiting } = await ask(`${path}/trans/pending`, { address, assetSymbol: asset.symbol });
       expect(waiting).toMatchObject([{ txHash: hash, to, value: '7' }]);
       await forge();
+      const { result: left } = await ask(`${path}/trans/pending`, { address, assetSymbol: asset.symbol });
+      expect(left).toMatchObject(arrived ? [] : [{ state: 201, txHash: hash, to, value: '7' }]);
       expect(operator.balance(chain, to, asset.symbol) - had).toBe(arrived);
       const spent = gasUsed * 10n ** 10n + (asset === main ? arrived : 0n);
       expect(gift - (await balanceOf(address))).toBe(spent);
@@ -257,9 +259,11 @@ describe('TRON', () => {
       };
       const { txid: txID } = (await pay()).result;
       const waiting = { address: sender.address, assetSymbol: 'USDT' };
-      expect((await ask('/wallet/tron/trans/pending', waiting)).result).toMatchObject([{ to, value: '7' }]);
+      const pending = async () => (await ask('/wallet/tron/trans/pending', waiting)).result;
+      expect(await pending()).toMatchObject([{ state: 2, to, value: '7' }]);
       await forge();
 
+      expect(await pending()).toMatchObject(arrived ? [] : [{ state: 201, to, value: '7' }]);
       expect(operator.balance('TRON', to, 'USDT') - had).toBe(arrived);
       expect(operator.balance('TRON', sender.address, 'USDT')).toBe(10n - arrived);
       expect(await balanceOf(sender.address)).toBe(trx - cost);

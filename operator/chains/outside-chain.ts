@@ -1,4 +1,5 @@
 import { Interface } from 'ethers';
+import { ExternalTransStateID } from '#chains/vocabulary/payment-types';
 import type { OutsideLedger, StoredEntry } from './outside-ledger';
 import { outsideAssets, type OutsideAsset, type OutsideChainName } from './outside-assets';
 import { attempt, filled, get, listOf, paged, post, text, whole, type Route } from '../routes';
@@ -15,9 +16,11 @@ export interface OutsideRecord {
   readonly extra: object;
   /** The fields that the chain's own API adds to a line of the history. */
   readonly details: object;
-  /** What its sender is told until it is in a block, where that has something else. */
+  /** What its sender is told before it is in a block, and once it has failed there, if the block has something else. */
   readonly awaited?: { readonly to: string; readonly value: string; readonly assetSymbol: string };
 }
+
+const { WAIT_ON_CHAIN, ON_CHAIN_FAIL } = ExternalTransStateID;
 
 type Address = (value: unknown) => string | undefined;
 
@@ -45,19 +48,18 @@ export function commonPaths(
     ),
 
     post(`${prefix}/trans/pending`, { address, 'assetSymbol?': text }, (ask) =>
-      ledger
-        .pending(ask.address)
-        .map(({ id, sender, recipient, asset, accepted, record: { value, fee, extra, awaited } }) => ({
-          state: 2,
+      [...ledger.pending(ask.address), ...ledger.failed(ask.address)]
+        .map(({ id, sender, recipient, asset, accepted, height, record }) => ({
+          state: height === null ? WAIT_ON_CHAIN : ON_CHAIN_FAIL,
           txHash: id,
           from: sender,
           to: recipient,
-          value,
-          fee,
+          value: record.value,
+          fee: record.fee,
           assetSymbol: asset,
           createdTime: new Date(accepted).toISOString(),
-          extra,
-          ...awaited,
+          extra: record.extra,
+          ...record.awaited,
         }))
         .filter(({ assetSymbol }) => !ask.assetSymbol || assetSymbol === ask.assetSymbol),
     ),

@@ -193,6 +193,13 @@ export class OutsideLedger<R extends object = object> implements ChainLedger {
     return this.store.all(sql, this.chain, sender).map((row) => stored<R>(row));
   }
 
+  /** Transactions of the address that failed in their blocks, the latest first. */
+  failed(sender: string): StoredEntry<R>[] {
+    const sql = `SELECT * FROM entry WHERE chain = ? AND sender = ? AND height IS NOT NULL
+      AND record ->> '$.hasFailed' ORDER BY n DESC`;
+    return this.store.all(sql, this.chain, sender).map((row) => stored(row));
+  }
+
   /** Other stored data about the chain, under a key such as "account" and an address. */
   fact<T>(key: string): T | undefined {
     return this.store.fact(this.chain, key);

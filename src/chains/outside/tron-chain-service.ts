@@ -314,8 +314,6 @@ export interface TronReceipt {
     readonly energy_fee?: number;
     readonly energy_usage_total?: number;
     readonly net_usage?: number;
-    /** What came of the call of a contract, such as "OUT_OF_ENERGY". */
-    readonly result?: string;
   };
 }
 
@@ -334,6 +332,6 @@ export interface TronHistoryEntry {
   readonly net_usage?: number;
   readonly energy_fee?: number;
   readonly energy_usage?: number;
-  /** As the receipt's `result`. */
+  /** What came of the call of a contract, such as "OUT_OF_ENERGY". */
   readonly ret?: readonly { readonly contractRet?: string }[];
 }

@@ -119,10 +119,7 @@ export class HomeTokenTransactionDetailsPage extends PageBase {
     return rows.filter((row) => row !== false && row.text !== '') as DetailRow[];
   }
 
-  /**
-   * Loads what only the receipt of a token's transfer on Tron says, once that is in a block: its fee, and whether it has
-   * failed there. No history of the token has one that failed.
-   */
+  /** Loads the fee of a token's transfer on Tron, which is only in the receipt, once the transfer is in a block. */
   @PageBase.OnReady()
   protected async getTronContractTrsFee(): Promise<void> {
     if (this.chain !== CHAIN_NAME.Tron || this.trs.type === 1) return;
@@ -130,14 +127,7 @@ export class HomeTokenTransactionDetailsPage extends PageBase {
       const tron = this.chains.getChainInfo(CHAIN_NAME.Tron);
       const receipt = (await tron.service.getTransactionByTxId(this.trs.signature))?.receipt;
       if (!receipt) return;
-      const {
-        energy_fee: fee,
-        energy_usage_total: energy,
-        net_usage: bandwidth,
-        result = 'SUCCESS',
-      } = receipt;
-      if (result !== 'SUCCESS') this.status = TRANS_STATUS.FAILED;
-      else if (this.trs.type !== 2) return;
+      const { energy_fee: fee, energy_usage_total: energy, net_usage: bandwidth } = receipt;
       this.rows = this.describe(tronFeeOf({ fee, bandwidth, energy }, tron));
     } catch (error) {
       this.console.warn(error);
