@@ -16,6 +16,7 @@ it.each(chains)(
   'starts %s on each of its networks, goes on where it stopped, and leaves the say to nobody else',
   async (chain) => {
     onTestFinished(() => void vi.useRealTimers());
+    const complain = vi.spyOn(console, 'error');
     for (const network of networks) {
       const store = new Store();
       vi.spyOn(ChainNode.prototype, 'forge').mockRejectedValueOnce(new Error('killed'));
@@ -23,10 +24,12 @@ it.each(chains)(
       vi.setSystemTime(Date.now() + 1000);
       const { ledger } = await larkspireChain(chain, network, store);
       while (ledger.lastBlock.height < 8) {
-        await ledger.forge(0);
+        // The operator's clock and a wallet may ask at once.
+        await Promise.all([ledger.forge(0), ledger.forge(0)]);
         // The votes are in the block before which they were sent.
         expect(ledger.isIdle).toBe(true);
       }
+      expect(complain).not.toHaveBeenCalled();
       const { node, forgers } = await startNetwork(chain, network, store);
       const { blocks, config, host } = node;
       expect(config.magic).toBe(genesisIdentities[chain][network].magic);

@@ -9,12 +9,12 @@ import type { Block, ChainLedger } from './chain';
 export class NodeLedger implements ChainLedger {
   /** Addresses whose transactions wait until the operator's page releases them. */
   readonly heldBack = new Set<string>();
-  private refreshing?: Promise<void>;
+  private forging?: Promise<unknown>;
 
   constructor(
     readonly bank: string,
     private readonly node: ChainNode,
-    /** What waits is read only while the block is made: the operator's own votes come just before. */
+    /** Makes a block. It reads what waits after it has voted, or the votes would miss their block. */
     private readonly makeBlock: (waiting: Iterable<Transaction>) => Promise<unknown>,
   ) {}
 
@@ -64,8 +64,9 @@ export class NodeLedger implements ChainLedger {
     return this.waiting().next().done === true;
   }
 
+  /** Whoever asks while a block is being made gets that one: votes for two would be more than there are. */
   async forge(): Promise<void> {
-    await this.makeBlock(this.waiting());
+    await (this.forging ??= this.makeBlock(this.waiting()).finally(() => (this.forging = undefined)));
   }
 
   /**
@@ -75,7 +76,7 @@ export class NodeLedger implements ChainLedger {
   async refresh(longest: number): Promise<void> {
     const age = Date.now() - this.lastBlock.time;
     if (age >= 0 && age < longest) return;
-    await (this.refreshing ??= this.forge().finally(() => (this.refreshing = undefined)));
+    await this.forge();
   }
 
   private *waiting() {
