@@ -16,7 +16,7 @@ export interface OutsideRecord {
   readonly extra: object;
   /** The fields that the chain's own API adds to a line of the history. */
   readonly details: object;
-  /** What its sender is told before it is in a block, and once it has failed there, if the block has something else. */
+  /** What its sender is told of it, where its block has something else. */
   readonly awaited?: { readonly to: string; readonly value: string; readonly assetSymbol: string };
 }
 
