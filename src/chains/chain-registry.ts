@@ -183,7 +183,7 @@ export abstract class ChainRegistry {
   /** The chains in the order in which pages list them. */
   supportChainList(onlyInternal = false): { chain: CHAIN_NAME; symbol: string }[] {
     const list = [...this.chainConfig_Map.values()]
-      .filter(({ chain }) => !onlyInternal || this.isLarkspireChainByChainName(chain))
+      .filter(({ chain }) => !onlyInternal || isInternalChain(chain))
       .map(({ chain, symbol }) => ({ chain, symbol }))
       .sort((a, b) => rankOf(a.chain) - rankOf(b.chain) || (a.chain < b.chain ? -1 : 1));
     return this.stores.wallets.expansionTools.sortChainList?.(list) ?? list;
@@ -236,7 +236,7 @@ export abstract class ChainRegistry {
     index = 0,
     purpose = 44,
   ): Promise<ChainAccount> {
-    if (!this.isLarkspireChainByChainName(chain)) {
+    if (!isInternalChain(chain)) {
       return this.mnemonics.recoveryChainAccountByMnemonic(mnemonic, coinId, index, purpose);
     }
     const service = this.getChainService(chain);

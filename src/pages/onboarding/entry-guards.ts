@@ -8,7 +8,7 @@ import {
   type ResolveData,
   type UrlTree,
 } from '@angular/router';
-import { ChainService } from '#chains/chain-service';
+import { isInternalChain } from '#chains/vocabulary/chain-names';
 import type { BackupQuery } from '#pages/shared/backup-request';
 import { Environment } from '#shell/framework/environment';
 import { LoggerService } from '#shell/framework/logger';
@@ -152,9 +152,8 @@ export class MnemonicResolver implements Resolve<ShownMnemonic> {
 @Injectable({ providedIn: 'root' })
 export class IsLarkspireChainResolver implements Resolve<boolean> {
   private readonly nav = inject(NavController);
-  private readonly chains = inject(ChainService);
 
   resolve(): boolean {
-    return this.chains.isLarkspireChainByChainName(this.nav.getQueryParams()['chain'] as string | undefined);
+    return isInternalChain(this.nav.getQueryParams()['chain'] as string | undefined);
   }
 }

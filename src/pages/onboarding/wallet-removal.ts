@@ -2,6 +2,7 @@ import { DIALOG_DATA } from '@angular/cdk/dialog';
 import { Component, inject, Injectable, LOCALE_ID } from '@angular/core';
 import { FormControl, Validators, type AsyncValidatorFn } from '@angular/forms';
 import { ChainService } from '#chains/chain-service';
+import { isInternalChain } from '#chains/vocabulary/chain-names';
 import { phraseError, SecretFieldComponent } from '#pages/shared/wallet-form/secret-field';
 import { ComponentBase } from '#shell/framework/bases';
 import { StandardDialogs } from '#shell/framework/dialogs';
@@ -13,7 +14,6 @@ import { Overlays } from '#ui-kit/overlays/overlays';
 import { readPhrase } from '#wallet/keys/read-phrase';
 import { WalletService } from '#wallet/services/wallet-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
-import type { ChainWallet } from '#wallet/stores/wallet-records';
 import { NewPhrase } from './new-phrase';
 
 /**
@@ -63,10 +63,9 @@ export class WalletRemoval {
   private async findOwners(text: string): Promise<string | undefined> {
     const { phrase, others } = await readPhrase(text);
     const wallets = await this.walletStore.getAllChainMainWallet();
-    const isInternal = ({ chain }: ChainWallet) => this.chains.isLarkspireChainByChainName(chain);
     // An update may have removed the wallet's internal chains. Wallets on new ones are only created once the owner has
     // signed in.
-    const { chain, address } = wallets.find(isInternal) ?? wallets[0];
+    const { chain, address } = wallets.find((wallet) => isInternalChain(wallet.chain)) ?? wallets[0];
     const { coinId } = this.chains.getChainInfo(chain);
     for (const found of phrase ? [phrase, ...others] : others) {
       const account = await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, found);

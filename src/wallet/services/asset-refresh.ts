@@ -3,6 +3,7 @@ import { isLocalLogo } from '#chains/asset-logos';
 import { ChainService } from '#chains/chain-service';
 import type { OutsideAddressAssets } from '#chains/chain-contract';
 import type { OutsideChain } from '#chains/chain-configs';
+import { isInternalChain } from '#chains/vocabulary/chain-names';
 import { isPossibleFigure, isSameContract, knownTokensOf } from '#chains/vocabulary/known-tokens';
 import { toBigInt } from '#toolkit/exact-numbers';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
@@ -51,7 +52,7 @@ export class AssetRefresh {
   private async ask(stored: PublicAddressInfo): Promise<ReportedAsset[] | undefined> {
     const { chain, address, assets } = stored;
     let reported: ReportedAsset[];
-    if (this.chains.isLarkspireChainByChainName(chain)) {
+    if (isInternalChain(chain)) {
       const service = this.chains.getChainService(chain);
       const answer = await service.getAddressAssets(address);
       if (!answer) return [];
@@ -110,7 +111,7 @@ export class AssetRefresh {
     const icon = reportOf(asset, reported)?.icon;
     if (icon) return icon;
     if (isLocalLogo(assetType, chain)) return undefined;
-    if (logoUrl || !this.chains.isLarkspireChainByChainName(chain)) return logoUrl;
+    if (logoUrl || !isInternalChain(chain)) return logoUrl;
     return this.chains.getChainService(chain).getAssetsLogoUrl(assetType);
   }
 }

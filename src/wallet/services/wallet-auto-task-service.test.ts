@@ -36,7 +36,6 @@ test('what waits is sent again with each block, four at a time, until the wallet
   ]);
   const chains = {
     chainConfig_Map: new Map(Object.entries({ Ravelin: ravelin, Tron: tron })),
-    isLarkspireChainByChainName: (chain: string) => chain === 'Ravelin',
   };
   const task = rootInjector({ provide: ChainService, useValue: chains }).get(WalletAutoTaskService);
 
@@ -64,7 +63,6 @@ test('in the background, it goes on only while a payment waits', async () => {
   const questions = vi.spyOn(service, 'getAssetTypePendingTrans');
   const chains = {
     chainConfig_Map: new Map([['Ravelin', { service }]]),
-    isLarkspireChainByChainName: () => true,
   };
   const task = rootInjector({ provide: ChainService, useValue: chains }).get(WalletAutoTaskService);
   task.startLarkspireChainAutoBroadcast('Ravelin', 'bA');

@@ -5,6 +5,7 @@ import {
   type ChainServiceInterface,
   type ChainTransactionRecord,
 } from '#chains/chain-contract';
+import { isInternalChain } from '#chains/vocabulary/chain-names';
 import { LoggerService } from '#shell/framework/logger';
 import { whenVisible } from '#shell/framework/pacing';
 import { sleep } from '#toolkit/deferred';
@@ -34,7 +35,7 @@ export class WalletAutoTaskService {
   startLarkspireChainAutoBroadcast(chain: string, address: string): void {
     const service = this.chains.chainConfig_Map.get(chain)?.service;
     if (!service || (this.task?.service === service && this.task?.address === address)) return;
-    this.task = { address, service, isInternal: this.chains.isLarkspireChainByChainName(chain) };
+    this.task = { address, service, isInternal: isInternalChain(chain) };
     void this.run(this.task);
   }
 

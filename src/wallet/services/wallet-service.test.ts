@@ -397,7 +397,7 @@ it('asks once more when a token was chosen while the chain was asked', async () 
   const services = rootInjector(
     {
       provide: ChainService,
-      useValue: { isLarkspireChainByChainName: () => false, getChainInfo: () => chainInfo },
+      useValue: { getChainInfo: () => chainInfo },
     },
     { provide: WalletDataStorageService, useValue: wallets },
   );
@@ -421,7 +421,6 @@ it('gives an amount to the token of that contract, and lists known tokens that a
     });
     const service = { getAddressAssets, config: { network: 'dev' } };
     const chains = {
-      isLarkspireChainByChainName: () => false,
       getChainInfo: () => ({ service, symbol: 'ETH', decimals: 18 }),
       getChainService: () => service,
     };

@@ -3,7 +3,7 @@ import { distinctUntilChanged } from 'rxjs';
 import { ChainService } from '#chains/chain-service';
 import { ChainV2Service } from '#chains/chain-v2-service';
 import { newAddressInfo, newChainWallet } from '#chains/new-wallet-records';
-import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { CHAIN_NAME, isInternalChain } from '#chains/vocabulary/chain-names';
 import { chainTable } from '#chains/vocabulary/chain-table';
 import { isSameContract } from '#chains/vocabulary/known-tokens';
 import { DevicePlugin } from '#shell/device/app';
@@ -290,7 +290,7 @@ export class WalletService {
     const { chain, assets } = await this.walletStore.getPublicAddressInfo(addressKey);
     const namesake = assets.find(({ assetType }) => assetType === token.assetType);
     // On an internal chain, an asset has its name alone.
-    const isNameEnough = this.chains.isLarkspireChainByChainName(chain);
+    const isNameEnough = isInternalChain(chain);
     if (namesake && (isNameEnough || isSameContract(chain, namesake.contractAddress, token.contractAddress)))
       return;
     // Remove the old token first: if both were merged, the old contract would stay.

@@ -1,5 +1,5 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { ChainService } from '#chains/chain-service';
+import { isInternalChain } from '#chains/vocabulary/chain-names';
 import { chainTable } from '#chains/vocabulary/chain-table';
 import { showFailure } from '#pages/shared/failures';
 import { PageBase } from '#shell/framework/bases';
@@ -56,11 +56,10 @@ export class HomeAddWalletStep2Page extends PageBase {
   @PageBase.QueryParam('backUrl') private readonly backUrl: PageAddress = 'wallet/home-manage-wallets';
 
   private readonly walletStore = inject(WalletDataStorageService);
-  private readonly chains = inject(ChainService);
 
   /** Two groups: ways to create a wallet, and ways to import one. */
   protected readonly groups = computed<AddWalletWay[][]>(() => {
-    const isLarkspireChain = this.chains.isLarkspireChainByChainName(this.data().chain);
+    const isLarkspireChain = isInternalChain(this.data().chain);
     const types: WalletImportType[] = isLarkspireChain ? ['mnemonic'] : ['mnemonic', 'privateKey'];
     const importing = types.map((type): AddWalletWay => ({
       title: importTypeLabel(type, isLarkspireChain),

@@ -3,7 +3,7 @@ import { Component, inject } from '@angular/core';
 import { FormControl, FormGroup, type AsyncValidatorFn } from '@angular/forms';
 import { ChainService } from '#chains/chain-service';
 import { PrivateKeySizeError } from '#chains/chain-contract';
-import type { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { isInternalChain, type CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { AuthorizedFetchService } from '#pages/payment/client/authorized-fetch-service';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { showFailure } from '#pages/shared/failures';
@@ -116,7 +116,7 @@ export class HomeImportWalletPage extends PageBase {
   }
 
   private get isLarkspireChain(): boolean {
-    return this.chains.isLarkspireChainByChainName(this.wallet.chain);
+    return isInternalChain(this.wallet.chain);
   }
 
   protected get importTypeLabel(): string {

@@ -1,6 +1,6 @@
 import { Component, computed, inject } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
-import { LEADING_CHAIN, type CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { isInternalChain, LEADING_CHAIN, type CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { openBackup } from '#pages/shared/backup-request';
 import { showFailure } from '#pages/shared/failures';
@@ -114,7 +114,7 @@ export class ManagePage extends ManagementPage {
 
   private async askChain(): Promise<void> {
     const { chain } = this;
-    if (!this.chains.isLarkspireChainByChainName(chain)) return;
+    if (!isInternalChain(chain)) return;
     try {
       const info = await this.chains.getChainService(chain).getAddressInfo(this.walletAddress);
       this.larkspirePasswordPublicKey = info.secondPublicKey ?? '';
@@ -136,7 +136,7 @@ export class ManagePage extends ManagementPage {
   protected readonly rows = computed((): ManagementRow[] => {
     const { name, prohibitChangeName, importType, passwordTips = '' } = this.wallet!;
     const { chain, walletAddress: address, notMainWalletKey } = this;
-    const isInternal = this.chains.isLarkspireChainByChainName(chain);
+    const isInternal = isInternalChain(chain);
     return [
       {
         title: $localize`:@@manage.walletName:Wallet Name`,
@@ -212,7 +212,7 @@ export class ManagePage extends ManagementPage {
 
   /** On internal chains any text makes a key; one that is no mnemonic is called an address password. */
   private async isMnemonic(phrase: string): Promise<boolean> {
-    if (!this.chains.isLarkspireChainByChainName(this.chain)) return true;
+    if (!isInternalChain(this.chain)) return true;
     try {
       await this.injectorForceGet(MnemonicService).checkMnemonic(phrase);
       return true;
@@ -289,9 +289,7 @@ export class ManagePage extends ManagementPage {
     const { mainWalletList, notMainWalletList } = await this.directory.getWalletListData();
     return [...mainWalletList, ...notMainWalletList].some(
       ({ address, addressKey, chain }) =>
-        address === this.walletAddress &&
-        addressKey !== this.addressKey &&
-        this.chains.isLarkspireChainByChainName(chain),
+        address === this.walletAddress && addressKey !== this.addressKey && isInternalChain(chain),
     );
   }
 }

@@ -1,5 +1,5 @@
 import { Injectable } from '@angular/core';
-import type { ExternalChainName } from '#chains/vocabulary/chain-names';
+import { isInternalChain, type ExternalChainName } from '#chains/vocabulary/chain-names';
 import { CHAIN_NAME, type InternalChainName } from '#chains/vocabulary/chain-names';
 import type { PaymentOrderRecord } from '#chains/vocabulary/payment-types';
 import { toFixedText } from '#toolkit/exact-numbers';
@@ -124,7 +124,7 @@ export class RechargeService extends OperatorService {
     toTrInfo: { readonly chainName: InternalChainName; readonly address: string },
     { chain, transaction, assetType, mainAssetType }: RechargePayment,
   ): Promise<void> {
-    if (this.chains.isLarkspireChainByChainName(chain)) throw new Error(`no deposits are taken on ${chain}`);
+    if (isInternalChain(chain)) throw new Error(`no deposits are taken on ${chain}`);
     const fromTrJson = signedPayment(chain, transaction, assetType === mainAssetType ? 'tron' : 'trc20');
     await this.post('/payment/recharge', { fromTrJson, toTrInfo });
   }

@@ -25,7 +25,6 @@ const services = rootInjector(
     provide: ChainService,
     useValue: {
       getChainService: () => tron,
-      isLarkspireChainByChainName: (chain: string) => chain === 'Ravelin',
     },
   },
 );

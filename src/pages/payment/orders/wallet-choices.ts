@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
-import { LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { isInternalChain, LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import type { SelectWalletItem } from '#pages/shared/wallet-directory';
 import { addressHidden, amountFixed } from '#ui-kit/pipes/display-texts';
 import type { Choice } from './choice-list';
@@ -15,7 +15,7 @@ export class WalletBalances {
     const queryParams = wallets.map(({ chain, address, symbol }) => ({
       chainName: LOCAL_TO_NODE_CHAIN_NAME[chain]!,
       address,
-      assetType: this.chains.isLarkspireChainByChainName(chain) ? symbol : undefined,
+      assetType: isInternalChain(chain) ? symbol : undefined,
     }));
     const answers = await this.chains.getWalletListBalance({ queryParams });
     return wallets.map((wallet) => {

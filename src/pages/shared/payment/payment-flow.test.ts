@@ -84,7 +84,6 @@ async function deliver(
       useValue: {
         getChainService: () => service,
         getChainInfo: () => ({ symbol: 'PWZ' }),
-        isLarkspireChainByChainName: () => true,
       },
     },
     { provide: WalletDataStorageService, useValue: {} },
@@ -280,7 +279,6 @@ test('an order pays a listed token with the decimals that its owner knows, whate
         getChainService: () => service,
         getChainInfo: () => ({ service, symbol: 'ETH', decimals: 18 }),
         getChainBalanceSubject: () => new BehaviorSubject({}),
-        isLarkspireChainByChainName: () => false,
       },
     },
     {

@@ -9,7 +9,7 @@ import {
   type SentTransaction,
 } from '#chains/chain-contract';
 import type { OutsideChain } from '#chains/chain-configs';
-import { CHAIN_NAME, isEvmChain } from '#chains/vocabulary/chain-names';
+import { CHAIN_NAME, isEvmChain, isInternalChain } from '#chains/vocabulary/chain-names';
 import type { InternalChain } from '#chains/vocabulary/genesis-identities';
 import { isSameContract } from '#chains/vocabulary/known-tokens';
 import { showFailure } from '#pages/shared/failures';
@@ -225,7 +225,7 @@ export class PaymentFlow {
 
   /** On internal chains: the public key of the address's pay password, empty when it has none. */
   async getPayPasswordKey(chain: string, address: string): Promise<string | undefined> {
-    if (!this.chains.isLarkspireChainByChainName(chain)) return undefined;
+    if (!isInternalChain(chain)) return undefined;
     const { isFreezed, secondPublicKey } = await this.chains.getChainService(chain).getAddressInfo(address);
     if (isFreezed)
       throw new UserFacingError($localize`:@@payment.frozen:The frozen address cannot be transferred`);
@@ -255,7 +255,7 @@ export class PaymentFlow {
     assetType: string,
     contract = '',
   ): Promise<Omit<Holdings, 'mainBalance'>> {
-    if (this.chains.isLarkspireChainByChainName(chain)) {
+    if (isInternalChain(chain)) {
       const service = this.chains.getChainService(chain);
       const { magic, decimals } = service.config;
       const holdings = await service.getAddressAssets(address);
@@ -361,7 +361,7 @@ export class PaymentFlow {
       cancelText: $localize`:@@payment.later:Later`,
     });
     // Elsewhere the sender's next payment takes the place of this one, or this one has run out by then.
-    if (!again || !this.chains.isLarkspireChainByChainName(chain)) return again;
+    if (!again || !isInternalChain(chain)) return again;
     const service = this.chains.getChainService(chain);
     const isRepeated = await this.answerOf(service.hasRepetition(created.transaction as TransactionJson));
     return !isRepeated || this.confirmSecond(repeatedText);

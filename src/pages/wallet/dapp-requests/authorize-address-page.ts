@@ -1,5 +1,6 @@
 import { Component, inject } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
+import { isInternalChain } from '#chains/vocabulary/chain-names';
 import type { Choice } from '#pages/payment/orders/choice-list';
 import { ChoiceSheetComponent } from '#pages/payment/orders/choice-sheet';
 import { ActionButtonComponent } from '#pages/shared/action-button';
@@ -135,9 +136,7 @@ export class WalletAuthorizeAddressPage extends PageBase {
     const { coinId } = this.chains.getChainInfo(chain);
     const derive = async () =>
       mnemonic ? (await this.chains.createAddressAndPrivkeyFromMnemonic(chain, coinId, mnemonic)).pubkey : '';
-    const magic = this.chains.isLarkspireChainByChainName(chain)
-      ? this.chains.getChainService(chain).config.magic
-      : '';
+    const magic = isInternalChain(chain) ? this.chains.getChainService(chain).config.magic : '';
     return { name, address, chainName: chain, publicKey: publicKey || (await derive()), magic };
   }
 

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import type { ChainBuildArgs, InternalChainService } from '#chains/internal/internal-chain-service';
+import { isInternalChain } from '#chains/vocabulary/chain-names';
 import type { DetailRow } from '#pages/shared/detail-rows';
 import { failureText } from '#pages/shared/failures';
 import { InternalFee, REQUEST_FEES, type PaymentFee } from '#pages/shared/payment/payment-fees';
@@ -98,7 +99,7 @@ export class SignatureJobs {
     const { symbol: main, decimals } = this.chains.getChainInfo(chain);
     const symbol = contractInfo?.assetType ?? assetType ?? main;
     // Internal chains have one number of decimals for all assets.
-    if (symbol === main || this.chains.isLarkspireChainByChainName(chain)) return { symbol, decimals };
+    if (symbol === main || isInternalChain(chain)) return { symbol, decimals };
     const sender = await this.findSender(chain, senderAddress);
     const stored = sender?.assets.find((asset) => asset.assetType === symbol);
     return stored && { symbol, decimals: Number(stored.decimals) };
@@ -157,8 +158,7 @@ export class SignatureJobs {
         facts.push([$localize`:@@transfer.amount:Amount`, listText([amount])]);
       } else facts.push([$localize`:@@dapp.certificate:Certificate`, certificate]);
       const memo = Object.entries(remark).map(([name, text]) => `${name}: ${text}`);
-      if (this.chains.isLarkspireChainByChainName(chainName))
-        facts.push([$localize`:@@transfer.memo:Memo`, memo.join('\n')]);
+      if (isInternalChain(chainName)) facts.push([$localize`:@@transfer.memo:Memo`, memo.join('\n')]);
     }
     const steps = type === TYPE.ENTITY ? entityKindOf(request)?.steps(request) : undefined;
     if (steps?.some(({ parties }) => parties)) facts.push([toLabel, receiveAddress]);
@@ -186,7 +186,7 @@ export class SignatureJobs {
     { mnemonic, privateKey }: ChainAddressInfo,
   ): Promise<Prepared> {
     const service = this.chains.getChainService(chain);
-    const secret = this.chains.isLarkspireChainByChainName(chain) ? mnemonic : privateKey;
+    const secret = isInternalChain(chain) ? mnemonic : privateKey;
     const said = await service.readMessage(message);
     const reading =
       said === message ? '' : `\n\n${$localize`:@@dapp.says:The signature says: ${said}:text:`}`;
@@ -276,7 +276,7 @@ export class SignatureJobs {
   }
 
   private internalService(chain: string): InternalChainService {
-    if (!this.chains.isLarkspireChainByChainName(chain)) throw new UserFacingError(unknownText);
+    if (!isInternalChain(chain)) throw new UserFacingError(unknownText);
     return this.chains.getChainService(chain);
   }
 }

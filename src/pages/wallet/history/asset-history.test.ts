@@ -35,7 +35,6 @@ function historyOf(
   };
   const chains = {
     getChainService: () => service,
-    isLarkspireChainByChainName: (chain: string) => chain === CHAIN_NAME.Ravelin,
   } as unknown as ChainService;
   return {
     service,

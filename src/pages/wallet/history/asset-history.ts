@@ -1,5 +1,6 @@
 import { FIND_TRANS_TYPE, TRANS_STATUS, type ChainTransactionRecord } from '#chains/chain-contract';
 import type { ChainService } from '#chains/chain-service';
+import { isInternalChain } from '#chains/vocabulary/chain-names';
 import { loadOnce } from '#toolkit/call-once';
 import type { ListPage, MergeRule } from '#pages/shared/paged-list';
 import { isOwn, paymentOf, type HistoryOwner } from './entry-texts';
@@ -22,11 +23,11 @@ const PAGE_SIZE = 50;
 /** The history of an asset up to one moment. Later transactions need a new instance. */
 export class AssetHistory {
   private readonly service = this.chains.getChainService(this.asset.chain);
-  private readonly isInternal = this.chains.isLarkspireChainByChainName(this.asset.chain);
+  private readonly isInternal = isInternalChain(this.asset.chain);
   /** The last block of that moment, on internal chains: later ones would shift the pages. */
   private readonly height = loadOnce(async () => {
     const { chain } = this.asset;
-    if (!this.chains.isLarkspireChainByChainName(chain)) return undefined;
+    if (!isInternalChain(chain)) return undefined;
     return (await this.chains.getChainService(chain).getBlockInfo()).height;
   });
   /** Loaded once: the same pending transactions serve all filters. */

@@ -1,7 +1,7 @@
 import { Component, inject } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
 import { FIND_TRANS_TYPE, TRANS_STATUS, type ChainTransactionRecord } from '#chains/chain-contract';
-import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { CHAIN_NAME, isInternalChain } from '#chains/vocabulary/chain-names';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { DetailRowsComponent, type DetailRow } from '#pages/shared/detail-rows';
 import { BrowserPlugin } from '#shell/device/app';
@@ -91,7 +91,7 @@ export class HomeTokenTransactionDetailsPage extends PageBase {
     const { trs, userAddress: address, chain } = this;
     const { symbol } = this.chains.getChainInfo(chain);
     const { recipientId, senderId, signature } = trs;
-    const isInternal = this.chains.isLarkspireChainByChainName(chain);
+    const isInternal = isInternalChain(chain);
     const change = amountChangeOf(trs, { chain, symbol, address }, false);
     const rows: (DetailRow | false)[] = [
       isInternal && { label: $localize`:@@transaction.type:Type`, text: typeNameOf(trs, chain) },

@@ -177,7 +177,7 @@ export class HomePage extends PageBase {
 
   private async checkAddressHasFreezed({ addressKey, chain, address }: ActiveWallet): Promise<void> {
     const isFresh = Date.now() - (this.freezeChecks.get(addressKey) ?? -Infinity) < FREEZE_CHECK_MS;
-    if (isFresh || !this.chains.isLarkspireChainByChainName(chain)) return;
+    if (isFresh || !isInternalChain(chain)) return;
     this.freezeChecks.set(addressKey, Date.now());
     try {
       const { isFreezed } = await this.chains.getChainService(chain).getAddressInfo(address);

@@ -2,6 +2,7 @@ import { Component, inject } from '@angular/core';
 import { FormControl } from '@angular/forms';
 import { ChainService } from '#chains/chain-service';
 import type { TokenEntry } from '#chains/chain-contract';
+import { isInternalChain } from '#chains/vocabulary/chain-names';
 import { isSameContract, namesakeOf } from '#chains/vocabulary/known-tokens';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { showFailure } from '#pages/shared/failures';
@@ -58,7 +59,7 @@ export class HomeAddTokenPage extends PageBase {
   private readonly wallets = inject(WalletService);
 
   protected get isLarkspireChain(): boolean {
-    return this.chains.isLarkspireChainByChainName(this.chain);
+    return isInternalChain(this.chain);
   }
 
   protected get placeholder(): string {
@@ -89,7 +90,7 @@ export class HomeAddTokenPage extends PageBase {
     const { chain } = this;
     const { symbol: assetType, decimals } = this.chains.getChainInfo(chain);
     const main = { assetType, decimals, logoUrl: '' };
-    if (!this.chains.isLarkspireChainByChainName(chain)) return main;
+    if (!isInternalChain(chain)) return main;
     return { ...main, applyAddress: await this.chains.getChainService(chain).getGenesisAddress() };
   }
 

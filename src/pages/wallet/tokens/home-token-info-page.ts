@@ -1,5 +1,6 @@
 import { Component, inject } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
+import { isInternalChain } from '#chains/vocabulary/chain-names';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { DetailRowsComponent, type DetailRow } from '#pages/shared/detail-rows';
 import { showFailure } from '#pages/shared/failures';
@@ -90,7 +91,7 @@ export class HomeTokenInfoPage extends PageBase {
       $localize`:@@tokens.published:Issue time`,
       publishTime ? this.days.transform(publishTime, 'YYYY-MM-DD') : '',
     );
-    if (!this.chains.isLarkspireChainByChainName(chain)) {
+    if (!isInternalChain(chain)) {
       return [
         fact($localize`:@@tokens.project:Project`, project),
         fact($localize`:@@tokens.website:Website`, website),
