@@ -202,9 +202,23 @@ export abstract class ChainRegistry {
     if (!chain) throw new Error(`not find chain:${chain}`);
     const digitsOf = (address: string) => address.toLowerCase().replace(/^0x/, '');
     if (isEvmChain(chain)) return digitsOf(a) === digitsOf(b);
-    if (chain !== CHAIN_NAME.Tron) return a === b;
-    const tron = this.services.get(chain);
-    return (await tron.addressToHex(a)) === (await tron.addressToHex(b));
+    return (await this.toOperatorAddress(a, chain)) === (await this.toOperatorAddress(b, chain));
+  }
+
+  /** The operator writes Tron's addresses in hex. */
+  async toOperatorAddress(address: string, chain: string): Promise<string> {
+    return chain === CHAIN_NAME.Tron ? this.services.get(chain).addressToHex(address) : address;
+  }
+
+  /**
+   * An address of the operator's, in the form that people know.
+   * @param chain where the operator doesn't name it, "41" tells an address of Tron's
+   */
+  async fromOperatorAddress(
+    address: string,
+    chain: string = address.startsWith('41') ? CHAIN_NAME.Tron : '',
+  ): Promise<string> {
+    return chain === CHAIN_NAME.Tron ? this.services.get(chain).addressfromHex(address) : address;
   }
 
   getChainScanAddressInfoURL(chain: string, address: string): string {

@@ -1,6 +1,5 @@
 import { inject, Injectable } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
-import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { FETCH_FAILURE, FetchError } from '#shell/framework/fetch-service';
 import { UserFacingError } from '#toolkit/user-facing-error';
 import { WalletService } from '#wallet/services/wallet-service';
@@ -20,9 +19,7 @@ export class InviteCodes {
 
   /** The invite code of an address. Fails if it has none, or if the operator does not know the device. */
   async of(chain: string, address: string): Promise<string> {
-    // The operator writes Tron's addresses in hex.
-    const isTron = chain === CHAIN_NAME.Tron;
-    const key = isTron ? await this.chains.getChainService(chain).addressToHex(address) : address;
+    const key = await this.chains.toOperatorAddress(address, chain);
     const stored = (await this.device.getVerifyToken(false))?.addressCode;
     const codes = stored?.[key] ? stored : (await this.paymentServer.getInviteMyCode()).addressCode;
     const code = codes[key] ?? codes[address];

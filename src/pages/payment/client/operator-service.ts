@@ -1,6 +1,6 @@
 import { inject } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
-import { CHAIN_NAME, ExternalChainName, LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { ExternalChainName, LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import type { PaymentOrderRecord } from '#chains/vocabulary/payment-types';
 import type { ListPage } from '#pages/shared/paged-list';
 import { AuthorizedFetchService, type Authorisation } from './authorized-fetch-service';
@@ -31,22 +31,6 @@ export abstract class OperatorService {
 
   protected post<Answer = unknown>(path: string, body?: object): Promise<Answer> {
     return this.fetch.post(this.fetch.APP_URL(path), body);
-  }
-
-  /** The operator writes Tron's addresses in hex form. */
-  protected async operatorAddress(chainName: string, address: string): Promise<string> {
-    if (chainName !== ExternalChainName.TRON) return address;
-    return this.chains.getChainService(CHAIN_NAME.Tron).addressToHex(address);
-  }
-
-  /**
-   * Converts an address from the operator's hex form, which users would not recognise. Ethereum's addresses begin with
-   * "0x" and stay as they are.
-   */
-  protected async readableAddress(address: string): Promise<string> {
-    return address.startsWith('41')
-      ? this.chains.getChainService(CHAIN_NAME.Tron).addressfromHex(address)
-      : address;
   }
 }
 

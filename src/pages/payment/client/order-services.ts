@@ -1,6 +1,11 @@
 import { Injectable } from '@angular/core';
-import { isInternalChain, type ExternalChainName } from '#chains/vocabulary/chain-names';
-import { CHAIN_NAME, type InternalChainName } from '#chains/vocabulary/chain-names';
+import {
+  isInternalChain,
+  NODE_CHAIN_NAME_TRANSFER,
+  type CHAIN_NAME,
+  type ExternalChainName,
+  type InternalChainName,
+} from '#chains/vocabulary/chain-names';
 import type { PaymentOrderRecord } from '#chains/vocabulary/payment-types';
 import { toFixedText } from '#toolkit/exact-numbers';
 import { OperatorService, PUBLIC, QUIETLY, signedPayment, type OrderQuery } from './operator-service';
@@ -130,7 +135,8 @@ export class RechargeService extends OperatorService {
   }
 
   private async inOperatorForm<Query extends WalletQuery>(query: Query): Promise<Query> {
-    const walletAddress = await this.operatorAddress(query.walletChain, query.walletAddress);
+    const chain = NODE_CHAIN_NAME_TRANSFER[query.walletChain]!;
+    const walletAddress = await this.chains.toOperatorAddress(query.walletAddress, chain);
     return { ...query, walletAddress };
   }
 }
@@ -184,11 +190,9 @@ export class RedemptionService extends OperatorService {
   ): Promise<RedemptionAsset[]> {
     const query = { walletChain: nodeChain };
     const assets = await this.get<RedemptionAsset[]>('/payment/redemption/assetTypeList', query, PUBLIC);
-    const tron = this.chains.getChainService(CHAIN_NAME.Tron);
     return Promise.all(
       assets.map(async (asset) => {
-        const { contractAddress: given } = asset;
-        const contractAddress = chain === CHAIN_NAME.Tron ? await tron.addressfromHex(given) : given;
+        const contractAddress = await this.chains.fromOperatorAddress(asset.contractAddress, chain);
         return { ...asset, contractAddress, chain, nodeChain };
       }),
     );

@@ -105,7 +105,7 @@ export class PaymentService extends OperatorService {
     const info = await this.get<InviteRewardInfo>('/payment/invite/inviteRewardInfo', query);
     const records = info.inviteRewardRecords.map(async (record) => ({
       ...record,
-      address: await this.readableAddress(record.address),
+      address: await this.chains.fromOperatorAddress(record.address),
     }));
     return { ...info, inviteRewardRecords: await Promise.all(records) };
   }
@@ -120,7 +120,7 @@ export class PaymentService extends OperatorService {
     const answer = await this.get<InviteLevelRecords>('/payment/invite/inviteLevelRewardRecord', query);
     const dataList = (answer.dataList ?? []).map(async (record) => ({
       ...record,
-      orderAddress: await this.readableAddress(record.orderAddress),
+      orderAddress: await this.chains.fromOperatorAddress(record.orderAddress),
     }));
     return { ...answer, dataList: await Promise.all(dataList) };
   }
@@ -131,14 +131,14 @@ export class PaymentService extends OperatorService {
     return Promise.all(
       codes.map(async ({ inviteCode, addresses }) => ({
         inviteCode,
-        addresses: await Promise.all(addresses.map((address) => this.readableAddress(address))),
+        addresses: await Promise.all(addresses.map((address) => this.chains.fromOperatorAddress(address))),
       })),
     );
   }
 
   async getAddressByCode(inviteCode: string): Promise<string[]> {
     const addresses = await this.get<string[]>('/payment/invite/addressByCode', { inviteCode }, PUBLIC);
-    return Promise.all(addresses.map((address) => this.readableAddress(address)));
+    return Promise.all(addresses.map((address) => this.chains.fromOperatorAddress(address)));
   }
 
   /** The inviter of the code's owner, if there is one. */

@@ -1,5 +1,5 @@
+import 'fake-indexeddb/auto';
 import { beforeEach, expect, test } from 'vitest';
-import { ChainService } from '#chains/chain-service';
 import { CHAIN_NAME, ExternalChainName, InternalChainName } from '#chains/vocabulary/chain-names';
 import { SwapPriceKeyType, SwapType } from '#chains/vocabulary/payment-types';
 import { rootInjector } from '#wallet/testing/root-injector';
@@ -15,19 +15,10 @@ const ask = async (path: string, values: unknown) => {
   asked = [path, values];
   return answer;
 };
-const tron = {
-  addressToHex: async (address: string) => `hex of ${address}`,
-  addressfromHex: async (hex: string) => `base58 of ${hex}`,
-};
-const services = rootInjector(
-  { provide: AuthorizedFetchService, useValue: { APP_URL: (path: string) => path, get: ask, post: ask } },
-  {
-    provide: ChainService,
-    useValue: {
-      getChainService: () => tron,
-    },
-  },
-);
+const services = rootInjector({
+  provide: AuthorizedFetchService,
+  useValue: { APP_URL: (path: string) => path, get: ask, post: ask },
+});
 const swaps = services.get(SwapService);
 const recharges = services.get(RechargeService);
 
@@ -116,20 +107,24 @@ test.each([
 });
 
 test('writes and reads Tron addresses as the operator does', async () => {
-  const query = { walletAddress: 'T1', walletChain: ExternalChainName.TRON, page: 1, pageSize: 10 };
+  const hex = '41a614f803b6fd780986a42c78ec9c7f77e6ded13c';
+  const shown = 'TR7NHqjeKQxGTCi8q8ZY4pL8otSzgjLj6t';
+  const query = { walletAddress: shown, walletChain: ExternalChainName.TRON, page: 1, pageSize: 10 };
   await recharges.getRechargeRecords(query);
-  expect(asked[1]).toEqual({ ...query, walletAddress: 'hex of T1' });
+  expect(asked[1]).toEqual({ ...query, walletAddress: hex });
   await recharges.getRechargeRecords({ ...query, walletChain: ExternalChainName.BSC });
-  expect(asked[1]).toMatchObject({ walletAddress: 'T1' });
+  expect(asked[1]).toMatchObject({ walletAddress: shown });
 
-  answer = [{ contractAddress: '41', assetType: 'USDT', decimals: 6 }];
+  answer = [{ contractAddress: hex, assetType: 'USDT', decimals: 6 }];
   const { TRON } = ExternalChainName;
   const [asset] = await services.get(RedemptionService).getRedemptionAssetTypeList(TRON, CHAIN_NAME.Tron);
-  expect(asset).toMatchObject({ contractAddress: 'base58 of 41', chain: 'Tron', nodeChain: 'TRON' });
+  expect(asset).toMatchObject({ contractAddress: shown, chain: 'Tron', nodeChain: 'TRON' });
 
-  answer = ['41ab', '0x41'];
+  // Nobody says of which chain these are.
+  const ofEthereum = hex.replace('41', '0x');
+  answer = [hex, ofEthereum];
   const addresses = await services.get(PaymentService).getAddressByCode('CODE');
-  expect(addresses).toEqual(['base58 of 41ab', '0x41']);
+  expect(addresses).toEqual([shown, ofEthereum]);
 });
 
 test.each([{ orderId: '1', swapRatio: '2' }, { result: { orderId: '1', swapRatio: '2' } }])(

@@ -141,7 +141,7 @@ export class SwapService extends OperatorService {
     query: SwapRecordsQuery,
   ): Promise<{ dataList: PaymentOrderRecord[] }> {
     const fromChain = chain && operatorChain(chain);
-    const fromAddress = await this.operatorAddress(fromChain, address);
+    const fromAddress = await this.chains.toOperatorAddress(address, chain);
     return this.get('/payment/swap/records', { fromChain, fromAddress, ...query });
   }
 

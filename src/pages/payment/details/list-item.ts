@@ -99,7 +99,7 @@ export class ListItemComponent extends ComponentBase {
   protected async convertAddress(): Promise<void> {
     const [{ value, formatter }] = this.row().texts;
     if (formatter?.type !== TEXT_TYPE.TRANSFORM_TEXT) return;
-    this.tronAddress = await this.chains.getChainService(CHAIN_NAME.Tron).addressfromHex(String(value));
+    this.tronAddress = await this.chains.fromOperatorAddress(String(value), CHAIN_NAME.Tron);
   }
 
   protected async goScanDetail(chain: string, id: string | number): Promise<void> {

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
-import { CHAIN_NAME, isInternalChain, LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
+import { isInternalChain, LOCAL_TO_NODE_CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { DETAIL_ORDER_TYPE } from '#chains/vocabulary/payment-types';
 import { foreignAddressText } from '#pages/shared/foreign-address';
 import { PaymentFlow, type SignedTransaction } from '#pages/shared/payment/payment-flow';
@@ -115,10 +115,9 @@ export class OrderPlacement {
   async remarkOf({ payer, receiver }: OrderDraft): Promise<Record<string, string> | undefined> {
     if (!receiver.asset || !isInternalChain(payer.wallet.chain)) return undefined;
     const { chain, address } = receiver.wallet;
-    const isTron = chain === CHAIN_NAME.Tron;
     return {
       chainName: LOCAL_TO_NODE_CHAIN_NAME[chain]!,
-      address: isTron ? await this.chains.getChainService(chain).addressToHex(address) : address,
+      address: await this.chains.toOperatorAddress(address, chain),
       assetType: receiver.asset.assetType.toUpperCase(),
     };
   }

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
-import { CHAIN_NAME, NODE_CHAIN_NAME_TRANSFER } from '#chains/vocabulary/chain-names';
+import { NODE_CHAIN_NAME_TRANSFER, type CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { isNamedTruly, knownToken } from '#chains/vocabulary/known-tokens';
 import type { MintDepositInfo, MintSupportConfig } from '../client/order-services';
 import type { SupportAsset } from './order-kind';
@@ -28,7 +28,7 @@ export class OutsideTokens {
   async read(chain: CHAIN_NAME, asset: MintDepositInfo): Promise<SupportAsset | undefined> {
     const { assetType, icon, contract, depositAddress } = asset;
     // A main asset has no contract. With one, the payment would become an empty call of that address.
-    const contractAddress = (await this.shown(chain, contract)) || undefined;
+    const contractAddress = (await this.chains.fromOperatorAddress(contract, chain)) || undefined;
     if (contractAddress && !isNamedTruly(chain, contractAddress, assetType)) return undefined;
     return {
       chain,
@@ -36,12 +36,7 @@ export class OutsideTokens {
       logoUrl: icon,
       contractAddress,
       decimals: knownToken(chain, contractAddress ?? '')?.decimals,
-      depositAddress: await this.shown(chain, depositAddress[0]),
+      depositAddress: await this.chains.fromOperatorAddress(depositAddress[0], chain),
     };
-  }
-
-  /** The operator writes Tron's addresses in hex. */
-  private async shown(chain: CHAIN_NAME, address = ''): Promise<string> {
-    return chain === CHAIN_NAME.Tron ? this.chains.getChainService(chain).addressfromHex(address) : address;
   }
 }
