@@ -83,11 +83,6 @@ export class SelectWalletService {
       };
     });
   }
-
-  /** Every page that shows the active wallet follows. */
-  activate(wallet: ActiveWallet): Promise<void> {
-    return this.wallets.activate(wallet);
-  }
 }
 
 /** For a route's `resolve`, which runs again whenever the user comes back to the page. */

@@ -3,7 +3,6 @@ import { ChainService } from '#chains/chain-service';
 import { ActionButtonComponent } from '#pages/shared/action-button';
 import { openBackup } from '#pages/shared/backup-request';
 import { showFailure } from '#pages/shared/failures';
-import { SelectWalletService } from '#pages/shared/wallet-directory';
 import { PageTransitionTiming } from '#shell/framework/animations';
 import { PageBase } from '#shell/framework/bases';
 import { singleFlight } from '#shell/framework/pacing';
@@ -57,7 +56,6 @@ export class HomeOneStepCreateWalletPage extends PageBase {
   private readonly mnemonics = inject(MnemonicService);
   private readonly wallets = inject(WalletService);
   private readonly walletStore = inject(WalletDataStorageService);
-  private readonly directory = inject(SelectWalletService);
 
   @PageBase.OnInit()
   protected async start(): Promise<void> {
@@ -101,7 +99,7 @@ export class HomeOneStepCreateWalletPage extends PageBase {
 
   protected readonly enter = singleFlight(async () => {
     try {
-      await this.directory.activate(this.wallet!);
+      await this.wallets.activate(this.wallet!);
       // Open the tabs anew, because the user may have come from another tab than the wallet's.
       await this.nav.setPageRoot('wallet/tabs');
     } catch (error) {

@@ -197,7 +197,7 @@ export class ManagePage extends ManagementPage {
     const shown = this.wallets.lastWalletActivate_subject.value;
     const stored = (await this.walletStore.getPublicWalleter())?.lastWalletActivate;
     const isActive = [shown, stored].some((active) => active?.addressKey === this.addressKey);
-    if (isActive) await this.directory.activate(wallet);
+    if (isActive) await this.wallets.activate(wallet);
   }
 
   private async exportMnemonic(): Promise<void> {

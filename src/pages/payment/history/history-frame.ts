@@ -10,7 +10,7 @@ import { SelectWalletListPage } from '#pages/wallet/wallets/wallet-pages';
 import { ComponentBase } from '#shell/framework/bases';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
-import type { ActiveWallet } from '#wallet/services/wallet-service';
+import { WalletService, type ActiveWallet } from '#wallet/services/wallet-service';
 import { PaymentFrameComponent } from '../frame/payment-frame';
 import type { HistoryWallet } from './history-kinds';
 
@@ -57,6 +57,7 @@ export class HistoryFrameComponent extends ComponentBase {
 
   private readonly chains = inject(ChainService);
   private readonly directory = inject(SelectWalletService);
+  private readonly wallets = inject(WalletService);
   /** The wallets to choose from, while the sheet is open. */
   @ComponentBase.State() protected walletList?: WalletListData;
 
@@ -76,7 +77,7 @@ export class HistoryFrameComponent extends ComponentBase {
     try {
       const { chain, address } = wallet;
       const items = await this.directory.getWalletList([chain]);
-      await this.directory.activate(wallet);
+      await this.wallets.activate(wallet);
       if (this.isDestroyed) return;
       // Set both at once, because the user may leave as soon as the other wallet's orders are shown.
       this.wallet.set({ chain, address });

@@ -101,7 +101,7 @@ test('on Tron, the fee depends on what the receiver has, unless that has changed
   for (const [receiveAddress, contractAddress, units] of transfers) {
     await fee.settle({ isToken: true, contractAddress, receiveAddress });
     expect(fee.units()).toBe(units);
-    expect(fee.args()).toMatchObject({ trxAddressNotActive: false });
+    expect(fee.tronAddressNotActive()).toBe(false);
   }
   // A token's transfer is longer than one of TRX.
   free = '300000';

@@ -376,6 +376,6 @@ export class TronFee implements Fee {
   }
 
   args(): Partial<CreateTransactionArgs> {
-    return { trxAddressNotActive: this.tronAddressNotActive(), precisionInteger: String(ACTIVATION) };
+    return {};
   }
 }

@@ -207,7 +207,6 @@ export class PaymentFlow {
         ...fee.args(),
         sendAddress: address,
         contractAddress,
-        chainSymbol: symbol,
         fromType: order && ONE_GAS_PRICE,
       },
       detail: {

@@ -10,6 +10,7 @@ import { PageReturnController } from '#shell/framework/page-results';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { DayFormatPipe } from '#ui-kit/pipes/pipes';
+import { WalletDataStorageService } from '#wallet/stores/store-services';
 import type { AddressKey } from '#wallet/stores/wallet-records';
 import { HomeTransferPage } from '../transfer/home-transfer-page';
 import { AssetHistory, mergeHistory, type HistoryAsset, type HistoryCursor } from './asset-history';
@@ -53,6 +54,7 @@ export class TextOncePipe implements PipeTransform {
 })
 export class HomeTokenDetailsPage extends PageBase {
   private readonly chains = inject(ChainService);
+  private readonly walletStore = inject(WalletDataStorageService);
   @PageBase.State() @PageBase.QueryParams() protected asset!: AssetQuery;
   @PageBase.State() protected assetInfo?: HistoryAsset;
   /** One history for all filters, so that they show the same moment. */
@@ -87,7 +89,7 @@ export class HomeTokenDetailsPage extends PageBase {
   private readHistory() {
     return loadOnce(async () => {
       const { assetType, decimals, addressKey, chain } = this.asset;
-      const { address, assets } = await this.chains.getChainAddressInfoByAddressKey(addressKey);
+      const { address, assets } = await this.walletStore.getPublicAddressInfo(addressKey);
       const { symbol } = this.chains.getChainInfo(chain);
       const contractAddress = assets.find((asset) => asset.assetType === assetType)?.contractAddress;
       this.assetInfo = { chain, symbol, address, assetType, decimals: Number(decimals), contractAddress };

@@ -197,7 +197,7 @@ export class HomePage extends PageBase {
   }
 
   protected onSelectWallet(wallet: ActiveWallet): void {
-    this.directory.activate(wallet).catch(showFailure);
+    this.wallets.activate(wallet).catch(showFailure);
   }
 
   protected goToMint(): void {

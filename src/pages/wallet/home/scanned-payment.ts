@@ -7,7 +7,7 @@ import { ToastPlugin } from '#shell/device/feedback';
 import { NavComponentBase, PageBase } from '#shell/framework/bases';
 import { PageReturnController, ReturnValueSubject } from '#shell/framework/page-results';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
-import type { ActiveWallet } from '#wallet/services/wallet-service';
+import { WalletService, type ActiveWallet } from '#wallet/services/wallet-service';
 import { ScannerPage } from '../scanner/scanner-page';
 import { HomeWalletListComponent } from '../wallets/wallet-list';
 
@@ -93,7 +93,7 @@ export class ScannedPaymentComponent extends NavComponentBase {
   /** Makes the wallet the active one, from which the transfer page pays. */
   protected async pay(wallet: ActiveWallet, { address, amount, assetType }: ScannedAddress): Promise<void> {
     try {
-      await this.injectorForceGet(SelectWalletService).activate(wallet);
+      await this.injectorForceGet(WalletService).activate(wallet);
       await this.nav.routeTo('wallet/mnemonic/home-transfer', { QR_address: address, amount, assetType });
     } catch (error) {
       showFailure(error);
