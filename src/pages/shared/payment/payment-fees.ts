@@ -61,48 +61,31 @@ export interface FeeSpeedOption extends FeeSpeed {
   readonly activeFlag: boolean;
 }
 
+/** The speeds to choose from, with the time that each may take. */
+const speedsWithin = (fastest: string, standard: string, slowest: string): readonly FeeSpeed[] => [
+  { title: $localize`:@@payment.fastest:Fastest`, time: fastest, multiples: [10n, 20n] },
+  { title: $localize`:@@payment.standard:Standard`, time: standard, multiples: [10n, 15n] },
+  { title: $localize`:@@payment.slowest:Slowest`, time: slowest, multiples: [10n, 10n] },
+];
+
 export const TRANSFER_FEES: FeeRules = {
   draw: { factor: 5n, limit: 11_888, replacement: 18_888, offset: 0.528 },
-  speeds: [
-    {
-      title: $localize`:@@payment.fastest:Fastest`,
-      time: $localize`:@@transfer.seconds15:Probably within 15 seconds`,
-      multiples: [10n, 20n],
-    },
-    {
-      title: $localize`:@@payment.standard:Standard`,
-      time: $localize`:@@transfer.seconds30:Could be within 30 seconds`,
-      multiples: [10n, 15n],
-    },
-    {
-      title: $localize`:@@payment.slowest:Slowest`,
-      time: $localize`:@@transfer.minute:Estimated 1 minute`,
-      multiples: [10n, 10n],
-    },
-  ],
+  speeds: speedsWithin(
+    $localize`:@@transfer.seconds15:Probably within 15 seconds`,
+    $localize`:@@transfer.seconds30:Could be within 30 seconds`,
+    $localize`:@@transfer.minute:Estimated 1 minute`,
+  ),
 };
 
 /** The operator's orders. It takes Ethereum's payments in the form with one gas price. */
 export const ORDER_FEES: FeeRules = {
   draw: { factor: 5n, limit: 33_888, replacement: 38_888, offset: 0.528 },
   hasOneGasPrice: true,
-  speeds: [
-    {
-      title: $localize`:@@payment.fastest:Fastest`,
-      time: $localize`:@@orders.seconds15:~15 seconds`,
-      multiples: [10n, 20n],
-    },
-    {
-      title: $localize`:@@payment.standard:Standard`,
-      time: $localize`:@@orders.seconds30:~30 seconds`,
-      multiples: [10n, 15n],
-    },
-    {
-      title: $localize`:@@payment.slowest:Slowest`,
-      time: $localize`:@@orders.minute:~1 min`,
-      multiples: [10n, 10n],
-    },
-  ],
+  speeds: speedsWithin(
+    $localize`:@@orders.seconds15:~15 seconds`,
+    $localize`:@@orders.seconds30:~30 seconds`,
+    $localize`:@@orders.minute:~1 min`,
+  ),
 };
 
 /** What other apps ask to have signed; they send it when they like. */
