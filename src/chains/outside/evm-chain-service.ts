@@ -293,6 +293,21 @@ export interface EvmHistoryEntry {
   readonly isError?: string | number;
 }
 
+/**
+ * The price of a payment that has a single one. Gas is estimated anew for the signature: if it has become more, the chosen
+ * price falls to what the confirmed fee covers, but not below the present one.
+ */
+function singlePrice(
+  { gasPrice, fee }: CreateTransactionArgs,
+  prepared: TransactionPrepInfo,
+  gasLimit: bigint,
+): bigint {
+  const present = BigInt(prepared.gasPrice);
+  const chosen = BigInt(gasPrice || present);
+  const covered = fee ? BigInt(fee) / gasLimit : chosen;
+  return covered < chosen && covered >= present ? covered : chosen;
+}
+
 /** The operator takes these payments in the form with one gas price. */
 const LEGACY_PAYMENTS: readonly (FROM_TYPE | undefined)[] = [
   FROM_TYPE.MINT,
@@ -307,13 +322,10 @@ export class EthereumChainService extends EvmChainService {
     super(CHAIN_NAME.Ethereum);
   }
 
-  protected priceGas(
-    { fee, maxPriorityFeePerGas, gasPrice: chosenPrice, fromType }: CreateTransactionArgs,
-    prepared: TransactionPrepInfo,
-    gasLimit: bigint,
-  ) {
+  protected priceGas(args: CreateTransactionArgs, prepared: TransactionPrepInfo, gasLimit: bigint) {
+    const { fee, maxPriorityFeePerGas, fromType } = args;
     if (LEGACY_PAYMENTS.includes(fromType)) {
-      const gasPrice = BigInt(chosenPrice || prepared.gasPrice);
+      const gasPrice = singlePrice(args, prepared, gasLimit);
       return { price: { gasPrice }, told: { fee: String(gasPrice * gasLimit) } };
     }
     const gasPrice = BigInt(prepared.gasPrice);
@@ -347,8 +359,8 @@ export class BinanceChainService extends EvmChainService {
   }
 
   /** Pages calculate the fee themselves from the gas price. */
-  protected priceGas(args: CreateTransactionArgs, prepared: TransactionPrepInfo) {
-    return { price: { gasPrice: BigInt(args.gasPrice || prepared.gasPrice) }, told: { fee: '' } };
+  protected priceGas(args: CreateTransactionArgs, prepared: TransactionPrepInfo, gasLimit: bigint) {
+    return { price: { gasPrice: singlePrice(args, prepared, gasLimit) }, told: { fee: '' } };
   }
 
   override async getGasInfo(): Promise<GasInfo> {

@@ -225,6 +225,12 @@ test.each([
 const GWEI = 10n ** 9n;
 /** The whole fee of a payment that uses the usual gas, at this price. */
 const feeAt = (price: bigint) => ({ fee: String(21_000n * price) });
+/** What an order's payment has that was confirmed at this price, in Gwei. */
+const order = (price: bigint) => ({
+  ...feeAt(price * GWEI),
+  gasPrice: String(price * GWEI),
+  fromType: FROM_TYPE.MINT,
+});
 
 test.each<[string, 'ETH' | 'BSC', string, Partial<CreateTransactionArgs>, prepared: object, signed: object]>([
   ['a payment', 'ETH', 'ETH', {}, {}, { type: 2, maxPriorityFeePerGas: 1_500_000_000n }],
@@ -235,6 +241,8 @@ test.each<[string, 'ETH' | 'BSC', string, Partial<CreateTransactionArgs>, prepar
   ['chosen gas', 'ETH', 'ETH', { gasLimit: 1, gasPrice: 1 }, {}, { gasLimit: 21_000n }],
   ['chosen gas', 'BSC', 'BNB', { gasLimit: 30_000, gasPrice: '6' }, {}, { gasLimit: 30_000n, gasPrice: 6n }],
   ['chosen gas', 'BSC', 'USDT', { gasLimit: 30_000, gasPrice: '6' }, {}, { gasLimit: 60_000n, gasPrice: 6n }],
+  ['more gas than confirmed', 'ETH', 'ETH', order(20n), { generalGas: 30_000 }, { gasPrice: 14n * GWEI }],
+  ['more gas than confirmed', 'BSC', 'BNB', order(10n), { generalGas: 30_000 }, { gasPrice: 7n * GWEI }],
   ['an unknown limit', 'ETH', 'ETH', {}, { generalGas: null }, { gasLimit: 21_000n }],
   ['an unknown limit', 'ETH', 'USDT', {}, { contractGas: null }, { gasLimit: 150_000n }],
   ['a needless contract', 'BSC', 'BNB', { contractAddress: `0x${someone}` }, {}, { type: 0, data: '0x' }],
