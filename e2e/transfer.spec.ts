@@ -232,6 +232,7 @@ test('coins reach accounts with code, and cost no more than confirmed, also whil
     await fill(page, 0, ACCOUNT_WITH_CODE);
     await transfer(page).getByRole('button', { name: 'All' }).click();
     await submit(page).click();
+    await expect(sheet(page)).toContainText('Network fee');
     const [amount] = (await sheet(page).innerText()).match(/[\d.]+(?=\s*(BNB|ETH))/)!;
     // From 10 to 15 Gwei, while the user reads.
     const gasPrice = String(15n * 10n ** 9n);

@@ -45,11 +45,11 @@ test('a chain whose least fee differs from answer to answer is held to the first
 
 test('shows fees before the server answers, then those that the signed payment can cost', async () => {
   const service = {
+    config: { symbol: 'ETH' },
     getGasInfo: async () => ({ generalGas: 21_000, contractGas: 60_000 }),
     getGasPrice: async () => '7000000000',
-    prepareTransfer: async () => ({ gasLimit: 50_000, gasPrice }),
+    prepareTransfer: async () => ({ gasLimit: 50_000, gasPrice: '8000000000' }),
   };
-  let gasPrice = '14000000000';
   const [fast, , slow] = speeds;
   const binance = new SpeedFee(service as unknown as BinanceChainService, false, speeds, 5_000_000_000n);
   expect(binance.units()).toBe((21_000n * 5_000_000_000n * 3n) / 2n);
@@ -65,15 +65,9 @@ test('shows fees before the server answers, then those that the signed payment c
   await ethereum.settle({ isToken: false });
   ethereum.onEthFeeClick(fast!);
   expect(ethereum.units()).toBe(21_000n * (2n * 7_000_000_000n + 3_000_000_000n));
-  // A receiver with code needs more gas. The price stays as long as it covers the present one.
-  const transfer = { sendAddress: 'me', receiveAddress: 'code', amount: '1', assetType: 'ETH' };
-  await ethereum.settleTransfer(transfer);
-  expect(ethereum.args()).toEqual({ maxPriorityFeePerGas: '2000000000', fee: '850000000000000' });
-  gasPrice = '15000000000';
-  await ethereum.settleTransfer(transfer);
-  expect(ethereum.units()).toBe(50_000n * (2n * 15_000_000_000n + 3_000_000_000n));
-  await binance.settleTransfer(transfer);
-  expect(binance.args().gasPrice).toBe(gasPrice);
+  // A receiver with code needs more gas, and the price may have risen.
+  await ethereum.settleTransfer({ sendAddress: 'me', receiveAddress: 'code', amount: '1', assetType: 'ETH' });
+  expect(ethereum.args()).toEqual({ maxPriorityFeePerGas: '2000000000', fee: '950000000000000' });
 });
 
 test('on Tron, the fee depends on what the receiver has, unless that has changed while the chain was asked', async () => {

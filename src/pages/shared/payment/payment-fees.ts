@@ -277,16 +277,11 @@ export class SpeedFee implements Fee {
     this.gas.set({ ...limits, price: this.highest(price) });
   }
 
-  /**
-   * Settles the fee of exactly this transfer: its receiver or contract may need more gas than others. The price that the
-   * user has seen stays as long as it covers the present one, or "all" would never be covered while prices rise.
-   */
+  /** Settles the fee of exactly this transfer: its receiver or contract may need more gas than others. */
   async settleTransfer(transfer: EvmPayment): Promise<void> {
+    this.isToken.set(transfer.assetType !== this.service.config.symbol);
     const { gasLimit, gasPrice } = await this.service.prepareTransfer(transfer);
-    const { price: seen } = this.gas();
-    const offered = this.hasTip ? seen : scale(seen, this.chosen().multiples);
-    const price = offered < BigInt(gasPrice) ? this.highest(gasPrice) : seen;
-    this.gas.set({ generalGas: gasLimit, contractGas: gasLimit, price });
+    this.gas.set({ generalGas: gasLimit, contractGas: gasLimit, price: this.highest(gasPrice) });
   }
 
   /** Ethereum's price may double until the payment is in a block. */

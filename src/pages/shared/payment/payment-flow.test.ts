@@ -18,8 +18,8 @@ import { UserFacingError } from '#toolkit/user-facing-error';
 import { FeeError } from '#wallet/client/wallet-fetch-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import { rootInjector } from '#wallet/testing/root-injector';
-import { InternalFee } from './payment-fees';
-import { PaymentFlow, type PreparedPayment, type SignedTransaction } from './payment-flow';
+import { InternalFee, TRANSFER_FEES, type SpeedFee } from './payment-fees';
+import { ALL, PaymentFlow, type PreparedPayment, type SignedTransaction } from './payment-flow';
 
 const timeOut = new FetchError('time out');
 const refusal = new FetchError('nonce too low', 400, { success: false });
@@ -263,21 +263,26 @@ test.each([
   for (const figure of figures) expect(questions[0]).toContain(figure);
 });
 
-test('an order pays a listed token with the decimals that its owner knows, whatever the server says now', async () => {
-  const contractAddress = `0x${'Ab'.repeat(20)}`;
-  const assets = [{ assetType: 'WBTC', decimals: 8, contractAddress }];
+const contractAddress = `0x${'Ab'.repeat(20)}`;
+
+/** Payments from an address that has a coin, and 20 of a token in units of this many decimals. */
+function payerOnBinance(decimals: number, known: object = {}) {
   const service = {
+    config: { symbol: 'BNB', decimals: 18 },
     isDeadEnd: async () => false,
-    getAddressBalance: async () => '1',
-    getBalanceV2: async () => [{ amount: '20000000000', decimals: 9 }],
+    getAddressBalance: async () => String(10n ** 18n),
+    getBalanceV2: async () => [{ amount: String(20n * 10n ** BigInt(decimals)), decimals }],
+    ...known,
   };
+  const assets = [{ assetType: 'WBTC', decimals: 8, contractAddress }];
   const readAddress = async () => ({ address: 'me', assets });
-  const payments = rootInjector(
+  vi.spyOn(NetworkPlugin, 'getOnlineStatus$').mockReturnValue(new BehaviorSubject(true));
+  return rootInjector(
     {
       provide: ChainService,
       useValue: {
         getChainService: () => service,
-        getChainInfo: () => ({ service, symbol: 'ETH', decimals: 18 }),
+        getChainInfo: () => ({ service, ...service.config }),
         getChainBalanceSubject: () => new BehaviorSubject({}),
       },
     },
@@ -286,10 +291,31 @@ test('an order pays a listed token with the decimals that its owner knows, whate
       useValue: { getPublicAddressInfo: readAddress, getChainAddressInfo: readAddress },
     },
   ).get(PaymentFlow);
-  vi.spyOn(NetworkPlugin, 'getOnlineStatus$').mockReturnValue(new BehaviorSubject(true));
+}
+const payment = { chain: 'Binance', addressKey: 'Binance-me', receiveAddress: 'Bob' } as const;
+
+test('an order pays a listed token with the decimals that its owner knows, whatever the server says now', async () => {
+  const payments = payerOnBinance(9);
+  const fee = payments.feeOf('Binance', 'me', TRANSFER_FEES);
   const order = { contractAddress: contractAddress.toLowerCase(), decimals: 9 };
-  const fee = { settle: async () => undefined } as unknown as InternalFee;
-  const payment = { assetType: 'BTC', amount: '0.1', receiveAddress: 'treasury', fee, order };
-  const prepared = payments.prepare({ chain: 'Ethereum', addressKey: 'Ethereum-me', ...payment });
+  const prepared = payments.prepare({ ...payment, assetType: 'BTC', amount: '0.1', fee, order });
   await expect(prepared).rejects.toThrow('decimals of BTC have changed');
+});
+
+test('all of a token costs the gas of exactly that transfer; when it has risen, the form shows the new fee', async () => {
+  const gasPrice = 5_000_000_000n;
+  let gasLimit = 240_000n;
+  const prepareTransfer = vi.fn(async () => ({ gasLimit, gasPrice }));
+  const risen = new UserFacingError('The network fee has risen');
+  const createTransaction = async () => Promise.reject(risen);
+  const payments = payerOnBinance(8, { prepareTransfer, createTransaction });
+  const fee = payments.feeOf('Binance', 'me', TRANSFER_FEES) as SpeedFee;
+  const prepared = await payments.prepare({ ...payment, assetType: 'WBTC', amount: ALL, fee });
+  expect(prepareTransfer.mock.calls).toMatchObject([[{ amount: '2000000000', contractAddress }]]);
+  expect(prepared.args.fee).toBe(String((gasLimit * gasPrice * 3n) / 2n));
+  // A token's contract uses up ten times as much as a transfer of coins.
+  expect(fee.isOutrageous(210_000n * gasPrice * 100n)).toBe(false);
+  gasLimit = 300_000n;
+  await expect(payments.sign(prepared)).rejects.toBe(risen);
+  await vi.waitFor(() => expect(fee.units()).toBe((gasLimit * gasPrice * 3n) / 2n));
 });

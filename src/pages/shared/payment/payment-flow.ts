@@ -171,7 +171,7 @@ export class PaymentFlow {
     const [larkspirePasswordPublicKey, holdings] = await Promise.all([
       this.getPayPasswordKey(chain, address),
       this.getHoldings(chain, address, assetType, contractAddress),
-      fee.settle({ isToken, contractAddress, receiveAddress, remark }),
+      fee.family !== 'speeds' && fee.settle({ isToken, contractAddress, receiveAddress, remark }),
     ]);
 
     const { balance, mainBalance, decimals: contractDecimals } = holdings;
@@ -274,7 +274,12 @@ export class PaymentFlow {
     const { chain, senderAddress } = detail;
     if (!(await this.confirmFee(detail, fee))) return undefined;
     const service: ChainServiceInterface = this.chains.getChainService(chain);
-    const create = () => service.createTransaction({ ...args, ...paySecretOf(password) });
+    const create = () =>
+      service.createTransaction({ ...args, ...paySecretOf(password) }).catch((error: unknown) => {
+        // The fee may have risen: the form shows what the next try costs.
+        if (fee.family === 'speeds') void this.answerOf(fee.settleTransfer(args));
+        throw error;
+      });
     const { sendAddress: from, receiveAddress: to, amount, assetType: assetSymbol } = args;
     const note = { from, to, amount, fee: detail.fee, assetSymbol };
     let created = await create();
