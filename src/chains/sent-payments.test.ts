@@ -160,6 +160,24 @@ test.each<[string, readonly Sent[], shown: Record<string, number>, asked: Earlie
     { 1: never },
     undefined,
   ],
+  [
+    'in whose place another one is being sent',
+    [
+      ['1', 'Bob', 'unknown', '5'],
+      ['2', 'Carol', 'unknown', '5'],
+    ],
+    { 1: never, 2: never },
+    'open',
+  ],
+  [
+    'with the nonce of one that was refused',
+    [
+      ['1', 'Carol', 'refused', '5'],
+      ['2', 'Bob', 'unknown', '5'],
+    ],
+    { 1: never, 2: never },
+    'open',
+  ],
   // The server had the first one, and named its nonce again.
   [
     'in whose place another one was refused',

@@ -250,12 +250,15 @@ test.each<[string, 'ETH' | 'BSC', string, Partial<CreateTransactionArgs>, prepar
   const chain = chains()[tag];
   const args = { ...(await transferOf(chain, symbol)), ...choice };
   cheat({ paths: `/wallet/${tag.toLowerCase()}/trans/prep`, result: prepared });
+  const asked = vi.spyOn(chain, 'getTransactionPrepInfo');
   const { transaction, txId } = await chain.createTransaction(args);
   const signed = Transaction.from(transaction);
   expect(signed).toMatchObject({ ...expected, hash: txId, from: args.sendAddress });
-  expect([signed.to, signed.value]).toEqual(
-    symbol === 'USDT' ? [args.contractAddress, 0n] : [args.receiveAddress, 2_000_000n],
-  );
+  const { sendAddress: from, receiveAddress: to, amount } = args;
+  const [type, contractAddress] = symbol === 'USDT' ? [2, args.contractAddress] : [1, ''];
+  expect([signed.to, signed.value]).toEqual(contractAddress ? [contractAddress, 0n] : [to, 2_000_000n]);
+  // Another transfer may need less gas, and this one would fail in its block.
+  expect(asked).toHaveBeenCalledWith({ from, to, amount, type, contractAddress });
 });
 
 test.each([
@@ -410,9 +413,11 @@ test('nobody has a key of a token, nor of an address that is all but empty', asy
   for (const contract of knownContracts('Tron')) expect(await TRON.isAddress(contract)).toBe(true);
 });
 
-test('without the server, BNB Smart Chain still has a price', async () => {
+test('without the server, BNB Smart Chain has a price, and no receiver on Tron counts as known', async () => {
   cheat({ refuse: { message: 'busy' } });
-  const { ETH, BSC } = chains();
+  const { ETH, BSC, TRON } = chains();
+  const own = await TRON.getAddressByPrivateKey(privateKey);
+  expect([await TRON.hasToken(own, own), await TRON.isAddressActive(own)]).toEqual([false, false]);
   expect(await BSC.getGasInfo()).toEqual({ contractGas: 2_100_000, generalGas: 21_000 });
   expect(await BSC.getGasPrice()).toBe(5_000_000_000);
   await expect(ETH.getGasPrice()).rejects.toThrow('busy');

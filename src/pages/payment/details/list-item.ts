@@ -1,6 +1,5 @@
 import { Component, inject, input, LOCALE_ID } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
-import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { showFailure } from '#pages/shared/failures';
 import { BrowserPlugin } from '#shell/device/app';
@@ -99,7 +98,7 @@ export class ListItemComponent extends ComponentBase {
   protected async convertAddress(): Promise<void> {
     const [{ value, formatter }] = this.row().texts;
     if (formatter?.type !== TEXT_TYPE.TRANSFORM_TEXT) return;
-    this.tronAddress = await this.chains.fromOperatorAddress(String(value), CHAIN_NAME.Tron);
+    this.tronAddress = await this.chains.fromOperatorAddress(String(value));
   }
 
   protected async goScanDetail(chain: string, id: string | number): Promise<void> {

@@ -9,6 +9,7 @@ import { AddressCheck } from '#wallet/services/address-check';
 import { WalletService } from '#wallet/services/wallet-service';
 import { WalletDataStorageService } from '#wallet/stores/store-services';
 import { rootInjector } from '#wallet/testing/root-injector';
+import type { DetailListRow } from '../details/order-detail-rows';
 import type { OrderDraft } from './order-draft';
 import type { OrderKind } from './order-kind';
 import { OrderPlacement } from './order-placement';
@@ -20,7 +21,7 @@ function placeOrder(receiver: object, isCustomAssets = false) {
   const holdings = { decimals: 8 };
   const payments = {
     prepare,
-    sign: async () => ({ created: {}, note: {} }),
+    sign: async () => ({ created: {}, note: { amount: '700', fee: '5' } }),
     deliver: async () => true,
     getHoldings: async () => holdings,
   };
@@ -38,7 +39,8 @@ function placeOrder(receiver: object, isCustomAssets = false) {
       useValue: { confirm: async ({ address }: { address: string }) => address === 'own' },
     },
   ).get(OrderPlacement);
-  const payer = { wallet: { address: 'own', chain: 'Tron' }, asset: {}, holdings: () => holdings };
+  const wallet = { address: 'own', chain: 'Tron' };
+  const payer = { wallet, asset: {}, symbol: 'TRX', holdings: () => holdings };
   const draft = { payer, receiver, received: [] } as unknown as OrderDraft;
   return { placed: placement.place({} as OrderKind, draft, async () => true), prepare, listToken };
 }
@@ -47,6 +49,13 @@ test('nothing is paid for an order whose yield would go to a foreign address', a
   const { placed, prepare } = placeOrder({ wallet: { address: 'foreign' } });
   await expect(placed).rejects.toThrow("not this wallet's own");
   expect(prepare).not.toHaveBeenCalled();
+});
+
+test('the page of a new order names its fee', async () => {
+  const { placed } = placeOrder({ wallet: { address: 'own' }, asset: {} });
+  const rows = JSON.parse((await placed)!.detail.listData) as DetailListRow[];
+  const { texts } = rows.find(({ title }) => title === 'Fee')!;
+  expect(texts.map(({ value }) => value)).toEqual(['≈', '5', 'TRX']);
 });
 
 test.each([
