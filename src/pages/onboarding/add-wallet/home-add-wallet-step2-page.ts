@@ -84,9 +84,9 @@ export class HomeAddWalletStep2Page extends PageBase {
 
   /** The first unused name of TRX-1, TRX-2 … */
   private async createWalletName(): Promise<string> {
-    const { chain, symbol, notMainWalletKey } = this.data();
+    const { chain, symbol } = this.data();
     const prefix = chainTable[chain].walletName ?? symbol;
-    const names = (await this.walletStore.getNotMainWalletListById(notMainWalletKey)).map(({ name }) => name);
+    const names = (await this.walletStore.getPublicNotMainWalletList()).flat().map(({ name }) => name);
     let number = 1;
     while (names.includes(`${prefix}-${number}`)) number++;
     return `${prefix}-${number}`;

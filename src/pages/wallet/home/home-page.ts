@@ -143,8 +143,9 @@ export class HomePage extends PageBase {
 
   private async read(wallet: ActiveWallet): Promise<WalletView> {
     const { assets, isFreezed = false } = await this.walletStore.getPublicAddressInfo(wallet.addressKey);
-    const backedUp = isImported(wallet)
-      ? await this.walletStore.getNotMainWallet(wallet.notMainWalletKey, wallet.address)
+    const imported = isImported(wallet) && (await this.walletStore.getPublicNotMainWalletList()).flat();
+    const backedUp = imported
+      ? imported.find(({ addressKey }) => addressKey === wallet.addressKey)
       : await this.wallets.getMainWalletInfo();
     return { wallet, assets, isFreezed, skipBackup: backedUp?.skipBackup === true };
   }
