@@ -65,9 +65,19 @@ test('shows fees before the server answers, then those that the signed payment c
   await ethereum.settle({ isToken: false });
   ethereum.onEthFeeClick(fast!);
   expect(ethereum.units()).toBe(21_000n * (2n * 7_000_000_000n + 3_000_000_000n));
-  // A receiver with code needs more gas, and the price may have risen.
-  await ethereum.settleTransfer({ sendAddress: 'me', receiveAddress: 'code', amount: '1', assetType: 'ETH' });
+  // A receiver with code needs more gas, and the price has risen.
+  const transfer = { sendAddress: 'me', receiveAddress: 'code', amount: '1', assetType: 'ETH' };
+  await ethereum.settleTransfer(transfer);
   expect(ethereum.args()).toEqual({ maxPriorityFeePerGas: '2000000000', fee: '950000000000000' });
+  // The fast speed covers that. Who pays all that he has, has set aside no more.
+  for (const [speed, gasPrice] of [
+    [fast!, '14000000000'],
+    [slow!, '8000000000'],
+  ] as const) {
+    binance.onEthFeeClick(speed);
+    await binance.settleTransfer(transfer);
+    expect(binance.args().gasPrice).toBe(gasPrice);
+  }
 });
 
 test('on Tron, the fee depends on what the receiver has, unless that has changed while the chain was asked', async () => {

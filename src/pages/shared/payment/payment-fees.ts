@@ -277,11 +277,16 @@ export class SpeedFee implements Fee {
     this.gas.set({ ...limits, price: this.highest(price) });
   }
 
-  /** Settles the fee of exactly this transfer: its receiver or contract may need more gas than others. */
+  /**
+   * Settles the fee of exactly this transfer: its receiver or contract may need more gas than others. While the chosen
+   * speed covers a price that has risen, the one on the form stays: an order of "all" leaves no room for more.
+   */
   async settleTransfer(transfer: EvmPayment): Promise<void> {
     this.isToken.set(transfer.assetType !== this.service.config.symbol);
     const { gasLimit, gasPrice } = await this.service.prepareTransfer(transfer);
-    this.gas.set({ generalGas: gasLimit, contractGas: gasLimit, price: this.highest(gasPrice) });
+    const [seen, present] = [this.gas().price, this.highest(gasPrice)];
+    const isCovered = !this.hasTip && seen < present && scale(seen, this.chosen().multiples) >= present;
+    this.gas.set({ generalGas: gasLimit, contractGas: gasLimit, price: isCovered ? seen : present });
   }
 
   /** Ethereum's price may double until the payment is in a block. */
