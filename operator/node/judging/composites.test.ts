@@ -336,7 +336,9 @@ it('does not take what a macro made of a gift for the gift', async () => {
 });
 
 it('gives back the deposits of all entities that a macro has issued', async () => {
-  const { create, chain, address } = await Story.begin('general');
+  const story = await Story.begin('general');
+  const { create, chain, address } = story;
+  const coins = async () => Number((await story.balances(chain.node.config.assetType))['alice']);
   const prices = { entityFrozenAssetPrealnum: '500', purchaseAssetPrealnum: '0' };
   const entityFactory = { ...chain.source, factoryId: 'smith', entityPrealnum: '10', ...prices };
   const toBob = { recipientId: address('bob'), fee: '10000000' };
@@ -361,6 +363,8 @@ it('gives back the deposits of all entities that a macro has issued', async () =
   for (const entityId of ids) {
     const issuer = { entityFactoryApplicant: chain.accounts.genesis.address };
     const record = { ...entity, ...issuer, entityId, transactionSignature: template.signature };
+    const before = await coins();
     await chain.forge(await create({ key: 'DESTROY_ENTITY', by: 'alice', to: 'alice', record }));
+    expect((await coins()) - before).toBe(500 - 10_000_000);
   }
 });
