@@ -9,7 +9,10 @@ import { firstBlockOf, FundedChain } from '../testing/funded-chain';
 import { keepBlob } from '../testing/kept-blob';
 import { NodeNetwork } from './node-network';
 
-const chain = new FundedChain(await startNode(await firstBlockOf('homeChain'), 'homeChain'), ['alice']);
+const startChain = async () =>
+  new FundedChain(await startNode(await firstBlockOf('homeChain'), 'homeChain'), ['alice']);
+/** No test changes it. */
+const chain = await startChain();
 const { node } = chain;
 for (let block = 0; block < 5; block++) await chain.forge();
 const own = node.blocks.byHeight(node.height)!;
@@ -83,7 +86,7 @@ it('a stranger who announces blocks that do not exist is asked again for one of 
 });
 
 it('silent strangers do not keep a node that is behind from the blocks of others', async () => {
-  const behind = new NodeNetwork(await startNode(await firstBlockOf('homeChain'), 'homeChain'));
+  const behind = new NodeNetwork((await startChain()).node);
   const { announce } = meetStranger([makeUp(makeUp(makeUp(own)))], behind);
   await announce();
   await vi.waitFor(() => expect(behind['follower']['download']).toBeDefined());
@@ -108,21 +111,22 @@ it.each([
 });
 
 it('fetches no blob of a transaction that is not in the block', async () => {
-  const behind = new NodeNetwork(await startNode(await firstBlockOf('homeChain'), 'homeChain'));
+  const [behind, chain] = [new NodeNetwork((await startChain()).node), await startChain()];
   const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
   behind.add(near, 'stranger');
-  const stranger = ChainChannel.create(node.core.moduleMap, far);
+  const stranger = ChainChannel.create(chain.node.core.moduleMap, far);
   const recipientId = chain.accounts.alice.address;
   const transfer = (remark: object) =>
     chain.create('genesis', 'TRANSFER_ASSET', chain.coins(5n), { recipientId, remark });
-  const block = await chain.forge(await transfer({}));
+  await chain.forge();
+  const block = await chain.forge(await transfer({ text: ' '.repeat(200) }));
   const [record] = block.transactions;
   const transaction = await transfer({ picture: `blob+sha256+hex://${'ab'.repeat(32)}?size=5` });
   const give = vi.fn(() => ({ transactions: [record.with({ transaction })] }));
   const openBlob = vi.fn();
   stranger.on('onDownloadTransaction', give);
   stranger.on('onOpenBlob', openBlob);
-  stranger.on('onQueryBlock', ({ query }) => ({ block: node.blocks.byHeight(query.height) ?? block }));
+  stranger.on('onQueryBlock', ({ query }) => ({ block: chain.node.blocks.byHeight(query.height) ?? block }));
   await stranger.broadcastBlock(block);
   await vi.waitFor(() => expect(give).toHaveBeenCalledTimes(3));
   expect(openBlob).not.toHaveBeenCalled();
@@ -133,13 +137,14 @@ it.each(['disk is full', 'no room for this blob'])(
   'a node whose own disk fails drops nobody, and tells its owner: %s',
   async (trouble) => {
     const tell = vi.spyOn(console, 'error').mockReturnValue();
-    const other = new FundedChain(await startNode(await firstBlockOf('homeChain'), 'homeChain'), []);
-    const [behind, ahead] = [new NodeNetwork(other.node), new NodeNetwork(node)];
+    const [chain, other] = [await startChain(), await startChain()];
+    const [behind, ahead] = [new NodeNetwork(other.node), new NodeNetwork(chain.node)];
     const payment = await chain.create('genesis', 'TRANSFER_ASSET', chain.coins(6n), {
       recipientId: chain.accounts.alice.address,
-      remark: { picture: await keepBlob(node, randomBytes(10)) },
+      remark: { picture: await keepBlob(chain.node, randomBytes(10)) },
     });
-    const last = await chain.forge(payment);
+    await chain.forge(payment);
+    const last = await chain.forge();
     const failure = Object.assign(new Error('database or disk is full'), { code: 'ERR_SQLITE_ERROR' });
     const fault =
       trouble === 'disk is full'
