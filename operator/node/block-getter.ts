@@ -3,7 +3,6 @@ import type { ForgingGeneratorSelector } from '#chain-core/blocks/forging-genera
 import type { BlockGetterHelper, BlockTickGetterHelper } from '#chain-core/host/host-modules';
 import { addressOf } from '#chain-core/model/accounts/account-keys';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
-import type { Store } from '../store';
 import type { BlockStore } from './block-store';
 import type { Bookings } from './bookings';
 import { assetKey } from './chain-state';
@@ -14,9 +13,8 @@ export function blockGetter(
   bookings: Bookings,
   blocks: BlockStore,
   selector: ForgingGeneratorSelector,
-  store: Store,
 ): BlockGetterHelper {
-  const { state, config } = bookings;
+  const { state } = bookings;
   const byHeight = (height: number) => blocks.byHeight(height);
   /**
    * The block being made. At the end of a round, the choice of the next forgers needs its forger before the block is
@@ -37,9 +35,8 @@ export function blockGetter(
       return Array.from({ length: Math.max(0, last - min + 1) }, (_, i) => byHeight(min + i)!);
     },
     getCountBlock: ({ signature }) => (blocks.heightOf(signature) === undefined ? 0 : 1),
-    chainBlockFork({ height, signature }, reason) {
-      store.setFact(`fork of ${config.magic}`, signature, { height, reason });
-    },
+    // Nobody asks for the blocks of other chains.
+    chainBlockFork: () => undefined,
     getBlockSignatureByHeight: (height) => blocks.column('signature', height),
     getBlockGeneratorPublicKeyBufferByHeight: (height) =>
       height === current?.height ? current.generator : blocks.column('generator', height),

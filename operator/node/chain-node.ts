@@ -117,7 +117,7 @@ export class ChainNode implements ChainSteps {
     this.host = {
       accountGetterHelper: accountGetter(bookings, elections),
       transactionGetterHelper: transactionGetter(bookings, blocks, elections, this.pool, core.transaction),
-      blockGetterHelper: blockGetter(bookings, blocks, core.forgingGeneratorSelector, store),
+      blockGetterHelper: blockGetter(bookings, blocks, core.forgingGeneratorSelector),
       blockTickGetterHelper: blockTicks(bookings, elections),
       memoryCache: {
         getCache: (key) => this.cache.get(key),
