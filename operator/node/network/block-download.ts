@@ -1,9 +1,9 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { Payload } from '#chain-core/blocks/payload';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
+import { tIndexOf } from '#chain-core/model/transactions/transaction-in-block';
 import type { ModelClass } from '#chain-core/model/wire/message-model';
 import type { ChainChannel } from '#chain-core/network/chain-channel';
-import { placeOf } from '#chain-core/network/asked-for';
 import { isSuccess } from '#chain-core/network/message-checks';
 import { reportedFailure } from '#chain-core/network/reported-failure';
 import { PromiseOut, cancelSleep, sleep } from '#toolkit/deferred';
@@ -72,7 +72,7 @@ export async function withTransactions(
     if (!isSuccess(answer)) throw reportedFailure(answer);
     if (!answer.transactions.length)
       throw new Error(`${channel.address} lacks transactions of block ${height}`);
-    for (const record of [...answer.transactions].sort((a, b) => placeOf(a).tIndex - placeOf(b).tIndex)) {
+    for (const record of [...answer.transactions].sort((a, b) => tIndexOf(a) - tIndexOf(b))) {
       records.push(record);
       payload.add(record.getBytes(), 0);
     }

@@ -1,8 +1,8 @@
 import type { AnswerOf, ArgumentOf } from '#chain-core/network/commands';
-import { matchesQuery, placeOf } from '#chain-core/network/asked-for';
+import { matchesQuery } from '#chain-core/network/asked-for';
 import { channelMessages, ChannelResponseStatus } from '#chain-core/network/messages';
 import { blockModels } from '#chain-core/model/blocks/block-models';
-import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
+import { tIndexOf, type TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
 import type { ChainNode } from '../chain-node';
 
 type Query = ArgumentOf<'QUERY_TRANSACTION'>;
@@ -66,8 +66,8 @@ export class ChainArchive {
 
   places(query: Query): object[] {
     return this.transactions(query).map((record) => {
-      const { height, tIndex } = placeOf(record);
-      return { height, tIndex, index: tIndex, length: 1 };
+      const tIndex = tIndexOf(record);
+      return { height: record.height, tIndex, index: tIndex, length: 1 };
     });
   }
 
@@ -77,7 +77,7 @@ export class ChainArchive {
     for (const run of runs.slice(0, MOST_RECORDS)) {
       const [first] = this.node.blocks.records(run.height, 0, 1);
       if (!first) continue;
-      const from = (run.tIndex ?? run.index) - placeOf(first).tIndex;
+      const from = tIndexOf(run) - tIndexOf(first);
       const count = Math.min(run.length, MOST_RECORDS - found.length);
       if (from >= 0 && count > 0) found.push(...this.node.blocks.records(run.height, from, count));
     }

@@ -4,14 +4,14 @@ import { detachedSign, type Keypair } from '#chain-core/model/accounts/account-k
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { ensure, refusal } from '#chain-core/model/errors/refusals';
-import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
+import { tIndexOf, type TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
 import { Injectable } from '#toolkit/module-store';
 import { CommonBlockVerify, type BlockBody } from './block-checks';
 import { announce, type BlockEmitter } from './block-emitter';
 import { BlockHelper } from './block-helper';
 import { logStep } from './log';
 import { setPayload, type Payload } from './payload';
-import { placeOf, TransactionPassage, type TransactionSequence } from './transaction-passage';
+import { TransactionPassage, type TransactionSequence } from './transaction-passage';
 
 /** Completes a block that this node makes: its transactions, its size and its signatures. */
 @Injectable('generateBlockCore', {
@@ -88,7 +88,7 @@ export class GenerateBlockCore {
         record.height = height;
         const place = emitter?.tIndexGetter?.(record);
         record.assign({ tIndex: place, index: place });
-        logStep('insert transaction: %d / %d', placeOf(record), block.numberOfTransactions);
+        logStep('insert transaction: %d / %d', tIndexOf(record), block.numberOfTransactions);
       },
       finish: (record, payload) => this.sign(record, payload, [keypair, secondKeypair], emitter),
       nextPlace() {
@@ -170,7 +170,7 @@ function checkAssetPrealnum(record: TransactionInBlock): void {
     ensure(!assetPrealnum[prop].startsWith('-'), 'PROP_IS_INVALID', {
       prop: `${prop} ${assetPrealnum[prop]}`,
       target: 'assetPrealnum',
-      detail: `height ${height} tIndex ${placeOf(record)} type ${type} senderId ${senderId} ${recipient} signature ${signature}`,
+      detail: `height ${height} tIndex ${tIndexOf(record)} type ${type} senderId ${senderId} ${recipient} signature ${signature}`,
     });
   }
 }

@@ -9,6 +9,7 @@ import { HostHelpers } from '#chain-core/host/host-helpers';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { ensure } from '#chain-core/model/errors/refusals';
+import { tIndexOf } from '#chain-core/model/transactions/transaction-in-block';
 import { encodeOnce } from '#chain-core/model/wire/embedded';
 import { MessageModel } from '#chain-core/model/wire/message-model';
 import { Injectable } from '#toolkit/module-store';
@@ -18,7 +19,7 @@ import { BlockHelper } from './block-helper';
 import { ChainComparer, compareField, ensureSame } from './chain-comparer';
 import { logStep } from './log';
 import { payloadSection, type PayloadInfo } from './payload';
-import { placeOf, TransactionPassage, type TransactionSequence } from './transaction-passage';
+import { TransactionPassage, type TransactionSequence } from './transaction-passage';
 import { mismatch, replayWording } from './wordings';
 
 export interface ReplayOptions {
@@ -106,7 +107,7 @@ export class ReplayBlockCore {
       taskname: emitter?.taskname ?? `core-replay-${block.signature}`,
       prepare(record) {
         compareField('height', record.height, block.height);
-        if (emitter?.tIndexGetter) compareField('tIndex', placeOf(record), emitter.tIndexGetter(record));
+        if (emitter?.tIndexGetter) compareField('tIndex', tIndexOf(record), emitter.tIndexGetter(record));
       },
       async finish(record) {
         if (emitter?.assetPrealnumGetter) {

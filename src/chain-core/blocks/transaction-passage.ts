@@ -4,7 +4,7 @@ import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { ensure, refusal } from '#chain-core/model/errors/refusals';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
-import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
+import { tIndexOf, type TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
 import { TransactionCore } from '#chain-core/transactions/transaction-core';
 import { TransactionLogicVerifierCore } from '#chain-core/verify/transaction-logic-verifier-core';
 import type { ChainListener } from '#toolkit/emitters';
@@ -70,7 +70,7 @@ export class TransactionPassage {
         try {
           const events = await this.pass(record, passage, payload, seen);
           for (const [event, argument] of events) counter.emit(event, argument);
-          startTindex ??= placeOf(record);
+          startTindex ??= tIndexOf(record);
         } catch (error) {
           if (!(await passage.skip?.(error, record))) throw error;
         }
@@ -159,11 +159,6 @@ export class TransactionPassage {
     if (transactionHelper.abortForbiddenTransaction) throw disabled;
     console.warn(disabled.message);
   }
-}
-
-/** Dunmore's records have their place under another name. */
-export function placeOf(record: TransactionInBlock): number {
-  return record.tIndex ?? record.index;
 }
 
 /** One listener hears what a transaction has done, once it has passed. */

@@ -1,5 +1,5 @@
 import type { Transaction } from '#chain-core/model/transactions/transaction';
-import type { TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
+import { tIndexOf, type TransactionInBlock } from '#chain-core/model/transactions/transaction-in-block';
 import type { AnswerOf, ArgumentOf, CommandName } from './commands';
 
 type Comparison<Name extends CommandName> = (argument: ArgumentOf<Name>, answer: AnswerOf<Name>) => boolean;
@@ -22,7 +22,7 @@ export const isAskedFor: { readonly [Name in CommandName]?: Comparison<Name> } =
     const places = transactions.map(placeOf);
     const isAsked = (place: Place) =>
       tIndexes.some((run) => {
-        const from = run.tIndex ?? run.index;
+        const from = tIndexOf(run);
         return run.height === place.height && place.tIndex >= from && place.tIndex < from + run.length;
       });
     return isEachOther(places) && places.every(isAsked);
@@ -50,9 +50,9 @@ export interface Place {
   readonly tIndex: number;
 }
 
-/** Where a transaction stands, as its record says. Dunmore has another name for it. */
-export function placeOf({ height, tIndex, index }: TransactionInBlock): Place {
-  return { height, tIndex: tIndex ?? index };
+/** Where a transaction stands, as its record says. */
+export function placeOf(record: TransactionInBlock): Place {
+  return { height: record.height, tIndex: tIndexOf(record) };
 }
 
 function isEachOther(places: readonly Place[]): boolean {

@@ -78,3 +78,8 @@ export function holderModels(models: TransactionModelRegistry, generation: Gener
 
 /** A transaction as it stands in a block, signed by the block's generator. */
 export type TransactionInBlock = InstanceType<ReturnType<typeof holderModels>['TransactionInBlock']>;
+
+/** The transaction's number in its chain, or in its block. Dunmore has another name for it. */
+export function tIndexOf({ tIndex, index }: Pick<TransactionInBlock, 'tIndex' | 'index'>): number {
+  return tIndex ?? index;
+}
