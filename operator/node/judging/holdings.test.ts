@@ -1,4 +1,4 @@
-import { it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { generations, Story, type Step } from './story';
 
 /** DApps are issued, bought and used. */
@@ -286,3 +286,19 @@ it.each(generations)('judges what is held as a whole on a %s chain', async (gene
   await story.tell(entities(story));
   if (generation !== 'dunmore') await story.tell(certificates(story));
 });
+
+it.each(['general', 'homeChain'] as const)(
+  'looks up many new entities on a %s chain only when their factory has issued some',
+  async (generation) => {
+    const story = await Story.begin(generation);
+    const [factory, one, many] = entities(story);
+    const lookUp = vi.spyOn(story.chain.node.host.accountGetterHelper, 'getEntity');
+    await story.chain.forge(await story.create(factory));
+    expect(await story.verdict(await story.create(many))).toBe('accepted');
+    expect(lookUp).not.toHaveBeenCalled();
+    await story.chain.forge(await story.create(one));
+    lookUp.mockClear();
+    expect(await story.verdict(await story.create(many))).toBe('accepted');
+    expect(lookUp).toHaveBeenCalledTimes(2);
+  },
+);

@@ -202,8 +202,10 @@ async function issue(
   const { remainEntityPrealnum: left, purchaseAssetPrealnum: price } = factory;
   ensure(left > 0n, 'ISSUE_ENTITY_TIMES_USE_UP', { entityFactory: factoryId });
   ensure(left >= entities.length, 'NOT_ENOUGH_ISSUE_ENTITY_TIMES', { entityFactory: factoryId });
-  for (const { entityId } of entities)
-    await checkNewId(judgment, possessionKinds.Entity, sourceChainMagic, entityId);
+  // Of many, none is looked up while the factory has issued nothing.
+  if (!('entityStructList' in info) || left !== factory.entityPrealnum)
+    for (const { entityId } of entities)
+      await checkNewId(judgment, possessionKinds.Entity, sourceChainMagic, entityId);
 
   // The balance is that after the fee alone: price and deposit are still to be paid.
   const balance = (await book.balance(address, mainAsset)) - BigInt(price);
