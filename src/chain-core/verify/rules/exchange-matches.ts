@@ -135,8 +135,8 @@ export function leastByRatio(taken: string, ratio: Ratio): bigint {
 }
 
 /**
- * Half a unit counts as one, and less than that as nothing. What comes free by this is one unit of what is taken at most:
- * for a share that costs a thousand coins, four hundred of them are no remainder.
+ * The price is rounded, and half a unit counts as one. Rounding down gives away one unit of what is taken, and no more:
+ * if a thousand coins cost one share, whoever takes four hundred pays a share, too.
  */
 function leastPayment(taken: string, wanted?: IntegerLike, offered?: IntegerLike): bigint {
   const isRate = wanted !== undefined && offered !== undefined && BigInt(offered) > 0n;
