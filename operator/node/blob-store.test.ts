@@ -176,6 +176,39 @@ it('leaves room for the chains, unless somebody has paid for the blob', async ()
   await fetch(true);
   free(100 * 1024 ** 2);
   await expect(fetch(true)).rejects.toThrow('no room');
+  // Not even begun, though its first piece would fit.
+  free(1024 ** 3 + 100_000);
+  expect(() => node.blobSha256Writer.requestStorage(large, 500_000, 50_000, 'x')).toThrow('no room');
+});
+
+it('keeps the blobs of blocks for ten minutes after a try, unless others need the room', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const store = new Store();
+  const node = storeOf(store);
+  const [first, second] = blobs;
+  const areHere = () => blobs.map(({ hash }) => node.blobSha256Reader.has(hash));
+  const passMinutes = (minutes: number) => vi.setSystemTime(Date.now() + minutes * 60_000);
+  /** Says whether the blob had to come. Its block is not taken. */
+  const fetchFor = (blob: (typeof blobs)[number]) => {
+    const fetch = async () => {
+      const isMissing = !node.blobSha256Reader.has(blob.hash);
+      if (isMissing) await save(node, blob);
+      return isMissing;
+    };
+    return node.blobKeeper.use(naming([blob]), fetch, true);
+  };
+  expect(await fetchFor(first)).toBe(true);
+  passMinutes(9);
+  expect(await fetchFor(second)).toBe(true);
+  expect(areHere()).toEqual([true, true]);
+  passMinutes(11);
+  expect(await fetchFor(second)).toBe(false);
+  expect(areHere()).toEqual([false, true]);
+
+  vi.spyOn(store, 'room', 'get').mockImplementation(() => (areHere()[1] ? 0 : 1e9));
+  expect(await fetchFor(first)).toBe(true);
+  expect(areHere()).toEqual([true, false]);
 });
 
 it('begins with the blobs that transactions name, or with all of an older database', async () => {

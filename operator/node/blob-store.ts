@@ -27,6 +27,8 @@ const NAMES = `CREATE TABLE node_blob_name (hash TEXT, chain TEXT, signature TEX
 const ROOM_FOR_CHAINS = 1024 ** 3;
 /** Bytes that all blobs leave free: once a disk is full, SQLite can't even use what deleted data has left. */
 const ROOM_FOR_CHANGES = 100 * 1024 ** 2;
+/** Milliseconds for which the blobs of blocks stay after a try to take these, for the next one. */
+const KEPT_FOR = 10 * 60_000;
 
 export class NoRoom extends Error {}
 
@@ -43,8 +45,8 @@ interface Work {
   readonly used: string[];
   readonly unfinished: Set<number>;
   readonly isPaid: boolean;
-  /** Parts of it may still run then, such as a download from a slow peer. */
-  isOver: boolean;
+  /** When it was over. Parts of it may still run then, such as a download from a slow peer. */
+  endedAt?: number;
 }
 
 /** What all chains of a store share, as they do the blobs. */
@@ -59,10 +61,13 @@ const sharedIn = new EasyWeakMap((store: Store) => {
   // Left by work that ended with the process.
   store.run('DELETE FROM node_blob WHERE NOT isWhole OR hash NOT IN (SELECT hash FROM node_blob_name)');
   const { lastId } = store.get<{ lastId: number }>('SELECT ifnull(max(id), 0) AS lastId FROM node_blob')!;
-  return { users: new Map<string, number>(), lastId };
+  return { users: new Map<string, number>(), tries: new Set<Work>(), lastId };
 });
 
-/** A blob stays as long as a transaction names it that waits or is in a block, or some work uses it. */
+/**
+ * A blob stays as long as a transaction names it that waits or is in a block, or some work uses it. What blocks need
+ * stays a little longer.
+ */
 export interface BlobKeeper {
   /** Like `release`, part of the database transaction that stores these transactions, or deletes them. */
   keep(transactions: readonly Transaction[]): void;
@@ -70,7 +75,8 @@ export interface BlobKeeper {
   /**
    * Runs work that fetches the blobs of transactions, or relies on them. Within a larger work, they stay until the end of
    * that.
-   * @param isPaid whether the blobs may take most of the room that is left for the chains: without them, these stop, too.
+   * @param isPaid whether the blobs are those of blocks. They may take most of the room that is left for the chains, which
+   * stop without them, too. And they stay for another try.
    */
   use<T>(transactions: readonly Transaction[], work: () => Promise<T>, isPaid?: boolean): Promise<T>;
 }
@@ -88,7 +94,7 @@ export function blobStore(
   blobKeeper: BlobKeeper;
 } {
   const shared = sharedIn.forceGet(store);
-  const { users } = shared;
+  const { users, tries } = shared;
   /** The chain core does not say for whom it asks for storage. */
   const running = new AsyncLocalStorage<Work>();
 
@@ -119,6 +125,20 @@ export function blobStore(
     users.delete(hash);
     return removeUseless(hash);
   };
+  /** Forgets tries to take blocks, the oldest first. */
+  const forgetTries = (isDue: (oldest: Work) => boolean) => {
+    for (const oldest of tries) {
+      if (!isDue(oldest)) return;
+      tries.delete(oldest);
+      oldest.used.forEach(end);
+    }
+  };
+  const checkRoom = (size: number) => {
+    const isPaid = running.getStore()?.isPaid;
+    const isFull = () => store.room - size < (isPaid ? ROOM_FOR_CHANGES : ROOM_FOR_CHAINS);
+    if (isPaid) forgetTries(isFull);
+    if (isFull()) throw new NoRoom('The disk has no room for this blob');
+  };
   const hashesOf = (transaction: Transaction) => Array.from(blobsOf(transaction), ({ hash }) => textOf(hash));
 
   return {
@@ -142,16 +162,19 @@ export function blobStore(
           used: transactions.flatMap(hashesOf),
           unfinished: new Set(),
           isPaid,
-          isOver: false,
         };
         own.used.forEach(begin);
         try {
           return await running.run(own, work);
         } finally {
-          own.isOver = true;
+          own.endedAt = Date.now();
           own.unfinished.forEach(remove);
-          if (larger && !larger.isOver) own.used.forEach((hash) => larger.used.push(hash));
-          else own.used.forEach(end);
+          if (larger && !larger.endedAt) own.used.forEach((hash) => larger.used.push(hash));
+          else if (!isPaid) own.used.forEach(end);
+          else {
+            tries.add(own);
+            forgetTries(({ endedAt }) => endedAt! < Date.now() - KEPT_FOR);
+          }
         }
       },
     },
@@ -179,6 +202,7 @@ export function blobStore(
     },
     blobSha256Writer: {
       requestStorage({ hash }, size, chunkSize, contentType, strategy = 0) {
+        checkRoom(size);
         // A number is never given again: a late chunk of a deleted blob would spoil another one.
         const id = ++shared.lastId;
         const sql = 'INSERT INTO node_blob VALUES (?, ?, ?, ?, ?, ?, 0)';
@@ -191,8 +215,8 @@ export function blobStore(
         const expected = Math.min(chunkSize, size - index * chunkSize);
         if (bytes.length !== expected)
           throw new RangeError(`Chunk ${index} has ${bytes.length} bytes, not ${expected}`);
-        const left = running.getStore()?.isPaid ? ROOM_FOR_CHANGES : ROOM_FOR_CHAINS;
-        if (store.room - expected < left) throw new NoRoom('The disk has no room for this blob');
+        // Others may have taken the room since.
+        checkRoom(expected);
         store.run('INSERT OR REPLACE INTO node_blob_chunk VALUES (?, ?, ?)', id, index, bytes);
       },
       saveAsBlob(pointer) {

@@ -17,6 +17,8 @@ const STRETCHES_AHEAD = 16;
 const STRETCHES_PER_PEER = 4;
 /** Milliseconds after which a second peer is asked for the stretch that the reader waits for. */
 const PATIENCE = 1000;
+/** Bytes that an ordinary line brings in a millisecond: a large stretch may take longer. */
+const LINE_SPEED = 1000;
 const MOST_FAILURES = 3;
 /**
  * The most bytes for the headers of a stretch. Honest ones are small, but before they are checked, a peer can put
@@ -181,10 +183,11 @@ export class BlockDownload {
   }
 
   private isWanted(stretch: Stretch, channel: ChainChannel): boolean {
-    const { blocks, askedOf, to } = stretch;
+    const { blocks, askedOf, to, size = 0 } = stretch;
     if (blocks || askedOf.has(channel) || channel.maybeHeight < to) return false;
     if (!askedOf.size) return true;
-    return stretch === this.stretches[0] && Date.now() - Math.max(...askedOf.values()) >= PATIENCE;
+    const waited = Date.now() - Math.max(...askedOf.values());
+    return stretch === this.stretches[0] && waited >= PATIENCE + size / LINE_SPEED;
   }
 
   private async fetch(stretch: Stretch, channel: ChainChannel): Promise<void> {
@@ -236,16 +239,16 @@ export class BlockDownload {
   private shorten(stretch: Stretch, headers: readonly BlockModel[]): readonly BlockModel[] {
     let size = 0;
     let count = 0;
-    for (const { payloadLength } of headers) {
-      if (count && size + payloadLength > MOST_AHEAD) break;
-      size += payloadLength;
+    for (const header of headers) {
+      if (count && size + sizeOf(header) > MOST_AHEAD) break;
+      size += sizeOf(header);
       count++;
     }
     const { from, to } = stretch;
     const place = this.stretches.indexOf(stretch);
     if (from + count <= to && place >= 0) {
       stretch.to = from + count - 1;
-      const left = headers.slice(count).reduce((sum, { payloadLength }) => sum + payloadLength, 0);
+      const left = headers.slice(count).reduce((sum, header) => sum + sizeOf(header), 0);
       const rest = { from: stretch.to + 1, to, askedOf: new Map(), checked: new PromiseOut(), size: left };
       this.stretches.splice(place + 1, 0, rest);
     }
@@ -261,6 +264,11 @@ export class BlockDownload {
     };
     while (!this.isOver && isFar()) await this.taken.promise;
   }
+}
+
+/** With its blobs, of which Dunmore's headers do not tell. */
+function sizeOf({ payloadLength, blobSize = 0 }: BlockModel): number {
+  return payloadLength + blobSize;
 }
 
 /**

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { expect, it, vi } from 'vitest';
 import { createKeypair, detachedSign } from '#chain-core/model/accounts/account-keys';
 import { channelMessages, ChannelResponseStatus } from '#chain-core/network/messages';
@@ -5,6 +6,8 @@ import { linkedEndpoints } from '#chain-core/network/testing/linked-endpoints';
 import { sleep } from '#toolkit/deferred';
 import { startNode } from '../chain-node';
 import { firstBlockOf, FundedChain } from '../testing/funded-chain';
+import { keepBlob } from '../testing/kept-blob';
+import { BlockDownload } from './block-download';
 import type { ChainArchive } from './chain-archive';
 import { NodeNetwork } from './node-network';
 
@@ -69,16 +72,14 @@ it('asks for no more of large blocks at a time than a slow line can bring', asyn
   const genesis = await firstBlockOf('homeChain');
   const chain = new FundedChain(await startNode(genesis, 'homeChain'), ['alice']);
   const recipientId = chain.accounts.alice.address;
-  const transfer = (text: string) =>
-    chain.create('genesis', 'TRANSFER_ASSET', chain.coins(5n), {
-      recipientId,
-      remark: { text: text.padEnd(300_000) },
-      fee: '2000000',
-    });
+  const transfer = (remark: object) =>
+    chain.create('genesis', 'TRANSFER_ASSET', chain.coins(5n), { recipientId, remark, fee: '20000000' });
   for (const count of [0, 0, 0, 9, 9, 1, 9, 20, 9, 9]) {
-    const transfers = Array.from({ length: count }, (_, i) => transfer(`${chain.node.height}/${i}`));
-    await chain.forge(...(await Promise.all(transfers)));
+    const texts = Array.from({ length: count }, (_, i) => `${chain.node.height}/${i}`.padEnd(300_000));
+    await chain.forge(...(await Promise.all(texts.map((text) => transfer({ text })))));
   }
+  for (let pictures = 0; pictures < 6; pictures++)
+    await chain.forge(await transfer({ picture: await keepBlob(chain.node, randomBytes(3e6)) }));
   const newcomer = new NodeNetwork(await startNode(genesis, 'homeChain'));
   let [waiting, most, line] = [0, 0, Promise.resolve()];
   const [near, far] = linkedEndpoints((deliver, { length }) => {
@@ -94,6 +95,41 @@ it('asks for no more of large blocks at a time than a slow line can bring', asyn
   await vi.waitFor(() => expect(newcomer.node.height).toBe(chain.node.height), 60_000);
   expect(most).toBeLessThan(10_000_000);
 }, 120_000);
+
+it('asks a second peer for a block only when the first had the time to send its blobs', async () => {
+  const chain = new FundedChain(await startNode(await firstBlockOf('homeChain'), 'homeChain'), ['alice']);
+  const recipientId = chain.accounts.alice.address;
+  const block = await chain.forge(
+    await chain.create('genesis', 'TRANSFER_ASSET', chain.coins(5n), { recipientId }),
+  );
+  const transactionInfo = block.transactionInfo.with({ blobSizeLong: 5_000_000n });
+  const silent = new Promise(() => {});
+  const peers = [1, 2].map(() => ({
+    maybeHeight: 2,
+    findBlock: async () => block.with({ transactionInfo }),
+    downloadRecords: vi.fn(() => silent),
+  }));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  const download = new BlockDownload(
+    chain.node,
+    () => peers as never[],
+    async () => {},
+    2,
+    2,
+  );
+  void download.take();
+  try {
+    for (const [time, asked] of [
+      [5000, [1, 0]],
+      [2000, [1, 1]],
+    ] as const) {
+      await vi.advanceTimersByTimeAsync(time);
+      expect(peers.map(({ downloadRecords: { mock } }) => mock.calls.length)).toEqual(asked);
+    }
+  } finally {
+    vi.useRealTimers();
+  }
+});
 
 it('tells its owner, once, that it and a peer have gone apart for good', async () => {
   const tell = vi.spyOn(console, 'error').mockReturnValue();

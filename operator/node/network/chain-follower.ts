@@ -73,7 +73,7 @@ export class ChainFollower {
       this.heard.delete(channel);
       try {
         // The blobs of its blocks are needed until these are in the chain, or refused.
-        await this.node.blobs.use([], () => this.compare(channel, next!));
+        await this.node.blobs.use([], () => this.compare(channel, next!), true);
       } catch (error) {
         // The peer has gone or is slow, or this node has moved on meanwhile.
         log('%s is not followed: %o', channel.address, error);

@@ -320,7 +320,43 @@ it.each([
     else expect(dropped.mock.calls).toEqual([[expect.stringContaining('blockReward 1')]]);
   }, 10_000);
   const needed = isRight ? [{ size: 10 }] : isFork ? [{ size: 5 }] : [];
-  await vi.waitFor(() => expect(store.all('SELECT size FROM node_blob')).toEqual(needed));
+  vi.useFakeTimers({ toFake: ['Date'] });
+  try {
+    // The others wait for another try, but not for long.
+    await vi.waitFor(async () => {
+      vi.setSystemTime(Date.now() + 11 * 60_000);
+      await network.node.blobs.use([], async () => {}, true);
+      expect(store.all('SELECT size FROM node_blob')).toEqual(needed);
+    });
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+it('fetches the pictures of a better chain once, though it makes a block of its own meanwhile', async () => {
+  const [network, other] = [await startNetwork(), await startNetwork()];
+  const [own, better] = [network, other].map(({ node }) => new FundedChain(node, ['alice']));
+  await own.forge();
+  const payment = await better.create('genesis', 'TRANSFER_ASSET', better.coins(coin), {
+    recipientId: better.accounts.alice.address,
+    remark: { picture: await keepBlob(other.node, randomBytes(10)) },
+  });
+  await better.forge(payment);
+  while (other.node.height < 5) await better.forge();
+  const { blobSha256Reader: reader } = other.node.host;
+  const read = reader.read.bind(reader);
+  const give = vi.spyOn(reader, 'read').mockImplementation(async (...range) => {
+    await own.forge();
+    return read(...range);
+  });
+  const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
+  network.add(near);
+  other.add(far);
+  await vi.waitFor(() => {
+    other.tellOf(other.node.blocks.last);
+    expect(network.node.stateHash()).toBe(other.node.stateHash());
+  }, 10_000);
+  expect(give).toHaveBeenCalledTimes(1);
 });
 
 it('passes the slots of forgers that have a pay secret, whose blocks no peer would take', async () => {
