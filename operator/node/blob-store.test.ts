@@ -110,7 +110,8 @@ it('has each blob that a payment of some chain names, and at the end no other, w
   const store = new Store();
   const chains = [storeOf(store, 'one'), storeOf(store, 'two')];
   const many = Array.from({ length: 6 }, () => blobOf(randomBytes(10)));
-  const kept = new Set<() => void>();
+  /** By the function that releases it, what each payment names. */
+  const kept = new Map<() => void, typeof many>();
   const late: Promise<unknown>[] = [];
   const LEFT = new Error('The peer has left');
   const orLeft = (work: Promise<void>) => work.catch((reason: unknown) => expect(reason).toBe(LEFT));
@@ -140,17 +141,16 @@ it('has each blob that a payment of some chain names, and at the end no other, w
       expect(named.every(isHere)).toBe(true);
       if (lots.below(2)) keeper.keep(payments);
       else return;
-      kept.add(() => keeper.release(payments));
+      kept.set(() => keeper.release(payments), named);
     });
     await pause();
-    for (const release of kept) if (!lots.below(3) && kept.delete(release)) release();
+    for (const release of kept.keys()) if (!lots.below(3) && kept.delete(release)) release();
   };
-  const names = () => store.all<{ hash: string }>('SELECT DISTINCT hash FROM node_blob_name ORDER BY hash');
-  const whole = () => store.all<{ hash: string }>('SELECT hash FROM node_blob WHERE isWhole ORDER BY hash');
   for (let round = 0; round < 100; round++) {
     await Promise.all(Array.from({ length: 8 }, (_, i) => orLeft(pay(`${round} ${i}`))));
     await Promise.all(late.splice(0));
-    expect(whole()).toEqual(names());
+    const named = [...kept.values()].flat();
+    expect(many.filter(isHere)).toEqual(many.filter((blob) => named.includes(blob)));
   }
 });
 

@@ -199,14 +199,14 @@ it('fetches 100 MB of blobs at once from a slow peer, or a single larger one, an
   const chain = new FundedChain(network.node, ['alice']);
   const outcomes: Record<string, unknown> = {};
   for (const megabytes of [
-    [50, 60, 30, 20],
+    [60, 35, 30, 20],
     [200, 1, 0],
   ]) {
     const [near, far] = linkedEndpoints();
     network.add(near);
     const peer = ChainChannel.create(core.moduleMap, far);
     peer.on('onOpenBlob', ({ hash }) => {
-      if (Number(hash) === 50) throw new Error('not here');
+      if (Number(hash) === 35) throw new Error('not here');
       outcomes[Number(hash)] = 'fetched';
       return new Promise<never>(() => {});
     });
@@ -225,8 +225,8 @@ it('fetches 100 MB of blobs at once from a slow peer, or a single larger one, an
     }
   }
   expect(outcomes).toEqual({
-    50: 'not here',
     60: 'fetched',
+    35: 'not here',
     30: 'fetched',
     20: 'Finish the other blobs first',
     0: 'taken',
