@@ -15,10 +15,12 @@ const STRETCH = 16;
 const STRETCHES_AHEAD = 16;
 /** How many stretches one peer delivers at the same time: enough where an answer takes a tenth of a second. */
 const STRETCHES_PER_PEER = 4;
-/** Milliseconds after which a second peer is asked for the stretch that the reader waits for. */
+/**
+ * Milliseconds after which a second peer is asked for the stretch that the reader waits for. Each kilobyte adds one: on an
+ * ordinary line, two peers at once would take twice the time.
+ */
 const PATIENCE = 1000;
-/** Bytes that an ordinary line brings in a millisecond: a large stretch may take longer. */
-const LINE_SPEED = 1000;
+const MOST_PATIENCE = 30_000;
 const MOST_FAILURES = 3;
 /**
  * The most bytes for the headers of a stretch. Honest ones are small, but before they are checked, a peer can put
@@ -187,7 +189,7 @@ export class BlockDownload {
     if (blocks || askedOf.has(channel) || channel.maybeHeight < to) return false;
     if (!askedOf.size) return true;
     const waited = Date.now() - Math.max(...askedOf.values());
-    return stretch === this.stretches[0] && waited >= PATIENCE + size / LINE_SPEED;
+    return stretch === this.stretches[0] && waited >= Math.min(PATIENCE + size / 1000, MOST_PATIENCE);
   }
 
   private async fetch(stretch: Stretch, channel: ChainChannel): Promise<void> {
