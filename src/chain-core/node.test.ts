@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest';
 import { Injectable, ModuleStroge } from '#toolkit/module-store';
 import generalGenesis from '../assets/genesis/caltris-W2RHN.json';
 import homeChainGenesis from '../assets/genesis/ravelin-RRJJO.json';
+import type { AccountAssets } from './host/host-modules';
 import type { GenesisBlock } from './model/config/chain-config';
 import { ChainConfig, coreFactory } from './node';
 
@@ -35,6 +36,7 @@ it('looks up what the host has, or refuses', async () => {
     isLocationNamePossessor: () => false,
     isEntityFactoryPossessor: () => false,
     isEntityPossessor: () => true,
+    isPossessFrozenAssetExceptMain: () => false,
   };
   const modules = new ModuleStroge([['accountGetterHelper', accountGetterHelper]]);
   const { helperLogicVerifier: helper } = coreFactory(
@@ -48,6 +50,8 @@ it('looks up what the host has, or refuses', async () => {
   await expect(helper.getAccountForce(accounts, 'nobody', 7)).rejects.toThrow('address nobody in blockChain');
   await expect(helper.getFrozenAssetForce('owner', 'id', 'RVLN')).rejects.toThrow('not exist or expired');
   await expect(helper.isChainAssetPossessor('owner')).rejects.toThrow('Entity possessor');
+  const holdings = { RRJJO: { GOLD: { assetNumber: 5n } } } as unknown as AccountAssets;
+  await helper.isPossessAssetExceptChainAsset('owner', holdings, { magic: 'RRJJO', assetType: 'GOLD' });
 });
 
 it('refuses in the language of its host, and tells which part of it refused what', async () => {

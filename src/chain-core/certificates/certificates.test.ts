@@ -106,6 +106,13 @@ it.each<[body: object, others: object, message?: string]>([
   expect(await refusalIn(() => helper.verifyMigrateCertificate(changed))).toBe(message);
 });
 
+it('names what is wrong with a record, of a chain the name first', () => {
+  const { toChainId, signature } = helper.getMigrateCertificateConverter();
+  expect(() => toChainId.encode({} as never)).toThrow('chainName undefined in encodeArgs is required');
+  const record = { publicKey: 'ab', signature: 'cd', signSignature: 'ef' } as never;
+  expect(() => signature.encode(record)).toThrow('signSignature ef in encodeArgs should not exist');
+});
+
 it('covers the members of the body in their order', async () => {
   const { version, ...others } = good.body;
   const changed = { ...good, body: { ...others, version } };

@@ -55,8 +55,10 @@ type Converter<T> = (field: string) => MigrateCertificateFieldConverter<T>;
 export const FIELD_VERSION = '1';
 
 const chainId: Converter<MigrateChainInfo> = (field) => ({
-  encode: ({ magic, chainName, genesisBlockSignature }) =>
-    joined(textsIn({ magic, chainName, genesisBlockSignature })),
+  encode({ magic, chainName, genesisBlockSignature }) {
+    textsIn({ chainName, magic, genesisBlockSignature }); // what is missing is named in this order
+    return joined([magic, chainName, genesisBlockSignature]);
+  },
   decode(text) {
     const [magic, chainName, genesisBlockSignature] = partsOf(text, field, ({ length }) => length === 3);
     return { magic, chainName, genesisBlockSignature };
@@ -87,8 +89,10 @@ const assetId: Converter<MigrateAssetInfo> = (field) => ({
 const signature: Converter<DocumentSignature> = (field) => ({
   encode({ publicKey, signature, secondPublicKey, signSignature }) {
     const first = textsIn({ publicKey, signature }).join('-');
-    if (!secondPublicKey && !signSignature) return joined([first]);
-    return joined([first, textsIn({ secondPublicKey, signSignature }).join('-')]);
+    if (secondPublicKey) return joined([first, textsIn({ secondPublicKey, signSignature }).join('-')]);
+    const detail = { prop: `signSignature ${signSignature}`, target: 'encodeArgs' };
+    ensure(!signSignature, 'SHOULD_NOT_EXIST', detail);
+    return joined([first]);
   },
   decode(text) {
     const isPair = (part: string) => part.split('-').length === 2;

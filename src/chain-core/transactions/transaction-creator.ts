@@ -79,13 +79,16 @@ export class TransactionCreatorBase {
     ): Promise<TransactionOf<Key>> => this._createSomeTransaction(key, secrets, options, asset);
   }
 
+  /** Of the caller's record, nothing is signed but what a wallet decides. */
   protected async createJSON(
     key: TransactionTypeKey,
     secrets: TransactionSecrets,
     options: TransactionBodyOptions,
     asset: object,
   ): Promise<TransactionJson> {
-    return (await this._createSomeTransaction(key, secrets, options, asset)).toJSON();
+    const { fee, recipientId, remark, applyBlockHeight, timestamp, effectiveBlockHeight } = options;
+    const decided = { fee, recipientId, remark, applyBlockHeight, timestamp, effectiveBlockHeight };
+    return (await this._createSomeTransaction(key, secrets, decided, asset)).toJSON();
   }
 
   /**

@@ -43,7 +43,10 @@ describe.each(Object.entries(chains))('a transfer on a %s chain', (_, core) => {
   it.each([undefined, 'pay secret'])('reads back and verifies, pay secret: %s', async (paySecret) => {
     const lns = `lunch.${transactionCore.config.chainName}`;
     const marks = { dappid: 'ABCDEFG1', lns, sourceIP: '192.0.2.7' };
-    const json = await transfer(core, undefined, paySecret, marks);
+    const { asset, ...body } = await transfer(core, undefined, paySecret, marks);
+    expect(body.dappid).toBeUndefined();
+    const { createTransferAssetTransaction: create } = core.transactionController;
+    const json = (await create({ mainSecret, paySecret }, { ...body, ...marks }, asset)).toJSON();
     const text = JSON.stringify(json);
     expect(JSON.stringify(await receive(text))).toBe(text);
     expect([!!json.signSignature, !!json.senderSecondPublicKey]).toEqual([!!paySecret, !!paySecret]);

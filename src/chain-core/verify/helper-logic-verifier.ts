@@ -169,9 +169,11 @@ export class HelperLogicVerifier {
   async isPossessAssetExceptChainAsset(
     address: string,
     assets: AccountAssets,
-    reader: ChainReader = this.accountGetterHelper,
+    reader: ChainReader | Config = this.accountGetterHelper,
     { assetType: mainAssetType }: Config = this.configHelper,
   ): Promise<void> {
+    // Hosts of the home chain bring no reader: their configuration stands in its place.
+    if ('assetType' in reader) return this.isPossessAssetExceptChainAsset(address, assets, undefined, reader);
     for (const types of Object.values(assets))
       for (const [assetType, { assetNumber }] of Object.entries(types))
         ensure(assetType === mainAssetType || assetNumber <= 0n, 'POSSESS_ASSET_EXCEPT_CHAIN_ASSET');

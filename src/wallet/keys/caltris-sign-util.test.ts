@@ -1,4 +1,5 @@
 import { bytesToHex as hex } from '@noble/hashes/utils.js';
+import { base64 } from '@scure/base';
 import { expect, it } from 'vitest';
 import { createSecondKeypair } from '#chain-core/model/accounts/account-keys';
 import { CaltrisSignUtil } from './caltris-sign-util';
@@ -14,6 +15,10 @@ it('keeps a key pair and its address through their stored texts', async () => {
   expect(address).toBe(await util.getAddressFromSecret('main secret'));
   expect(await util.isAddress(address)).toBe(true);
   expect(await new CaltrisSignUtil('c').isAddress(address)).toBe(false);
+  const second = createSecondKeypair('joined', 'main', 'pay').publicKey;
+  expect(await util.getSecondPublicKeyStringFromSecretAndSecondSecret('main', 'pay', 'base64')).toBe(
+    base64.encode(second),
+  );
 });
 
 it.each([

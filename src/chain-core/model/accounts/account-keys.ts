@@ -1,6 +1,7 @@
 import { md5, ripemd160 } from '@noble/hashes/legacy.js';
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { base64, hex } from '@scure/base';
 import { encodeStringToUTF8 } from '#toolkit/bytes';
 import { RecentlyUsed } from '#toolkit/recently-used';
 import { base58Check } from './base58-check';
@@ -23,14 +24,17 @@ export function createSecondKeypair(form: SecondKeyForm, mainSecret: string, sec
   return createKeypair(secondKeySecrets[form](mainSecret, secondSecret));
 }
 
-/** Second key pairs of one form, with their public keys as bytes and as hex texts. */
+/** Second key pairs of one form, with their public keys as bytes and as texts. */
 export function secondKeyOperations(form: SecondKeyForm) {
   const keypair = async (mainSecret: string, secondSecret: string) =>
     createSecondKeypair(form, mainSecret, secondSecret);
   const publicKey = async (mainSecret: string, secondSecret: string) =>
     (await keypair(mainSecret, secondSecret)).publicKey;
-  const publicKeyText = async (mainSecret: string, secondSecret: string) =>
-    bytesToHex(await publicKey(mainSecret, secondSecret));
+  const publicKeyText = async (
+    mainSecret: string,
+    secondSecret: string,
+    encoding: 'hex' | 'base64' = 'hex',
+  ) => ({ hex, base64 })[encoding].encode(await publicKey(mainSecret, secondSecret));
   /** Compares texts: a public key in upper case is not the same. */
   const check = async (mainSecret: string, secondSecret: string, expected: string) =>
     (await publicKeyText(mainSecret, secondSecret)) === expected;
