@@ -17,7 +17,7 @@ const page = globalThis as {
 
 /** Closes what lies on top of the page at the phone's back gesture, where the platform has no such class itself. */
 class TesselCloseWatcher extends EventTarget {
-  onclose: ((event: Event) => void) | null = null;
+  private listener: ((event: Event) => void) | null = null;
   private readonly id = new PromiseOut<string>();
   private isClosed = false;
 
@@ -33,10 +33,18 @@ class TesselCloseWatcher extends EventTarget {
     kit.registryToken(token);
   }
 
+  get onclose() {
+    return this.listener;
+  }
+  /** As with the platform's own classes, what is no function clears it. */
+  set onclose(listener) {
+    this.listener = typeof listener === 'function' ? listener : null;
+  }
+
   private end(id: string, event: Event): void {
     this.isClosed = true;
     kit._watchers.delete(id);
-    this.onclose?.(event);
+    this.listener?.(event);
   }
 
   async close(): Promise<void> {

@@ -229,6 +229,15 @@ it('tells listeners the data of an event, as often as they registered', async ()
   expect(knock()).toBe('front');
 });
 
+it.each([
+  ['ethernet', 'wifi'],
+  ['toString', 'unknown'],
+])('a connection of the type "%s" is %s', async (type, connectionType) => {
+  vi.stubGlobal('navigator', { onLine: true, connection: { type } });
+  const { TesselNetworkPlugin } = await import('./network');
+  expect(await TesselNetworkPlugin.getStatus()).toEqual({ connected: true, connectionType });
+});
+
 it('closes what lies on top when the user goes back, where the platform cannot', async () => {
   const navigate = (navigationType: string) =>
     navigation.dispatchEvent(Object.assign(new Event('navigate', { cancelable: true }), { navigationType }));
@@ -263,6 +272,8 @@ it("lets the host's browser tell of the way back, where it has a bridge", async 
   await import('./close-watcher');
   const { CloseWatcher, __native_close_watcher_kit__: kit } = globalThis as unknown as HostPage;
   const watcher = new CloseWatcher();
+  watcher.onclose = 5 as never;
+  expect(watcher.onclose).toBe(null);
   const closed = (watcher.onclose = vi.fn());
   const { token } = postMessage.mock.lastCall![0] as { token: string };
   kit._tasks.get(token)!('cw-1');

@@ -56,7 +56,8 @@ function statusOf(connected: boolean): ConnectionStatus {
 /** The type of the connection decides before its speed, because Wi-Fi may report "4g" as its speed. */
 function connectionType(): ConnectionStatus['connectionType'] {
   const { connection } = navigator as { connection?: Connection };
-  return kinds[connection?.type || connection?.effectiveType || ''] ?? 'unknown';
+  const kind = connection?.type || connection?.effectiveType || '';
+  return Object.hasOwn(kinds, kind) ? kinds[kind]! : 'unknown';
 }
 
 export const TesselNetworkPlugin = new NetworkPlugin();
