@@ -35,6 +35,7 @@ async function scanPicture(page: Page, text: string, scale = 6): Promise<void> {
   await page.locator('w-scanner-page header button').last().click();
   const buffer = Buffer.from(encodeQR(text, 'gif', { scale }));
   await (await chooser).setFiles({ name: 'code.gif', mimeType: 'image/gif', buffer });
+  await expect(page.locator('w-scanner-page')).toHaveCount(0);
 }
 
 async function enter(page: Page, password: string): Promise<void> {
@@ -362,6 +363,11 @@ test('says what is wrong; a payment is neither lost nor doubled', async ({ page,
   }
   await feeDialog.getByRole('button', { name: 'Cancel' }).click();
 
+  // On a slow phone, the way back takes its time, and closes what is open.
+  await page.evaluate(() => {
+    const go = window.history.go.bind(window.history);
+    window.history.go = (steps) => void setTimeout(() => go(steps), 600);
+  });
   await scanPicture(page, JSON.stringify({ protocal: 'inviteCode', inviteCode: 'abc' }));
   await expect(toast(page)).toHaveText('Scan results do not match address rules');
   const code = { protocal: 'address', address: friend, amount: '5' };

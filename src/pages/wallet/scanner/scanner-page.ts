@@ -3,6 +3,7 @@ import { parseScannedText } from '#pages/shared/scanned-text';
 import { BarcodeScannerPlugin, CameraPlugin, type ScanCamera, type ScanFormat } from '#shell/device/camera';
 import { ToastPlugin } from '#shell/device/feedback';
 import { PageBase } from '#shell/framework/bases';
+import { NavController } from '#shell/framework/navigation';
 import { singleFlight } from '#shell/framework/pacing';
 import { ReturnValueSubject } from '#shell/framework/page-results';
 import { LONGEST_SIDE, QRCodeDecoderService } from '#shell/qr-worker/qr-decoder-service';
@@ -17,17 +18,22 @@ declare module '#shell/framework/navigation' {
 
 /** After so many seconds without a result, the user is asked whether to go on. */
 const _exitSeconds = 60;
-/** Until the page has slid away, in milliseconds. */
-const LEAVING_MS = 350;
 
-/** Answers once the page has left, which would hide what its opener shows next. */
+/** Answers once the user is back: on the way, everything closes that the opener would show. */
 class ScannerAnswer extends ReturnValueSubject {
+  private readonly nav = inject(NavController);
+  private scanned: unknown;
+
   override next(value: unknown): void {
-    setTimeout(() => super.next(value), LEAVING_MS);
+    this.scanned = value;
   }
 
+  /** The page is gone, and its opener is on its way in. */
   override complete(): void {
-    setTimeout(() => super.complete(), LEAVING_MS);
+    void this.nav.arrival().then(() => {
+      if (this.scanned !== undefined) super.next(this.scanned);
+      super.complete();
+    });
   }
 }
 
