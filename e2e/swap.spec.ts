@@ -40,6 +40,10 @@ test('a stage opens while its form is watched; BNB buys RVLN, and the history ha
   await setTroubles(page, { time: today('13:00:05') });
   await expect(submit(limited(page))).toHaveText(/Swap/);
 
+  await limited(page)
+    .getByRole('radio', { name: /^Standard/ })
+    .press('ArrowDown');
+  await expect(limited(page).getByRole('radio', { name: /^Slowest/ })).toBeChecked();
   await submit(limited(page)).click();
   await sheet(page).getByRole('button', { name: 'Next' }).click();
   await sheet(page).getByRole('textbox').fill(PASSWORD);
@@ -105,6 +109,11 @@ test('a closed stage, a used-up quota, a fallen price and a pool without the ass
   context,
 }) => {
   await openSwapTab(page);
+  await setTroubles(page, { paths: '/payment/swap/limitedAssetTypeList', result: { swapSupport: {} } });
+  await market(page).getByRole('button', { name: 'Swap RVLN' }).click();
+  await expect(limited(page)).toContainText('There is nothing to take part in');
+  await expect(page.getByRole('dialog')).toHaveCount(0); // the rules wait for a swap
+  await page.goBack();
   const open = { time: today('13:30:00') };
   await setTroubles(page, open);
   await market(page).getByRole('button', { name: 'Swap RVLN' }).click();

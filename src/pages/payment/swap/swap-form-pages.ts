@@ -38,7 +38,10 @@ const RULES_SETTING = 'rvln_swap_rate';
         </button>
       </w-order-form>
     </w-payment-frame>
-    <common-template-dialog-opener [isOpen]="isRulesOpen && startTimes() !== ''" (closed$)="closeRules()">
+    <common-template-dialog-opener
+      [isOpen]="isRulesOpen && startTimes() !== '' && !!form.paying"
+      (closed$)="closeRules()"
+    >
       <ng-template>
         <common-card headerTitle="How the limited-&NoBreak;time swap works" i18n-headerTitle="@@swap.rules">
           <ul class="grid gap-3 text-sm">
