@@ -31,8 +31,9 @@ const DIRECTIONS: Readonly<Record<string, number>> = { 'to right': 0, 'to left':
       border-radius: inherit;
       background: var(--border-gradient);
       mask:
-        linear-gradient(#000 0 0) content-box exclude,
+        linear-gradient(#000 0 0) content-box,
         linear-gradient(#000 0 0);
+      mask-composite: exclude;
       pointer-events: none;
     }
     :host(.no-bl) .paint {

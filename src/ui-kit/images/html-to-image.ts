@@ -20,6 +20,9 @@ export interface HtmlToImageOptions {
 /** Milliseconds to wait for a font. A later one is left out of this picture, but is there for the next. */
 const FONT_TIME_LIMIT_MS = 10_000;
 
+/** Before 120, Chromium copies this style by a name that it does not take back. */
+const TEXT_GRADIENTS = '.text-linergradient { -webkit-background-clip: text !important; }';
+
 /** Makes pictures of elements, for the share posters. */
 export class HtmlToImage {
   /** The style rules of the loaded fonts, by the font's address. */
@@ -33,14 +36,14 @@ export class HtmlToImage {
       await Promise.race([fonts, sleep(FONT_TIME_LIMIT_MS)]);
     }
     await Promise.all(Array.from(element.querySelectorAll('img'), (image) => image.decode()));
-    const fontEmbedCSS = [await getFontEmbedCSS(element), ...this._fontMaps.values()].join('\n');
+    const fontRules = [await getFontEmbedCSS(element), ...this._fontMaps.values()];
     return toPng(element, {
       width: options.width || element.scrollWidth,
       height: options.height || element.scrollHeight,
       pixelRatio: options.pixelRatio ?? 1,
       // Reset the element's position, so that it fills the picture wherever it stands on its page.
       style: { margin: '0', position: 'relative', inset: 'auto', transform: 'none' },
-      fontEmbedCSS,
+      fontEmbedCSS: [...fontRules, TEXT_GRADIENTS].join('\n'),
     });
   }
 
