@@ -3,6 +3,7 @@ import { expect, test, type Browser, type Locator, type Page } from '@playwright
 import decodeQR from 'qr/decode.js';
 import type { MintRuleConfig } from '#pages/payment/client/order-services';
 import { findChromium } from '../tools/chromium';
+import { allowSteering, openPage, readWallet } from './support/all-pages';
 import { createWallet, setTroubles, switchWallet } from './support/new-wallet';
 import {
   amount,
@@ -244,6 +245,15 @@ test('codes that cannot be accepted, and withdrawals that nobody answers, are to
   await expect(toast(page)).toHaveText(
     'Your last withdrawal has not been confirmed yet. Please wait a minute.',
   );
+});
+
+test('whoever comes to the end note first finds his withdrawals', async ({ page }) => {
+  await allowSteering(page);
+  await createWallet(page);
+  await openPage(page, 'invite/end-note', await readWallet(page, 'Ravelin'));
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('inviteCode'))).toBeTruthy();
+  await page.locator('ky-end-note').getByRole('button', { name: 'History' }).click();
+  await expect(page.locator('ky-history-page')).toContainText('No withdrawals yet');
 });
 
 test('the promotion counts down into the next tier, and its poster can be scanned', async ({ page }) => {
