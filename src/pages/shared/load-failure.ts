@@ -2,7 +2,7 @@ import { Component, input } from '@angular/core';
 import { singleFlight } from '#shell/framework/pacing';
 import { ActionButtonComponent } from './action-button';
 
-/** Stands at the end of a list whose last page did not come, and asks for it once more. */
+/** Stands where something could not be loaded, such as the next page of a list, and asks for it once more. */
 @Component({
   selector: 'w-load-failure',
   imports: [ActionButtonComponent],
@@ -15,12 +15,8 @@ import { ActionButtonComponent } from './action-button';
   host: { class: 'text-text mx-auto grid w-56 gap-4 py-6 text-center text-sm' },
 })
 export class LoadFailureComponent {
-  readonly list = input.required<{ loadMore(): Promise<void> }>();
+  readonly load = input.required<() => Promise<void>>();
 
-  /** The list itself tells how it ended. */
-  protected readonly retry = singleFlight(() =>
-    this.list()
-      .loadMore()
-      .catch(() => {}),
-  );
+  /** Who loads it tells how that ended. */
+  protected readonly retry = singleFlight(() => this.load()().catch(() => {}));
 }

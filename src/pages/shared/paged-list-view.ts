@@ -50,7 +50,7 @@ type ShownList = Pick<
           <w-empty-list>{{ emptyText() }}</w-empty-list>
         }
         @if (shown.failure()) {
-          <w-load-failure [class.pt-24]="shown.entries().length === 0" [list]="shown" />
+          <w-load-failure [class.pt-24]="shown.entries().length === 0" [load]="shown.loadMore" />
         } @else {
           <vo-infinite-scroll-spinner class="text-text pt-4 text-sm" i18n="@@list.loadingMore">
             Loading more…

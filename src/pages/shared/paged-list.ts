@@ -53,9 +53,7 @@ export class PagedList<Entry, Cursor = number> {
   ) {}
 
   /** Loads the next page. Fails if the request does, so that an infinite scroll does not repeat it for ever. */
-  loadMore(): Promise<void> {
-    return (this.running ??= this.run(this.next()));
-  }
+  readonly loadMore = (): Promise<void> => (this.running ??= this.run(this.next()));
 
   /** Loads the first page again. The old entries stay until it has arrived. */
   refresh(): Promise<void> {

@@ -48,7 +48,6 @@ export class RechargePage extends PageBase {
   protected readonly posters = inject(PosterSharing);
 
   @PageBase.State() protected contractPoolInfo = NO_POOLS;
-  protected readonly loading = { loadMore: () => this.load() };
 
   /** The first two and the last two, where there are more. */
   protected readonly factorList = computed(() => {
@@ -92,9 +91,9 @@ export class RechargePage extends PageBase {
   /** The tiers may have changed while the user was elsewhere. */
   @PageBase.OnInit()
   @PageBase.OnResume()
-  protected async load(): Promise<void> {
+  protected readonly load = async (): Promise<void> => {
     await Promise.all([this.promotion.load(), this.getContractPoolInfo()]);
-  }
+  };
 
   private async getContractPoolInfo(): Promise<void> {
     try {

@@ -30,7 +30,6 @@ export class RechargRulePage extends PageBase {
 
   @PageBase.State() protected mintSupportConfig?: MintSupportConfig;
   @PageBase.State() protected isUnanswered = false;
-  protected readonly loading = { loadMore: () => this.load() };
 
   protected readonly startDate = computed(() => {
     const start = this.promotion.start();
@@ -39,7 +38,7 @@ export class RechargRulePage extends PageBase {
 
   @PageBase.OnInit()
   @PageBase.OnResume()
-  protected async load(): Promise<void> {
+  protected readonly load = async (): Promise<void> => {
     const tiers = this.promotion.load();
     try {
       this.mintSupportConfig = await this.recharges.getMintSupportConfig();
@@ -49,7 +48,7 @@ export class RechargRulePage extends PageBase {
       this.isUnanswered = !this.mintSupportConfig;
     }
     await tiers;
-  }
+  };
 
   protected get leastDeposit(): string {
     const least = this.mintSupportConfig?.depositLimit.min;

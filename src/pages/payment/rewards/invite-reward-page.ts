@@ -68,7 +68,6 @@ export class InviteRewardPage extends PageBase {
       this.isUnanswered = true;
     }
   });
-  protected readonly loading = { loadMore: () => this.getInviteRewardInfo() };
 
   protected confirmChangeMyInviteCode(inviteCode: string): void {
     this.inviteCode = inviteCode;

@@ -47,7 +47,7 @@ export interface LimitedEdition {
           <vo-spinner class="text-3xl" />
         </div>
       } @else if (owned.failure()) {
-        <w-load-failure [list]="owned" />
+        <w-load-failure [load]="owned.loadMore" />
       } @else {
         <ul class="mb-6 rounded-2xl bg-white py-1">
           @for (entityId of owned.entries(); track entityId) {
