@@ -1,12 +1,7 @@
 import { DatePipe } from '@angular/common';
 import { Component, effect, inject, input, untracked } from '@angular/core';
 import { ChainService } from '#chains/chain-service';
-import { NODE_CHAIN_NAME_TRANSFER } from '#chains/vocabulary/chain-names';
-import {
-  RechargeRecordState,
-  type OrderTxInfo,
-  type PaymentOrderRecord,
-} from '#chains/vocabulary/payment-types';
+import { RechargeRecordState, type PaymentOrderRecord } from '#chains/vocabulary/payment-types';
 import { AssetPictureComponent } from '#pages/shared/asset-picture';
 import { showFailure } from '#pages/shared/failures';
 import { PagedList, withoutRepeats } from '#pages/shared/paged-list';
@@ -19,7 +14,7 @@ import { AmountFixedPipe } from '#ui-kit/pipes/pipes';
 import { listPage } from '../client/operator-service';
 import { TransactionDetailPage } from '../details/transaction-detail-page';
 import type { HistoryKind, HistoryWallet } from './history-kinds';
-import { failNote, orderDetailQuery } from './recorded-order';
+import { failNote, legOf, orderDetailQuery } from './recorded-order';
 
 /** The orders of one kind that a wallet has made, as the operator keeps them. */
 @Component({
@@ -78,8 +73,8 @@ export class OrderHistoryComponent extends ComponentBase {
   protected legsOf({ fromTxInfo, toTxInfo, toTxInfoArray }: PaymentOrderRecord) {
     const received = toTxInfoArray ?? (toTxInfo ? [toTxInfo] : []);
     return [
-      ...(fromTxInfo ? [legView(fromTxInfo, $localize`:@@orders.pay:Pay`)] : []),
-      ...received.map((leg, index) => legView(leg, index ? '' : $localize`:@@orders.get:Get`)),
+      ...(fromTxInfo ? [{ label: $localize`:@@orders.pay:Pay`, ...legOf(fromTxInfo) }] : []),
+      ...received.map((leg, index) => ({ label: index ? '' : $localize`:@@orders.get:Get`, ...legOf(leg) })),
     ];
   }
 
@@ -130,11 +125,6 @@ export class OrderHistoryComponent extends ComponentBase {
 }
 
 type Retry = (orderId: string) => Promise<unknown>;
-
-function legView({ chainName, asset, amount, decimals, assetLogoUrl }: OrderTxInfo, label: string) {
-  const chain = NODE_CHAIN_NAME_TRANSFER[chainName] ?? chainName;
-  return { label, chain, asset, amount, decimals, logoUrl: assetLogoUrl };
-}
 
 const MOVING: readonly PaymentOrderRecord['state'][] = [
   RechargeRecordState.PENDING,

@@ -88,7 +88,7 @@ const { FROM_TX_ON_CHAIN_FAIL: PAYMENT_FAILED, TO_TX_ON_CHAIN_FAIL: PAYOUT_FAILE
 const chainOf = ({ chainName }: OrderTxInfo): CHAIN_NAME =>
   NODE_CHAIN_NAME_TRANSFER[chainName] ?? (chainName as string as CHAIN_NAME);
 
-function legOf(leg: OrderTxInfo): OrderLeg {
+export function legOf(leg: OrderTxInfo): OrderLeg {
   const { asset, amount, decimals, assetLogoUrl, txHash } = leg;
   return { chain: chainOf(leg), assetType: asset, amount, decimals, logoUrl: assetLogoUrl, txHash };
 }
