@@ -2,6 +2,8 @@ import { beforeEach, expect, test, vi } from 'vitest';
 
 /** A phone whose plugins write down what they are asked for. */
 const asked: unknown[] = [];
+/** They come when they come: nothing waits for them. */
+const toasts: object[] = [];
 const phone = { platform: 'android', permission: 'granted', shareEnds: async (): Promise<object> => ({}) };
 const ask =
   <Answer>(name: string, answer: (options: never) => Answer) =>
@@ -24,7 +26,7 @@ vi.mock('@capacitor/filesystem', () => ({
 vi.mock('@capacitor/share', () => ({
   Share: { canShare: async () => ({ value: true }), share: ask('share', () => phone.shareEnds()) },
 }));
-vi.mock('@capacitor/toast', () => ({ Toast: { show: ask('toast', () => undefined) } }));
+vi.mock('@capacitor/toast', () => ({ Toast: { show: async (toast: object) => void toasts.push(toast) } }));
 vi.mock('capacitor-native-settings', () => ({
   NativeSettings: { open: ask('settings', () => undefined) },
   AndroidSettings: {},
@@ -33,10 +35,9 @@ vi.mock('capacitor-native-settings', () => ({
 
 const { FilesystemPlugin, SharePlugin } = await import('./files');
 const messages = { successMsg: 'shared', errorMsg: 'failed', cancelMsg: 'cancelled' };
-const toasts = () => asked.flatMap((entry) => /toast.*"text":"(\w+)"/.exec(JSON.stringify(entry))?.[1] ?? []);
 
 beforeEach(() => {
-  asked.length = 0;
+  asked.length = toasts.length = 0;
   const settings = new Map<string, string>();
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => settings.get(key) ?? null,
@@ -64,8 +65,8 @@ test('a picture is shared as a file of its own kind, which is gone afterwards', 
     ['write', { path: '/Share/poster.jpeg', directory: 'EXTERNAL', data: 'aGk=', recursive: true }],
     ['share', { url }],
     ['delete', { path: '/Share/poster.jpeg', directory: 'EXTERNAL' }],
-    ['toast', { text: 'shared', duration: 'short', position: 'bottom' }],
   ]);
+  await vi.waitFor(() => expect(toasts).toEqual([{ text: 'shared', duration: 'short', position: 'bottom' }]));
 });
 
 test('a picture is saved where the user finds it: on an iPhone by the user alone', async () => {
@@ -91,5 +92,5 @@ test('a cancelled share is no failure, any other end is', async () => {
   expect(await SharePlugin.share({ url: 'https://ravelin.example' }, messages)).toBeUndefined();
   phone.shareEnds = async () => Promise.reject(new Error('no room'));
   await expect(SharePlugin.share({ url: 'https://ravelin.example' }, messages)).rejects.toThrow('no room');
-  await vi.waitFor(() => expect(toasts()).toEqual(['cancelled', 'failed']));
+  await vi.waitFor(() => expect(toasts).toMatchObject([{ text: 'cancelled' }, { text: 'failed' }]));
 });
