@@ -251,7 +251,6 @@ test('whoever comes to the end note first finds his withdrawals', async ({ page 
   await allowSteering(page);
   await createWallet(page);
   await openPage(page, 'invite/end-note', await readWallet(page, 'Ravelin'));
-  await expect.poll(() => page.evaluate(() => localStorage.getItem('inviteCode'))).toBeTruthy();
   await page.locator('ky-end-note').getByRole('button', { name: 'History' }).click();
   await expect(page.locator('ky-history-page')).toContainText('No withdrawals yet');
 });

@@ -1,9 +1,8 @@
-import { Component, inject } from '@angular/core';
+import { Component } from '@angular/core';
 import { PageBase } from '#shell/framework/bases';
 import type { NoQuery } from '#shell/framework/navigation';
 import { IconComponent } from '#ui-kit/icons/icons';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
-import { InviteCodes } from '../client/invite-codes';
 import { HeaderButtonComponent } from '../frame/header-button';
 
 declare module '#shell/framework/navigation' {
@@ -33,17 +32,4 @@ declare module '#shell/framework/navigation' {
     </common-page>
   `,
 })
-export class EndNotePage extends PageBase {
-  private readonly codes = inject(InviteCodes);
-
-  /** The history shows what the chosen code has earned. Whoever comes here first has chosen none. */
-  @PageBase.OnInit()
-  @PageBase.OnResume()
-  protected async chooseCode(): Promise<void> {
-    try {
-      this.codes.chosen = await this.codes.ofActiveWallet();
-    } catch (error) {
-      this.console.warn(error);
-    }
-  }
-}
+export class EndNotePage extends PageBase {}

@@ -7,6 +7,7 @@ import { PagedList, withoutRepeats } from '#pages/shared/paged-list';
 import { PagedListComponent } from '#pages/shared/paged-list-view';
 import { PageBase } from '#shell/framework/bases';
 import type { NoQuery } from '#shell/framework/navigation';
+import { singleFlight } from '#shell/framework/pacing';
 import { PAGE_KIT } from '#ui-kit/page/page-kit';
 import { AddressHiddenPipe, DayFormatPipe, WithdrawTypePipe } from '#ui-kit/pipes/pipes';
 import { InviteCodes } from '../client/invite-codes';
@@ -52,6 +53,7 @@ export class WithdrawHistoryPage extends PageBase {
 
   protected readonly list = new PagedList<PaymentOrderRecord>(
     async (page = 1) => {
+      await this.chooseCode();
       const { dataList, pageSize } = await this.operator.getWithdrawRecords(this.inviteCode, page, PAGE_SIZE);
       return listPage(dataList, page, pageSize);
     },
@@ -74,9 +76,16 @@ export class WithdrawHistoryPage extends PageBase {
     await Promise.all([this.getWithdrawInfo(), this.list.refresh()]);
   };
 
+  /** Whoever comes from the end note may have chosen none. */
+  private readonly chooseCode = singleFlight(async () => {
+    const inviteCode = this.inviteCode || (await this.codes.ofActiveWallet());
+    this.inviteCode ||= this.codes.chosen = inviteCode;
+  });
+
   private async getWithdrawInfo(): Promise<void> {
-    const { inviteCode } = this;
     try {
+      await this.chooseCode();
+      const { inviteCode } = this;
       const info = await this.operator.getWithdrawInfo(inviteCode);
       if (inviteCode === this.inviteCode) this.withdrawInfo = info;
     } catch (error) {
