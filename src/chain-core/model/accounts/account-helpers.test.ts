@@ -3,6 +3,7 @@ import { expect, it } from 'vitest';
 import { GENERATIONS, type GenerationName } from '../generation';
 import { AccountBaseHelper } from './account-helpers';
 import { createKeypair, createSecondKeypair, type SecondKeyForm } from './account-keys';
+import { asymmetricHelper } from './asymmetric-helper';
 
 const helperOf = (generation: GenerationName, initials = 'b') =>
   new AccountBaseHelper({ initials, generation: GENERATIONS[generation] });
@@ -49,4 +50,16 @@ it('writes and accepts the addresses of its own chain', async () => {
     true,
     false,
   ]);
+});
+
+it('gives keys and signatures as hex, or in base64', async () => {
+  const { publicKey, secretKey } = createKeypair('main');
+  const helper = helperOf('general');
+  expect(await helper.getPublicKeyStringFromSecret('main')).toBe(hex(publicKey));
+  const texts = [
+    await helper.getPublicKeyStringFromSecret('main', 'base64'),
+    asymmetricHelper.signToString(publicKey, secretKey, 'base64'),
+  ];
+  const bytes = [publicKey, asymmetricHelper.detachedSign(publicKey, secretKey)];
+  expect(texts).toEqual(bytes.map((each) => Buffer.from(each).toString('base64')));
 });

@@ -1,4 +1,3 @@
-import { bytesToHex } from '@noble/hashes/utils.js';
 import { Injectable } from '#toolkit/module-store';
 import type { ChainConfig } from '../config/chain-config';
 import type { PerGeneration } from '../generation';
@@ -8,8 +7,10 @@ import {
   createKeypair,
   isAddress,
   secondKeyOperations,
+  toText,
   type Keypair,
   type SecondKeyForm,
+  type TextEncoding,
 } from './account-keys';
 
 /**
@@ -53,8 +54,8 @@ export class AccountBaseHelper {
     return createKeypair(secret).publicKey;
   }
 
-  async getPublicKeyStringFromSecret(secret: string): Promise<string> {
-    return bytesToHex(createKeypair(secret).publicKey);
+  async getPublicKeyStringFromSecret(secret: string, encoding?: TextEncoding): Promise<string> {
+    return toText(createKeypair(secret).publicKey, encoding);
   }
 
   async getBinaryAddressFromPublicKey(publicKey: Uint8Array): Promise<Uint8Array> {

@@ -24,17 +24,20 @@ export function createSecondKeypair(form: SecondKeyForm, mainSecret: string, sec
   return createKeypair(secondKeySecrets[form](mainSecret, secondSecret));
 }
 
+export type TextEncoding = 'hex' | 'base64';
+
+/** A key or a signature as text. */
+export const toText = (bytes: Uint8Array, encoding: TextEncoding = 'hex'): string =>
+  ({ hex, base64 })[encoding].encode(bytes);
+
 /** Second key pairs of one form, with their public keys as bytes and as texts. */
 export function secondKeyOperations(form: SecondKeyForm) {
   const keypair = async (mainSecret: string, secondSecret: string) =>
     createSecondKeypair(form, mainSecret, secondSecret);
   const publicKey = async (mainSecret: string, secondSecret: string) =>
     (await keypair(mainSecret, secondSecret)).publicKey;
-  const publicKeyText = async (
-    mainSecret: string,
-    secondSecret: string,
-    encoding: 'hex' | 'base64' = 'hex',
-  ) => ({ hex, base64 })[encoding].encode(await publicKey(mainSecret, secondSecret));
+  const publicKeyText = async (mainSecret: string, secondSecret: string, encoding?: TextEncoding) =>
+    toText(await publicKey(mainSecret, secondSecret), encoding);
   /** Compares texts: a public key in upper case is not the same. */
   const check = async (mainSecret: string, secondSecret: string, expected: string) =>
     (await publicKeyText(mainSecret, secondSecret)) === expected;
