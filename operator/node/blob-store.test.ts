@@ -154,7 +154,7 @@ it('has each blob that a payment of some chain names, and at the end no other, w
   }
 });
 
-it('leaves room for the chains, unless somebody has paid for the blob', async () => {
+it('leaves room for the chains, unless a block needs the blob', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'blobs-'));
   const store = new Store(folder);
   onTestFinished(() => {
@@ -164,7 +164,8 @@ it('leaves room for the chains, unless somebody has paid for the blob', async ()
   });
   const node = storeOf(store);
   const large = blobOf(randomBytes(500_000));
-  const fetch = (isPaid = false) => node.blobKeeper.use(naming([large]), () => save(node, large), isPaid);
+  const fetch = (isOfBlocks = false) =>
+    node.blobKeeper.use(naming([large]), () => save(node, large), isOfBlocks);
   const free = (bytes: number) => vi.mocked(statfsSync).mockReturnValue({ bavail: bytes, bsize: 1 } as never);
   free(1024 ** 3 + 500_000);
   await fetch();
@@ -182,13 +183,13 @@ it('leaves room for the chains, unless somebody has paid for the blob', async ()
 });
 
 it('keeps the blobs of blocks for ten minutes after a try, unless others need the room', async () => {
-  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.useFakeTimers({ toFake: ['performance'] });
   onTestFinished(() => void vi.useRealTimers());
   const store = new Store();
   const node = storeOf(store);
   const [first, second] = blobs;
   const areHere = () => blobs.map(({ hash }) => node.blobSha256Reader.has(hash));
-  const passMinutes = (minutes: number) => vi.setSystemTime(Date.now() + minutes * 60_000);
+  const passMinutes = (minutes: number) => vi.advanceTimersByTime(minutes * 60_000);
   /** Says whether the blob had to come. Its block is not taken. */
   const fetchFor = (blob: (typeof blobs)[number]) => {
     const fetch = async () => {
@@ -206,9 +207,13 @@ it('keeps the blobs of blocks for ten minutes after a try, unless others need th
   expect(await fetchFor(second)).toBe(false);
   expect(areHere()).toEqual([false, true]);
 
-  vi.spyOn(store, 'room', 'get').mockImplementation(() => (areHere()[1] ? 0 : 1e9));
+  // Each announcement of an old block is one. They leave nothing to look through.
+  for (let empty = 0; empty < 50; empty++) await node.blobKeeper.use([], async () => {}, true);
+  expect(await fetchFor(second)).toBe(false);
+  const room = vi.spyOn(store, 'room', 'get').mockImplementation(() => (areHere()[1] ? 0 : 1e9));
   expect(await fetchFor(first)).toBe(true);
   expect(areHere()).toEqual([true, false]);
+  expect(room.mock.calls.length).toBeLessThan(20);
 });
 
 it('begins with the blobs that transactions name, or with all of an older database', async () => {

@@ -23,7 +23,7 @@ const SCHEMA = [
 const NAMES = `CREATE TABLE node_blob_name (hash TEXT, chain TEXT, signature TEXT, PRIMARY KEY (hash, chain, signature))
   WITHOUT ROWID`;
 
-/** Bytes that blobs which nobody has paid for leave free: on a full disk, the chains stop. */
+/** Bytes that the blobs of payments leave free, for which nobody has paid yet: on a full disk, the chains stop. */
 const ROOM_FOR_CHAINS = 1024 ** 3;
 /** Bytes that all blobs leave free: once a disk is full, SQLite can't even use what deleted data has left. */
 const ROOM_FOR_CHANGES = 100 * 1024 ** 2;
@@ -44,7 +44,7 @@ interface Work {
   /** The hashes of the blobs that stay until its end. */
   readonly used: string[];
   readonly unfinished: Set<number>;
-  readonly isPaid: boolean;
+  readonly isOfBlocks: boolean;
   /** When it was over. Parts of it may still run then, such as a download from a slow peer. */
   endedAt?: number;
 }
@@ -75,10 +75,10 @@ export interface BlobKeeper {
   /**
    * Runs work that fetches the blobs of transactions, or relies on them. Within a larger work, they stay until the end of
    * that.
-   * @param isPaid whether the blobs are those of blocks. They may take most of the room that is left for the chains, which
-   * stop without them, too. And they stay for another try.
+   * @param isOfBlocks whether blocks need the blobs. Then these may take most of the room that is left for the chains,
+   * which stop without them, too. And they stay for another try.
    */
-  use<T>(transactions: readonly Transaction[], work: () => Promise<T>, isPaid?: boolean): Promise<T>;
+  use<T>(transactions: readonly Transaction[], work: () => Promise<T>, isOfBlocks?: boolean): Promise<T>;
 }
 
 /**
@@ -134,9 +134,9 @@ export function blobStore(
     }
   };
   const checkRoom = (size: number) => {
-    const isPaid = running.getStore()?.isPaid;
-    const isFull = () => store.room - size < (isPaid ? ROOM_FOR_CHANGES : ROOM_FOR_CHAINS);
-    if (isPaid) forgetTries(isFull);
+    const isOfBlocks = running.getStore()?.isOfBlocks;
+    const isFull = () => store.room - size < (isOfBlocks ? ROOM_FOR_CHANGES : ROOM_FOR_CHAINS);
+    if (isOfBlocks) forgetTries(isFull);
     if (isFull()) throw new NoRoom('The disk has no room for this blob');
   };
   const hashesOf = (transaction: Transaction) => Array.from(blobsOf(transaction), ({ hash }) => textOf(hash));
@@ -156,25 +156,24 @@ export function blobStore(
             removeUseless(hash);
           }
       },
-      async use(transactions, work, isPaid = false) {
+      async use(transactions, work, isOfBlocks = false) {
         const larger = running.getStore();
         const own: Work = {
           used: transactions.flatMap(hashesOf),
           unfinished: new Set(),
-          isPaid,
+          isOfBlocks,
         };
         own.used.forEach(begin);
         try {
           return await running.run(own, work);
         } finally {
-          own.endedAt = Date.now();
+          own.endedAt = performance.now();
           own.unfinished.forEach(remove);
-          if (larger && !larger.endedAt) own.used.forEach((hash) => larger.used.push(hash));
-          else if (!isPaid) own.used.forEach(end);
-          else {
-            tries.add(own);
-            forgetTries(({ endedAt }) => endedAt! < Date.now() - KEPT_FOR);
-          }
+          if (larger && larger.endedAt === undefined) own.used.forEach((hash) => larger.used.push(hash));
+          // Announcements of old blocks name none, and anybody can send them without end.
+          else if (isOfBlocks && own.used.length) tries.add(own);
+          else own.used.forEach(end);
+          forgetTries(({ endedAt }) => endedAt! < performance.now() - KEPT_FOR);
         }
       },
     },

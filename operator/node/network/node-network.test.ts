@@ -320,11 +320,11 @@ it.each([
     else expect(dropped.mock.calls).toEqual([[expect.stringContaining('blockReward 1')]]);
   }, 10_000);
   const needed = isRight ? [{ size: 10 }] : isFork ? [{ size: 5 }] : [];
-  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.useFakeTimers({ toFake: ['performance'] });
   try {
     // The others wait for another try, but not for long.
     await vi.waitFor(async () => {
-      vi.setSystemTime(Date.now() + 11 * 60_000);
+      vi.advanceTimersByTime(11 * 60_000);
       await network.node.blobs.use([], async () => {}, true);
       expect(store.all('SELECT size FROM node_blob')).toEqual(needed);
     });
