@@ -32,6 +32,8 @@ const LARGEST_HEADERS = 64 * 1024 * 1024;
  * silent.
  */
 const MOST_AHEAD = 4 * 1024 * 1024;
+/** How many blobs of one block are fetched at once. A peer opens only 64, for all blocks together. */
+const MOST_BLOBS = 16;
 /** The most bytes for one answer, estimated from the average size of the block's transactions. */
 const LARGEST_ANSWER = 2 * 1024 * 1024;
 
@@ -87,8 +89,13 @@ export async function withTransactions(
   if (bytesToHex(payload.digest().payloadHashBuffer) !== block.payloadHash)
     throw new Error(`${channel.address} has another block ${height}`);
   // Checked before any blobs are fetched: those of invented transactions would fill the disk.
-  const transactions = records.map(({ transaction }) => transaction);
-  await node.blobs.use(transactions, () => channel._downloadBlobFromTibs(records), true);
+  const abreast = blobsAtOnce(block, records);
+  const fetchPart = (_: unknown, part: number) => {
+    const own = records.filter((_, i) => i % abreast === part);
+    const transactions = own.map(({ transaction }) => transaction);
+    return node.blobs.use(transactions, () => channel._downloadBlobFromTibs(own), true);
+  };
+  await Promise.all(Array.from({ length: abreast }, fetchPart));
   return channel.config.generation.section
     ? block.with({ transactionInfo: block.transactionInfo.with({ transactionInBlocks: records }) })
     : block.with({ transactions: records });
@@ -96,7 +103,7 @@ export async function withTransactions(
 
 /**
  * Fetches a run of blocks from several peers at once. Each peer gets its next stretch when it has delivered one, so
- * fast peers do most of the work. After a second, another peer is asked as well; a peer that fails again and again gets
+ * fast peers do most of the work. When one is slow, another is asked as well; a peer that fails again and again gets
  * no more requests. Of a block that does not continue the chain, only the header is fetched.
  */
 export class BlockDownload {
@@ -266,6 +273,16 @@ export class BlockDownload {
     };
     while (!this.isOver && isFar()) await this.taken.promise;
   }
+}
+
+/**
+ * Small blobs take longer to ask for than to send, so they come abreast. Other blocks are under way, too, so a smaller
+ * one gets its share; on Dunmore, where that is not known, its blobs come one by one.
+ */
+function blobsAtOnce({ blobSize = 0 }: BlockModel, records: BlockModel['transactions']): number {
+  const share = blobSize / MOST_AHEAD;
+  const { length } = records.filter(({ transaction }) => transaction.getBlobSize());
+  return Math.floor(Math.min(MOST_BLOBS, MOST_BLOBS * share, length / share)) || 1;
 }
 
 /** With its blobs, of which Dunmore's headers do not tell. */

@@ -68,7 +68,7 @@ it(
   BLOCKS * 50 + 120_000,
 );
 
-it('asks for no more of large blocks at a time than a slow line can bring', async () => {
+it('asks for no more of large blocks at a time than a slow line can bring, and for small pictures abreast', async () => {
   const genesis = await firstBlockOf('homeChain');
   const chain = new FundedChain(await startNode(genesis, 'homeChain'), ['alice']);
   const recipientId = chain.accounts.alice.address;
@@ -78,8 +78,12 @@ it('asks for no more of large blocks at a time than a slow line can bring', asyn
     const texts = Array.from({ length: count }, (_, i) => `${chain.node.height}/${i}`.padEnd(300_000));
     await chain.forge(...(await Promise.all(texts.map((text) => transfer({ text })))));
   }
-  for (let pictures = 0; pictures < 6; pictures++)
-    await chain.forge(await transfer({ picture: await keepBlob(chain.node, randomBytes(3e6)) }));
+  const transferPicture = async (size: number) =>
+    transfer({ picture: await keepBlob(chain.node, randomBytes(size)) });
+  await chain.forge(...(await Promise.all(Array.from({ length: 50 }, () => transferPicture(1e5)))));
+  for (let pictures = 0; pictures < 6; pictures++) await chain.forge(await transferPicture(3e6));
+  const { blobSha256Reader: reader } = chain.node.host;
+  const [opened, closed] = [vi.spyOn(reader, 'open'), vi.spyOn(reader, 'close')];
   const newcomer = new NodeNetwork(await startNode(genesis, 'homeChain'));
   let [waiting, most, line] = [0, 0, Promise.resolve()];
   const [near, far] = linkedEndpoints((deliver, { length }) => {
@@ -94,6 +98,7 @@ it('asks for no more of large blocks at a time than a slow line can bring', asyn
   newcomer.add(near, 'slow');
   await vi.waitFor(() => expect(newcomer.node.height).toBe(chain.node.height), 60_000);
   expect(most).toBeLessThan(10_000_000);
+  expect(opened.mock.invocationCallOrder[9]).toBeLessThan(closed.mock.invocationCallOrder[0]);
 }, 120_000);
 
 it('asks a second peer for a block only when the first had the time to send its blobs', async () => {
