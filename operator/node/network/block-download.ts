@@ -90,6 +90,7 @@ export async function withTransactions(
     throw new Error(`${channel.address} has another block ${height}`);
   // Checked before any blobs are fetched: those of invented transactions would fill the disk.
   const abreast = blobsAtOnce(block, records);
+  // Each part cleans up after itself, also when another one has failed.
   const fetchPart = (_: unknown, part: number) => {
     const own = records.filter((_, i) => i % abreast === part);
     const transactions = own.map(({ transaction }) => transaction);

@@ -278,14 +278,15 @@ export class SpeedFee implements Fee {
   }
 
   /**
-   * Settles the fee of exactly this transfer: its receiver or contract may need more gas than others. While the chosen
-   * speed covers a price that has risen, the one on the form stays: an order of "all" leaves no room for more.
+   * Settles the fee of exactly this transfer: its receiver or contract may need more gas than others. Where the chosen
+   * speed covers a price that has risen, and a quarter more, the one on the form stays: an order of "all" leaves no room.
    */
   async settleTransfer(transfer: EvmPayment): Promise<void> {
     this.isToken.set(transfer.assetType !== this.service.config.symbol);
     const { gasLimit, gasPrice } = await this.service.prepareTransfer(transfer);
     const [seen, present] = [this.gas().price, this.highest(gasPrice)];
-    const isCovered = !this.hasTip && seen < present && scale(seen, this.chosen().multiples) >= present;
+    const offered = scale(seen, this.chosen().multiples);
+    const isCovered = !this.hasTip && seen < present && 4n * offered >= 5n * present;
     this.gas.set({ generalGas: gasLimit, contractGas: gasLimit, price: isCovered ? seen : present });
   }
 
