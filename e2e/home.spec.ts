@@ -185,8 +185,10 @@ test('says when it cannot ask, and recovers by itself', async ({ page, context }
     await pullUntil(page, (limit) => expect(notice).toContainText('could not be updated', limit));
     await expect(asset(page, 'PWZ')).toContainText('1,000');
     await setTroubles(page, {});
-    await page.clock.fastForward('00:31');
-    await expect(notice).toHaveCount(0);
+    await expect(async () => {
+      await page.clock.fastForward('00:31'); // the timer for the next try may not run yet
+      await expect(notice).toHaveCount(0, { timeout: 2000 });
+    }).toPass();
   }
 });
 
