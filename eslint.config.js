@@ -1,6 +1,6 @@
 import angular from 'angular-eslint';
 import tseslint from 'typescript-eslint';
-import floors from './tools/lint/floors.js';
+import layers from './tools/lint/layers.js';
 import shownState from './tools/lint/shown-state.js';
 
 const assetAddress =
@@ -28,9 +28,9 @@ export default tseslint.config(
     files: ['**/*.ts'],
     extends: [tseslint.configs.recommended, tseslint.configs.stylistic, angular.configs.tsRecommended],
     processor: angular.processInlineTemplates,
-    plugins: { ravelin: { rules: { floors, 'shown-state': shownState } } },
+    plugins: { ravelin: { rules: { layers, 'shown-state': shownState } } },
     rules: {
-      'ravelin/floors': 'error',
+      'ravelin/layers': 'error',
       'no-restricted-syntax': [
         'error',
         {

@@ -9,13 +9,13 @@ import type { Switches } from './switches';
 export function deskRoutes(
   chains: readonly OperatorChain[],
   faucet: Faucet,
-  everyone: { switches: Switches },
+  common: { switches: Switches },
 ): Route[] {
   return [
     get('/', {}, async () => new Bare(await readFile(join(import.meta.dirname, 'desk.html'), 'utf8'))),
     get('/desk/state', {}, () => ({
       chains: chains.map(({ name, ledger }) => ({ name, ...ledger.lastBlock, transactions: ledger.size })),
-      switches: everyone.switches,
+      switches: common.switches,
     })),
     post('/desk/gift', { address: filled }, async ({ address }) => {
       const given = await faucet.give(address);
@@ -27,7 +27,7 @@ export function deskRoutes(
     {
       method: 'POST',
       path: '/desk/switches',
-      answer: (switches) => (everyone.switches = switches),
+      answer: (switches) => (common.switches = switches),
     },
   ];
 }

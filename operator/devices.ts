@@ -11,7 +11,7 @@ import {
   read,
   record,
   refusal,
-  type Ask,
+  type RequestContext,
   type Reader,
   type Route,
 } from './routes';
@@ -39,22 +39,22 @@ export class Devices {
    * The device of a request's token, with the addresses for which the token was given: not those that it signed for
    * later.
    */
-  of({ token, now }: Ask): Device {
+  of({ token, now }: RequestContext): Device {
     const found = token && this.store.fact<{ device: Device; expires: number }>('token', token);
     if (!found || found.expires <= now) throw refusal('INVALID_AUTH');
     return found.device;
   }
 
   /** Fails unless the request's device has signed for the address. */
-  demandAddress(ask: Ask, address: string): Device {
-    const device = this.of(ask);
+  demandAddress(context: RequestContext, address: string): Device {
+    const device = this.of(context);
     if (!device.addresses.includes(address)) throw refusal('ADDRESS_NOT_AUTH');
     return device;
   }
 
   /** Fails unless one of the device's addresses has the invite code. */
-  demandCode(ask: Ask, code: string): void {
-    if (!this.codesOf(this.of(ask)).includes(code)) throw refusal('ADDRESS_NOT_AUTH');
+  demandCode(context: RequestContext, code: string): void {
+    if (!this.codesOf(this.of(context)).includes(code)) throw refusal('ADDRESS_NOT_AUTH');
   }
 
   codeOf(address: string): string | undefined {
@@ -88,8 +88,8 @@ export function deviceRoutes(store: Store, devices: Devices, faucet: Faucet): Ro
   };
 
   return [
-    post('/payment/verify/token', { deviceId: filled, authInfos: listOf(record) }, async (ask, { now }) => {
-      const { deviceId, authInfos } = ask;
+    post('/payment/verify/token', { deviceId: filled, authInfos: listOf(record) }, async (args, { now }) => {
+      const { deviceId, authInfos } = args;
       const addresses = authInfos.map((authorisation) => authorisedAddress(deviceId, authorisation));
       const device: Device = { id: deviceId, addresses: [...new Set(addresses)] };
       const token = randomBytes(32).toString('hex');
@@ -108,9 +108,11 @@ export function deviceRoutes(store: Store, devices: Devices, faucet: Faucet): Ro
       return { deviceId, authInfos, token, expiredTime: expires, addressCode: devices.addressCode(device) };
     }),
 
-    get('/payment/invite/myCode', {}, (_, ask) => ({ addressCode: devices.addressCode(devices.of(ask)) })),
-    get('/payment/invite/getMyInviteCodeAddress', {}, (_, ask) =>
-      devices.codesOf(devices.of(ask)).map((inviteCode) => ({
+    get('/payment/invite/myCode', {}, (_, context) => ({
+      addressCode: devices.addressCode(devices.of(context)),
+    })),
+    get('/payment/invite/getMyInviteCodeAddress', {}, (_, context) =>
+      devices.codesOf(devices.of(context)).map((inviteCode) => ({
         inviteCode,
         addresses: devices.inviteOf(inviteCode).addresses,
       })),
@@ -124,21 +126,21 @@ export function deviceRoutes(store: Store, devices: Devices, faucet: Faucet): Ro
       { inviteCode: filled },
       ({ inviteCode }) => devices.inviteOf(inviteCode).addresses,
     ),
-    get('/payment/invite/check', { inviteCode: filled }, ({ inviteCode }, ask) => {
-      devices.of(ask);
+    get('/payment/invite/check', { inviteCode: filled }, ({ inviteCode }, context) => {
+      devices.of(context);
       devices.inviteOf(inviteCode);
       return true;
     }),
-    get('/payment/invite/superiorCode', { inviteCode: filled }, ({ inviteCode }, ask) => {
-      devices.of(ask);
+    get('/payment/invite/superiorCode', { inviteCode: filled }, ({ inviteCode }, context) => {
+      devices.of(context);
       const { superior } = devices.inviteOf(inviteCode);
       return { superiorInfo: { inviteCode: superior ?? '' } };
     }),
     post(
       '/payment/invite/addSuperiorCode',
       { myCode: filled, superiorCode: filled },
-      ({ myCode, superiorCode }, ask) => {
-        const own = devices.codesOf(devices.of(ask));
+      ({ myCode, superiorCode }, context) => {
+        const own = devices.codesOf(devices.of(context));
         if (!own.includes(myCode)) throw refusal('ADDRESS_NOT_AUTH');
         if (own.includes(superiorCode)) throw refusal('CAN_NOT_INVITE_YOURSELF');
         const invite = devices.inviteOf(myCode);

@@ -13,14 +13,14 @@ const PACKED_APPS = ['https://localhost', 'capacitor://localhost'];
 
 type Handler = (request: IncomingMessage, response: ServerResponse) => Promise<void>;
 
-export function operatorServer(routes: readonly Route[], everyone: () => Switches, site: Handler): Server {
+export function operatorServer(routes: readonly Route[], common: () => Switches, site: Handler): Server {
   const table = new Map(routes.map((route) => [`${route.method} ${route.path}`, route]));
 
   const answer: Handler = async (request, response) => {
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://operator');
     const path = pathname.slice(PREFIX.length);
     // The operator's own page must work even when all other paths are switched to fail.
-    const switches = OWN_PATHS.test(path) ? {} : switchesOf(path, request.headers, everyone());
+    const switches = OWN_PATHS.test(path) ? {} : switchesOf(path, request.headers, common());
     if (switches.offline) {
       request.destroy();
       return;
@@ -38,13 +38,13 @@ export function operatorServer(routes: readonly Route[], everyone: () => Switche
       route.method === 'GET'
         ? Object.fromEntries(searchParams)
         : attempt(() => Object(JSON.parse(body || '{}')), 'PARAMETER ERROR, the body is no JSON');
-    const ask = {
+    const context = {
       now: clockOf(switches),
       token: request.headers.authorization?.replace(/^Bearer /, ''),
       magic: request.headers['magic']?.toString(),
       trouble: switches.order,
     };
-    const answered = await route.answer({ ...given, ...switches.request }, ask);
+    const answered = await route.answer({ ...given, ...switches.request }, context);
     if (switches.silent) return;
     const bare = answered instanceof Bare;
     const result = tamperedResult((bare ? answered.content : answered) ?? null, switches.result);

@@ -13,7 +13,7 @@ import { Store } from './store';
 const HELP = `npx tsx operator/join.ts [options]
 Runs a second node of one of the operator's internal chains. It judges every block itself, and after a stop it catches up.
   --chain ${LEADING_CHAIN}                      its name
-  --address c…                         one whose balance is told with each block
+  --address c…                         one whose balance is shown with each block
   --operator ws://localhost:4600       where the operator runs
   --data .data/second-node             the folder of the chain`;
 
@@ -37,17 +37,17 @@ const node = await startNode(
 const network = new NodeNetwork(node);
 const { magic, assetType } = node.config;
 
-let told = 0;
+let shownHeight = 0;
 for (;;) {
   if (!network.group.size) {
     await connectToPeer(`${values.operator}/operator/peers/${operatorTag}`, (endpoint) =>
       network.add(endpoint, values.operator),
     ).catch(({ message }: Error) => console.log(`No connection: ${message}`));
   }
-  if (node.height !== told) {
-    told = node.height;
+  if (node.height !== shownHeight) {
+    shownHeight = node.height;
     const balance = values.address && node.account(values.address).assets.get(assetKey(magic, assetType));
-    console.log(`Block ${told}`, values.address ? `${values.address} has ${balance ?? 0}` : '');
+    console.log(`Block ${shownHeight}`, values.address ? `${values.address} has ${balance ?? 0}` : '');
   }
   await sleep(1000);
 }

@@ -39,11 +39,11 @@ const senders = Array.from({ length: SENDERS }, (_, i) => {
   sender.send({ ...errand, name: `load ${i}` } satisfies Errand);
   return sender;
 });
-const told = <T>(sender: ChildProcess) => once(sender, 'message').then(([message]) => message as T);
-await Promise.all(senders.map(told));
+const nextMessage = <T>(sender: ChildProcess) => once(sender, 'message').then(([message]) => message as T);
+await Promise.all(senders.map(nextMessage));
 
 const started = performance.now();
-const results = senders.map((sender) => told<Sent[]>(sender));
+const results = senders.map((sender) => nextMessage<Sent[]>(sender));
 for (const sender of senders) sender.send('go');
 if (values.kill) {
   await sleep(1000 * Number(values.kill));

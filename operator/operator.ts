@@ -60,7 +60,7 @@ export async function startOperator({
   ];
   const bitcoin = new BitcoinChain(store);
   const faucet = new Faucet(chains);
-  const everyone: { switches: Switches } = { switches: {} };
+  const common: { switches: Switches } = { switches: {} };
   const devices = new Devices(store);
   const payments = await openPayments(store, chains, devices);
   const routes = [
@@ -71,9 +71,9 @@ export async function startOperator({
     ...payments.routes,
     ...propertyRoutes(chains),
     ...captchaRoutes,
-    ...deskRoutes(chains, faucet, everyone),
+    ...deskRoutes(chains, faucet, common),
   ];
-  const server = operatorServer(routes, () => everyone.switches, siteServer(site));
+  const server = operatorServer(routes, () => common.switches, siteServer(site));
   server.on('upgrade', (request, socket, head) => {
     const chain = chains.find(({ name }) => request.url === `/operator/peers/${name}`);
     if (chain?.entrance) chain.entrance.admit(request, socket, head);
@@ -131,9 +131,9 @@ function welcoming(route: Route, faucet: Faucet): Route {
   if (!/\/(balance|address\/asset|account\/balance\/v2)$/.test(route.path)) return route;
   return {
     ...route,
-    async answer(args, ask) {
+    async answer(args, context) {
       if (typeof args['address'] === 'string') await faucet.welcome(args['address']);
-      return route.answer(args, ask);
+      return route.answer(args, context);
     },
   };
 }
@@ -150,9 +150,9 @@ function commonRoutes(chains: readonly OperatorChain[]): Route[] {
         return { chainName, address, amount: String(amount), decimals: chain?.coins[0].decimals };
       }),
     ),
-    get('/wallet/contractTokenInfo/getTokenInfo', { chainName: filled, contractAddress: filled }, (ask) => {
-      const [, assets] = Object.entries(outsideAssets).find(([chain]) => chain === ask.chainName) ?? [];
-      const contract = ask.contractAddress.toLowerCase();
+    get('/wallet/contractTokenInfo/getTokenInfo', { chainName: filled, contractAddress: filled }, (args) => {
+      const [, assets] = Object.entries(outsideAssets).find(([chain]) => chain === args.chainName) ?? [];
+      const contract = args.contractAddress.toLowerCase();
       return assets?.find((asset) => asset.contract.toLowerCase() === contract);
     }),
     ...['en-US', 'zh-Hans', 'zh-Hant'].map((language) =>

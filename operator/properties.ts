@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { EasyMap } from '#toolkit/collections';
 import type { OperatorChain } from './chains/chain';
 import type { Entity, EntityRegister } from './chains/entities';
-import { demand, filled, paged, post, text, whole, type Ask, type Route } from './routes';
+import { demand, filled, paged, post, text, whole, type RequestContext, type Route } from './routes';
 
 /** The wallet's codes for a single item, and for one of an edition. */
 const TYPE = { single: 1, edition: 2 };
@@ -11,7 +11,7 @@ const TYPE = { single: 1, edition: 2 };
 export function propertyRoutes(chains: readonly OperatorChain[]): Route[] {
   const gifts = new Map<string, Promise<void>>();
 
-  const registerOf = ({ magic }: Ask) => {
+  const registerOf = ({ magic }: RequestContext) => {
     const chain = chains.find(({ entities }) => entities?.magic === magic);
     demand(chain?.entities, `No chain has the magic ${magic}`);
     return { chain, register: chain.entities };
@@ -30,8 +30,8 @@ export function propertyRoutes(chains: readonly OperatorChain[]): Route[] {
     await gift;
   };
 
-  const ownedBy = async (address: string, keyword: string, ask: Ask) => {
-    const { chain, register } = registerOf(ask);
+  const ownedBy = async (address: string, keyword: string, context: RequestContext) => {
+    const { chain, register } = registerOf(context);
     const owner = chain.addressOf(address);
     demand(owner, `No address of this chain: ${address}`);
     await welcome(chain, register, owner);
@@ -45,8 +45,8 @@ export function propertyRoutes(chains: readonly OperatorChain[]): Route[] {
 
   const page = { address: filled, page: whole, pageSize: whole, 'keyword?': text };
   return [
-    post('/center/collection/address', page, async ({ address, page, pageSize, keyword = '' }, ask) => {
-      const owned = await ownedBy(address, keyword, ask);
+    post('/center/collection/address', page, async ({ address, page, pageSize, keyword = '' }, context) => {
+      const owned = await ownedBy(address, keyword, context);
       const factories = [...new Set(owned.map(({ factoryId }) => factoryId))];
       const collections = factories.map((factoryId) => {
         const ofFactory = owned.filter((entity) => entity.factoryId === factoryId);
@@ -58,16 +58,16 @@ export function propertyRoutes(chains: readonly OperatorChain[]): Route[] {
     post(
       '/center/dpSet/address/collection/page',
       { ...page, factoryId: filled },
-      async ({ address, factoryId, page, pageSize, keyword = '' }, ask) => {
-        const owned = await ownedBy(address, keyword, ask);
+      async ({ address, factoryId, page, pageSize, keyword = '' }, context) => {
+        const owned = await ownedBy(address, keyword, context);
         const entities = owned
           .filter((entity) => entity.factoryId === factoryId)
           .map(({ id: entityId, name, pic, type, quantity }) => ({ entityId, name, pic, type, quantity }));
         return paged('dataList', entities, page, pageSize);
       },
     ),
-    post('/center/dp/address/detail', { entityId: filled }, async ({ entityId }, ask) => {
-      const { register } = registerOf(ask);
+    post('/center/dp/address/detail', { entityId: filled }, async ({ entityId }, context) => {
+      const { register } = registerOf(context);
       const found = await register.find(entityId);
       demand(found, `No such entity: ${entityId}`);
       const entity = exhibitOf(found, register.sizeOfIssue(found.issueId));
@@ -90,8 +90,8 @@ export function propertyRoutes(chains: readonly OperatorChain[]): Route[] {
     post(
       '/center/dp/entityId',
       { address: filled, 'entityId?': filled },
-      async ({ address, entityId }, ask) => {
-        const owned = await ownedBy(address, '', ask);
+      async ({ address, entityId }, context) => {
+        const owned = await ownedBy(address, '', context);
         const edition = owned.find(({ id }) => id === entityId)?.issueId;
         return owned.filter(({ issueId }) => !entityId || issueId === edition).map(({ id }) => id);
       },

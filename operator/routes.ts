@@ -5,11 +5,11 @@ import type { OrderTrouble } from './payments/order-book';
 export interface Route {
   readonly method: 'GET' | 'POST';
   readonly path: string;
-  answer(args: Readonly<Record<string, unknown>>, ask: Ask): unknown;
+  answer(args: Readonly<Record<string, unknown>>, context: RequestContext): unknown;
 }
 
 /** Further data of a request. */
-export interface Ask {
+export interface RequestContext {
   /** The operator's clock, in milliseconds since 1970. */
   readonly now: number;
   /** The token in the authorisation header, without "Bearer ". */
@@ -100,14 +100,14 @@ export function read<S extends Shape>(args: Readonly<Record<string, unknown>>, s
   return result as Read<S>;
 }
 
-type Answer<S extends Shape> = (args: Read<S>, ask: Ask) => unknown;
+type Answer<S extends Shape> = (args: Read<S>, context: RequestContext) => unknown;
 
 const route =
   (method: Route['method']) =>
   <S extends Shape>(path: string, shape: S, answer: Answer<S>): Route => ({
     method,
     path,
-    answer: (args, ask) => answer(read(args, shape), ask),
+    answer: (args, context) => answer(read(args, shape), context),
   });
 
 export const get = route('GET');

@@ -38,10 +38,10 @@ export interface Switches {
 
 const NAME = 'operator-switches';
 
-export function switchesOf(path: string, headers: IncomingHttpHeaders, everyone: Switches): Switches {
+export function switchesOf(path: string, headers: IncomingHttpHeaders, common: Switches): Switches {
   const cookie = headers.cookie?.split('; ').find((entry) => entry.startsWith(`${NAME}=`));
   const own = headers[NAME] ?? (cookie && decodeURIComponent(cookie.slice(NAME.length + 1)));
-  const switches = { ...everyone, ...(own && (JSON.parse(String(own)) as Switches)) };
+  const switches = { ...common, ...(own && (JSON.parse(String(own)) as Switches)) };
   return new RegExp(`^${switches.paths ?? ''}`).test(path) ? switches : {};
 }
 

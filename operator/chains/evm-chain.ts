@@ -75,12 +75,12 @@ export class EvmChain implements OperatorChain {
       ...commonPaths(prefix, this.name, ledger, evmAddress),
       this.history('normal'),
       this.history(tokens),
-      post(`${prefix}/balance/${tokens}`, { address: evmAddress, contractAddress: evmAddress }, (ask) => {
-        const token = assets.find(({ contract }) => contract === ask.contractAddress);
-        return String(token ? ledger.balance(ask.address, token.symbol) : 0);
+      post(`${prefix}/balance/${tokens}`, { address: evmAddress, contractAddress: evmAddress }, (args) => {
+        const token = assets.find(({ contract }) => contract === args.contractAddress);
+        return String(token ? ledger.balance(args.address, token.symbol) : 0);
       }),
-      post(`${prefix}/trans/${tokens}/data`, { to: evmAddress, amount }, (ask) =>
-        transferCall(ask.to, ask.amount),
+      post(`${prefix}/trans/${tokens}/data`, { to: evmAddress, amount }, (args) =>
+        transferCall(args.to, args.amount),
       ),
       get(`${prefix}/trans/count`, { address: evmAddress }, ({ address }) => ledger.sentBy(address)),
       get(`${prefix}/gasPrice`, {}, () => String(baseFee)),

@@ -134,14 +134,14 @@ describe.each([
     expect(await broadcast(payment)).toMatchObject({ success: false });
   });
 
-  test('an account with a pay secret sends nothing without it', async () => {
+  test('an account with a pay password sends nothing without it', async () => {
     const sender = await internalAccount(chain, `careful on ${chain}`);
     const { address: recipient } = await internalAccount(chain, `friend on ${chain}`);
     await balanceOf(sender.address);
     expect(await broadcast(await sender.transfer(recipient, '1', { paySecret: 'early' }))).toMatchObject({
       success: false,
     });
-    expect(await broadcast(await sender.setPaySecret('right'))).toMatchObject({ success: true });
+    expect(await broadcast(await sender.setPayPassword('right'))).toMatchObject({ success: true });
     for (const paySecret of ['', 'wrong']) {
       expect(await broadcast(await sender.transfer(recipient, '1', { paySecret }))).toMatchObject({
         success: false,

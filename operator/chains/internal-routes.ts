@@ -44,22 +44,22 @@ export function internalRoutes(
   });
 
   return [
-    post(`${path}/address/balance`, { address, assetType: filled }, (ask) => ({
-      amount: String(ledger.balance(ask.address, assetKey(magic, ask.assetType))),
+    post(`${path}/address/balance`, { address, assetType: filled }, (args) => ({
+      amount: String(ledger.balance(args.address, assetKey(magic, args.assetType))),
     })),
-    post(`${path}/address/asset`, { address }, (ask) => {
+    post(`${path}/address/asset`, { address }, (args) => {
       const assets: Record<string, Record<string, object>> = {};
-      for (const { asset, amount } of ledger.holdings(ask.address)) {
+      for (const { asset, amount } of ledger.holdings(args.address)) {
         const [magic, assetType] = asset.split('/');
         (assets[magic] ??= {})[assetType] = { assetType, assetNumber: amount, iconUrl: '' };
       }
       return { assets };
     }),
-    // Read with the waiting transactions: once a pay secret is accepted, the chain refuses all that is signed without
+    // Read with the waiting transactions: once a pay password is accepted, the chain refuses all that is signed without
     // it.
-    post(`${path}/address/info`, { address }, (ask) =>
+    post(`${path}/address/info`, { address }, (args) =>
       node.ahead((state) => {
-        const { accountStatus, secondPublicKey } = state.account(ask.address);
+        const { accountStatus, secondPublicKey } = state.account(args.address);
         return { accountStatus, secondPublicKey };
       }),
     ),
@@ -90,8 +90,8 @@ export function internalRoutes(
         'page?': whole,
         'pageSize?': pageOfHistory,
       },
-      ({ signature, page = 1, pageSize = 20, senderId, recipientId, ...ask }) => {
-        const { maxHeight, address, storageValue } = ask;
+      ({ signature, page = 1, pageSize = 20, senderId, recipientId, ...query }) => {
+        const { maxHeight, address, storageValue } = query;
         if (signature) {
           const found = blocks.transaction(signature, { start: 1, end: maxHeight });
           return { trs: found ? [{ height: found.height, transaction: found.record.transaction }] : [] };
@@ -109,7 +109,7 @@ export function internalRoutes(
     post(`${path}/pendingTr`, { senderId: address }, async ({ senderId }) => {
       // Only show transactions as waiting that are on the disk: then they still wait after the operator was killed.
       await pool.saved();
-      const told = (state: ExternalTransStateID, trJson: Transaction, since: number) => ({
+      const pendingRecord = (state: ExternalTransStateID, trJson: Transaction, since: number) => ({
         state,
         trJson,
         createdTime: new Date(since).toISOString(),
@@ -121,8 +121,8 @@ export function internalRoutes(
         .missedBy(senderId)
         .filter(({ transaction }) => !blocks.transaction(transaction.signature, everywhere));
       return [
-        ...waiting.map((one) => told(WAIT_ON_CHAIN, one, pool.waitingSince(one.signature))),
-        ...missed.map(({ transaction, since }) => told(ON_CHAIN_FAIL, transaction, since)),
+        ...waiting.map((one) => pendingRecord(WAIT_ON_CHAIN, one, pool.waitingSince(one.signature))),
+        ...missed.map(({ transaction, since }) => pendingRecord(ON_CHAIN_FAIL, transaction, since)),
       ];
     }),
 

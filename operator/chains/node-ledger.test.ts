@@ -10,7 +10,7 @@ import { NodeLedger } from './node-ledger';
 const ledgerOf = (node: ChainNode) =>
   new NodeLedger('', node, (transactions) => node.forge(forgersOf(node), { transactions }));
 
-test('a chain goes on when others are elected, or a forger has a pay secret, and other nodes take its blocks', async () => {
+test('a chain goes on when others are elected, or a forger has a pay password, and other nodes take its blocks', async () => {
   const forger = `${DEVELOPMENT_SECRET} 1`;
   const chain = await fundedChain('general', { names: ['alice', forger] });
   const { node } = chain;

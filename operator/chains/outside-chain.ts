@@ -35,20 +35,20 @@ export function commonPaths(
   const [main, ...tokens] = assets;
 
   return [
-    get(`${prefix}/balance`, { address }, (ask) => String(ledger.balance(ask.address, main.symbol))),
+    get(`${prefix}/balance`, { address }, (args) => String(ledger.balance(args.address, main.symbol))),
 
-    post(`${prefix}/account/balance/v2`, { address, contracts: listOf(filled) }, (ask) =>
-      ask.contracts.flatMap((contractAddress) => {
+    post(`${prefix}/account/balance/v2`, { address, contracts: listOf(filled) }, (args) =>
+      args.contracts.flatMap((contractAddress) => {
         const token = tokens.find(({ contract }) => contract === address(contractAddress));
         if (!token) return [];
         const { symbol, decimals } = token;
-        const amount = String(ledger.balance(ask.address, symbol));
+        const amount = String(ledger.balance(args.address, symbol));
         return [{ amount, decimals, symbol, icon: '', contractAddress }];
       }),
     ),
 
-    post(`${prefix}/trans/pending`, { address, 'assetSymbol?': text }, (ask) =>
-      [...ledger.pending(ask.address), ...ledger.failed(ask.address)]
+    post(`${prefix}/trans/pending`, { address, 'assetSymbol?': text }, (args) =>
+      [...ledger.pending(args.address), ...ledger.failed(args.address)]
         .map(({ id, sender, recipient, asset, accepted, height, record }) => ({
           state: height === null ? WAIT_ON_CHAIN : ON_CHAIN_FAIL,
           txHash: id,
@@ -61,7 +61,7 @@ export function commonPaths(
           extra: record.extra,
           ...record.awaited,
         }))
-        .filter(({ assetSymbol }) => !ask.assetSymbol || assetSymbol === ask.assetSymbol),
+        .filter(({ assetSymbol }) => !args.assetSymbol || assetSymbol === args.assetSymbol),
     ),
 
     post(
@@ -82,8 +82,8 @@ export function commonPaths(
       },
     ),
 
-    post(`${prefix}/contract/token/detail`, { symbol: filled }, (ask) => {
-      const asset = assets.find(({ symbol }) => symbol === ask.symbol);
+    post(`${prefix}/contract/token/detail`, { symbol: filled }, (args) => {
+      const asset = assets.find(({ symbol }) => symbol === args.symbol);
       if (!asset) return null;
       const { symbol, name, decimals, contract } = asset;
       return {

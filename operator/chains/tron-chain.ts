@@ -74,9 +74,9 @@ export class TronChain implements OperatorChain {
     ...commonPaths(PREFIX, 'TRON', this.ledger, tronAddress),
     this.history('common'),
     this.history('trc20'),
-    post(`${PREFIX}/balance/trc20`, { owner_address: tronAddress, contract_address: tronAddress }, (ask) => {
-      const token = assets.find(({ contract }) => contract === ask.contract_address);
-      return String(token ? this.ledger.balance(ask.owner_address, token.symbol) : 0);
+    post(`${PREFIX}/balance/trc20`, { owner_address: tronAddress, contract_address: tronAddress }, (args) => {
+      const token = assets.find(({ contract }) => contract === args.contract_address);
+      return String(token ? this.ledger.balance(args.owner_address, token.symbol) : 0);
     }),
     get(`${PREFIX}/account`, { address: tronAddress }, ({ address }) => ({
       address,

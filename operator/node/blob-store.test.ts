@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { Store } from '../store';
 import { blobStore } from './blob-store';
-import { Lots } from './testing/lots';
+import { SeededRandom } from './testing/seeded-random';
 
 vi.mock('node:fs', { spy: true });
 
@@ -106,7 +106,7 @@ it('deletes blobs that came for nothing, unless another chain has taken them mea
 });
 
 it('has each blob that a payment of some chain names, and at the end no other, whoever refuses, leaves or expires', async () => {
-  const lots = new Lots(7);
+  const random = new SeededRandom(7);
   const store = new Store();
   const chains = [storeOf(store, 'one'), storeOf(store, 'two')];
   const many = Array.from({ length: 6 }, () => blobOf(randomBytes(10)));
@@ -117,17 +117,17 @@ it('has each blob that a payment of some chain names, and at the end no other, w
   const orLeft = (work: Promise<void>) => work.catch((reason: unknown) => expect(reason).toBe(LEFT));
   const isHere = ({ hash }: (typeof many)[number]) => chains[0].blobSha256Reader.has(hash);
   const pause = async () => {
-    for (let turns = lots.below(4); turns > 0; turns--) await new Promise(setImmediate);
+    for (let turns = random.below(4); turns > 0; turns--) await new Promise(setImmediate);
   };
   const pay = async (signature: string) => {
-    const chain = lots.of(chains);
-    const named = many.filter(() => !lots.below(3));
+    const chain = random.pick(chains);
+    const named = many.filter(() => !random.below(3));
     const payments = naming(named, signature);
     const { blobKeeper: keeper } = chain;
     const fetch = async () => {
       for (const blob of named) {
         await pause();
-        if (!lots.below(8)) throw LEFT;
+        if (!random.below(8)) throw LEFT;
         if (!isHere(blob)) await save(chain, blob);
       }
     };
@@ -135,16 +135,16 @@ it('has each blob that a payment of some chain names, and at the end no other, w
       // Fetched ahead, as a part of a larger work, which may end before.
       const fetched = keeper.use(payments, fetch);
       late.push(orLeft(fetched));
-      if (!lots.below(8)) throw LEFT;
+      if (!random.below(8)) throw LEFT;
       await fetched;
       await pause();
       expect(named.every(isHere)).toBe(true);
-      if (lots.below(2)) keeper.keep(payments);
+      if (random.below(2)) keeper.keep(payments);
       else return;
       kept.set(() => keeper.release(payments), named);
     });
     await pause();
-    for (const release of kept.keys()) if (!lots.below(3) && kept.delete(release)) release();
+    for (const release of kept.keys()) if (!random.below(3) && kept.delete(release)) release();
   };
   for (let round = 0; round < 100; round++) {
     await Promise.all(Array.from({ length: 8 }, (_, i) => orLeft(pay(`${round} ${i}`))));

@@ -237,7 +237,7 @@ describe.each(generations)('a block of a %s chain', (generation) => {
     expect(follower.stateHash()).toBe(before);
   });
 
-  it('is refused without the second signature of a forger who has a pay secret', async () => {
+  it('is refused without the second signature of a forger who has a pay password', async () => {
     const forger = `${DEVELOPMENT_SECRET} 1`;
     const chain = await fundedChain(generation, { names: [forger] });
     const { node } = chain;

@@ -101,7 +101,7 @@ export class BlockLoop {
   }
 
   /**
-   * The next slot whose block can be signed here: that of a forger with a pay secret needs a second signature. Strangers
+   * The next slot whose block can be signed here: that of a forger with a pay password needs a second signature. Strangers
    * can be elected, too, and their slots pass without a block. The search goes on until the accounts that began the chain
    * have their turn again; otherwise it could stop for ever.
    */

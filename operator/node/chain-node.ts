@@ -193,7 +193,7 @@ export class ChainNode implements ChainSteps {
           this.pool.savePutBack(transactions);
         });
       } finally {
-        state.forgetStored();
+        state.clearCache();
         this.startAfresh();
       }
       this.pool.putBack(transactions);

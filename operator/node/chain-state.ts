@@ -297,8 +297,8 @@ export class ChainState {
     for (const table of this.tables) table.restore(height);
   }
 
-  forgetStored(): void {
-    for (const table of this.tables) table.forgetStored();
+  clearCache(): void {
+    for (const table of this.tables) table.clearCache();
   }
 
   /** The same blocks give the same hash. */

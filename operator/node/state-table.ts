@@ -185,7 +185,7 @@ export class StateTable<Row extends object> {
     this.sql.forget.run(this.chain, height);
   }
 
-  forgetStored(): void {
+  clearCache(): void {
     this.stored.clear();
   }
 

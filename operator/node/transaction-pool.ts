@@ -62,7 +62,7 @@ export class TransactionPool extends Map<string, Transaction> {
   /** @param movements what it will change, for `movementsOf`. */
   keep(transaction: Transaction, movements: readonly Movement[]): void {
     const { signature } = transaction;
-    if (this.has(signature)) this.setAside(signature);
+    if (this.has(signature)) this.dropMovements(signature);
     else {
       this.add(transaction, Date.now());
       if (!this.unsaved.length) this.saveSoon();
@@ -202,7 +202,7 @@ export class TransactionPool extends Map<string, Transaction> {
   drop(signature: string): boolean {
     const transaction = this.get(signature);
     if (!transaction) return false;
-    this.setAside(signature);
+    this.dropMovements(signature);
     this.times.delete(signature);
     this.leave(transaction.senderId, signature);
     return super.delete(signature);
@@ -220,7 +220,7 @@ export class TransactionPool extends Map<string, Transaction> {
     return ({ signature }, reason) => {
       isEarly ||= isOnlyEarly(reason as Exception);
       if (isEarly || !this.has(signature)) return;
-      this.setAside(signature);
+      this.dropMovements(signature);
       if (++impossible > MOST_IMPOSSIBLE) this.delete(signature);
     };
   }
@@ -230,7 +230,7 @@ export class TransactionPool extends Map<string, Transaction> {
     return this.movements.has(signature);
   }
 
-  private setAside(signature: string): void {
+  private dropMovements(signature: string): void {
     const { senderId } = this.get(signature)!;
     for (const { address } of this.movements.get(signature) ?? [])
       if (address !== senderId) this.leave(address, signature);

@@ -12,7 +12,7 @@ import { toTexts } from './counters';
 import { convert } from './order-desk';
 import { outdated } from './quotes';
 import { REWARDS } from './referrals';
-import { ratioText, tellPrices, toldPrice, type SwapAgreement, type SwapDesk } from './swap-prices';
+import { ratioText, quotePrices, quotedPrice, type SwapAgreement, type SwapDesk } from './swap-prices';
 import { isStageOpen, swapDay, swapTimeInfos } from './swap-stages';
 
 const HOME = { chainName: 'RAVELIN', assetType: 'RVLN' };
@@ -62,8 +62,8 @@ export function limitedSwap(swaps: SwapDesk): {
       const isHeld = isPaid || held >= multiplyByFraction(transfer.amount, parseDecimal(rate), 'ceil');
       demand(isHeld, `The address has to hold ${rate} times the amount`);
 
-      const paid = toldPrice(swaps, device, 'limited', coin.symbol);
-      const got = toldPrice(swaps, device, 'limited', HOME.assetType);
+      const paid = quotedPrice(swaps, device, 'limited', coin.symbol);
+      const got = quotedPrice(swaps, device, 'limited', HOME.assetType);
       const received = desk.payout(chainName, address, assetType);
       const gainAt = (paidPrice: typeof paid, gotPrice: typeof got) =>
         convert(transfer.amount, coin, divideFractions(gotPrice, paidPrice), received.coin);
@@ -116,8 +116,8 @@ export function limitedSwap(swaps: SwapDesk): {
       return { list: market.candles(poolId, now - WEEK, now, WEEK / 7) };
     }),
     get('/payment/swap/limitedRewards', {}, () => ({ rewards: REWARDS })),
-    get('/payment/swap/limitedAssetTypeList', {}, (_, ask) => {
-      desk.devices.of(ask);
+    get('/payment/swap/limitedAssetTypeList', {}, (_, context) => {
+      desk.devices.of(context);
       const swapSupport: Record<string, Record<string, object>> = {};
       for (const [chainName, asset, limitSwapAssetRate] of payable) {
         const { coins, treasury } = desk.book.chain(chainName);
@@ -127,8 +127,8 @@ export function limitedSwap(swaps: SwapDesk): {
       }
       return { swapSupport };
     }),
-    get('/payment/swap/limitedSwapPrice', {}, (_, ask) =>
-      tellPrices(swaps, desk.devices.of(ask), 'limited', [
+    get('/payment/swap/limitedSwapPrice', {}, (_, context) =>
+      quotePrices(swaps, desk.devices.of(context), 'limited', [
         HOME.assetType,
         ...payable.map(([, coin]) => coin),
       ]),
@@ -136,11 +136,11 @@ export function limitedSwap(swaps: SwapDesk): {
     get(
       '/payment/swap/range',
       { inviteCode: filled, assetType: filled, chainName: filled },
-      ({ inviteCode, assetType, chainName }, ask) => {
+      ({ inviteCode, assetType, chainName }, context) => {
         const [, coin] = payableAsset(chainName, assetType);
         // The limits use the price that the payer was told, as the swap itself does.
-        const price = toldPrice(swaps, desk.devices.of(ask), 'limited', coin);
-        const left = leftOf(inviteCode, ask.now);
+        const price = quotedPrice(swaps, desk.devices.of(context), 'limited', coin);
+        const left = leftOf(inviteCode, context.now);
         return {
           min: inCoin(quotas.order, price, 'ceil'),
           eachAddSwapPerDay: inCoin(quotas.code, price),

@@ -71,8 +71,8 @@ export function mintRoutes(
   const tokensOf = ({ coins }: OperatorChain) => coins.filter(({ contract }) => contract);
 
   return [
-    get('/payment/recharge/support', {}, (_, ask) => {
-      desk.devices.of(ask);
+    get('/payment/recharge/support', {}, (_, context) => {
+      desk.devices.of(context);
       const support = outside.map((chain) => {
         const depositInfo = tokensOf(chain).map(({ symbol, contract }) => [
           symbol,
@@ -85,29 +85,29 @@ export function mintRoutes(
         depositLimit: { min: settings.units('mintMinimum'), max: settings.units('mintMaximum') },
       };
     }),
-    get('/payment/recharge/rule', {}, (_, ask) => {
-      desk.devices.of(ask);
+    get('/payment/recharge/rule', {}, (_, context) => {
+      desk.devices.of(context);
       return { ...promotion.rule, giftMainAsset: settings.units('mintGift') };
     }),
-    get('/payment/recharge/currentrule', {}, (_, ask) => {
-      quotes.tell(desk.devices.of(ask), 'mint', priceOf(ask.now));
-      const { depositId, depositFactor } = currentRule(ask.now);
+    get('/payment/recharge/currentrule', {}, (_, context) => {
+      quotes.tell(desk.devices.of(context), 'mint', priceOf(context.now));
+      const { depositId, depositFactor } = currentRule(context.now);
       return { depositId, depositFactor };
     }),
-    get('/payment/recharge/contractPoolInfo', { internalChainName: filled }, (args, ask) => {
-      desk.devices.of(ask);
+    get('/payment/recharge/contractPoolInfo', { internalChainName: filled }, (args, context) => {
+      desk.devices.of(context);
       const inside = desk.book.chain(args.internalChainName);
       const pools = outside.map((chain) => [chain.name.toLowerCase(), poolOf(chain, tokensOf(chain))]);
       return { ...Object.fromEntries(pools), lsk: poolOf(inside, inside.coins) };
     }),
-    get('/payment/recharge/statInfo', { walletAddress: filled, walletChain: filled }, (args, ask) => {
+    get('/payment/recharge/statInfo', { walletAddress: filled, walletChain: filled }, (args, context) => {
       const address = desk.book.chain(args.walletChain).addressOf(args.walletAddress) ?? '';
-      desk.devices.demandAddress(ask, address);
+      desk.devices.demandAddress(context, address);
       return statisticsOf(desk.book.ofOwner('recharge', ownerKey(args.walletChain, address)));
     }),
-    post('/payment/recharge', { fromTrJson: record, toTrInfo: record }, async (args, ask) => {
+    post('/payment/recharge', { fromTrJson: record, toTrInfo: record }, async (args, context) => {
       const { chainName, address } = read(args.toTrInfo, { chainName: filled, address: filled });
-      await desk.take('recharge', args, ask, agreement(chainName, address, ask.now));
+      await desk.take('recharge', args, context, agreement(chainName, address, context.now));
       return true;
     }),
     ...desk.routes(

@@ -4,7 +4,7 @@ import { toFractionTexts } from '#toolkit/exact-numbers';
 import { SWAP_FEE } from '../market';
 import { demand, get, type Route } from '../routes';
 import { toTexts } from './counters';
-import { ratioText, tellPrices, toldPrice, type SwapAgreement, type SwapDesk } from './swap-prices';
+import { ratioText, quotePrices, quotedPrice, type SwapAgreement, type SwapDesk } from './swap-prices';
 
 /** The least amount for a swap: a tenth of any coin. */
 const MINIMUM = 10n ** 7n;
@@ -23,8 +23,8 @@ export function normalSwap(swaps: SwapDesk): { readonly agreement: SwapAgreement
       demand(symbol !== coin.symbol, `${symbol} cannot be swapped for itself`);
       demand(amount >= MINIMUM, `The amount of ${coin.symbol} is too small`);
       const prices = {
-        paid: toldPrice(swaps, device, 'normal', coin.symbol),
-        got: toldPrice(swaps, device, 'normal', symbol),
+        paid: quotedPrice(swaps, device, 'normal', coin.symbol),
+        got: quotedPrice(swaps, device, 'normal', symbol),
       };
       const { gain, rate, changes } = market.exchange(coin.symbol, symbol, amount, prices);
       return {
@@ -35,8 +35,8 @@ export function normalSwap(swaps: SwapDesk): { readonly agreement: SwapAgreement
     };
 
   const routes = [
-    get('/payment/swap/normalAssetTypeList', {}, (_, ask) => {
-      desk.devices.of(ask);
+    get('/payment/swap/normalAssetTypeList', {}, (_, context) => {
+      desk.devices.of(context);
       const entries = internal.map(({ name, coins, treasury }) => {
         const assets = coins.map(({ symbol }) => {
           const entry = {
@@ -53,8 +53,8 @@ export function normalSwap(swaps: SwapDesk): { readonly agreement: SwapAgreement
       });
       return { swapSupport: Object.fromEntries(entries) };
     }),
-    get('/payment/swap/normalSwapPrice', {}, (_, ask) => ({
-      price: tellPrices(swaps, desk.devices.of(ask), 'normal', market.coins),
+    get('/payment/swap/normalSwapPrice', {}, (_, context) => ({
+      price: quotePrices(swaps, desk.devices.of(context), 'normal', market.coins),
       feePercent: toFractionTexts(SWAP_FEE),
     })),
   ];

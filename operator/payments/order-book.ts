@@ -156,7 +156,10 @@ export class OrderBook {
     const order = this.find(id);
     demand(order.state === failed, 'This order has no such step to repeat');
     const state = isPayment ? 'paying' : 'payingOut';
-    this.setAside({ ...order, isSetAside: isPayment }, false, { state, failReason: undefined, trouble });
+    this.update(
+      { ...order, isSetAside: isPayment },
+      { isSetAside: false, state, failReason: undefined, trouble },
+    );
   }
 
   /** Takes the next step of every order for which the chains allow it. */
@@ -232,8 +235,8 @@ export class OrderBook {
     const receipt = this.chain(payment.chainName).receiptOf(payment.txHash);
     if (receipt) {
       const isSetAside = receipt.isPossible === false;
-      if (receipt.isInBlock) this.setAside(order, false, { state: 'payingOut' });
-      else if (isSetAside !== !!order.isSetAside) this.setAside(order, isSetAside);
+      if (receipt.isInBlock) this.update(order, { isSetAside: false, state: 'payingOut' });
+      else if (isSetAside !== !!order.isSetAside) this.update(order, { isSetAside });
       return;
     }
     // The chain had accepted the payment, and now refuses it. The payer reads why, not the chain's own words.
@@ -242,13 +245,14 @@ export class OrderBook {
 
   /** Marks the payment as failed. Until it is tried again, the order's changes to the counters are undone. */
   private failPayment(order: Order, failReason: string): void {
-    this.setAside(order, true, { state: 'paymentFailed', failReason });
+    this.update(order, { isSetAside: true, state: 'paymentFailed', failReason });
   }
 
-  /** Undoes an order's changes to the counters, or applies them again. */
-  private setAside(order: Order, isSetAside: boolean, changes: Partial<Order> = {}): void {
+  /** Stores changes of an order. Setting it aside also undoes its changes to the counters, until it is taken up again. */
+  private update(order: Order, changes: Partial<Order> & { readonly isSetAside: boolean }): void {
+    const { isSetAside } = changes;
     this.store.atomically(() => {
-      this.write({ ...order, ...changes, isSetAside });
+      this.write({ ...order, ...changes });
       if (isSetAside !== !!order.isSetAside) this.counters.change(order.changes ?? {}, isSetAside ? -1n : 1n);
     });
   }

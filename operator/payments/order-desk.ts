@@ -2,7 +2,18 @@ import type { OperatorChainName } from '#chains/vocabulary/chain-names';
 import { multiplyByFraction, type FractionLike } from '#toolkit/exact-numbers';
 import type { Coin, OperatorChain, Transfer } from '../chains/chain';
 import type { Device, Devices } from '../devices';
-import { demand, filled, get, post, read, record, refusal, whole, type Ask, type Route } from '../routes';
+import {
+  demand,
+  filled,
+  get,
+  post,
+  read,
+  record,
+  refusal,
+  whole,
+  type RequestContext,
+  type Route,
+} from '../routes';
 import type { Leg, OrderBook, OrderDraft, OrderKind } from './order-book';
 import { orderRecord } from './order-records';
 import { OPERATOR_DECIMALS } from './payment-settings';
@@ -39,13 +50,13 @@ export class OrderDesk {
   async take(
     kind: OrderKind,
     { fromTrJson, ...wish }: OrderRequest,
-    ask: Ask,
+    context: RequestContext,
     agree: Agreement,
   ): Promise<void> {
-    const device = this.devices.of(ask);
+    const device = this.devices.of(context);
     const { chain, transaction } = this.signedTransaction(fromTrJson);
     const transfer = await chain.readTransfer(transaction);
-    this.devices.demandAddress(ask, transfer.sender);
+    this.devices.demandAddress(context, transfer.sender);
     const known = this.book.ofPayment(transfer.id);
     const request = JSON.stringify(wish);
     if (known) {
@@ -68,10 +79,10 @@ export class OrderDesk {
           transaction,
         },
         request,
-        trouble: ask.trouble,
+        trouble: context.trouble,
         ...agreed,
       },
-      ask.now,
+      context.now,
     );
   }
 
@@ -91,39 +102,39 @@ export class OrderDesk {
     owner: { readonly chain: string; readonly address: string },
     retries: Readonly<Record<string, 'paymentFailed' | 'payoutFailed'>>,
   ): Route[] {
-    const own = (orderId: string, ask: Ask) => {
+    const own = (orderId: string, context: RequestContext) => {
       const order = this.book.find(orderId);
       demand(order.kind === kind, `No such order: ${orderId}`);
-      this.devices.demandAddress(ask, order.payment!.address);
+      this.devices.demandAddress(context, order.payment!.address);
       return order;
     };
     return [
       {
         method: 'GET',
         path: `/payment/${kind}/records`,
-        answer: (args, ask) => {
+        answer: (args, context) => {
           const { page, pageSize } = read(args, { page: whole, pageSize: whole });
           const chainName = String(args[owner.chain] ?? '');
-          const device = this.devices.of(ask);
+          const device = this.devices.of(context);
           const type = args['swapType'] ? Number(args['swapType']) : undefined;
           let owners = this.chains.flatMap(({ name }) =>
             device.addresses.map((address) => ownerKey(name, address)),
           );
           if (chainName) {
             const address = this.book.chain(chainName).addressOf(String(args[owner.address])) ?? '';
-            this.devices.demandAddress(ask, address);
+            this.devices.demandAddress(context, address);
             owners = [ownerKey(chainName, address)];
           }
           const orders = this.book.list(kind, owners, page, pageSize, type);
           return { dataList: orders.map((order) => orderRecord(order, this.book)), page, pageSize };
         },
       },
-      get(`/payment/${kind}/recordDetail`, { orderId: filled }, ({ orderId }, ask) =>
-        orderRecord(own(orderId, ask), this.book),
+      get(`/payment/${kind}/recordDetail`, { orderId: filled }, ({ orderId }, context) =>
+        orderRecord(own(orderId, context), this.book),
       ),
       ...Object.entries(retries).map(([path, failed]) =>
-        post(`/payment/${kind}/${path}`, { orderId: filled }, async ({ orderId }, ask) => {
-          await this.book.retry(own(orderId, ask).id, failed, ask.trouble);
+        post(`/payment/${kind}/${path}`, { orderId: filled }, async ({ orderId }, context) => {
+          await this.book.retry(own(orderId, context).id, failed, context.trouble);
           return true;
         }),
       ),

@@ -65,8 +65,8 @@ export function redemptionRoutes(desk: OrderDesk, settings: PaymentSettings): Ro
           icon: '',
         })),
     ),
-    post('/payment/redemption', { fromTrJson: record }, async (args, ask) => {
-      await desk.take('redemption', args, ask, agree);
+    post('/payment/redemption', { fromTrJson: record }, async (args, context) => {
+      await desk.take('redemption', args, context, agree);
       return true;
     }),
     ...desk.routes(

@@ -1,6 +1,6 @@
 import { fromBaseUnits, trimZeros } from '#toolkit/exact-numbers';
 import type { Devices } from '../devices';
-import { demand, filled, get, whole, type Ask, type Route } from '../routes';
+import { demand, filled, get, whole, type RequestContext, type Route } from '../routes';
 import type { Store } from '../store';
 import type { Order } from './order-book';
 import { swapDay } from './swap-stages';
@@ -71,8 +71,8 @@ export function referralRoutes(
   devices: Devices,
   withdrawn: (code: string) => bigint,
 ): Route[] {
-  const own = (inviteCode: string, ask: Ask) => {
-    devices.demandCode(ask, inviteCode);
+  const own = (inviteCode: string, context: RequestContext) => {
+    devices.demandCode(context, inviteCode);
     return referrals.of(inviteCode);
   };
   const ofYesterday = (rewards: readonly Reward[], now: number) =>
@@ -80,24 +80,24 @@ export function referralRoutes(
   const inviteCode = filled;
 
   return [
-    get('/payment/invite/info', { inviteCode }, (args, ask) => {
-      own(args.inviteCode, ask);
+    get('/payment/invite/info', { inviteCode }, (args, context) => {
+      own(args.inviteCode, context);
       return { inviteCode: args.inviteCode, ...devices.inviteOf(args.inviteCode) };
     }),
-    get('/payment/invite/myBonus', { inviteCode }, (args, ask) => {
-      const rewards = own(args.inviteCode, ask);
+    get('/payment/invite/myBonus', { inviteCode }, (args, context) => {
+      const rewards = own(args.inviteCode, context);
       const [total, spent] = [sum(rewards), withdrawn(args.inviteCode)];
       return {
         totalBonus: String(total),
         withdrawn: String(spent),
         withdrawable: String(total - spent),
-        yesterdayBonus: String(sum(ofYesterday(rewards, ask.now))),
+        yesterdayBonus: String(sum(ofYesterday(rewards, context.now))),
       };
     }),
     // Deposits and swaps are rewarded alike, so the requested kind makes no difference.
-    get('/payment/invite/inviteRewardInfo', { inviteCode }, (args, ask) => {
-      const rewards = own(args.inviteCode, ask);
-      const yesterday = ofYesterday(rewards, ask.now);
+    get('/payment/invite/inviteRewardInfo', { inviteCode }, (args, context) => {
+      const rewards = own(args.inviteCode, context);
+      const yesterday = ofYesterday(rewards, context.now);
       const inviterCode = devices.inviteOf(args.inviteCode).superior;
       const ofInviter = inviterCode ? referrals.of(inviterCode) : [];
       return {
@@ -118,8 +118,8 @@ export function referralRoutes(
         })),
       };
     }),
-    get('/payment/invite/inviteLevelRewardInfo', { inviteCode }, (args, ask) => {
-      const rewards = own(args.inviteCode, ask);
+    get('/payment/invite/inviteLevelRewardInfo', { inviteCode }, (args, context) => {
+      const rewards = own(args.inviteCode, context);
       return REWARDS.map((_, i) => {
         const ofLevel = rewards.filter(({ level }) => level === i + 1);
         return {
@@ -133,11 +133,11 @@ export function referralRoutes(
     get(
       '/payment/invite/inviteLevelRewardRecord',
       { inviteCode, level: whole, page: whole, pageSize: whole },
-      ({ inviteCode, level, page, pageSize }, ask) => {
+      ({ inviteCode, level, page, pageSize }, context) => {
         demand(page > 0 && pageSize > 0, 'PARAMETER ERROR, page');
         const begin = (page - 1) * pageSize;
         // One more entry than fits on the page tells that there is another page.
-        const dataList = own(inviteCode, ask)
+        const dataList = own(inviteCode, context)
           .filter((reward) => reward.level === level)
           .slice(begin, begin + pageSize + 1)
           .map(({ orderAddress, orderAmount, orderAsset, createdTime, amount }) => ({
@@ -150,8 +150,8 @@ export function referralRoutes(
         return { dataList, pageSize };
       },
     ),
-    get('/payment/invite/getInviteTopList', {}, (_, ask) => {
-      devices.of(ask);
+    get('/payment/invite/getInviteTopList', {}, (_, context) => {
+      devices.of(context);
       const totals = new Map<string, bigint>();
       for (const { code, amount } of referrals.of()) totals.set(code, (totals.get(code) ?? 0n) + amount);
       const ranked = [...totals].sort(([, a], [, b]) => (a < b ? 1 : a > b ? -1 : 0)).slice(0, 10);

@@ -23,7 +23,7 @@ export type SwapAgreement = (target: SwapTarget, now: number) => Agreement;
 type Kind = 'limited' | 'normal';
 
 /** Answers with the current prices, in coins for a dollar, and remembers them for the device's next swap. */
-export function tellPrices(
+export function quotePrices(
   { market, quotes }: SwapDesk,
   device: Device,
   kind: Kind,
@@ -34,7 +34,7 @@ export function tellPrices(
   return prices;
 }
 
-export function toldPrice({ market, quotes }: SwapDesk, device: Device, kind: Kind, coin: string): Price {
+export function quotedPrice({ market, quotes }: SwapDesk, device: Device, kind: Kind, coin: string): Price {
   const price = quotes.told<Prices>(device, kind)?.[coin];
   return price ? toFraction(price.numerator, price.denominator) : market.price(coin);
 }

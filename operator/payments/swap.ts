@@ -19,14 +19,14 @@ export function swapRoutes(swaps: SwapDesk): Route[] {
     post(
       '/payment/swap',
       { fromTrJson: record, toTrInfo: record, swapType: whole, 'Ticket?': text, 'Randstr?': text },
-      async ({ fromTrJson, toTrInfo, swapType, Ticket, Randstr }, ask) => {
+      async ({ fromTrJson, toTrInfo, swapType, Ticket, Randstr }, context) => {
         const target = read(toTrInfo, { chainName: filled, address: filled, assetType: filled });
         const agreement = agreements.get(swapType);
         demand(agreement, `No swap of type ${swapType} takes place`);
         demand(agreement !== limited.agreement || (Ticket && Randstr), 'The captcha was not solved');
-        await desk.take('swap', { fromTrJson, toTrInfo, swapType }, ask, (payment) => {
+        await desk.take('swap', { fromTrJson, toTrInfo, swapType }, context, (payment) => {
           demandSameTarget(payment, target, desk);
-          return agreement(target, ask.now)(payment);
+          return agreement(target, context.now)(payment);
         });
         market.note(Date.now());
         return true;
@@ -38,8 +38,8 @@ export function swapRoutes(swaps: SwapDesk): Route[] {
       { retryFromTxOnChain: 'paymentFailed', retryToTxOnChain: 'payoutFailed' },
     ),
     // A third kind of swap that the wallet asks about, but the operator does not offer.
-    get('/payment/swap/everydayRange', {}, (_, ask) => {
-      desk.devices.of(ask);
+    get('/payment/swap/everydayRange', {}, (_, context) => {
+      desk.devices.of(context);
       return { maxSwapNum: '0', alreadySwapNum: '0', decrease: '0', increase: '0', curSwapRate: '0' };
     }),
   ];

@@ -30,50 +30,50 @@ export function withdrawalRoutes(desk: OrderDesk, referrals: Referrals): Route[]
       max: String(limits.max),
       limitPerDay: limits.limitPerDay,
     })),
-    get('/payment/withdraw/info', { inviteCode }, (args, ask) => {
-      devices.demandCode(ask, args.inviteCode);
+    get('/payment/withdraw/info', { inviteCode }, (args, context) => {
+      devices.demandCode(context, args.inviteCode);
       return {
         withdrawable: String(withdrawable(args.inviteCode)),
         withdrawn: String(withdrawn(book, args.inviteCode)),
         withdrawnTimes: withdrawnOrders(book, args.inviteCode).length,
       };
     }),
-    post('/payment/withdraw', { inviteCode, amount, toTrInfo: record }, async (args, ask) => {
+    post('/payment/withdraw', { inviteCode, amount, toTrInfo: record }, async (args, context) => {
       const { chainName, address } = read(args.toTrInfo, { chainName: filled, address: filled });
-      devices.demandCode(ask, args.inviteCode);
+      devices.demandCode(context, args.inviteCode);
       demand(chainName === InternalChainName.RAVELIN, 'Rewards are paid out on Ravelin');
       const received = desk.payout(chainName, address, 'ZUSK');
       const today = withdrawnOrders(book, args.inviteCode).filter(
-        ({ created }) => swapDay(created) === swapDay(ask.now),
+        ({ created }) => swapDay(created) === swapDay(context.now),
       );
       if (today.length >= limits.limitPerDay) throw refusal('WITHDRAW_TIMES_BE_NOT_ENOUGH');
       if (args.amount < limits.min || args.amount > limits.max) throw refusal('EACH_WITHDRAW_RANGE_ERROR');
       if (args.amount > withdrawable(args.inviteCode)) throw refusal('WITHDRAW_LIMIT_BE_NOT_ENOUGH');
       const payouts = [received.leg(args.amount)];
       await book.take(
-        { kind: 'withdrawal', owner: args.inviteCode, payouts, terms: {}, trouble: ask.trouble },
-        ask.now,
+        { kind: 'withdrawal', owner: args.inviteCode, payouts, terms: {}, trouble: context.trouble },
+        context.now,
       );
       return true;
     }),
     get(
       '/payment/withdraw/records',
       { inviteCode, page: whole, pageSize: whole },
-      ({ inviteCode, page, pageSize }, ask) => {
-        devices.demandCode(ask, inviteCode);
+      ({ inviteCode, page, pageSize }, context) => {
+        devices.demandCode(context, inviteCode);
         const orders = book.list('withdrawal', [inviteCode], page, pageSize);
         return { dataList: orders.map((order) => orderRecord(order, book)), pageSize };
       },
     ),
-    get('/payment/withdraw/recordDetail', { orderId: filled }, ({ orderId }, ask) => {
+    get('/payment/withdraw/recordDetail', { orderId: filled }, ({ orderId }, context) => {
       const order = book.find(orderId);
       demand(order.kind === 'withdrawal', `No such order: ${orderId}`);
-      devices.demandCode(ask, order.owner);
+      devices.demandCode(context, order.owner);
       return orderRecord(order, book);
     }),
     // An older reward programme that the wallet asks about: there is nothing left from it.
-    get('/payment/withdraw/oldRewardInfo', {}, (_, ask) => {
-      devices.of(ask);
+    get('/payment/withdraw/oldRewardInfo', {}, (_, context) => {
+      devices.of(context);
       return { withdrawable: '0' };
     }),
     post('/payment/withdraw/applyOldReward', {}, () => {

@@ -75,7 +75,7 @@ export interface ChainServiceInterface<Transaction = unknown> {
    */
   earlierPayment(sent: SentTransaction<Transaction>): Promise<EarlierPayment | undefined>;
   /** Whether another payment of the sender waits with the same nonce. Sending this one would replace it. */
-  isReplaced(sent: SentTransaction<Transaction>): Promise<boolean>;
+  hasRival(sent: SentTransaction<Transaction>): Promise<boolean>;
   /** Whether a refused transaction came too late: its nonce is used, perhaps by another window's or phone's payment. */
   isLate(sent: SentTransaction<Transaction>): Promise<boolean>;
   /** Whether the transaction has expired. If the chain does not have it by then, it will never have it. */

@@ -87,7 +87,7 @@ export abstract class ChainServiceBase<Chain extends CHAIN_NAME = CHAIN_NAME> {
     return { txId, receiver: this.toServerAddress(note!.to), nonce };
   }
 
-  async isReplaced(_sent: SentTransaction): Promise<boolean> {
+  async hasRival(_sent: SentTransaction): Promise<boolean> {
     return false;
   }
 

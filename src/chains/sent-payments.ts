@@ -28,8 +28,8 @@ export class SentPaymentStore {
    */
   async note(addressKey: AddressKey, payment: SentPayment, state: DeliveryState): Promise<void> {
     // Nobody is asked about an order's payment: the operator may send it later, and the history of the orders shows it.
-    const isAsked = state === 'ordered';
-    const isTaken = state === 'unknown' ? undefined : isAsked || state === 'taken';
+    const isExempt = state === 'ordered';
+    const isTaken = state === 'unknown' ? undefined : isExempt || state === 'taken';
     const doubtEnd = Date.now() + DOUBT_MS;
     const keep = (other: SentPayment): SentPayment | SentPayment[] => {
       if (other.txId === payment.txId) return noted;
@@ -39,7 +39,7 @@ export class SentPaymentStore {
       return other.isTaken ? [] : { ...other, isAsked: true, until: doubtEnd };
     };
     const until = state === 'refused' ? doubtEnd : undefined;
-    const noted = state === 'replaced' ? [] : [{ ...payment, isTaken, isAsked, until }];
+    const noted = state === 'replaced' ? [] : [{ ...payment, isTaken, isAsked: isExempt, until }];
     await this.walletStore.updateSentPayments(addressKey, (known) => {
       const isKnown = known.some(({ txId }) => txId === payment.txId);
       return [...known.flatMap(keep), ...(isKnown ? [] : noted)].slice(-MOST_PAYMENTS);

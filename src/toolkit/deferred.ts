@@ -188,7 +188,7 @@ export class PromiseRacer<T> {
   private readonly rankList: { readonly fulfilled: boolean; readonly value: unknown }[] = [];
   private readonly thenedMap = new Map<PromiseLike<T>, Racer<T>>();
   /** The race that is waiting. */
-  private quota?: PromiseOut<T>;
+  private waitingRace?: PromiseOut<T>;
 
   constructor(options?: Partial<RacerOptions>) {
     this.options = PromiseRacer.mergeOptions(options);
@@ -233,8 +233,8 @@ export class PromiseRacer<T> {
   }
 
   private arrive(fulfilled: boolean, value: unknown): void {
-    const race = this.quota;
-    this.quota = undefined;
+    const race = this.waitingRace;
+    this.waitingRace = undefined;
     if (!race) this.rankList.push({ fulfilled, value });
     else if (fulfilled) race.resolve(value as T);
     else race.reject(value);
@@ -247,17 +247,17 @@ export class PromiseRacer<T> {
     if (first) throw first.value;
     if (!deferred) {
       this.checkEndOfRace();
-      return (this.quota ??= new PromiseOut<T>()).promise;
+      return (this.waitingRace ??= new PromiseOut<T>()).promise;
     }
-    if (!this.quota) this.quota = deferred;
-    else if (this.quota !== deferred) this.quota.promise.then(deferred.resolve, deferred.reject);
+    if (!this.waitingRace) this.waitingRace = deferred;
+    else if (this.waitingRace !== deferred) this.waitingRace.promise.then(deferred.resolve, deferred.reject);
     return deferred.promise;
   }
 
   private checkEndOfRace(): void {
     if (!this.options.throwWhenNoRacer) return;
     queueMicrotask(() => {
-      if (!this.size && this.quota) this.reject(new RangeError('no racer to race'));
+      if (!this.size && this.waitingRace) this.reject(new RangeError('no racer to race'));
     });
   }
 
@@ -265,7 +265,7 @@ export class PromiseRacer<T> {
     for (const [result, racer] of this.thenedMap) unhookThen(result, racer.onfulfilled, racer.onrejected);
     this.thenedMap.clear();
     this.rankList.length = 0;
-    if (this.quota) this.reject(reason);
+    if (this.waitingRace) this.reject(reason);
   }
 }
 

@@ -5,7 +5,7 @@ export function bind(_target: object, key: PropertyKey, descriptor: PropertyDesc
     throw new TypeError(`Only methods can be decorated with @bind. <${String(key)}> is not a method!`);
   }
   function get(this: object): unknown {
-    if (isMemberTable(this) || !reaches(this, key, get)) return method;
+    if (isPrototype(this) || !reaches(this, key, get)) return method;
     const value: unknown = (method as (...args: unknown[]) => unknown).bind(this);
     Object.defineProperty(this, key, { value, writable: true, configurable: true });
     return value;
@@ -33,7 +33,7 @@ export function cacheGetter(
     const cached = this[slot];
     if (cached) return cached.value;
     const value: unknown = source!.call(this);
-    if (isMemberTable(this)) return value;
+    if (isPrototype(this)) return value;
     try {
       Object.defineProperty(this, slot, { value: { target: this, value }, configurable: true });
       // A class's own static getter stays in place, or clearing the value would take the member away for good.
@@ -60,7 +60,7 @@ export function clearCacheGetters(object: object): void {
 }
 
 /** Reading a member from the prototype must not leave a value there that every instance would inherit. */
-function isMemberTable(object: object): boolean {
+function isPrototype(object: object): boolean {
   return Object.hasOwn(object, 'constructor');
 }
 

@@ -177,7 +177,7 @@ export class OrderedResultList<T>
 
   /** The items in order. A consumer that stops early ends the list for all. */
   async *[Symbol.asyncIterator](): AsyncGenerator<T, void> {
-    let left = false;
+    let stoppedEarly = false;
     try {
       for (let index = 0; ; index++) {
         let asked: unknown;
@@ -191,12 +191,12 @@ export class OrderedResultList<T>
           asked = wanted;
           await change.promise;
         }
-        left = true;
+        stoppedEarly = true;
         yield this.list[index];
-        left = false;
+        stoppedEarly = false;
       }
     } finally {
-      if (left) this.done().catch(ignorePromise);
+      if (stoppedEarly) this.done().catch(ignorePromise);
     }
   }
 

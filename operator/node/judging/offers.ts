@@ -1,22 +1,22 @@
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
 import type { Item } from '#chain-core/transactions/types/holdings';
-import type { Table } from './chance';
-import type { Doing } from './doings';
+import type { RandomPlay } from './random-play';
+import type { Attempt } from './attempts';
 
 type OfferKey = Extract<TransactionTypeKey, `${'TO' | 'BE'}_EXCHANGE_${string}`>;
 
 const ratio = { toExchangeAssetWeight: '2', beExchangeAssetWeight: '3' };
 
 /** Random offers of one thing for another, and transactions that accept offers or take them back. */
-export const offers: Readonly<Record<OfferKey, Doing>> = {
-  TO_EXCHANGE_ASSET(table) {
-    const [gold, coins] = amounts(table);
+export const offers: Readonly<Record<OfferKey, Attempt>> = {
+  TO_EXCHANGE_ASSET(play) {
+    const [gold, coins] = amounts(play);
     const exchangeRate = { prevWeight: '2', nextWeight: '3' };
     return { record: { ...named(gold, coins), toExchangeNumber: gold.amount, exchangeRate } };
   },
-  async BE_EXCHANGE_ASSET(table) {
-    const { record, to, by, transactionSignature } = await accepting(table, 'TO_EXCHANGE_ASSET');
+  async BE_EXCHANGE_ASSET(play) {
+    const { record, to, by, transactionSignature } = await accepting(play, 'TO_EXCHANGE_ASSET');
     const { toExchangeNumber } = record;
     const beExchangeNumber = by === to ? '0' : atRate(toExchangeNumber);
     return {
@@ -26,27 +26,27 @@ export const offers: Readonly<Record<OfferKey, Doing>> = {
     };
   },
 
-  TO_EXCHANGE_SPECIAL_ASSET(table) {
-    const { item, by } = table.thing();
-    const [, coins] = amounts(table);
+  TO_EXCHANGE_SPECIAL_ASSET(play) {
+    const { item, by } = play.thing();
+    const [, coins] = amounts(play);
     const special = { exchangeNumber: '70', exchangeAssetType: item.parentAssetType - 1 };
-    return table.lots.below(2)
+    return play.random.below(2)
       ? { record: { ...named(item, coins), ...special, exchangeDirection: 0 }, by }
       : { record: { ...named(coins, item), ...special, exchangeDirection: 1 } };
   },
-  async BE_EXCHANGE_SPECIAL_ASSET(table) {
-    const { record, to, by, transactionSignature } = await accepting(table, 'TO_EXCHANGE_SPECIAL_ASSET');
+  async BE_EXCHANGE_SPECIAL_ASSET(play) {
+    const { record, to, by, transactionSignature } = await accepting(play, 'TO_EXCHANGE_SPECIAL_ASSET');
     return { record: { transactionSignature, exchangeSpecialAsset: record }, to, by };
   },
 
-  TO_EXCHANGE_ANY(table) {
-    const { offered, wanted, by } = sides(table);
+  TO_EXCHANGE_ANY(play) {
+    const { offered, wanted, by } = sides(play);
     const { taxInformation: _, ...side } = wantedSide(wanted);
     const rate = isRated(offered, wanted) && { beExchangeAssetPrealnum: undefined };
     return { record: { cipherPublicKeys: [], ...offeredSide(offered, wanted), ...side, ...rate }, by };
   },
-  async BE_EXCHANGE_ANY(table) {
-    const { record, to, by, transactionSignature, tax } = await accepting(table, 'TO_EXCHANGE_ANY');
+  async BE_EXCHANGE_ANY(play) {
+    const { record, to, by, transactionSignature, tax } = await accepting(play, 'TO_EXCHANGE_ANY');
     const { toExchangeAssetPrealnum, beExchangeAssetPrealnum: price = atRate(toExchangeAssetPrealnum) } =
       record;
     const paid = { beExchangeAssetPrealnum: by === to ? '0' : price, taxInformation: tax };
@@ -57,19 +57,19 @@ export const offers: Readonly<Record<OfferKey, Doing>> = {
     };
   },
 
-  TO_EXCHANGE_ANY_MULTI(table) {
-    const { offered, wanted, by } = sides(table);
-    const all = [offered, ...others(table, by)];
+  TO_EXCHANGE_ANY_MULTI(play) {
+    const { offered, wanted, by } = sides(play);
+    const all = [offered, ...others(play, by)];
     const toExchangeAssets = all.map((item) => offeredSide(item, wanted));
     const price = all.every((item) => isRated(item, wanted)) && { beExchangeAssetPrealnum: undefined };
     const beExchangeAsset = { ...wantedSide(wanted), ...price };
     return { record: { cipherPublicKeys: [], toExchangeAssets, beExchangeAsset }, by };
   },
   /** Accepts a part of the offered things. */
-  async BE_EXCHANGE_ANY_MULTI(table) {
-    const { record, to, by, transactionSignature } = await accepting(table, 'TO_EXCHANGE_ANY_MULTI');
+  async BE_EXCHANGE_ANY_MULTI(play) {
+    const { record, to, by, transactionSignature } = await accepting(play, 'TO_EXCHANGE_ANY_MULTI');
     const { toExchangeAssets: all, beExchangeAsset } = record as unknown as Lists;
-    const toExchangeAssets = all.slice(table.lots.below(all.length));
+    const toExchangeAssets = all.slice(play.random.below(all.length));
     const rated = toExchangeAssets.find((side) => side['assetExchangeWeightRatio']);
     const least = BigInt(rated ? atRate(rated['toExchangeAssetPrealnum']) : 1);
     const price = BigInt(beExchangeAsset['beExchangeAssetPrealnum'] ?? 0);
@@ -80,13 +80,13 @@ export const offers: Readonly<Record<OfferKey, Doing>> = {
     return { record: { transactionSignature, toExchangeAssets, beExchangeAsset: payment }, to, by };
   },
 
-  TO_EXCHANGE_ANY_MULTI_ALL(table) {
-    const { offered, wanted, by } = sides(table);
-    const toExchangeAssets = [offered, ...others(table, by)].map((item) => offeredSide(item));
+  TO_EXCHANGE_ANY_MULTI_ALL(play) {
+    const { offered, wanted, by } = sides(play);
+    const toExchangeAssets = [offered, ...others(play, by)].map((item) => offeredSide(item));
     return { record: { cipherPublicKeys: [], toExchangeAssets, beExchangeAssets: [wantedSide(wanted)] }, by };
   },
-  async BE_EXCHANGE_ANY_MULTI_ALL(table) {
-    const { record, to, by, transactionSignature } = await accepting(table, 'TO_EXCHANGE_ANY_MULTI_ALL');
+  async BE_EXCHANGE_ANY_MULTI_ALL(play) {
+    const { record, to, by, transactionSignature } = await accepting(play, 'TO_EXCHANGE_ANY_MULTI_ALL');
     const { toExchangeAssets, beExchangeAssets: all } = record as unknown as Lists;
     const beExchangeAssets = all.map((side) =>
       by === to ? { ...side, beExchangeAssetPrealnum: '0' } : side,
@@ -106,21 +106,21 @@ interface Lists {
  * Chooses an offer and who accepts it: mostly an account that owns what is wanted, sometimes the one that made the
  * offer.
  */
-async function accepting(table: Table, key: TransactionTypeKey) {
-  const { record, senderId: to, signatures } = await table.earlier(key);
+async function accepting(play: RandomPlay, key: TransactionTypeKey) {
+  const { record, senderId: to, signatures } = await play.earlier(key);
   const { beExchangeAsset, beExchangeAssets } = record as unknown as Lists;
   const [side] = [beExchangeAssets ?? beExchangeAsset ?? []].flat();
   const id = side?.['beExchangeAssetType'] ?? record['beExchangeAssetType'] ?? record['beExchangeAsset'];
-  const wanted = table.things().find(({ item }) => item.assetType === id);
-  const by = table.lots.below(5) ? (wanted?.by ?? table.anybody()) : to;
+  const wanted = play.things().find(({ item }) => item.assetType === id);
+  const by = play.random.below(5) ? (wanted?.by ?? play.anybody()) : to;
   const { transactionSignature } = signatures;
   return { record, to, by, transactionSignature, tax: wanted?.item.taxInformation };
 }
 
 /** An amount of gold and one of coins, in either order. */
-function amounts({ lots, source, chain, amount }: Table): [Item, Item] {
+function amounts({ random, source, chain, amount }: RandomPlay): [Item, Item] {
   const { ASSETS: parentAssetType } = PARENT_ASSET_TYPE;
-  const [first, second] = lots.of([
+  const [first, second] = random.pick([
     ['GOLD', chain.node.config.assetType],
     [chain.node.config.assetType, 'GOLD'],
   ]);
@@ -129,10 +129,10 @@ function amounts({ lots, source, chain, amount }: Table): [Item, Item] {
 }
 
 /** What is offered and wanted: a thing that the account `by` owns or an amount, for another thing or amount. */
-function sides(table: Table): { offered: Item; wanted: Item; by?: string } {
-  const [gold, coins] = amounts(table);
-  const [first, second] = [table.thing(), table.thing()];
-  return table.lots.of([
+function sides(play: RandomPlay): { offered: Item; wanted: Item; by?: string } {
+  const [gold, coins] = amounts(play);
+  const [first, second] = [play.thing(), play.thing()];
+  return play.random.pick([
     { offered: gold, wanted: coins },
     { offered: gold, wanted: second.item },
     { offered: first.item, wanted: coins, by: first.by },
@@ -141,9 +141,9 @@ function sides(table: Table): { offered: Item; wanted: Item; by?: string } {
 }
 
 /** Sometimes a second thing that the account owns. */
-function others(table: Table, owner?: string): Item[] {
-  const own = table.things().filter(({ by }) => by === owner);
-  return own.length && table.lots.below(2) ? [table.lots.of(own).item] : [];
+function others(play: RandomPlay, owner?: string): Item[] {
+  const own = play.things().filter(({ by }) => by === owner);
+  return own.length && play.random.below(2) ? [play.random.pick(own).item] : [];
 }
 
 function isRated(...items: readonly Item[]): boolean {

@@ -8,9 +8,9 @@ import { CHAIN_NAME } from '#chains/vocabulary/chain-names';
 import { movementsOf } from '#pages/wallet/dapp-requests/movements';
 import { AppEnvironment, Environment } from '#shell/framework/environment';
 import { rootInjector } from '#wallet/testing/root-injector';
-import { Lots } from '../testing/lots';
-import { Table } from './chance';
-import { doings } from './doings';
+import { SeededRandom } from '../testing/seeded-random';
+import { RandomPlay } from './random-play';
+import { attempts } from './attempts';
 
 /** The transaction types that other apps can ask the wallet to sign. */
 const asked = [
@@ -35,10 +35,10 @@ it.each([
   ['general', CHAIN_NAME.Caltris],
   ['homeChain', CHAIN_NAME.Ravelin],
 ] as const)('a %s chain books what the wallet has said of a request', async (generation, name) => {
-  const table = await Table.lay(generation, new Lots(9));
-  const { magic, assetType } = table.chain.node.config;
+  const play = await RandomPlay.lay(generation, new SeededRandom(9));
+  const { magic, assetType } = play.chain.node.config;
   const holdingsOf = (address: string) => {
-    const owned = [...table.owned()].filter(([, [owner]]) => owner === address);
+    const owned = [...play.owned()].filter(([, [owner]]) => owner === address);
     return new Map(
       owned.map(([key, [, amount]]) => [key.split(' ').at(-1)!.replace(`${magic}/`, ''), amount]),
     );
@@ -47,11 +47,11 @@ it.each([
   const taken = new Set<string>();
   for (let n = 0; n < 250; n++) {
     const key = asked[n % asked.length]!;
-    const made = await make(table, key, String(fee)).catch(() => undefined); // nothing is there to be answered yet
+    const made = await make(play, key, String(fee)).catch(() => undefined); // nothing is there to be answered yet
     if (!made) continue;
     const { gives, gets } = await movementsOf(services.get(name), made.toJSON());
     const expected = holdingsOf(made.senderId);
-    if (!(await table.takes(made))) continue;
+    if (!(await play.takes(made))) continue;
     taken.add(key);
 
     const add = (symbol: string, units = 1n) => expected.set(symbol, (expected.get(symbol) ?? 0n) + units);
@@ -65,8 +65,8 @@ it.each([
   expect([...taken].sort()).toEqual([...asked].sort());
 });
 
-async function make(table: Table, key: (typeof asked)[number], fee: string): Promise<Transaction> {
-  const { record, to: recipientId, by = table.anybody() } = await doings[key](table);
-  const effectiveBlockHeight = table.chain.node.height + 1_000;
-  return table.chain.create(table.nameOf(by), key, record, { recipientId, fee, effectiveBlockHeight });
+async function make(play: RandomPlay, key: (typeof asked)[number], fee: string): Promise<Transaction> {
+  const { record, to: recipientId, by = play.anybody() } = await attempts[key](play);
+  const effectiveBlockHeight = play.chain.node.height + 1_000;
+  return play.chain.create(play.nameOf(by), key, record, { recipientId, fee, effectiveBlockHeight });
 }

@@ -89,14 +89,14 @@ export async function withTransactions(
   if (bytesToHex(payload.digest().payloadHashBuffer) !== block.payloadHash)
     throw new Error(`${channel.address} has another block ${height}`);
   // Checked before any blobs are fetched: those of invented transactions would fill the disk.
-  const abreast = blobsAtOnce(block, records);
+  const atOnce = blobsAtOnce(block, records);
   // Each part cleans up after itself, also when another one has failed.
   const fetchPart = (_: unknown, part: number) => {
-    const own = records.filter((_, i) => i % abreast === part);
+    const own = records.filter((_, i) => i % atOnce === part);
     const transactions = own.map(({ transaction }) => transaction);
     return node.blobs.use(transactions, () => channel._downloadBlobFromTibs(own), true);
   };
-  await Promise.all(Array.from({ length: abreast }, fetchPart));
+  await Promise.all(Array.from({ length: atOnce }, fetchPart));
   return channel.config.generation.section
     ? block.with({ transactionInfo: block.transactionInfo.with({ transactionInBlocks: records }) })
     : block.with({ transactions: records });
@@ -277,7 +277,7 @@ export class BlockDownload {
 }
 
 /**
- * Small blobs take longer to ask for than to send, so they come abreast. Other blocks are under way, too, so a smaller
+ * Small blobs take longer to ask for than to send, so they come in parallel. Other blocks are under way, too, so a smaller
  * one gets its share; on Dunmore, where that is not known, its blobs come one by one.
  */
 function blobsAtOnce({ blobSize = 0 }: BlockModel, records: BlockModel['transactions']): number {

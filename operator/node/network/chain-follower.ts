@@ -28,7 +28,7 @@ const MOST_FROM_ONE = 16;
 /** Milliseconds after which a peer is asked again for a block that it did not deliver; doubled each time. */
 const RETRY_AFTER = 5000;
 const MOST_FAILURES = 5;
-const TOLD_AGAIN_AFTER = 10 * 60_000;
+const REPORTED_AGAIN_AFTER = 10 * 60_000;
 
 /**
  * Keeps a node's chain in step with those of its peers. Blocks are fetched first, while the node goes on. Then the
@@ -40,7 +40,7 @@ export class ChainFollower {
   /** The last one that each did not deliver, and will be asked for again. */
   private readonly missed = new WeakMap<ChainChannel, Announcement>();
   private readonly busy = new WeakSet<ChainChannel>();
-  private readonly told = new Map<string, number>();
+  private readonly lastReports = new Map<string, number>();
   private download?: BlockDownload;
 
   constructor(
@@ -129,8 +129,8 @@ export class ChainFollower {
    */
   private tellOwner(trouble: string, detail: string): void {
     const now = Date.now();
-    if (now - (this.told.get(trouble) ?? 0) < TOLD_AGAIN_AFTER) return;
-    this.told.set(trouble, now);
+    if (now - (this.lastReports.get(trouble) ?? 0) < REPORTED_AGAIN_AFTER) return;
+    this.lastReports.set(trouble, now);
     console.error(`${trouble}: ${detail}`);
   }
 

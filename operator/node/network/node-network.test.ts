@@ -359,7 +359,7 @@ it('fetches the pictures of a better chain once, though it makes a block of its 
   expect(give).toHaveBeenCalledTimes(1);
 });
 
-it('passes the slots of forgers that have a pay secret, whose blocks no peer would take', async () => {
+it('passes the slots of forgers that have a pay password, whose blocks no peer would take', async () => {
   const names = Array.from({ length: 8 }, (_, i) => `${DEVELOPMENT_SECRET} ${i + 1}`);
   const chain = await fundedChain('homeChain', { names });
   const { node, forgers } = chain;

@@ -219,7 +219,7 @@ export class NodeNetwork {
         const slot = await blockGeneratorCalculator.fastCalcGenerateBlockDelegate(last, {
           toTimestamp: timestamp,
         });
-        // The block of a forger with a pay secret needs a second signature, which this node cannot make.
+        // The block of a forger with a pay password needs a second signature, which this node cannot make.
         const canSign = forgers.has(slot.address) && !node.account(slot.address).secondPublicKey;
         return canSign ? steps.forge(forgers, { timestamp }) : undefined;
       });

@@ -8,7 +8,7 @@ import { linkedEndpoints } from '#chain-core/network/testing/linked-endpoints';
 import type { ChainChannelEndpoint } from '#chain-core/node';
 import { startNode } from '../chain-node';
 import { firstBlockOf, FundedChain } from '../testing/funded-chain';
-import { Lots } from '../testing/lots';
+import { SeededRandom } from '../testing/seeded-random';
 import { listenForPeers } from '../testing/open-port';
 import { NodeNetwork } from './node-network';
 
@@ -65,23 +65,23 @@ const samples = Object.entries(requests).map(([name, fields]) => ({
 it(
   `goes on whatever is sent to it for ${SECONDS} s, seed ${SEED}`,
   async () => {
-    const lots = new Lots(SEED);
+    const random = new SeededRandom(SEED);
     /** Changes, removes, doubles or inserts bytes in one to four places. */
     const damage = (bytes: Uint8Array) => {
       let parts = Uint8Array.from(bytes);
-      for (let n = lots.below(5); n > 0; n--) {
-        const at = lots.below(parts.length + 1);
+      for (let n = random.below(5); n > 0; n--) {
+        const at = random.below(parts.length + 1);
         const [before, after] = [parts.subarray(0, at), parts.subarray(at)];
         const doings = [
-          () => [before, Uint8Array.of(lots.below(256)), after.subarray(1)],
-          () => [before, after.subarray(lots.below(after.length + 1))],
+          () => [before, Uint8Array.of(random.below(256)), after.subarray(1)],
+          () => [before, after.subarray(random.below(after.length + 1))],
           () => [before, after, after],
-          () => [before, Uint8Array.from({ length: lots.below(40) }, () => lots.below(256)), after],
+          () => [before, Uint8Array.from({ length: random.below(40) }, () => random.below(256)), after],
           () => [before, Uint8Array.of(255, 255, 255, 255, 15), after],
         ];
         parts = Uint8Array.from(
-          lots
-            .of(doings)()
+          random
+            .pick(doings)()
             .flatMap((part) => [...part]),
         );
         if (parts.length > 1e5) parts = parts.subarray(0, 1e5);
@@ -101,15 +101,15 @@ it(
             seen.dropped++;
           });
         }
-        const { cmd, binary } = lots.of(samples);
+        const { cmd, binary } = random.pick(samples);
         const fields = {
           version: 1,
-          req_id: lots.below(9),
-          cmd: lots.below(9) ? cmd : lots.below(9000),
+          req_id: random.below(9),
+          cmd: random.below(9) ? cmd : random.below(9000),
           messageVersion: 2,
         };
         const whole = new ChainChannelMessage({ ...fields, binary: damage(binary) }).getBytes();
-        far.postMessage(lots.below(4) ? whole : damage(whole));
+        far.postMessage(random.below(4) ? whole : damage(whole));
         seen.sent++;
       }
       const [, friend] = connect();

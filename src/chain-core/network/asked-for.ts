@@ -25,7 +25,7 @@ export const isAskedFor: { readonly [Name in CommandName]?: Comparison<Name> } =
         const from = tIndexOf(run);
         return run.height === place.height && place.tIndex >= from && place.tIndex < from + run.length;
       });
-    return isEachOther(places) && places.every(isAsked);
+    return areDistinct(places) && places.every(isAsked);
   },
   READ_BLOB: ({ start, end }, { chunkBuffer }) => chunkBuffer.length <= end - start,
   QUERY_TINDEX: ({ query }, { tIndexes }) => isWithin(tIndexes.length, query.limit),
@@ -33,7 +33,7 @@ export const isAskedFor: { readonly [Name in CommandName]?: Comparison<Name> } =
     const places = transactionInBlocks.map(placeOf);
     const isAsked = ({ tIndex }: Place) =>
       tIndexRanges.some((first, at) => at % 2 === 0 && tIndex >= first && tIndex <= tIndexRanges[at + 1]);
-    return isEachOther(places) && places.every(isAsked);
+    return areDistinct(places) && places.every(isAsked);
   },
 };
 
@@ -55,7 +55,7 @@ export function placeOf(record: TransactionInBlock): Place {
   return { height: record.height, tIndex: tIndexOf(record) };
 }
 
-function isEachOther(places: readonly Place[]): boolean {
+function areDistinct(places: readonly Place[]): boolean {
   return new Set(places.map(({ height, tIndex }) => `${height}/${tIndex}`)).size === places.length;
 }
 

@@ -149,26 +149,26 @@ type Judge = (value: never) => boolean | Promise<boolean>;
 
 /** The conditions in the order in which they are checked. */
 function conditionRules({ baseHelper, config }: Checkers): readonly (readonly [Condition, Judge])[] {
-  const isAddressLong = (address: string) => address.length <= MAX_ADDRESS_LENGTH;
-  const isSignatureLong = (signature: string) => signature.length === MAX_SIGNATURE_LENGTH;
+  const fitsAddress = (address: string) => address.length <= MAX_ADDRESS_LENGTH;
+  const hasSignatureLength = (signature: string) => signature.length === MAX_SIGNATURE_LENGTH;
   const isName = (name: string) => baseHelper.isValidLocationName(name);
   return [
     ['type', baseHelper.isValidTransactionType],
     ['types', baseHelper.isValidTransactionType],
-    ['signature', isSignatureLong],
-    ['senderId', isAddressLong],
-    ['recipientId', isAddressLong],
-    ['address', isAddressLong],
+    ['signature', hasSignatureLength],
+    ['senderId', fitsAddress],
+    ['recipientId', fitsAddress],
+    ['address', fitsAddress],
     ['dappid', baseHelper.isValidDAppId],
     ['lns', isName],
     ['storage', () => true],
-    ['blockSignature', isSignatureLong],
+    ['blockSignature', hasSignatureLength],
     ['minHeight', baseHelper.isUint32],
     ['maxHeight', baseHelper.isUint32],
     ...(config.generation.name === 'dunmore'
       ? [['numberOfSenderTransactions', baseHelper.isNaturalNumber] as const]
       : []),
-    ['trusteeId', isAddressLong],
+    ['trusteeId', fitsAddress],
     ['purchaseDAppid', baseHelper.isValidDAppId],
     ['range', baseHelper.isString],
   ];

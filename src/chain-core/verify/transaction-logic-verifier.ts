@@ -56,7 +56,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
 
   private readonly checks: Readonly<Partial<Record<CheckName, Check<Key>>>> = {
     ...this.rules,
-    listPrice: (_, { transaction }) => this.checkEntries(transaction),
+    entryFees: (_, { transaction }) => this.checkEntries(transaction),
     frame: (_, judgment) => checkFrame(judgment as unknown as Judgment),
     effects: (_, judgment) => this.judgeEffects(judgment as unknown as Judgment),
     onlyAnswer: (_, { transaction, book }) => {

@@ -121,7 +121,7 @@ abstract class EvmChainService extends OutsideChainService {
    * Whether another payment of the sender waits with the same nonce, perhaps one of another phone: with a higher gas
    * price, this one would replace it.
    */
-  override async isReplaced({ senderAddress, created }: SentTransaction): Promise<boolean> {
+  override async hasRival({ senderAddress, created }: SentTransaction): Promise<boolean> {
     const [web3, waiting] = await Promise.all([
       this.loadWeb3Service(),
       this.getAssetTypePendingTrans(senderAddress),

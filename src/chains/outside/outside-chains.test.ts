@@ -335,7 +335,7 @@ describe('a payment that was refused', () => {
     await ask('desk/hold', { address: senderAddress });
     const [theirs, own] = [await sign(), await sign()];
     await send(theirs);
-    expect([await chain.isReplaced(own), await chain.isReplaced(theirs)]).toEqual([true, false]);
+    expect([await chain.hasRival(own), await chain.hasRival(theirs)]).toEqual([true, false]);
     expect([await chain.isLate(own), await chain.isLate(await sign())]).toEqual([true, false]);
     await ask('desk/release', { address: senderAddress });
     const stranger = await payerOn('ETH');
@@ -344,7 +344,7 @@ describe('a payment that was refused', () => {
     const invented = { state: 2, txHash: created.txId, from: senderAddress, to: senderAddress, extra };
     const failed = { ...invented, state: 201, extra: { signTransData: theirs.created.transaction } };
     cheat({ paths: '/wallet/eth/trans/pending', result: { '': [invented, failed] } });
-    expect(await chain.isReplaced(own)).toBe(false);
+    expect(await chain.hasRival(own)).toBe(false);
   });
 
   test(

@@ -1,6 +1,6 @@
 import { Injectable } from '@angular/core';
 import { AppPlugin } from '#shell/device/app';
-import { hasFinger, NativeBiometric } from '#shell/device/biometric';
+import { hasBiometry, NativeBiometric } from '#shell/device/biometric';
 import { ToastPlugin } from '#shell/device/feedback';
 import type { AvailableResult, BiometricOptions } from '@capgo/capacitor-native-biometric';
 
@@ -36,7 +36,7 @@ export interface BiometricResult {
 @Injectable({ providedIn: 'root' })
 export class NativeBiometricAdaptor {
   async isAvailable(): Promise<Pick<AvailableResult, 'isAvailable'>> {
-    return { isAvailable: await hasFinger() };
+    return { isAvailable: await hasBiometry() };
   }
 
   /** @param check asks for the finger, and may need it for more than an answer */

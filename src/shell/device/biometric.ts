@@ -34,6 +34,6 @@ export const NativeBiometric = registerPlugin<
 >('NativeBiometric');
 
 /** Whether a fingerprint or face is set up on the device. */
-export async function hasFinger(): Promise<boolean> {
+export async function hasBiometry(): Promise<boolean> {
   return Capacitor.isPluginAvailable('NativeBiometric') && (await NativeBiometric.isAvailable()).isAvailable;
 }

@@ -12,7 +12,7 @@ export interface DialogOpenOptions {
   overLock?: boolean;
 }
 
-/** Named dialogs live in the kit, a floor higher: its service is provided under this class when the app starts. */
+/** Named dialogs live in the kit, a layer higher: its service is provided under this class when the app starts. */
 export abstract class NamedDialogs {
   /** Opens a dialog. Returns its answer, or nothing when the user dismissed it. */
   abstract openDialogByName(name: string, options?: DialogOpenOptions): Promise<unknown>;

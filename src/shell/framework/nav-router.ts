@@ -47,7 +47,7 @@ export class NavIdRouter extends Router {
     return { ...this.parameters.get(navIdOf(address)) };
   }
 
-  isNumberedLast(address: Addressed): boolean {
+  isLatest(address: Addressed): boolean {
     return navIdOf(address) === this.count;
   }
 

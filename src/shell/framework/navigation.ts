@@ -391,7 +391,7 @@ export class NavController {
 
     const address = this.router.serializeUrl(initialUrl);
     const distance = fromBrowser ? this.history.find((entry) => entry.url === address) : this.moved;
-    const isNumbered = fromBrowser ? distance !== undefined : this.router.isNumberedLast(initialUrl);
+    const isNumbered = fromBrowser ? distance !== undefined : this.router.isLatest(initialUrl);
     if (!isNumbered) {
       this.console.warn('should not happen: no found nav_id when NavigationStart, will replace urlTree');
       // An address from an earlier run. The data of its page is lost, so the app starts at its first page.
@@ -417,7 +417,7 @@ export class NavController {
   /** An absolute redirect in the route table drops the number from the address. */
   private recognize(navigation: Navigation): void {
     const { finalUrl, extras } = navigation;
-    if (isFromBrowser(navigation) || this.router.isNumberedLast(finalUrl!)) return;
+    if (isFromBrowser(navigation) || this.router.isLatest(finalUrl!)) return;
     void this.router.navigateByUrl(finalUrl!, extras);
   }
 

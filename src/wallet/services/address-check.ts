@@ -10,7 +10,7 @@ import type { ActiveWallet } from './active-balances';
 
 type CheckedWallet = Pick<ActiveWallet, 'addressKey' | 'chain' | 'address'>;
 type ShownAddress = Pick<ActiveWallet, 'chain' | 'address'>;
-type Lists = readonly [identitys: readonly ActiveWallet[], imported: readonly ActiveWallet[]];
+type Lists = readonly [ownWallets: readonly ActiveWallet[], imported: readonly ActiveWallet[]];
 
 /**
  * Compares the wallets' stored addresses with their keys. Addresses are not encrypted: a thief of a locked device could
@@ -30,7 +30,7 @@ export class AddressCheck {
   }
 
   /** Whether nothing speaks against the address. Until that is known, nobody may copy it. */
-  isOwn(shown: ShownAddress): boolean {
+  belongsToIdentity(shown: ShownAddress): boolean {
     return this.found().get(keyOf(shown)) === true;
   }
 
@@ -52,9 +52,9 @@ export class AddressCheck {
     return this.note(wallet, (await this.hasRecord(wallet)) && (await this.fitsKey(wallet)));
   }
 
-  private note(wallet: CheckedWallet, isOwn: boolean): boolean {
-    this.found.update((found) => new Map(found).set(keyOf(wallet), isOwn));
-    return isOwn;
+  private note(wallet: CheckedWallet, belongsToIdentity: boolean): boolean {
+    this.found.update((found) => new Map(found).set(keyOf(wallet), belongsToIdentity));
+    return belongsToIdentity;
   }
 
   private async readLists(): Promise<Lists> {
@@ -85,8 +85,8 @@ export class AddressCheck {
     try {
       info = await this.walletStore.getChainAddressInfo(addressKey);
       // A thief can write a record with a key of his own, but not with the phrase that all of the identity's wallets have.
-      const isIdentitys = isOfIdentity(wallet, lists ?? (await this.readLists()));
-      const identity = isIdentitys && (await this.walletStore.getWalleterInfo());
+      const belongsToIdentity = isOfIdentity(wallet, lists ?? (await this.readLists()));
+      const identity = belongsToIdentity && (await this.walletStore.getWalleterInfo());
       if (identity && info.mnemonic !== identity.mnemonic) return false;
     } catch (error) {
       // A thief can damage the key, too, or write nonsense. Other failures say nothing: the wallet may be deleted by now.
@@ -119,9 +119,9 @@ export class AddressCheck {
 }
 
 /** Whether people take the wallet for one of the identity's: any but those that are listed as imported alone. */
-function isOfIdentity(wallet: ShownAddress, [identitys, imported]: Lists): boolean {
+function isOfIdentity(wallet: ShownAddress, [ownWallets, imported]: Lists): boolean {
   const isSame = (other: ShownAddress) => keyOf(other) === keyOf(wallet);
-  return identitys.some(isSame) || !imported.some(isSame);
+  return ownWallets.some(isSame) || !imported.some(isSame);
 }
 
 const keyOf = ({ chain, address }: ShownAddress): AddressKey => `${chain}-${address}`;

@@ -167,8 +167,8 @@ export class KeyLock implements DataKey {
   }
 
   /** Whether the phone knows a finger or face now, be it for a weak check. */
-  hasFinger(): Promise<boolean> {
-    return this.store.hasFinger();
+  hasBiometry(): Promise<boolean> {
+    return this.store.hasBiometry();
   }
 
   private async stored(): Promise<StoredKey | undefined> {

@@ -2,7 +2,7 @@ import { InjectionToken } from '@angular/core';
 import { base64 } from '@scure/base';
 import {
   BIOMETRY_CURRENT_SET,
-  hasFinger,
+  hasBiometry,
   NativeBiometric,
   type FingerprintPrompt,
   type PhoneSecrets,
@@ -30,7 +30,7 @@ export interface SecureKeyStore {
   readByFingerprint(alias: string, prompt: FingerprintPrompt): Promise<string>;
   dropForFingerprint(alias: string): Promise<void>;
   /** Whether a fingerprint or face is set up on the device. */
-  hasFinger(): Promise<boolean>;
+  hasBiometry(): Promise<boolean>;
 }
 
 export type { FingerprintPrompt };
@@ -121,7 +121,7 @@ export class PhoneKeyStore implements SecureKeyStore {
     await this.phone.deleteData({ key: forFingerprint(alias) }).catch(() => undefined);
   }
 
-  async hasFinger(): Promise<boolean> {
+  async hasBiometry(): Promise<boolean> {
     return (await this.phone.isAvailable()).isAvailable;
   }
 
@@ -180,8 +180,8 @@ export class BrowserKeyStore implements SecureKeyStore {
 
   async dropForFingerprint(): Promise<void> {}
 
-  hasFinger(): Promise<boolean> {
-    return hasFinger();
+  hasBiometry(): Promise<boolean> {
+    return hasBiometry();
   }
 }
 

@@ -69,7 +69,7 @@ export class WalletLock {
     const { passwordLock, fingerprint } = { ...current, ...fields };
     const { password } = fields;
     if (!passwordLock) return key;
-    if (fingerprint && (await this.admitFinger(key, stored, fields.fingerprint)) === 'to open key')
+    if (fingerprint && (await this.admitFinger(key, stored, fields.fingerprint)) === 'unlocked key')
       return key;
     if (typeof password === 'string') return this.key.lockWith(password, key);
     // Nobody knows the password of a hash that was taken over: the next sign-in locks the key again.
@@ -88,12 +88,12 @@ export class WalletLock {
     key: Uint8Array,
     stored: StoredKey,
     isSwitchedOn?: boolean,
-  ): Promise<'to copy' | 'to open key' | undefined> {
-    if (!isSwitchedOn && (await this.key.isKeptForFingerprint())) return 'to copy';
+  ): Promise<'own copy' | 'unlocked key' | undefined> {
+    if (!isSwitchedOn && (await this.key.isKeptForFingerprint())) return 'own copy';
     // The phone has thrown the copy away, since its fingers have changed.
     if (!isSwitchedOn && isLocked(stored)) return undefined;
-    if (await this.key.keepForFingerprint(key)) return 'to copy';
-    return (await this.key.hasFinger()) ? 'to open key' : undefined;
+    if (await this.key.keepForFingerprint(key)) return 'own copy';
+    return (await this.key.hasBiometry()) ? 'unlocked key' : undefined;
   }
 
   /** Whether the typed text is the password. It is also when there is no wallet any more. */

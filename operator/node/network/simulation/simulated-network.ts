@@ -11,7 +11,7 @@ import { startNode, type ChainNode } from '../../chain-node';
 import { assetKey, ChainState } from '../../chain-state';
 import { firstBlockOf, FundedChain } from '../../testing/funded-chain';
 import { saveBlob } from '../../testing/kept-blob';
-import { Lots } from '../../testing/lots';
+import { SeededRandom } from '../../testing/seeded-random';
 import { NodeNetwork } from '../node-network';
 import { VirtualTime } from './virtual-time';
 
@@ -63,7 +63,7 @@ export interface SimulationResult {
  * from one seed.
  */
 export class SimulatedNetwork {
-  private readonly lots: Lots;
+  private readonly random: SeededRandom;
   private readonly places: Place[] = [];
   private readonly links = new Map<string, Link>();
   private readonly payments: Payment[] = [];
@@ -82,7 +82,7 @@ export class SimulatedNetwork {
     private readonly genesis: GenesisDocument,
     private readonly options: Required<SimulationOptions>,
   ) {
-    this.lots = new Lots(Math.imul(seed, 0x9e3779b1) || 1);
+    this.random = new SeededRandom(Math.imul(seed, 0x9e3779b1) || 1);
   }
 
   static async run(seed: number, options: SimulationOptions = {}): Promise<SimulationResult> {
@@ -98,7 +98,7 @@ export class SimulatedNetwork {
     Object.assign(genesis.asset.genesisAsset, { forgeInterval: whole.forgeInterval });
     const network = new SimulatedNetwork(seed, genesis, whole);
     const start = Number(genesis.asset.genesisAsset.beginEpochTime) + MINUTE;
-    const time = new VirtualTime(start, () => network.lots.below(2 ** 30) / 2 ** 30);
+    const time = new VirtualTime(start, () => network.random.below(2 ** 30) / 2 ** 30);
     try {
       return await network.play(time);
     } finally {
@@ -114,7 +114,7 @@ export class SimulatedNetwork {
     this.coins = coinsIn(store, wallet.node);
     for (let i = 0; i < nodes; i++) {
       const own = [...forgers].filter((_, n) => n % nodes === i);
-      const clock = this.lots.below(4 * SECOND) - 2 * SECOND;
+      const clock = this.random.below(4 * SECOND) - 2 * SECOND;
       const place = {
         name: `node ${i}`,
         store: new Store(),
@@ -181,11 +181,11 @@ export class SimulatedNetwork {
 
   private connect(name: string, one: Place, other: Place): void {
     let arrival = 0;
-    const delay = 10 + this.lots.below(200);
+    const delay = 10 + this.random.below(200);
     const ends = linkedEndpoints((deliver) => {
-      if (one.island !== other.island || (this.areFaulty && this.lots.below(500) === 0)) return;
+      if (one.island !== other.island || (this.areFaulty && this.random.below(500) === 0)) return;
       // Messages of one connection arrive in the order in which they were sent.
-      arrival = Math.max(arrival, Date.now() + delay + one.slowness + other.slowness + this.lots.below(50));
+      arrival = Math.max(arrival, Date.now() + delay + one.slowness + other.slowness + this.random.below(50));
       setTimeout(deliver, arrival - Date.now());
     });
     this.links.set(name, ends[0]);
@@ -200,11 +200,11 @@ export class SimulatedNetwork {
   // Faults
 
   private async haveFault(): Promise<void> {
-    if (this.lots.below(10)) return;
+    if (this.random.below(10)) return;
     this.faults++;
-    const place = this.lots.of(this.places);
-    const last = (1 + this.lots.below(90)) * MINUTE;
-    const undo = await this.lots.of([
+    const place = this.random.pick(this.places);
+    const last = (1 + this.random.below(90)) * MINUTE;
+    const undo = await this.random.pick([
       () => this.crash(place),
       () => this.slowDown(place),
       () => this.divide(),
@@ -225,15 +225,15 @@ export class SimulatedNetwork {
   }
 
   private slowDown(place: Place) {
-    place.slowness = this.lots.of([500, 5 * SECOND, 40 * SECOND]);
+    place.slowness = this.random.pick([500, 5 * SECOND, 40 * SECOND]);
     return () => (place.slowness = 0);
   }
 
   /** Splits the machines into islands. Messages between them are lost without an error. */
   private divide() {
-    const from = this.lots.below(this.places.length);
-    const size = 1 + this.lots.below(3);
-    const island = 1 + this.lots.below(1000);
+    const from = this.random.below(this.places.length);
+    const size = 1 + this.random.below(3);
+    const island = 1 + this.random.below(1000);
     const away = Array.from({ length: size }, (_, i) => this.places[(from + i) % this.places.length]);
     for (const place of away) place.island = island;
     return () => {
@@ -242,7 +242,7 @@ export class SimulatedNetwork {
   }
 
   private cut() {
-    const [name, link] = this.lots.of([...this.links]) ?? [];
+    const [name, link] = this.random.pick([...this.links]) ?? [];
     link?.close(`${name} is cut`);
     return undefined;
   }
@@ -252,7 +252,7 @@ export class SimulatedNetwork {
     const { network } = place;
     if (!network) return undefined;
     const [near, far] = linkedEndpoints((deliver) => setTimeout(deliver, 20));
-    const liar = new Liar(network.node, far, this.lots);
+    const liar = new Liar(network.node, far, this.random);
     network.add(near, 'liar');
     liar.begin();
     return () => near.close('enough lies');
@@ -270,16 +270,16 @@ export class SimulatedNetwork {
 
   /** A wallet sends a transfer to some node. Half of these transfers spend coins that came with an earlier one. */
   private async pay(wallet: FundedChain<Receiver>): Promise<void> {
-    const place = this.lots.of(this.running);
+    const place = this.random.pick(this.running);
     if (!place) return;
     const { height } = place.network!.node;
     // Random fees, so that of two competing blocks the one with fewer transactions can earn more.
-    const fee = 100_000 * (1 + this.lots.below(100));
-    const got = this.lots.below(2)
-      ? this.lots.of(this.payments.filter(({ state }) => state === 'taken'))
+    const fee = 100_000 * (1 + this.random.below(100));
+    const got = this.random.below(2)
+      ? this.random.pick(this.payments.filter(({ state }) => state === 'taken'))
       : undefined;
     const amount = got ? got.amount - BigInt(fee) : BigInt(1e10 + this.payments.length);
-    const to = this.lots.of(receivers.filter((name) => name !== got?.to));
+    const to = this.random.pick(receivers.filter((name) => name !== got?.to));
     const picture = Buffer.from(`Picture ${this.payments.length}`);
     const remark = { picture: await saveBlob(wallet.node, picture) };
     const transfer = await wallet.create(got?.to ?? 'genesis', 'TRANSFER_ASSET', wallet.coins(amount), {
@@ -298,7 +298,7 @@ export class SimulatedNetwork {
 
   /** Sends transfers again that no node has accepted yet. */
   private async remind(): Promise<void> {
-    const place = this.lots.of(this.running);
+    const place = this.random.pick(this.running);
     if (!place) return;
     for (const payment of this.payments) if (payment.state === 'refused') await send(place, payment);
   }
@@ -384,11 +384,11 @@ class Liar {
   constructor(
     private readonly victim: ChainNode,
     private readonly endpoint: Parameters<typeof ChainChannel.create>[1],
-    private readonly lots: Lots,
+    private readonly random: SeededRandom,
   ) {
     this.channel = ChainChannel.create(victim.core.moduleMap, endpoint);
     this.channel.on('onQueryBlock', ({ query }) => {
-      const mood = this.lots.below(8);
+      const mood = this.random.below(8);
       if (mood === 0) return new Promise(() => {});
       if (mood === 1) throw new Error('No');
       if (query.signature) return { block: this.promised };
@@ -401,18 +401,18 @@ class Liar {
   }
 
   begin(): void {
-    this.promised = this.forge(this.victim.height + this.lots.below(5));
+    this.promised = this.forge(this.victim.height + this.random.below(5));
     const [cmd, binary] = this.channel.initBroadcastBlockArg(this.promised);
     void this.channel._sendWithBinaryData(cmd, binary);
-    const noise = Uint8Array.from({ length: this.lots.below(100) }, () => this.lots.below(256));
-    this.endpoint.postMessage(this.lots.below(2) ? noise : this.nonsense(noise));
+    const noise = Uint8Array.from({ length: this.random.below(100) }, () => this.random.below(256));
+    this.endpoint.postMessage(this.random.below(2) ? noise : this.nonsense(noise));
   }
 
   private nonsense(binary: Uint8Array): Uint8Array {
-    const cmd = this.lots.below(5000);
+    const cmd = this.random.below(5000);
     return new ChainChannelMessage({
       version: 1,
-      req_id: this.lots.below(50),
+      req_id: this.random.below(50),
       cmd,
       binary,
       messageVersion: 2,

@@ -16,14 +16,14 @@ export const amountEffects = {
   async fee(info, judgment) {
     const { mainAsset, generation } = judgment;
     if (generation === 'homeChain') checkMainAsset(info, judgment);
-    await book(judgment, info, 'spendFee', mainAsset);
+    await applyChange(judgment, info, 'spendFee', mainAsset);
   },
-  asset: (info, judgment) => book(judgment, info, 'spendAsset'),
+  asset: (info, judgment) => applyChange(judgment, info, 'spendAsset'),
 
   async frozenAsset(info, judgment) {
     const { address, assetInfo, frozenId, minEffectiveHeight, maxEffectiveHeight } = info;
     const { totalUnfrozenTimes: times } = info;
-    await book(judgment, info, 'frozenAsset');
+    await applyChange(judgment, info, 'frozenAsset');
     const ids = [address, frozenId, assetInfo.assetType];
     const before = await judgment.book.getFrozenAsset(address, frozenId, assetInfo.assetType);
     judgment.book.write('getFrozenAsset', ids, {
@@ -104,7 +104,7 @@ export const amountEffects = {
   async destroyMainAsset(info, judgment) {
     const { mainAsset, generation } = judgment;
     if (generation === 'homeChain') checkMainAsset(info, judgment);
-    if (generation === 'dunmore') await book(judgment, info, 'destoryAsset', mainAsset);
+    if (generation === 'dunmore') await applyChange(judgment, info, 'destoryAsset', mainAsset);
     await destroy(judgment, mainAsset, info.sourceAmount, info.amount);
   },
 } satisfies EffectsOf<
@@ -130,7 +130,7 @@ function checkMainAsset({ assetInfo }: AmountChange, { config }: Judgment): void
 }
 
 /** Fails when the balance would fall below zero. Only the sender and the recipient can lose an amount. */
-async function book(
+async function applyChange(
   judgment: Judgment,
   { address, assetInfo, amount }: AmountChange,
   word: string,

@@ -37,8 +37,8 @@ export interface VerifierRules<Key extends TransactionTypeKey> {
  * does not have is the same for every type.
  */
 const order = {
-  general: ['listPrice', 'subject', 'frame', 'recipient', 'existence', 'effects', 'outcome', 'onlyAnswer'],
-  homeChain: ['listPrice', 'subject', 'existence', 'frame', 'recipient', 'effects', 'outcome', 'onlyAnswer'],
+  general: ['entryFees', 'subject', 'frame', 'recipient', 'existence', 'effects', 'outcome', 'onlyAnswer'],
+  homeChain: ['entryFees', 'subject', 'existence', 'frame', 'recipient', 'effects', 'outcome', 'onlyAnswer'],
 } as const;
 export type CheckName = (typeof order)['general'][number];
 export const checkOrder: PerGeneration<readonly CheckName[]> = { ...order, dunmore: order.general };

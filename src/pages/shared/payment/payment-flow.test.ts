@@ -68,7 +68,7 @@ async function deliver(
       noted.push(state);
       if (isFull) throw new Error('QuotaExceededError');
     },
-    isReplaced: async () => otherPhone === 'replacing' && sent.length > 0,
+    hasRival: async () => otherPhone === 'replacing' && sent.length > 0,
     isLate: async () => otherPhone === 'unlisted',
     isOver: async () => known() === 'over',
     hasRepetition: async () => otherPhone === 'another',

@@ -327,13 +327,13 @@ export class PaymentFlow {
       await this.answerOf(service.noteDelivery(payment, order ? 'ordered' : 'taken'));
       return true;
     }
-    const isReplaced = await this.answerOf(service.isReplaced(payment));
+    const hasRival = await this.answerOf(service.hasRival(payment));
     // Who refuses a repetition may still have taken the payment at first, unless it has run out.
-    const isAnswered = isReplaced || !isRepeated || (await this.answerOf(service.isOver(payment)));
-    if (isAnswered) await this.answerOf(service.noteDelivery(payment, isReplaced ? 'replaced' : 'refused'));
+    const isAnswered = hasRival || !isRepeated || (await this.answerOf(service.isOver(payment)));
+    if (isAnswered) await this.answerOf(service.noteDelivery(payment, hasRival ? 'replaced' : 'refused'));
     // Another window or phone with this wallet has paid in the same moment. The server's words for that say nothing to the
     // user.
-    if (isReplaced || (await this.answerOf(service.isLate(payment)))) throw new UserFacingError(outdatedText);
+    if (hasRival || (await this.answerOf(service.isLate(payment)))) throw new UserFacingError(outdatedText);
     const { reason } = delivery;
     const { fee, chain } = payment;
     if (!(reason instanceof FeeError) || fee?.family !== 'internal') throw reason;
@@ -383,11 +383,11 @@ export class PaymentFlow {
   /** Looks for the payment on the chain, or another one in its place. Returns nothing while there is neither. */
   private async findOnChain(payment: SignedTransaction): Promise<Delivery | undefined> {
     const service = this.serviceOf(payment);
-    const [hasArrived, isReplaced] = await Promise.all([
+    const [hasArrived, hasRival] = await Promise.all([
       this.answerOf(service.hasArrived(payment.senderAddress, payment.created.txId)),
-      this.answerOf(service.isReplaced(payment)),
+      this.answerOf(service.hasRival(payment)),
     ]);
-    if (isReplaced) return { state: 'refused', reason: new UserFacingError(outdatedText) };
+    if (hasRival) return { state: 'refused', reason: new UserFacingError(outdatedText) };
     return hasArrived ? { state: 'taken' } : undefined;
   }
 

@@ -10,9 +10,9 @@ import { Store } from '../../store';
 import type { ChainNode } from '../chain-node';
 import { assetKey, ChainState, type PossessionKind } from '../chain-state';
 import { fundedChain, type FundedChain } from '../testing/funded-chain';
-import { Lots } from '../testing/lots';
+import { SeededRandom } from '../testing/seeded-random';
 import { keepBlob } from '../testing/kept-blob';
-import { doings, payKeys, prices } from './doings';
+import { attempts, payKeys, prices } from './attempts';
 import { Follower } from './follower';
 import { Neighbour } from './neighbour';
 
@@ -35,19 +35,19 @@ interface Count {
  * that no amount has appeared or vanished, and that another node follows.
  * @returns how many transactions were accepted and refused, by type.
  */
-export async function play(generation: GenerationName, seed: number, sequences: number) {
-  const lots = new Lots(seed);
+export async function playRandomly(generation: GenerationName, seed: number, sequences: number) {
+  const random = new SeededRandom(seed);
   const counts = new Map<TransactionTypeKey, Count>();
   for (let left = sequences; left > 0; left -= SEQUENCES_PER_CHAIN) {
-    const table = await Table.lay(generation, lots);
-    const follower = await table.follow();
-    for (let n = 0; n < Math.min(left, SEQUENCES_PER_CHAIN); n++) await table.play(counts, follower);
+    const play = await RandomPlay.lay(generation, random);
+    const follower = await play.follow();
+    for (let n = 0; n < Math.min(left, SEQUENCES_PER_CHAIN); n++) await play.run(counts, follower);
     follower.stop();
   }
   return counts;
 }
 
-export class Table {
+export class RandomPlay {
   private readonly accepted: Transaction[] = [];
   private rewards = 0n;
   /** A blob that this node has and others have to fetch. */
@@ -55,14 +55,14 @@ export class Table {
   /** Transactions that have taken effect, by their signatures in hexadecimal digits. */
   private readonly done = new Set<string>();
   private readonly state = new ChainState(this.store, this.chain.node.config.magic);
-  private readonly keys = (Object.keys(doings) as TransactionTypeKey[]).filter(
+  private readonly keys = (Object.keys(attempts) as TransactionTypeKey[]).filter(
     (key) => this.chain.node.core.transaction.transactionHelper[key],
   );
 
   private constructor(
     readonly chain: FundedChain<Name>,
     private readonly store: Store,
-    readonly lots: Lots,
+    readonly random: SeededRandom,
     readonly neighbour: Neighbour,
   ) {}
 
@@ -70,12 +70,12 @@ export class Table {
    * Gives Alice gold, Bob a factory of entities, Carol a name, and Dave a DApp. Carol has few coins, so that she soon
    * cannot pay her fees.
    */
-  static async lay(generation: GenerationName, lots: Lots): Promise<Table> {
+  static async lay(generation: GenerationName, random: SeededRandom): Promise<RandomPlay> {
     const store = new Store();
     const chain = await fundedChain(generation, { names: [...names, ...newcomers], store });
     const neighbour = await Neighbour.of(chain);
-    const table = new Table(chain, store, lots, neighbour);
-    table.prepare(chain.node);
+    const play = new RandomPlay(chain, store, random, neighbour);
+    play.prepare(chain.node);
     const { source, accounts } = chain;
     const name = { ...source, name: `shop.${source.sourceChainName}`, operationType: 0 };
     const gold = { ...source, assetType: 'GOLD', expectedIssuedAssets: '1000' };
@@ -87,11 +87,11 @@ export class Table {
       await give('carol', 'LOCATION_NAME', name),
       await give('dave', 'DAPP', { ...source, dappid: 'ABCDEFG8', type: 1 }),
     );
-    const spent = table.rest(accounts.carol.address) - 20n * BigInt(FEE) - 50n;
+    const spent = play.rest(accounts.carol.address) - 20n * BigInt(FEE) - 50n;
     const toAlice = { recipientId: accounts.alice.address, fee: FEE };
     await chain.forge(await chain.create('carol', 'TRANSFER_ASSET', chain.coins(spent), toAlice));
-    table.state.forgetStored();
-    return table;
+    play.state.clearCache();
+    return play;
   }
 
   /** What a node of this chain needs beside its first block. */
@@ -112,7 +112,7 @@ export class Table {
     return Follower.of(this.chain.node, (node) => this.prepare(node));
   }
 
-  async play(counts: Map<TransactionTypeKey, Count>, follower: Follower): Promise<void> {
+  async run(counts: Map<TransactionTypeKey, Count>, follower: Follower): Promise<void> {
     const { node } = this.chain;
     this.picture = await keepBlob(node, Buffer.from(`Picture ${node.height}`));
     const [sums, owned] = [this.sums(), this.owned()];
@@ -135,7 +135,7 @@ export class Table {
     const block = await this.chain.forge();
     expect(block.transactions).toHaveLength(transactions.length - refused.size);
     await follower.take(block);
-    this.state.forgetStored();
+    this.state.clearCache();
     this.rewards += BigInt(block.reward);
     this.accepted.push(...transactions.filter(({ signature }) => !refused.has(signature)));
     for (const made of transactions) {
@@ -151,7 +151,7 @@ export class Table {
   /** Makes a block for one transaction, and tells whether the chain has accepted it. */
   async takes(made: Transaction): Promise<boolean> {
     const { refused } = await this.chain.forgeAccepted([made]);
-    this.state.forgetStored();
+    this.state.clearCache();
     if (!refused.size) this.accepted.push(made);
     return !refused.size;
   }
@@ -193,7 +193,7 @@ export class Table {
    * Checks that no transaction takes effect twice, and that only accounts that have sent something own less than
    * before.
    */
-  private checkSenders({ height, statisticInfo }: BlockModel, before: ReturnType<Table['owned']>): void {
+  private checkSenders({ height, statisticInfo }: BlockModel, before: ReturnType<RandomPlay['owned']>): void {
     const sql = 'SELECT hex(signature) AS id, sender FROM node_applied WHERE height = ?';
     const applied = this.store.all<{ id: string; sender: string }>(sql, height);
     expect(BigInt(statisticInfo!.totalFee)).toBe(BigInt(applied.length) * BigInt(FEE));
@@ -208,17 +208,17 @@ export class Table {
   }
 
   /** A random transaction, mostly a correct one from an account that may send it. */
-  async anything(lasts = this.lots.of([2, 6, 100])): Promise<Transaction> {
-    const { chain, lots, state } = this;
-    const key = lots.of(this.keys);
-    const { record, to: recipientId, by = this.anybody(), changes } = await doings[key](this);
-    const sender = this.nameOf(lots.below(8) ? by : this.anybody());
+  async anything(lasts = this.random.pick([2, 6, 100])): Promise<Transaction> {
+    const { chain, random, state } = this;
+    const key = random.pick(this.keys);
+    const { record, to: recipientId, by = this.anybody(), changes } = await attempts[key](this);
+    const sender = this.nameOf(random.below(8) ? by : this.anybody());
     const { secondPublicKey: senderSecondPublicKey } = state.account(chain.accounts[sender].address);
-    const said = record && (lots.below(6) ? record : this.forge(record));
+    const said = record && (random.below(6) ? record : this.forge(record));
     const around = {
       recipientId,
       fee: FEE,
-      timestamp: lots.below(1000),
+      timestamp: random.below(1000),
       // Frozen amounts that nobody claims until then go back to their owner.
       effectiveBlockHeight: chain.node.height + lasts,
       senderSecondPublicKey,
@@ -233,30 +233,30 @@ export class Table {
    * two keys that are no Unicode, and reach others as one.
    */
   private remark(): Readonly<Record<string, string>> {
-    const { lots, picture } = this;
-    if (!picture || lots.below(4)) return {};
+    const { random, picture } = this;
+    if (!picture || random.below(4)) return {};
     const loud = picture.replace(/\w{64}/, (hash) => hash.toUpperCase());
     const missing = picture.replace(/\w{64}/, 'ab'.repeat(32));
     const blobs = [picture, loud, `${picture}0`, `${picture}000000000`, missing];
-    return lots.of([...blobs.map((blob) => ({ picture: blob })), { '\ud800': 'a', '\ud801': 'b' }]);
+    return random.pick([...blobs.map((blob) => ({ picture: blob })), { '\ud800': 'a', '\ud801': 'b' }]);
   }
 
   /** Changes an amount somewhere in the record, or puts a text where another one belongs. */
   private forge(record: object): object {
-    const { lots } = this;
+    const { random } = this;
     const text = JSON.stringify(record);
     const amounts = text.match(/"\d+"/g) ?? ['""'];
     const texts = text.match(/(?<=[:[])"[^"\\]*"/g) ?? ['""'];
-    const [before, after] = lots.below(2)
-      ? [lots.of(amounts), `"${this.amount()}"`]
-      : [lots.of(texts), lots.of([...texts, '"0"', '"constructor"', `"${this.anybody()}"`])];
+    const [before, after] = random.below(2)
+      ? [random.pick(amounts), `"${this.amount()}"`]
+      : [random.pick(texts), random.pick([...texts, '"0"', '"constructor"', `"${this.anybody()}"`])];
     return JSON.parse(text.replace(before, after)) as object;
   }
 
   // Accounts
 
   readonly everybody = (): string[] => names.map((name) => this.chain.accounts[name].address);
-  readonly anybody = (): string => this.lots.of(this.everybody());
+  readonly anybody = (): string => this.random.pick(this.everybody());
 
   /** A newcomer whose account is not frozen yet, if there is any left. */
   newcomer(): string {
@@ -266,7 +266,7 @@ export class Table {
 
   delegate(): string {
     const found = this.everybody().filter((address) => this.state.account(address).delegateSince);
-    return found.length ? this.lots.of(found) : this.anybody();
+    return found.length ? this.random.pick(found) : this.anybody();
   }
 
   nameOf(address: string): Name {
@@ -286,10 +286,10 @@ export class Table {
     return this.chain.source;
   }
 
-  readonly amount = (): string => this.lots.of(amountsOf);
+  readonly amount = (): string => this.random.pick(amountsOf);
 
   asset() {
-    const { chainName, magic, assetType } = this.lots.of(this.state.assets.find({}));
+    const { chainName, magic, assetType } = this.random.pick(this.state.assets.find({}));
     return { sourceChainName: chainName, sourceChainMagic: magic, assetType, amount: this.amount() };
   }
 
@@ -300,7 +300,7 @@ export class Table {
   issuedAsset() {
     const { magic, assetType } = this.chain.node.config;
     const found = this.state.assets.find({ magic });
-    return this.lots.of(found.filter((asset) => asset.assetType !== assetType));
+    return this.random.pick(found.filter((asset) => asset.assetType !== assetType));
   }
 
   /** A random possession that is still in use, if there is any. */
@@ -308,7 +308,7 @@ export class Table {
     const found = this.state.possessions.find(id ? { kind, id } : { kind });
     const all = this.everybody();
     const open = found.filter(({ status, possessor }) => status === 0 && all.includes(possessor));
-    return this.lots.of(open.length ? open : found);
+    return this.random.pick(open.length ? open : found);
   }
 
   /** All things that can only be given as a whole, with their owners. */
@@ -327,7 +327,7 @@ export class Table {
   }
 
   thing() {
-    return this.lots.of(this.things());
+    return this.random.pick(this.things());
   }
 
   /**
@@ -336,7 +336,7 @@ export class Table {
    */
   async earlier(key: TransactionTypeKey) {
     const { host } = this.chain.node;
-    const found = this.lots.of(this.accepted.filter((made) => this.keyOf(made) === key).slice(-4));
+    const found = this.random.pick(this.accepted.filter((made) => this.keyOf(made) === key).slice(-4));
     const { signature: transactionSignature, senderId, recipientId } = found;
     const block = await host.transactionGetterHelper.getTransactionAndBlockSignatureBySignature(
       transactionSignature,

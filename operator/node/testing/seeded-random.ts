@@ -1,5 +1,5 @@
 /** Random choices that repeat with the same seed, which must not be 0. */
-export class Lots {
+export class SeededRandom {
   constructor(private state: number) {}
 
   below(limit: number): number {
@@ -9,7 +9,7 @@ export class Lots {
     return (this.state >>> 0) % limit;
   }
 
-  of<T>(values: readonly T[]): T {
+  pick<T>(values: readonly T[]): T {
     return values[this.below(values.length)];
   }
 }

@@ -2,8 +2,8 @@ import { readFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { resolveImport, root } from './imports.js';
 
-/** Lowest floor first. A file imports from its own floor and from those below it. */
-const FLOORS = [
+/** The lowest layer first. A file imports only from its own layer and from lower ones. */
+const LAYERS = [
   ['src/toolkit/', 'src/assets/'],
   ['src/chain-core/'],
   ['src/chains/vocabulary/'],
@@ -19,14 +19,14 @@ const FLOORS = [
 ];
 
 /** The longest matching folder decides, so that `src/chains/vocabulary/` is not `src/chains/`. */
-function floorOf(file) {
-  let best = { floor: -1, length: -1 };
-  FLOORS.forEach((folders, floor) => {
+function layerOf(file) {
+  let best = { layer: -1, length: -1 };
+  LAYERS.forEach((folders, layer) => {
     for (const folder of folders) {
-      if (file.startsWith(folder) && folder.length > best.length) best = { floor, length: folder.length };
+      if (file.startsWith(folder) && folder.length > best.length) best = { layer, length: folder.length };
     }
   });
-  return best.floor;
+  return best.layer;
 }
 
 const VALUE_IMPORT = /^\s*(?:import|export)\s+(?!type\b)(?:[^'"`;]*?\sfrom\s+)?['"]([^'"]+)['"]/gm;
@@ -41,7 +41,7 @@ function valueImports(file) {
   return graph.get(file);
 }
 
-/** The way from one file back to another, if there is one. */
+/** Returns the imports that lead from one file to another, or undefined if none do. */
 function findCircle(from, to, seen = new Set()) {
   if (from === to) return [to];
   if (seen.has(from)) return undefined;
@@ -58,19 +58,19 @@ export default {
     type: 'problem',
     schema: [],
     messages: {
-      up: '{{file}} lies on a higher floor: a file imports only from its own floor and those below it.',
+      up: '{{file}} is in a higher layer: a file imports only from its own layer and from lower ones.',
       circle: 'These files import each other in a circle: {{circle}}.',
     },
   },
   create(context) {
     const file = relative(root, context.filename).split(sep).join('/');
-    const floor = floorOf(file);
+    const layer = layerOf(file);
     const check = (node) => {
       const source = node.source;
       if (typeof source?.value !== 'string') return;
       const target = resolveImport(file, source.value);
       if (!target) return;
-      if (floorOf(target) > floor) context.report({ node: source, messageId: 'up', data: { file: target } });
+      if (layerOf(target) > layer) context.report({ node: source, messageId: 'up', data: { file: target } });
       const isType =
         node.importKind === 'type' || node.exportKind === 'type' || node.type === 'ImportExpression';
       const circle = isType ? undefined : findCircle(target, file);

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { play } from './chance';
+import { playRandomly } from './random-play';
 import { generations } from './story';
 
 /**
@@ -11,7 +11,7 @@ const { SEQUENCES = '30', SEED = '27' } = process.env;
 it.each(generations)(
   'nothing comes up or gets lost on a %s chain, whatever few accounts try',
   async (generation) => {
-    const counts = await play(generation, Number(SEED), Number(SEQUENCES));
+    const counts = await playRandomly(generation, Number(SEED), Number(SEQUENCES));
     const accepted = [...counts].filter(([, count]) => count.accepted);
     expect(accepted.length).toBeGreaterThan(15);
     if (Number(SEQUENCES) < 1000) return;
