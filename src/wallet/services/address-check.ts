@@ -30,7 +30,7 @@ export class AddressCheck {
   }
 
   /** Whether nothing speaks against the address. Until that is known, nobody may copy it. */
-  belongsToIdentity(shown: ShownAddress): boolean {
+  isOwn(shown: ShownAddress): boolean {
     return this.found().get(keyOf(shown)) === true;
   }
 
@@ -52,9 +52,9 @@ export class AddressCheck {
     return this.note(wallet, (await this.hasRecord(wallet)) && (await this.fitsKey(wallet)));
   }
 
-  private note(wallet: CheckedWallet, belongsToIdentity: boolean): boolean {
-    this.found.update((found) => new Map(found).set(keyOf(wallet), belongsToIdentity));
-    return belongsToIdentity;
+  private note(wallet: CheckedWallet, isOwn: boolean): boolean {
+    this.found.update((found) => new Map(found).set(keyOf(wallet), isOwn));
+    return isOwn;
   }
 
   private async readLists(): Promise<Lists> {
