@@ -12,7 +12,7 @@ it.each([
   expect(encodeBinaryToHex(encodeStringToUTF8(text))).toBe(hex);
 });
 
-it('writes lower-case hex and gives back the text an array was read from', () => {
+it('writes lower-case hex, or the very text that the array was decoded from', () => {
   expect(encodeBinaryToHex(Uint8Array.of(0x00, 0xab, 0xff))).toBe('00abff');
   expect([encodeBinaryToHex(new Uint8Array(0)), encodeBinaryToHex(undefined)]).toEqual(['', '']);
   const bytes = decodeHexToBinary('ABCD');

@@ -1,15 +1,15 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 
 /**
- * The hex text of an array that was encoded or decoded before. Keyed by the array itself: arrays that pass
- * through the hex codec must not be changed afterwards.
+ * Caches the hex text of each array that was encoded or decoded. Never change such an array: encoding it again would
+ * return the old text.
  */
 const hexTexts = new WeakMap<Uint8Array, string>();
 
 const NO_BYTES = new Uint8Array(0);
 const utf8 = new TextEncoder();
 
-/** Lower-case hex; an array that came from `decodeHexToBinary` gives back the very text it was read from. */
+/** Writes lower-case hex, or, for an array from `decodeHexToBinary`, the very text it was read from. */
 export function encodeBinaryToHex(bytes: Uint8Array | null | undefined): string {
   if (!bytes?.length) return '';
   let text = hexTexts.get(bytes);
@@ -20,7 +20,7 @@ export function encodeBinaryToHex(bytes: Uint8Array | null | undefined): string 
   return text;
 }
 
-/** Reads pairs of hex digits. It checks nothing: an odd last character is ignored, other characters give noise. */
+/** Doesn't validate: it ignores an odd last character, and other characters than hex digits give meaningless bytes. */
 export function decodeHexToBinary(text: string | null | undefined): Uint8Array {
   if (!text) return NO_BYTES;
   const bytes = new Uint8Array(text.length >> 1);
@@ -31,12 +31,12 @@ export function decodeHexToBinary(text: string | null | undefined): Uint8Array {
   return bytes;
 }
 
-/** '0' to '9' end in 0 to 9; letters of either case end in 1 to 6. */
+/** The low 4 bits of the character code are 0–9 for digits, 1–6 for letters of either case. */
 function hexDigit(code: number): number {
   return code < 0x40 ? code & 0xf : (code & 0xf) + 9;
 }
 
-/** UTF-8, except that a lone surrogate is written as three bytes of its own where `TextEncoder` replaces it. */
+/** Encodes as UTF-8, but keeps a lone surrogate as three bytes, which `TextEncoder` would replace by U+FFFD. */
 export function encodeStringToUTF8(text: string): Uint8Array {
   if (!/\p{Surrogate}/u.test(text)) return utf8.encode(text);
   const bytes: number[] = [];

@@ -3,7 +3,7 @@ import { loadOnce, once } from './call-once';
 import { createLazyProxy } from './lazy-proxy';
 import { debounce, memoize } from './repeated-calls';
 
-it('runs once for all callers; what failed to load is tried again', async () => {
+it('loads once for all callers, and again after a failure', async () => {
   const count = vi.fn((start: number) => start + 1);
   const counted = once(count);
   expect([counted(1), counted(5)]).toEqual([2, 2]);
@@ -18,7 +18,7 @@ it('runs once for all callers; what failed to load is tried again', async () => 
   expect(load).toHaveBeenCalledTimes(2);
 });
 
-it('remembers results by key, and lets a burst of calls through as one', () => {
+it('memoizes results by key, and debounces a burst of calls into one', () => {
   vi.useFakeTimers();
   const sum = vi.fn((a: number, b: number) => a + b);
   const bySum = memoize(sum, (a, b) => `${a} ${b}`);
@@ -38,7 +38,7 @@ it('remembers results by key, and lets a burst of calls through as one', () => {
   vi.useRealTimers();
 });
 
-it('stands in for an object until one of its functions is called', async () => {
+it('a lazy proxy loads its object at the first call of a function', async () => {
   const library = {
     version: 2,
     units: {
@@ -52,7 +52,7 @@ it('stands in for an object until one of its functions is called', async () => {
   const onLoaded = vi.fn();
   const proxy = createLazyProxy<typeof library, { version: number }>(load, onLoaded, { version: 2 });
 
-  const { units } = await Promise.resolve(proxy); // waiting for the proxy calls nothing of the library
+  const { units } = await Promise.resolve(proxy); // awaiting the proxy must not load the library
   expect([proxy.version, JSON.stringify({ version: proxy.version })]).toEqual([2, '{"version":2}']);
   expect(load).not.toHaveBeenCalled();
   await expect(units.format(1)).rejects.toThrow('offline');

@@ -1,4 +1,6 @@
-/** The first call's result serves every later one, whatever its arguments, also when it is a promise that fails. */
+/**
+ * Runs at the first call. All later calls return the same result, whatever their arguments, even a rejected promise.
+ */
 export function once<Args extends unknown[], Result>(
   run: (...args: Args) => Result,
 ): (...args: Args) => Result {
@@ -6,7 +8,7 @@ export function once<Args extends unknown[], Result>(
   return (...args) => (result ??= { value: run(...args) }).value;
 }
 
-/** Loads at the first call. What failed to load is tried again with the next one. */
+/** Loads at the first call; after a failure, the next call loads again. */
 export function loadOnce<T>(load: () => Promise<T>): () => Promise<T> {
   let loading: Promise<T> | undefined;
   return () => {

@@ -38,7 +38,7 @@ it.each([
   expect(callback).toHaveBeenCalled();
 });
 
-it('shifts the clock of the whole process and puts it back', () => {
+it('shifts `Date.now` of the whole process, and restores it', () => {
   const clock = new BaseTimeHelper(platform);
   const original = Date.now;
   clock.changeNowByDiff(60_000);
@@ -50,7 +50,7 @@ it('shifts the clock of the whole process and puts it back', () => {
   expect([Date.now, Date.now(), clock.now()]).toEqual([original, 1_000_000, 1_000_000]);
 });
 
-it('writes dates', () => {
+it('formats dates', () => {
   const clock = new BaseTimeHelper(platform);
   const date = new Date(2024, 2, 5, 7, 8, 9, 45);
   const texts = [undefined, 'yy/M/d h:m:s S', 'E W q', "yyyy'yy"].map((pattern) =>

@@ -5,13 +5,13 @@ export interface PlatformClock {
   readonly performance: { readonly timeOrigin: number; now(): number };
 }
 
-/** The shift that `changeNowByDiff` put on the clock of the whole process, and the way back. */
+/** The milliseconds by which `changeNowByDiff` shifts `Date.now` of the whole process, and the real `Date.now`. */
 let wallClockShift = 0;
 let unshiftedNow: (() => number) | undefined;
 
 /**
- * The clock of a chain: it follows the wall clock forwards and never runs back with it, and may run faster than real
- * time, timers included.
+ * The clock of a chain. It follows the system clock forwards, never backwards, and can run faster than real time,
+ * timers included.
  */
 export class BaseTimeHelper {
   readonly TIME_SPEED: number;
@@ -60,7 +60,7 @@ export class BaseTimeHelper {
     return sleep(ms / this.TIME_SPEED, callback);
   }
 
-  /** Shifts `Date.now` for everyone in this process; 0 takes the shift back. */
+  /** Shifts `Date.now` of the whole process, and this clock, by `diff` milliseconds; 0 restores both. */
   changeNowByDiff(diff: number): void {
     this.time_offset_ms += diff - wallClockShift;
     wallClockShift = diff;
@@ -100,7 +100,7 @@ export class BaseTimeHelper {
   }
 }
 
-/** The first run of each is replaced; a run of two letters or more gives two digits. */
+/** `formatDate` replaces the first run of each letter; a run of two letters or more gives two digits. */
 const DATE_TOKENS: readonly [RegExp, (date: Date) => number | string][] = [
   [/M+/, (date) => date.getMonth() + 1],
   [/d+/, (date) => date.getDate()],

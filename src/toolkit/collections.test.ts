@@ -2,7 +2,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { EasyMap, EasySet, EasyWeakMap, TypedMap, TypedSet } from './collections';
 
 describe('EasyMap', () => {
-  it('makes a missing value once, with the creator at hand', () => {
+  it('creates a missing value once, by the given creator or its own', () => {
     const creater = vi.fn((key: string): string | undefined => key.toUpperCase());
     const map = new EasyMap(creater);
     expect([
@@ -20,7 +20,7 @@ describe('EasyMap', () => {
     expect([...map.keys()]).toEqual(['a', 'b']);
   });
 
-  it('transforms the keys of callers, and tells of each removal', () => {
+  it('transforms the keys of callers, and reports each removal', () => {
     const afterDelete = vi.fn();
     const map = EasyMap.from<string, number>({
       transformKey: (key) => key.toLowerCase(),
@@ -34,7 +34,7 @@ describe('EasyMap', () => {
     expect(afterDelete.mock.calls).toEqual([['a']]);
   });
 
-  it('has a weak form and sets of the same kind', () => {
+  it('exists as a weak map and as a set, too', () => {
     const owner = {};
     const weak = new EasyWeakMap((key: object) => [key]);
     expect(weak.forceGet(owner)).toBe(weak.get(owner));
@@ -50,7 +50,7 @@ describe('EasyMap', () => {
   });
 });
 
-it('a TypedSet keeps its list without repetitions, in order', () => {
+it('a TypedSet writes its changes to the list, and adds no duplicates', () => {
   const list = ['b', 'a', 'b'];
   const set = new TypedSet(list);
   expect([set.add('a').add('c').size, set.delete('b'), set.delete('x')]).toEqual([3, true, false]);
@@ -65,7 +65,7 @@ it('a TypedSet keeps its list without repetitions, in order', () => {
 describe('TypedMap', () => {
   const numbers = { decode: Number, encode: String };
 
-  it('shows decoded values and writes changes through, encoded', () => {
+  it('decodes values, and writes changes to the record, encoded', () => {
     const record: Record<string, string> = { a: '1' };
     const map = new TypedMap(record, numbers);
     const { get } = map;
@@ -77,7 +77,7 @@ describe('TypedMap', () => {
     expect([map.size, record]).toEqual([0, {}]);
   });
 
-  it('treats keys from outside as data', () => {
+  it('accepts any text as a key, even "__proto__"', () => {
     const record = JSON.parse('{"__proto__": "1"}') as Record<string, string>;
     const map = new TypedMap(record, numbers);
     map.set('__proto__', 2).set('constructor', 3);
@@ -88,7 +88,7 @@ describe('TypedMap', () => {
     expect(Object.keys(record)).toEqual(['constructor']);
   });
 
-  it('writes values in their own JSON form', () => {
+  it('calls toJSON of its values', () => {
     const map = new TypedMap({ date: new Date(0), text: 'x' as unknown });
     expect(map.toJSON()).toEqual({ date: '1970-01-01T00:00:00.000Z', text: 'x' });
   });

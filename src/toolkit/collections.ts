@@ -4,9 +4,9 @@ export type Creater<K, V, Key = K> = (key: Key, storedKey: K) => V;
 
 export interface EasySetOptions<Entry, K, Key = K> {
   entries?: Iterable<Entry> | null;
-  /** From the caller's key to the stored one, for `forceGet` and the operations that begin with "try". */
+  /** Turns the caller's key into the stored one. Only `forceGet` and the `try…` methods use it. */
   transformKey?: (key: Key) => K;
-  /** Called with the stored key after `delete` removed it; `clear` calls nothing. */
+  /** Called with the stored key after `delete` has removed it, but not by `clear`. */
   afterDelete?: (storedKey: K) => void;
 }
 
@@ -22,7 +22,7 @@ type SetArguments<Entry, K, Key> = [
 ];
 type MapArguments<K, V, Key> = [creater?: Creater<K, V, Key>, ...SetArguments<readonly [K, V], K, Key>];
 
-/** The plain operations of a map or set take stored keys as they are; these take the caller's. */
+/** Methods that take the caller's keys. Those of the plain `Map` and `Set` take stored keys. */
 interface CallerKeys<K, Key> {
   transformKey: (key: Key) => K;
   _afterDelete?: (storedKey: K) => void;
@@ -32,7 +32,7 @@ interface CallerKeys<K, Key> {
 
 interface OnDemand<K, V, Key> extends CallerKeys<K, Key> {
   creater?: Creater<K, V, Key>;
-  /** The value under the key, made and stored by the creator when it is missing. */
+  /** Returns the value of the key. If it is missing, the creator makes it, and the map stores it. */
   forceGet(key: Key, creater?: Creater<K, V, Key>): V;
   tryGet(key: Key): V | undefined;
   trySet(key: Key, value: V): this;
@@ -51,7 +51,7 @@ export interface EasyWeakSet<T extends WeakKey, Value = T> extends WeakSet<T>, C
   tryAdd(value: Value): this;
 }
 
-// One class serves all four: at run time they differ only in the collection beneath.
+// All four collections share these classes: at run time they differ only in the built-in class that they extend.
 
 function withCallerKeys(Base: MapConstructor, typeTag: string) {
   return class extends Base<unknown, unknown> implements CallerKeys<unknown, unknown> {
@@ -149,7 +149,7 @@ export const EasyWeakSet = easySet(WeakSet, 'EasyWeakSet') as unknown as {
   from<T extends WeakKey, Value = T>(options: EasySetOptions<T, T, Value>): EasyWeakSet<T, Value>;
 };
 
-/** How a `TypedMap` keeps its values in the record. */
+/** Converts the values of a `TypedMap` from and to the form that the record stores. */
 export interface ValueCode<Stored, Value> {
   decode(stored: Stored, key: string): Value;
   encode(value: Value, key: string): Stored;
@@ -158,8 +158,8 @@ export interface ValueCode<Stored, Value> {
 const AS_STORED: ValueCode<unknown, unknown> = { decode: (value) => value, encode: (value) => value };
 
 /**
- * A map over a plain record: it shows the values decoded and writes every change back, encoded. The record is read
- * once, when the map is made. Keys may come from outside: "__proto__" is one like any other.
+ * A map over a plain record. It decodes all values when it is made, and writes each change back, encoded. Any text can
+ * be a key, even "__proto__".
  */
 export class TypedMap<Stored, Value = Stored> {
   readonly [Symbol.toStringTag] = 'TypedMap';
@@ -182,7 +182,7 @@ export class TypedMap<Stored, Value = Stored> {
     return this;
   }
 
-  /** A key that the record's owner added later is unknown here, and stays in the record. */
+  /** Ignores keys that were added to the record after this map was made. */
   delete(key: string): boolean {
     return this._m.delete(key) && Reflect.deleteProperty(this._raw, key);
   }
@@ -224,7 +224,7 @@ export class TypedMap<Stored, Value = Stored> {
     return Object.fromEntries(this._m);
   }
 
-  /** The values in their own JSON form, where they have one. */
+  /** Calls `toJSON` of the values that have it. */
   toJSON(): Record<string, unknown> {
     return Object.fromEntries(
       Array.from(this._m, ([key, value]) => [key, hasJson(value) ? value.toJSON() : value]),
@@ -232,7 +232,7 @@ export class TypedMap<Stored, Value = Stored> {
   }
 }
 
-/** A set over a plain list, which it reads once and writes every change back to. */
+/** A set over a plain list: it reads the list once, then writes each change back to it. */
 export class TypedSet<T> extends Set<T> {
   constructor(private readonly _raw: T[]) {
     super();
@@ -260,7 +260,7 @@ function hasJson(value: unknown): value is { toJSON(): unknown } {
   return typeof (value as { toJSON?: unknown } | null | undefined)?.toJSON === 'function';
 }
 
-/** Writes an entry of a record whose keys are data: assigning "__proto__" would change the record's prototype. */
+/** Sets an entry whose key can be any text. Assigning to "__proto__" would change the record's prototype instead. */
 export function setEntry(record: object, key: string, value: unknown): void {
   Object.defineProperty(record, key, { value, writable: true, enumerable: true, configurable: true });
 }

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { deepMerge, mergeProxy } from './config-map';
 
-it('merges records into the first and leaves the others alone', () => {
+it('merges records into the first, and leaves the others unchanged', () => {
   const patch = { a: { y: 2 }, list: [2] };
   const merged = deepMerge({ a: { x: 1 }, list: [1] }, patch, { a: { y: 3, z: { deep: true } } }, undefined);
   expect(merged).toEqual({ a: { x: 1, y: 3, z: { deep: true } }, list: [2] });

@@ -3,7 +3,7 @@ import { EasyMap, setEntry } from './collections';
 /** The chain configurations of all cores that share a module store, by the chain's magic. */
 export class ConfigMap<K, V> extends EasyMap<K, V> {}
 
-/** Only plain records merge: lists, bytes and instances of classes are values. */
+/** Only plain records merge; lists, bytes and instances of classes are replaced as a whole. */
 function isRecord(value: unknown): value is object {
   if (typeof value !== 'object' || value === null) return false;
   const prototype: unknown = Object.getPrototypeOf(value);
@@ -11,8 +11,8 @@ function isRecord(value: unknown): value is object {
 }
 
 /**
- * Merges records into the first one, nested records likewise; later values win. The others are copied from, never
- * changed or shared.
+ * Merges the others into the first record, nested records too; later values win. Never changes the others: the result
+ * has copies of their nested records.
  */
 export function deepMerge<T extends object>(
   first: T | null | undefined,
@@ -27,8 +27,8 @@ export function deepMerge<T extends object>(
 }
 
 /**
- * Shows records as one for reading, without copying: nested records merge, and a record wins over a plain value
- * wherever it stands. Whatever is written goes into the first record.
+ * Shows several records as one, without copying. The last value of a key wins, but records merge, and win over plain
+ * values. Writing changes the first record.
  */
 export function mergeProxy<T extends object>(records: readonly T[]): T {
   if (records.length === 1) return records[0];

@@ -33,7 +33,7 @@ it.each<[debug: string, enabled: string[], disabled: string[]]>([
   expect(disabled.filter((namespace) => factory.isEnabled(namespace, LogLevel.log))).toEqual([]);
 });
 
-it('saves each change of the filters and applies it to the loggers that exist', () => {
+it('saves each change of the filters, and applies it to existing loggers', () => {
   const factory = factoryWith('');
   const logger = factory.create('a');
   expect(factory.create('a')).toBe(logger);
@@ -51,7 +51,7 @@ it('saves each change of the filters and applies it to the loggers that exist', 
   expect(settings.has('debug')).toBe(false);
 });
 
-it('prints with namespace, at the console level of the printer, while namespace and level pass', () => {
+it("prints with the namespace, at the printer's console level, if both are enabled", () => {
   const [info, error] = [vi.spyOn(console, 'info'), vi.spyOn(console, 'error')].map((spy) =>
     spy.mockReturnValue(),
   );
@@ -76,11 +76,11 @@ it('prints with namespace, at the console level of the printer, while namespace 
   expect(info.mock.lastCall).toEqual(['ns {"a":1} of 2, %o%%', 3]);
 });
 
-it('gives every namespace a colour of its own that lasts', () => {
+it('always gives a namespace the same colour', () => {
   expect(factoryWith('').selectColor('abc')).toBe('#006080');
 });
 
-it('a module finds its printers beside its exceptions', () => {
+it('createExceptionGenerator also returns the printers of the module', () => {
   expect(createExceptionGenerator({ channel: 'Beta', business: 'Wallet' })('CONTROLLER').warn.enabled).toBe(
     false,
   );

@@ -23,7 +23,7 @@ export interface Printer {
   readonly enabled: boolean;
 }
 
-/** What a printer prints under: the colour and the level it was asked for. */
+/** The colour and level that a printer was requested with, and whether the level is enabled. */
 interface PrinterScope {
   readonly color: string;
   readonly level: LogLevel;
@@ -36,11 +36,11 @@ type Formatter = (value: unknown) => string;
 export abstract class SdkLoggerFactory {
   abstract readonly colors: readonly string[];
   abstract readonly formatters: Readonly<Record<string, Formatter>>;
-  /** Reads and keeps the filter text. */
+  /** Returns the filter text that `save` stored. */
   protected abstract load(): string;
   protected abstract save(filters: string): void;
   abstract canUseColors(): boolean;
-  /** Puts namespace, time and duration into the arguments, the first of which is the format. */
+  /** Adds namespace, time and duration to the arguments, whose first one is the format text. */
   abstract formatArgs(logger: SdkLogger, args: unknown[], scope: PrinterScope): void;
   abstract printArgs(logger: SdkLogger, args: unknown[], scope: PrinterScope): void;
 
@@ -75,7 +75,7 @@ export abstract class SdkLoggerFactory {
 
   isEnabled(namespace: string, level: LogLevel): boolean {
     if (!this.levelFilter(level)) return false;
-    if (namespace.endsWith('*')) return true;
+    if (namespace.endsWith('*')) return true; // such a logger ignores the filters
     return this.namespaceFilters.findLast(({ regexp }) => regexp.test(namespace))?.type === 'enable';
   }
 
@@ -96,7 +96,7 @@ export abstract class SdkLoggerFactory {
     this.applyFilters([...new Set(entries)].map(parseFilter));
   }
 
-  /** Without a position within the list, the filter comes last and so wins over the others. */
+  /** By default the filter is added at the end, where it wins over all others. */
   addNamespaceFilter(filter: string, position = Infinity): void {
     const filters = this.namespaceFilters.filter(({ source }) => source !== filter);
     const index = position >= 0 ? position : filters.length;
@@ -136,7 +136,7 @@ export interface SdkLoggerOptions {
 
 /** The printers of one namespace. */
 export class SdkLogger {
-  /** Applies the factory's formatters to the format text instead of leaving all directives to the console. */
+  /** Lets the factory's formatters replace directives such as "%j". Otherwise the console gets them all. */
   $enableDefaultFormatter = false;
   readonly enableTime: boolean;
   readonly enableDuration: boolean;
@@ -181,7 +181,7 @@ export class SdkLogger {
     this._enabled = enabled;
   }
 
-  /** The same printer for the same colour and level. */
+  /** Returns the same printer for the same colour and level. */
   createPrinter(color: string, level: LogLevel): Printer {
     return this.printers.forceGet(`${color} ${level}`, () => {
       const scope = { color, level, enabled: this._creater.levelFilter(level) };
@@ -193,7 +193,7 @@ export class SdkLogger {
     return this.printers.delete(`${color} ${level}`);
   }
 
-  /** Milliseconds since the print before this one. */
+  /** Milliseconds between the last two prints. */
   getDiff(): number {
     return this.lastPrint - this.previousPrint;
   }
@@ -206,7 +206,7 @@ export class SdkLogger {
     return new Date().toLocaleTimeString();
   }
 
-  /** For the factory, after a change of its filters. */
+  /** Called by the factory after a change of its filters. */
   reevaluate(): void {
     this._enabled = this._creater.isEnabled(this.namespace, this.level);
     for (const { scope } of this.printers.values()) scope.enabled = this._creater.levelFilter(scope.level);
@@ -231,7 +231,7 @@ export class SdkLogger {
     return Object.defineProperty(print, 'enabled', { get: isEnabled }) as Printer;
   }
 
-  /** Fills the directives that have a formatter, and leaves the others with their arguments to the console. */
+  /** Replaces the directives that have a formatter; the console replaces the others. */
   private applyFormatters(args: unknown[]): void {
     let position = 1;
     args[0] = (args[0] as string).replace(/%([a-zA-Z%])/g, (directive, letter: string) => {
@@ -258,7 +258,7 @@ export function shortDuration(ms: number): string {
   return `${Math.round(ms / size)}${unit}`;
 }
 
-/** Prints to the web view's console what the local setting "debug" lets through. */
+/** Prints to the browser's console. The filters are kept in `localStorage.debug`. */
 export class BrowserSdkLoggerFactory extends SdkLoggerFactory {
   override readonly colors = BROWSER_COLORS;
   override readonly formatters = BROWSER_FORMATTERS;
@@ -271,7 +271,7 @@ export class BrowserSdkLoggerFactory extends SdkLoggerFactory {
     try {
       return globalThisProxy.localStorage?.getItem('debug') ?? '';
     } catch {
-      return ''; // a web view may forbid the settings altogether
+      return ''; // a browser may forbid local storage
     }
   }
 

@@ -16,7 +16,7 @@ import {
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 
 describe('PromiseOut', () => {
-  it('runs continuations, then success callbacks, then finish callbacks, all after the settling call', async () => {
+  it('calls back after `resolve` has returned: `then`, `onSuccess`, `onFinished`', async () => {
     const out = new PromiseOut<number>();
     const log: unknown[] = [];
     out.onFinished((record) => log.push(record));
@@ -29,7 +29,7 @@ describe('PromiseOut', () => {
     expect(log).toEqual(['continuation', ['success', 1], { status: 'resolved', result: 1 }, 'late']);
   });
 
-  it('follows a pending value, and keeps its first outcome', async () => {
+  it('follows a promise given as value, and keeps its first outcome', async () => {
     const [out, other] = [new PromiseOut<number>(), new PromiseOut<number>()];
     const records: unknown[] = [];
     out.onFinished((record) => records.push(record));
@@ -82,7 +82,7 @@ describe('sleep', () => {
 });
 
 describe('races', () => {
-  it('settle like the first to settle and leave nothing on the others', async () => {
+  it('settle with the winner and unsubscribe from the rest', async () => {
     const [slow, quick] = [new PromiseOut<number>(), new PromiseOut<number>()];
     const race = safePromiseRace([slow.promise, quick.promise]);
     quick.reject('first');
@@ -91,11 +91,11 @@ describe('races', () => {
     expect(hookThen(slow.promise).thened.cbs?.resolves.size).toBe(0);
   });
 
-  it('end at a value that is there already', async () => {
+  it('settle with a value that is no promise', async () => {
     expect(await safePromiseRace([Promise.resolve('pending'), 'plain'])).toBe('plain');
   });
 
-  it('keep an outcome that arrives between two races', async () => {
+  it('keep an outcome that arrives between two races for the next one', async () => {
     const racer = new PromiseRacer<number>();
     racer.resolve(1);
     racer.reject('broken');
@@ -106,7 +106,7 @@ describe('races', () => {
     expect([await race, racer.size]).toEqual([3, 0]);
   });
 
-  it('fail without racers when told to', async () => {
+  it('reject without racers if `throwWhenNoRacer` is set', async () => {
     const racer = new PromiseRacer({ throwWhenNoRacer: true });
     for (let round = 0; round < 2; round++) {
       const error: unknown = await Promise.resolve(racer.race()).catch((reason: unknown) => reason);
@@ -114,7 +114,7 @@ describe('races', () => {
     }
   });
 
-  it('take back a hook that is no longer wanted', async () => {
+  it('call no callback that `unhookThen` removed', async () => {
     const out = new PromiseOut<number>();
     const [kept, dropped] = [vi.fn(), vi.fn()];
     hookThen(out.promise, kept);
@@ -127,7 +127,7 @@ describe('races', () => {
   });
 });
 
-it('a task list stays synchronous as long as nothing in it is pending', async () => {
+it('a task list stays synchronous until it holds a promise', async () => {
   const tasks = new PromiseTaskList<number>();
   tasks.next = 1;
   expect(tasks.tryToPromise()).toEqual([1]);
@@ -137,7 +137,7 @@ it('a task list stays synchronous as long as nothing in it is pending', async ()
   expect(await result).toEqual([1, 2]);
 });
 
-it('an abort fails the result once and tells its handlers', async () => {
+it('`abort` rejects once, then calls the abort handlers once', async () => {
   const out = new AbortablePromiseOut();
   const handler = vi.fn(() => expect(out.is_rejected).toBe(true));
   out.onAbort(handler);
@@ -149,7 +149,7 @@ it('an abort fails the result once and tells its handlers', async () => {
   expect(error).toMatchObject({ name: 'AbortError', message: 'enough' });
 });
 
-it('delayed work starts with the first who waits', async () => {
+it('a DelayPromise starts its work at the first `then`', async () => {
   const work = vi.fn((resolve: (value: number) => void) => resolve(4));
   const delayed = new DelayPromise(work);
   const follower = AbortablePromiseOut.fromPromise(delayed);

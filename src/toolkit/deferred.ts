@@ -6,7 +6,7 @@ export type FinishRecord<T> =
   | { readonly status: 'resolved'; readonly result: T }
   | { readonly status: 'rejected'; readonly reason: unknown };
 
-/** A deferred result: its owner settles it by hand, once; later attempts change nothing. */
+/** A promise that its owner settles with `resolve` or `reject`. Only the first outcome counts. */
 export class PromiseOut<T = void> {
   is_resolved = false;
   is_rejected = false;
@@ -17,14 +17,14 @@ export class PromiseOut<T = void> {
 
   private settlePromise!: [resolve: (value: T) => void, reject: (reason: unknown) => void];
   private callbacks?: Record<string, Callback<never>[] | undefined>;
-  /** What the callbacks of an occasion receive, in the order in which the occasions come. */
-  private answers?: Map<string, unknown>;
+  /** What the callbacks of each event receive, in the order in which they run; undefined until the promise settles. */
+  private callbackArguments?: Map<string, unknown>;
 
   constructor() {
     this.promise = new Promise((...settle) => (this.settlePromise = settle));
   }
 
-  /** A value that is itself pending is followed: the flags stay false until it settles. */
+  /** Follows a promise given as value: the flags stay false until that promise settles. */
   readonly resolve = (value: T | PromiseLike<T>): void => {
     if (this.is_finished) return;
     if (isPromiseLike(value)) {
@@ -63,19 +63,19 @@ export class PromiseOut<T = void> {
     this.register('onFinished', callback);
   }
 
-  private register(occasion: string, callback: Callback<never>): void {
-    if (!this.answers) ((this.callbacks ??= {})[occasion] ??= []).push(callback);
-    else if (this.answers.has(occasion)) runLater(callback, this.answers.get(occasion), occasion);
+  private register(event: string, callback: Callback<never>): void {
+    if (!this.callbackArguments) ((this.callbacks ??= {})[event] ??= []).push(callback);
+    else if (this.callbackArguments.has(event)) runLater(callback, this.callbackArguments.get(event), event);
   }
 
-  private finish(record: FinishRecord<T>, occasion: string, outcome: unknown): void {
+  private finish(record: FinishRecord<T>, event: string, outcome: unknown): void {
     this.is_finished = true;
-    this.answers = new Map([
-      [occasion, outcome],
+    this.callbackArguments = new Map([
+      [event, outcome],
       ['onFinished', Object.freeze(record)],
     ]);
-    for (const [occasion, answer] of this.answers) {
-      this.callbacks?.[occasion]?.forEach((callback) => runLater(callback, answer, occasion));
+    for (const [event, argument] of this.callbackArguments) {
+      this.callbacks?.[event]?.forEach((callback) => runLater(callback, argument, event));
     }
     this.callbacks = undefined;
   }
@@ -85,25 +85,25 @@ export function isPromiseLike<T = unknown>(value: unknown): value is PromiseLike
   return typeof (value as PromiseLike<T> | null | undefined)?.then === 'function';
 }
 
-/** Runs a callback as a job of its own. Its failure disturbs nobody else and is logged. */
-function runLater(callback: Callback<never>, value: unknown, occasion: string): void {
+/** Runs a callback in its own microtask. A failure is only logged, so that the other callbacks still run. */
+function runLater(callback: Callback<never>, value: unknown, event: string): void {
   queueMicrotask(async () => {
     try {
       await callback(value as never);
     } catch (error) {
-      console.error(`Unhandled promise rejection when running ${occasion}`, callback, error);
+      console.error(`Unhandled promise rejection when running ${event}`, callback, error);
     }
   });
 }
 
-/** Says that nobody waits for this result, on purpose. */
+/** A handler for results and failures that are ignored on purpose. */
 export function ignorePromise(_result: unknown): void {}
 
-// Waiting for a time
+// Sleeping
 
 const sleeps = new WeakMap<Promise<unknown>, ReturnType<typeof setTimeout>>();
 
-/** Waits at least a millisecond, then runs the callback; the result is that of the callback. */
+/** Waits at least a millisecond, then runs the callback and returns its result. */
 export function sleep(ms: number): Promise<void>;
 export function sleep<T>(ms: number, callback?: () => T | PromiseLike<T>): Promise<T>;
 export function sleep<T>(ms: number, callback?: () => T | PromiseLike<T>): Promise<T | undefined> {
@@ -113,22 +113,22 @@ export function sleep<T>(ms: number, callback?: () => T | PromiseLike<T>): Promi
   return result;
 }
 
-/** A sleep stopped in time never settles, and its callback never runs. */
+/** Stops a sleep that hasn't ended yet: its promise never settles, and its callback never runs. */
 export function cancelSleep(result: Promise<unknown>): void {
   clearTimeout(sleeps.get(result));
 }
 
-// Races that leave nothing behind on the losers
+// Races that unsubscribe from the losers
 
 interface Hook {
-  /** Present while the result is pending. */
+  /** The callbacks; undefined once the result has settled. */
   cbs?: { readonly resolves: Set<Callback<never>>; readonly rejects: Set<Callback<never>> };
   readonly promise: PromiseLike<void>;
 }
 
 const hooks = new WeakMap<PromiseLike<unknown>, Hook>();
 
-/** Subscribes through one subscription per result, so that `unhookThen` can take a callback back. */
+/** Like `then`, but `unhookThen` can remove the callbacks, because they share one subscription per promise. */
 export function hookThen<T>(
   result: PromiseLike<T>,
   onfulfilled?: Callback<T>,
@@ -143,9 +143,9 @@ export function hookThen<T>(
 
 function hook(result: PromiseLike<unknown>): Hook {
   const cbs = { resolves: new Set<Callback<never>>(), rejects: new Set<Callback<never>>() };
-  const settled = (callbacks: Set<Callback<never>>, occasion: string) => (value: unknown) => {
+  const settled = (callbacks: Set<Callback<never>>, event: string) => (value: unknown) => {
     thened.cbs = undefined;
-    callbacks.forEach((callback) => runLater(callback, value, occasion));
+    callbacks.forEach((callback) => runLater(callback, value, event));
   };
   const promise = result.then(settled(cbs.resolves, 'onfulfilled'), settled(cbs.rejects, 'onrejected'));
   const thened: Hook = { cbs, promise };
@@ -164,7 +164,7 @@ export function unhookThen<T>(
 }
 
 export interface RacerOptions {
-  /** Fails a race that has nobody left to wait for; otherwise it waits for a racer to come. */
+  /** Rejects a race that has no racers left. By default, the race waits for new ones. */
   readonly throwWhenNoRacer: boolean;
 }
 
@@ -174,7 +174,9 @@ interface Racer<T> {
   readonly toPromise: PromiseLike<unknown>;
 }
 
-/** Races results again and again; what arrives between two races waits for the next one. */
+/**
+ * Runs race after race between the same promises. An outcome that arrives between two races is kept for the next one.
+ */
 export class PromiseRacer<T> {
   static isNoRacerException(error: unknown): boolean {
     return error instanceof RangeError && error.message === 'no racer to race';
@@ -187,7 +189,6 @@ export class PromiseRacer<T> {
   private readonly options: RacerOptions;
   private readonly rankList: { readonly fulfilled: boolean; readonly value: unknown }[] = [];
   private readonly thenedMap = new Map<PromiseLike<T>, Racer<T>>();
-  /** The race that is waiting. */
   private waitingRace?: PromiseOut<T>;
 
   constructor(options?: Partial<RacerOptions>) {
@@ -240,7 +241,7 @@ export class PromiseRacer<T> {
     else race.reject(value);
   }
 
-  /** An outcome that already waits is returned or thrown at once; the given deferred is then left alone. */
+  /** Returns or throws a kept outcome at once, without settling `deferred`. Otherwise waits for the next outcome. */
   race(deferred?: PromiseOut<T>): T | Promise<T> {
     const first = this.rankList.shift();
     if (first?.fulfilled) return first.value as T;
@@ -269,7 +270,7 @@ export class PromiseRacer<T> {
   }
 }
 
-/** Settles like the first value to settle, and takes its subscriptions on the others back. */
+/** Like `Promise.race`, but unsubscribes from the losers, so that a long-lived promise doesn't collect callbacks. */
 export function safePromiseRace<T>(values: Iterable<T | PromiseLike<T>>): Promise<T> {
   const winner = new PromiseOut<T>();
   const racer = new PromiseRacer<T>();
@@ -287,7 +288,7 @@ export function safePromiseRace<T>(values: Iterable<T | PromiseLike<T>>): Promis
   return winner.promise;
 }
 
-/** Gathers the results of several steps; stays synchronous when none of them is pending. */
+/** Collects results that may be promises. `tryToPromise` stays synchronous if none of them is one. */
 export class PromiseTaskList<T = unknown> {
   private readonly _task_list: (T | PromiseLike<T>)[] = [];
 
@@ -304,7 +305,7 @@ export class PromiseTaskList<T = unknown> {
   }
 }
 
-// Aborting, and starting late
+// Aborting, and starting on demand
 
 export class AbortError extends CustomError {
   readonly ABORT_ERROR_FLAG = true;
@@ -362,9 +363,9 @@ export class AbortablePromiseOut<T = void> extends PromiseOut<T> {
 
 type Executor<T> = ConstructorParameters<typeof Promise<T>>[0];
 
-/** Starts its work when somebody first waits for it. */
+/** Runs its executor at the first `then`, `catch` or `await`, not when it is created. */
 export class DelayPromise<T> extends Promise<T> {
-  /** What `then` and `catch` return is an ordinary promise. */
+  /** `then` and `catch` return ordinary promises. */
   static override get [Symbol.species]() {
     return Promise;
   }
@@ -391,7 +392,7 @@ export class DelayPromise<T> extends Promise<T> {
     return super.then(onfulfilled, onrejected);
   };
 
-  /** Subscribes without starting the work. */
+  /** Subscribe without starting the executor. */
   delayThen: Promise<T>['then'] = (onfulfilled, onrejected) => super.then(onfulfilled, onrejected);
   delayCatch: Promise<T>['catch'] = (onrejected) => super.then(undefined, onrejected);
 }

@@ -10,7 +10,7 @@ import {
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 
 describe('EventEmitter', () => {
-  it('calls handlers in order and lets them change the list meanwhile', () => {
+  it('calls handlers in order, and lets them add and remove handlers', () => {
     const emitter = new EventEmitter<{ x: [number] }>();
     const log: string[] = [];
     const third = () => log.push('third');
@@ -25,7 +25,7 @@ describe('EventEmitter', () => {
     expect(log).toEqual(['first 1', 'second', 'added']);
   });
 
-  it('runs a one-shot handler once, though it emits again, registers itself again or fails', () => {
+  it('runs a `once` handler once, even if it emits again, registers itself again or fails', () => {
     const emitter = new EventEmitter<{ x: [] }>();
     const nested = vi.fn(() => emitter.emit('x'));
     emitter.once('x', nested);
@@ -46,7 +46,7 @@ describe('EventEmitter', () => {
     expect(() => emitter.emit('x')).not.toThrow();
   });
 
-  it('takes new options for a handler it has, at its old place', () => {
+  it('keeps the place of a handler that is registered again, with its new options', () => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     const emitter = new EventEmitter<{ x: [] }>();
     const log: string[] = [];
@@ -61,7 +61,7 @@ describe('EventEmitter', () => {
     warn.mockRestore();
   });
 
-  it('passes failures to the caller until there is an error handler', async () => {
+  it('throws failures to the caller until an error handler is registered', async () => {
     const emitter = new EventEmitter<{ x: [number] }>();
     const error = new Error('broken');
     const last = vi.fn();
@@ -85,7 +85,7 @@ describe('EventEmitter', () => {
     expect(() => emitter.emit('x', 3)).not.toThrow();
   });
 
-  it('tells whether an event had handlers when one is taken off', () => {
+  it('`off` returns whether the event had any handler', () => {
     const emitter = new EventEmitter<{ x: [] }>();
     const [one, other] = [() => 1, () => 2];
     emitter.on('x', one);
@@ -98,7 +98,7 @@ describe('EventEmitter', () => {
 });
 
 it.each([new EventEmitter(), new QueneEventEmitter() as unknown as EventEmitter])(
-  "can be used by the names of Node's emitters",
+  "has the method names of Node's emitters",
   (emitter) => {
     const [first, second] = [vi.fn(), vi.fn()];
     emitter.addListener('x', first);
@@ -112,7 +112,7 @@ it.each([new EventEmitter(), new QueneEventEmitter() as unknown as EventEmitter]
 );
 
 describe('WildcardEventEmitter', () => {
-  it('tells of every event between the waits before and after it', async () => {
+  it('settles `before`, then calls the wildcard handlers, then settles `after`', async () => {
     const emitter = new WildcardEventEmitter<{ x: [number]; y: [] }>();
     const log: unknown[] = [];
     emitter.onEmit((emission) => log.push(emission));
@@ -126,7 +126,7 @@ describe('WildcardEventEmitter', () => {
     expect([await before, await after]).toEqual([[1], [1]]);
   });
 
-  it('fails an aborted wait until the next emission', async () => {
+  it('rejects an aborted wait, and new ones, until the next emission', async () => {
     const emitter = new WildcardEventEmitter<{ x: [] }>();
     const waits = [emitter.before('x')];
     void emitter.abortBefore('x', 'reason');
@@ -144,7 +144,7 @@ describe('WildcardEventEmitter', () => {
 });
 
 describe('QueneEventEmitter', () => {
-  it('chains handlers through next, synchronously as far as they go', async () => {
+  it('chains handlers through `next`, synchronously if they are synchronous', async () => {
     const emitter = new QueneEventEmitter<{ x: number[] }>();
     emitter.on('x', (log, next) => [log.push(1), next(), next(), next()]);
     emitter.on('x', (log) => log.push(2));
@@ -198,7 +198,7 @@ describe('QueneEventEmitter', () => {
     expect(onError).toHaveBeenCalledExactlyOnceWith('broken', { eventname: 'x', arg: 1 });
   });
 
-  it('can be walked step by step and left early', async () => {
+  it('can run step by step, and stop early', async () => {
     const emitter = new QueneEventEmitter<{ x: string[] }>();
     const run = (name: string) => (log: string[], next: () => unknown) => {
       log.push(name);
@@ -216,7 +216,7 @@ describe('QueneEventEmitter', () => {
     expect([items, log]).toEqual([2, ['second', 'third']]);
   });
 
-  it('serves wildcard handlers first', () => {
+  it('calls wildcard handlers first', () => {
     const emitter = new WildcardQueneEventEmitter<{ x: number }>();
     const log: unknown[] = [];
     emitter.on('x', (value) => log.push(value));
@@ -227,7 +227,7 @@ describe('QueneEventEmitter', () => {
   });
 });
 
-it('bound listeners undo exactly their own registrations', () => {
+it('BoundEventListeners removes only its own handlers', () => {
   const emitter = new EventEmitter<{ x: [number] }>();
   const [own, once, foreign] = [vi.fn(), vi.fn(), vi.fn()];
   emitter.on('x', foreign);

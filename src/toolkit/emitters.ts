@@ -8,19 +8,24 @@ export interface HandlerOptions {
   readonly once?: boolean;
 }
 
+/** Says what `clear` leaves registered. By default, it removes everything. */
 export interface ClearOptions {
+  /** Keeps the handlers of `onError`. */
   readonly ignoreCustomErrorHanlder?: boolean;
+  /** Despite its name, keeps the handlers that see every event, not error handlers. */
   readonly ignoreCommonErrorHanlder?: boolean;
+  /** Keeps the promises that `before` has returned. */
   readonly ignoreBeforeTask?: boolean;
+  /** Keeps the promises that `after` has returned. */
   readonly ignoreAfterTask?: boolean;
 }
 
 export type Listener<Args extends unknown[]> = (...args: Args) => unknown;
 
-/** `next` runs the following listener and gives its result. */
+/** `next` runs the following listener and returns its result. */
 export type ChainListener<Argument> = (argument: Argument, next: () => unknown) => unknown;
 
-/** Handlers that see every event get its name, and its argument list or single argument. */
+/** Sees every event. `args` is the argument list, in a `QueneEventEmitter` the single argument. */
 export type WildcardHandler<Args = unknown> = (emission: { eventname: string; args: Args }) => unknown;
 
 /** The argument list of each event. */
@@ -28,10 +33,10 @@ type ArgumentLists<Events> = { [E in keyof Events]: unknown[] };
 
 type AnyHandler = (...args: never[]) => unknown;
 
-/** Emissions are written to the console when both flags are set at start. */
+/** Logs every emission, if both development flags were set at start. */
 const TRACING = hasDevFlag('eventemitter') && hasDevFlag('browser');
 
-/** Gives the next handler at each call, and nothing at the end. */
+/** Returns the next handler at each call, and undefined at the end. */
 type Cursor = () => [AnyHandler, HandlerOptions] | undefined;
 
 /** Handlers in the order of their registration, each once. */
@@ -46,7 +51,7 @@ class HandlerList {
     return this.registrations.has(handler);
   }
 
-  /** A handler that is there already keeps its place and takes the new options. */
+  /** Registering a handler again logs a warning, keeps its place and replaces its options. */
   add(handler: AnyHandler, options: HandlerOptions, duplicateWarning: string): void {
     if (this.registrations.has(handler)) console.warn(duplicateWarning);
     this.registrations.set(handler, options);
@@ -60,8 +65,8 @@ class HandlerList {
   }
 
   /**
-   * Walks the live list: what is removed before its turn is skipped, what is added is reached. A one-shot handler
-   * leaves before it runs, so that nothing it does can run it again; registered anew, it waits for the next walk.
+   * Walks the live list: skips handlers that are removed meanwhile, and reaches added ones. Removes a `once` handler
+   * before running it, so that it can't run twice. If it registers itself again, it waits for the next walk.
    */
   walk(): Cursor {
     const registrations = this.registrations.entries();
@@ -82,7 +87,7 @@ class HandlerList {
   }
 }
 
-/** What all emitters share: the handlers of each event, those of every event, and one road for failures. */
+/** The base of all emitters: handlers of single events, handlers of every event, and error handlers. */
 abstract class Emitter<Context extends { readonly eventname: string }> {
   protected readonly handlers = new Map<string, HandlerList>();
   protected wildcardHandlers?: HandlerList;
@@ -91,7 +96,10 @@ abstract class Emitter<Context extends { readonly eventname: string }> {
   protected abstract readonly family: string;
   protected abstract readonly traceStyle: string;
 
-  /** From the first error handler on, failures end here; before, they reach the caller of `emit`. */
+  /**
+   * From the first call on, failures go to the error handlers; before, `emit` throws them. Without handlers left after
+   * `offError`, failures are lost.
+   */
   onError(handler: (error: unknown, context: Context) => unknown, name?: string): void {
     if (name) renameFunction(handler, name);
     const warning = `hanlder '${handler.name}' already exits in custom error hanlder event set.`;
@@ -128,7 +136,9 @@ abstract class Emitter<Context extends { readonly eventname: string }> {
     (this.wildcardHandlers ??= new HandlerList()).add(handler, named(options), warning);
   }
 
-  /** Runs handlers that know nothing of each other: one that fails or takes its time does not hold up the next. */
+  /**
+   * Runs the handlers one after another without awaiting them. A failure stops them only if `onError` was never called.
+   */
   protected runEach(list: HandlerList, args: unknown[], context: Context): void {
     const cursor = list.walk();
     for (let step = cursor(); step; step = cursor()) {
@@ -160,7 +170,7 @@ abstract class Emitter<Context extends { readonly eventname: string }> {
   }
 }
 
-/** The trace tells registrations without a name apart by the place they were made at. */
+/** In the trace, a registration without a name shows the call stack that made it. */
 function named(options: HandlerOptions): HandlerOptions {
   return TRACING ? { taskname: captureCallerStack(named), ...options } : options;
 }
@@ -189,7 +199,9 @@ export class EventEmitter<Events extends ArgumentLists<Events> = Record<string, 
     this.on(event, handler, { ...options, once: true });
   }
 
-  /** Removes the handler, or all of the event; true when the event had any, this one or others. */
+  /**
+   * Removes the handler, or all handlers of the event. Returns whether the event had any handler, this one or another.
+   */
   off<E extends keyof Events & string>(event: E, handler?: Listener<Events[E]>): boolean {
     const list = this.handlers.get(event);
     list?.remove(handler);
@@ -225,7 +237,7 @@ export class EventEmitter<Events extends ArgumentLists<Events> = Record<string, 
 
 type Moment = 'before' | 'after';
 
-/** Adds handlers that see every event, and waits for the next emission of one. */
+/** Adds handlers that see every event, and promises for the next emission of an event. */
 export class WildcardEventEmitter<
   Events extends ArgumentLists<Events> = Record<string, unknown[]>,
 > extends EventEmitter<Events> {
@@ -239,12 +251,15 @@ export class WildcardEventEmitter<
     return this.wildcardHandlers?.remove(handler) ?? false;
   }
 
-  /** The argument list of the event's next emission, before any handler runs; shared by all who wait. */
+  /**
+   * Resolves with the arguments of the event's next emission, before its handlers run. But `await` only continues after
+   * the synchronous part of all handlers.
+   */
   before<E extends keyof Events & string>(event: E): Promise<Events[E]> {
     return this.wait('before', event) as Promise<Events[E]>;
   }
 
-  /** The argument list of the event's next emission, after its handlers ran. */
+  /** Resolves with the arguments of the event's next emission, after its handlers were called. */
   after<E extends keyof Events & string>(event: E): Promise<Events[E]> {
     return this.wait('after', event) as Promise<Events[E]>;
   }
@@ -281,7 +296,7 @@ export class WildcardEventEmitter<
     return this.waiters[moment].forceGet(event).promise;
   }
 
-  /** An aborted waiter stays until the next emission: who asks before that gets the same failure. */
+  /** Keeps the rejected promise until the next emission: until then, `before` or `after` return it again. */
   private abort(moment: Moment, event: string, reason: unknown): Promise<unknown> | undefined {
     const waiter = this.waiters?.[moment].get(event);
     waiter?.reject(reason);
@@ -296,8 +311,8 @@ export class WildcardEventEmitter<
 }
 
 /**
- * Turns the handlers of an event into a chain: each receives the event's argument and `next`, which runs the
- * following handler and gives its result. The first handler's result is that of the emission.
+ * Chains the handlers of an event: each gets the event's argument and `next`, which runs the following handler and
+ * returns its result. `emit` returns the result of the first handler.
  */
 export class QueneEventEmitter<Events extends object = Record<string, unknown>> extends Emitter<{
   readonly eventname: string;
@@ -356,7 +371,7 @@ export class QueneEventEmitter<Events extends object = Record<string, unknown>> 
     return next();
   }
 
-  /** The same chain step by step: the consumer gets one empty item before each handler runs, and may stop there. */
+  /** Like `emit`, but yields undefined before each handler runs, so that the consumer can stop there. */
   emitToAsyncGenerator<E extends keyof Events & string>(event: E, argument: Events[E]): AsyncGenerator {
     const cursor = this.start(event, argument);
     const failed = (error: unknown) => this.fail(error, { eventname: event, arg: argument });
@@ -377,7 +392,7 @@ export class QueneEventEmitter<Events extends object = Record<string, unknown>> 
     return next();
   }
 
-  /** One cursor serves a whole emission: a handler that calls `next` twice runs the two that follow it. */
+  /** All handlers of an emission share one cursor: a handler that calls `next` twice runs the next two handlers. */
   private start(event: string, argument: unknown): Cursor | undefined {
     const list = this.handlers.get(event);
     if (TRACING && list?.size) console.log(...this.traceLine('%s QUENE EMIT [%s]', this, event, argument));
@@ -385,7 +400,7 @@ export class QueneEventEmitter<Events extends object = Record<string, unknown>> 
   }
 }
 
-/** A handler may answer with a generator, whose items are dropped and whose return value counts. */
+/** A handler may return a generator: its items are dropped, and its return value is the result. */
 function isSequence(value: unknown): value is Generator | AsyncGenerator {
   const sequence = value as (Generator & AsyncGenerator) | null | undefined;
   return (
@@ -410,7 +425,7 @@ async function finalAsyncValue(sequence: AsyncGenerator): Promise<unknown> {
   return step.value;
 }
 
-/** Adds handlers that see every event before its own handlers do. */
+/** Adds handlers that see every event, before the event's own handlers run. */
 export class WildcardQueneEventEmitter<
   Events extends object = Record<string, unknown>,
 > extends QueneEventEmitter<Events> {
@@ -434,7 +449,7 @@ export class WildcardQueneEventEmitter<
   }
 }
 
-/** The registrations that one owner made on a shared emitter, so that it can undo exactly those. */
+/** Remembers the handlers that one owner adds to a shared emitter, so that the owner can remove only these. */
 export class BoundEventListeners<Events extends ArgumentLists<Events> = Record<string, unknown[]>> {
   readonly BINDED_EVENTS_MAP = new EasyMap<keyof Events & string, Set<(...args: never[]) => unknown>>(
     () => new Set(),

@@ -8,11 +8,14 @@ export interface EnumHelpers<T> extends Iterable<Entry<T>> {
   $enumGet(key: PropertyKey): T[keyof T] | undefined;
   $enumEach(visit: (entry: Entry<T>, index: number) => void): void;
   $enumFind(test: (entry: Entry<T>, index: number) => boolean): Entry<T> | undefined;
-  /** A table with the same keys. */
+  /** Returns a table with the same keys. */
   $enumMap<Result>(transform: (entry: Entry<T>, index: number) => Result): Record<keyof T & string, Result>;
 }
 
-/** Gives a table of named values ways to look through it. They are hidden: its keys stay what they were. */
+/**
+ * Adds the methods of `EnumHelpers` to a table of named values. They aren't enumerable, so the table's keys stay the
+ * same.
+ */
 export function defineEnumHelpers<T extends object>(table: T): T & EnumHelpers<T> {
   const entries = () => objectKeys(table).map((key) => ({ key, value: table[key] }) as Entry<T>);
   const has = (key: PropertyKey): key is keyof T => Object.prototype.propertyIsEnumerable.call(table, key);

@@ -58,7 +58,7 @@ describe('fractions', () => {
     expect(multiplyByFraction(100, numberToFraction(rate), rounding)).toBe(expected);
   });
 
-  it('writes binary values with 45 decimals and refuses what has none', () => {
+  it('writes binary values with 45 decimals, and refuses infinite and too large numbers', () => {
     expect(numberToFraction(0.5)).toEqual({
       numerator: `05${'0'.repeat(44)}`,
       denominator: `1${'0'.repeat(45)}`,

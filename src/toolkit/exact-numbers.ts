@@ -6,13 +6,16 @@ export interface FractionLike {
   readonly denominator: IntegerLike;
 }
 
-/** What every operation here returns: big integers, the sign in the numerator, not reduced unless it says so. */
+/** The result of all fraction functions here. The numerator has the sign. Only `reduceFraction` reduces. */
 export interface ExactFraction {
   readonly numerator: bigint;
   readonly denominator: bigint;
 }
 
-/** Rounds the magnitude and keeps the sign: towards zero, away from zero, or to the nearest with halves away. */
+/**
+ * `floor` rounds towards zero, `ceil` away from zero, `round` to the nearest, halves away from zero: -1.5 gives -1, -2,
+ * -2.
+ */
 export type Rounding = 'floor' | 'ceil' | 'round';
 
 export function toBigInt(value: IntegerLike): bigint {
@@ -98,14 +101,14 @@ export function multiplyByFraction(value: IntegerLike, fraction: FractionLike, r
   return divideInteger(product, toBigInt(fraction.denominator), rounding);
 }
 
-/** The same fraction in decimal texts, the form in which records and peers carry it. */
+/** The same fraction as decimal texts, as records and messages contain it. */
 export function toFractionTexts(fraction: ExactFraction): { numerator: string; denominator: string } {
   return { numerator: String(fraction.numerator), denominator: String(fraction.denominator) };
 }
 
 /**
- * The exact binary value of a number to 45 decimals, in texts: 0.7 is 0.69999999999999995559…. Peers compute fees
- * from these digits, so the shortest decimal form would give other results.
+ * The exact binary value of a number to 45 decimals: 0.7 is 0.69999999999999995559…. Peers compute fees from these
+ * digits, so the shortest decimal form would give other results.
  */
 export function numberToFraction(value: number): { numerator: string; denominator: string } {
   if (!(Math.abs(value) < 1e21)) throw new RangeError(`${value} is too large for an exact fraction`);
@@ -119,7 +122,9 @@ function members(a: FractionLike, b: FractionLike): [bigint, bigint, bigint, big
 
 // Decimal texts and base units
 
-/** '0.030' gives 30/1000. Digits with at most one point and a sign; exponents, blanks and the like are refused. */
+/**
+ * '0.030' gives 30/1000. Refuses everything but digits with at most one point and a sign, such as exponents or spaces.
+ */
 export function parseDecimal(text: string): ExactFraction {
   const [, sign, whole, fraction = ''] = /^([+-]?)(\d*)(?:\.(\d*))?$/.exec(text) ?? [];
   if (!whole && !fraction) throw new SyntaxError(`"${text}" is not a decimal number`);
@@ -146,8 +151,8 @@ export function toFixedText(fraction: FractionLike, decimals: number, rounding: 
 }
 
 /**
- * The fraction with at most that many decimals. The first digit cut off alone decides the rounding (1.001 with
- * one decimal and 'ceil' stays 1), and a negative value keeps its sign when it rounds to 0.
+ * The fraction with at most that many decimals. Only the first digit cut off decides the rounding (1.001 with one
+ * decimal and 'ceil' gives 1), and a negative value keeps its sign when it rounds to 0.
  */
 export function toPrecisionText(
   fraction: FractionLike,
@@ -164,7 +169,7 @@ export function trimZeros(text: string): string {
   return text.includes('.') ? text.replace(/\.?0*$/, '') : text;
 }
 
-/** '1.5e-7' gives '0.00000015': the way to accept what JavaScript writes for very small and very large numbers. */
+/** '1.5e-7', as JavaScript writes very small and large numbers, gives '0.00000015', which `parseDecimal` accepts. */
 export function expandExponent(text: string): string {
   const [, mantissa, exponent] = /^([^e]+)e([+-]?\d{1,4})$/i.exec(text) ?? [];
   if (!exponent) return text;

@@ -61,7 +61,7 @@ it('finds the code of a plain text in the code map of its module', () => {
   expect(codes).toEqual(['001-1', '001-9', '', '']);
 });
 
-it('tells kinds apart by name across modules', () => {
+it('`is` recognises a kind by its name, also from another module', () => {
   const other = generate('OTHER');
   const error = new other.NetworkIOException();
   expect([

@@ -2,7 +2,7 @@ import { LogLevel, sdkLoggers, type Printer } from './console-log';
 import { Injectable, ModuleStroge } from './module-store';
 import { CustomError, platformInfo } from './platform';
 
-/** The named values from which a message was built. */
+/** The values for the placeholders of a message. */
 export type ExceptionDetail = Readonly<Record<string, unknown>>;
 
 /** A coded message with placeholders: "params {param} lost". */
@@ -17,7 +17,7 @@ export class ExceptionCode {
   }
 }
 
-/** A placeholder without a value stays as it is, and a value is not searched for placeholders. */
+/** Placeholders without a value stay, and placeholders inside a value aren't filled. */
 function fill(template: string, detail?: ExceptionDetail | null): string {
   if (!detail) return template;
   return template.replace(/\{([^\\]+?)\}/g, (run, name: string) => String(detail[name] ?? run));
@@ -33,7 +33,7 @@ export class Exception extends CustomError {
   static readonly FILE?: string;
   static readonly ERROR_CODE_MAP?: ReadonlyMap<string, string>;
 
-  /** Every module has kinds of its own: they are told apart by the name of their type, not by their class. */
+  /** Compares the names of the types: each module has its own classes, so `instanceof` fails across modules. */
   static is(value: unknown): boolean {
     return (value as Partial<Exception> | null | undefined)?.type === this.TYPE;
   }
@@ -75,7 +75,7 @@ export class Exception extends CustomError {
   }
 }
 
-/** None derives from another: a `NetworkIOException` is no `IOException`. */
+/** These are siblings: a `NetworkIOException` is no `IOException`. */
 const KIND_NAMES = [
   'OutOfRangeException',
   'ArgumentException',
@@ -99,11 +99,11 @@ const KIND_NAMES = [
 type KindName = 'Exception' | (typeof KIND_NAMES)[number];
 
 export type ExceptionKinds = Readonly<Record<KindName, typeof Exception>> & {
-  /** Binds a module's own kind to the module; a bound class cannot be changed, nor bound again. */
+  /** Adds the module's names to an exception class of its own, and freezes the class. A second call throws. */
   getException<Kind extends typeof Exception>(kind: Kind): Kind;
 };
 
-/** The exception kinds of one module. */
+/** Makes the exception classes of one module. */
 export function exceptionFactory(
   PLATFORM: string,
   CHANNEL: string,
@@ -142,7 +142,7 @@ export type ExceptionGenerator = (
   options?: ExceptionGeneratorOptions,
 ) => ModuleExceptions;
 
-/** Gives each module its exception kinds and the printers of its log in one call. */
+/** Returns a function that gives each module its exception classes and its log printers. */
 export function createExceptionGenerator(
   options: { readonly platform?: string; readonly channel?: string; readonly business?: string } = {},
 ): ExceptionGenerator {
@@ -168,7 +168,7 @@ export function createExceptionGenerator(
   };
 }
 
-/** The generator as a module of a chain core, its names taken from the flags and the platform. */
+/** Offers `createExceptionGenerator` in a module store, with names from global flags or the platform. */
 @Injectable('ExceptionGeneratorModule', { dependencies: [ModuleStroge] })
 export class ExceptionGeneratorModule {
   readonly exceptionGeneratorDefiner = createExceptionGenerator();

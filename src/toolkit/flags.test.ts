@@ -39,7 +39,7 @@ it.each<[line: string, flags: [string, FlagValue][]]>([
   expect([...create().parse(line)]).toEqual(flags);
 });
 
-it('reads a registered flag by its type', () => {
+it('parses the value of a registered flag by its type', () => {
   const flags = create();
   flags.registerNumberFlag('n');
   flags.registerStringFlag('s');
@@ -50,8 +50,8 @@ it('reads a registered flag by its type', () => {
   expect(() => flags.parse("'a b'=1")).toThrow("Flags format error: 'a b' is invilde.");
 });
 
-describe('flags in force', () => {
-  it('tell those who registered them', () => {
+describe('applied flags', () => {
+  it('call the callbacks of registered flags', () => {
     const flags = create();
     const [onEnable, onDisable] = [vi.fn(), vi.fn()];
     flags.registerBooleanFlag('a', onEnable, onDisable);
@@ -69,7 +69,7 @@ describe('flags in force', () => {
     ]);
   });
 
-  it('build a class that sees the value', () => {
+  it('build a class that can inject the value', () => {
     @Injectable('built', { dependencies: [FLAG_VALUE] })
     class Built {
       constructor(readonly value: FlagValue) {}

@@ -6,19 +6,19 @@ export type FlagMap = Map<string, FlagValue>;
 type FlagType = 'boolean' | 'string' | 'number';
 type Callbacks = [onEnable?: (value: FlagValue) => void, onDisable?: () => void];
 
-/** Receives what the injection flags build. */
+/** Receives the instances that flags of `registerInjectionFlag` build. */
 export interface FlagParamStack {
   setParam(instance: unknown, value: FlagValue): void;
 }
 
-/** Under this key the class of an injection flag finds the flag's value. */
+/** The key under which classes of `registerInjectionFlag` can inject the flag's value. */
 export const FLAG_VALUE = Symbol('flag-value');
 
 const QUOTED = `"[^"]*"|'[^']*'`;
 const FLAG = new RegExp(`(?:${QUOTED}|\\S)+`, 'g');
 const NAME_AND_VALUE = new RegExp(`^((?:${QUOTED}|[^=])*)=?(.*)$`, 's');
 
-/** Reads lines of flags such as "a b=2 c='x y'", and tells those who registered a flag when it goes on or off. */
+/** Parses flags such as "a b=2 c='x y'", and calls back when a registered flag is switched on or off. */
 @Injectable('flagsHelper', { dependencies: [ModuleStroge, 'flagParamStack'] })
 export class flagsHelper {
   private _applyedFlagMap: FlagMap = new Map();
@@ -37,13 +37,15 @@ export class flagsHelper {
     for (const flag of text.match(FLAG) ?? []) {
       const [, name, value] = NAME_AND_VALUE.exec(flag)!;
       if (new RegExp(QUOTED).test(name)) throw new Error(`Flags format error: ${name} is invilde.`);
-      flags.delete(name); // of two the last counts, at its own place
+      flags.delete(name); // the last duplicate wins, and keeps its place
       flags.set(name, this.readValue(value, this._flagInfomationMap.get(name)?.type));
     }
     return flags;
   }
 
-  /** An unregistered flag is what its text looks like: true, false, a number written in its shortest form, or text. */
+  /**
+   * Without a registered type, a value is true, false, a number in its shortest form ("1.5", not "1.50"), or a text.
+   */
   private readValue(text: string, type?: FlagType): FlagValue {
     const value = this.strToBool_(text);
     const number = parseFloat(text);
@@ -64,7 +66,7 @@ export class flagsHelper {
     return /^(enabled?|true|)$/i.test(text) || text;
   }
 
-  /** Takes the quotes off a quoted text. */
+  /** Removes the quotes around a text. */
   _formatString(text: string): string {
     return /^(["']).*\1$/s.test(text) && text.length > 1 ? text.slice(1, -1) : text;
   }
@@ -77,7 +79,7 @@ export class flagsHelper {
     return texts.join(' ');
   }
 
-  /** Afterwards exactly these flags are in force; what is missing now goes without its `onDisable`. */
+  /** Replaces all flags. Flags that are no longer set get no `onDisable` call. */
   applyFlags(flags: string | FlagMap): FlagMap {
     const applied = typeof flags === 'string' ? this.parse(flags) : flags;
     for (const [name, value] of applied) this.setFlagValue(name, value);
@@ -96,7 +98,7 @@ export class flagsHelper {
     return this._applyedFlagMap.has(name);
   }
 
-  /** False for a flag that nobody registered. */
+  /** Returns false, and does nothing, if nobody registered the flag. */
   setFlagValue(name: string, value: FlagValue): boolean {
     const information = this._flagInfomationMap.get(name);
     if (!information) return false;
@@ -123,10 +125,12 @@ export class flagsHelper {
     this.register('number', name, 'number', ...callbacks);
   }
 
-  /** Builds the class each time the flag goes on, with the flag's value in sight. */
+  /**
+   * Builds the class each time the flag is switched on. The class can inject the flag's value by the key `FLAG_VALUE`.
+   */
   registerInjectionFlag(name: string, target: Class, type: FlagType = 'boolean'): void {
     this.register('injection', name, type, (value) => {
-      // The mask hides the instance of an earlier value, too.
+      // The mask also hides the instance built for an earlier value, so that a new one is built.
       const mask = new ModuleStroge([[FLAG_VALUE, value]]).set(target, undefined);
       this.flagParamStack.setParam(Resolve(target, this.moduleMap.installMask(mask)), value);
     });

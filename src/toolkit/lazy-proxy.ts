@@ -1,18 +1,18 @@
 import { loadOnce } from './call-once';
 
-/** The functions of an object, at any depth; each answers later. */
+/** The functions of an object, at any depth, each of which now returns a promise. */
 export type Lazy<T> = T extends (...args: infer Args) => infer Result
   ? (...args: Args) => Promise<Awaited<Result>>
   : T extends object
     ? { readonly [Name in keyof T]: Lazy<T[Name]> }
     : never;
 
-/** By whoever waits for a value or writes it as JSON: no members of the object. */
+/** `await` and `JSON.stringify` look for these members in any value, so they must read as undefined. */
 const ASKED_OF_ANYTHING: readonly PropertyKey[] = ['then', 'toJSON'];
 
 /**
- * Stands in for an object that is loaded at the first call of one of its functions. `onLoaded` may put the object itself
- * in its place. Only the known members can be read at once.
+ * Returns a proxy for an object that is loaded at the first call of one of its functions. `onLoaded` can put the object
+ * in the place of the proxy. Only the members in `known` can be read without a call.
  */
 export function createLazyProxy<T extends object, Known extends Partial<T> = object>(
   load: () => Promise<T>,

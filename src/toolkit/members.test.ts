@@ -36,7 +36,7 @@ class Derived extends Base {
 }
 
 describe('bind', () => {
-  it('gives each object one method of its own that runs detached', () => {
+  it('binds a method once per object, so that it can be called without the object', () => {
     const [first, second] = [new Base(), new Base()];
     second.label = 'second';
     const { greet } = first;
@@ -46,17 +46,17 @@ describe('bind', () => {
     expect(Object.keys(first)).not.toContain('greet');
   });
 
-  it('leaves an override in place when that calls its base version', () => {
+  it('keeps an override that calls its base method', () => {
     const object = new Derived();
     expect([object.greet(), object.greet()]).toEqual(Array(2).fill('HELLO FROM DERIVED'));
   });
 
-  it('is not fooled by a read from the prototype', () => {
+  it('binds nothing to a prototype', () => {
     expect(Base.prototype.greet).toBe(Base.prototype.greet);
     expect(new Base().greet()).toBe('hello from base');
   });
 
-  it('refuses what is not a method', () => {
+  it('refuses a member that is no method', () => {
     expect(() => bind({}, 'size', { get: () => 1 })).toThrow(
       new TypeError('Only methods can be decorated with @bind. <size> is not a method!'),
     );
@@ -64,7 +64,7 @@ describe('bind', () => {
 });
 
 describe('cacheGetter', () => {
-  it('computes once per object, and again after clearing', () => {
+  it('computes once per object, and again after `clearCacheGetters`', () => {
     const object = new Base();
     clearCacheGetters(object);
     expect([object.total, object.total, new Base().total]).toEqual([1, 1, 1]);
@@ -72,7 +72,7 @@ describe('cacheGetter', () => {
     expect([object.total, object.total]).toEqual([2, 2]);
   });
 
-  it('keeps the value of a member with a setter through a write', () => {
+  it('keeps the cached value when a setter runs', () => {
     const object = new Base();
     expect(object.both).toBe(1);
     object.both = 7;
@@ -81,14 +81,14 @@ describe('cacheGetter', () => {
     expect(object.both).toBe(2);
   });
 
-  it('keeps the base value and that of an override apart', () => {
+  it('caches the value of an override and its base value separately', () => {
     const object = new Derived();
     expect([object.total, object.total, object.runs]).toEqual([101, 101, 1]);
     clearCacheGetters(object);
     expect(object.total).toBe(102);
   });
 
-  it('answers for a frozen object, and for a class again after clearing', () => {
+  it('works for frozen objects and for static getters', () => {
     const log = vi.spyOn(console, 'error').mockImplementation(() => {});
     class Counter {
       static runs = 0;
@@ -112,14 +112,14 @@ describe('cacheGetter', () => {
   });
 });
 
-it('a data pool finds items along the ancestors, the nearest first', () => {
+it('a data pool also finds the items of ancestors, the nearest first', () => {
   const { add, get, remove, PA_ID_KEY } = new ProtoArrayDataPool<{ c: number }>('p');
   add(Base.prototype, 'c', 1);
   add(Derived.prototype, 'c', 2);
   const object = new Derived();
   expect([...get(object, 'c')]).toEqual([2, 1]);
   expect([...get(Base.prototype, 'c')]).toEqual([1]);
-  remove(object, 'c', 1); // the instance itself has nothing filed: the search ends there
+  remove(object, 'c', 1); // the instance itself has no items, so the search ends there
   expect(get(object, 'c').size).toBe(2);
   remove(Derived.prototype, 'c', 1);
   expect([...get(object, 'c')]).toEqual([2]);

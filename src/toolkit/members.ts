@@ -1,4 +1,6 @@
-/** Method decorator: reading the method from an object gives it bound to that object, the same one at every read. */
+/**
+ * Method decorator: binds the method to its object when it is first read, so that it can be passed on as a callback.
+ */
 export function bind(_target: object, key: PropertyKey, descriptor: PropertyDescriptor): PropertyDescriptor {
   const method: unknown = descriptor.value;
   if (typeof method !== 'function') {
@@ -36,19 +38,20 @@ export function cacheGetter(
     if (isPrototype(this)) return value;
     try {
       Object.defineProperty(this, slot, { value: { target: this, value }, configurable: true });
-      // A class's own static getter stays in place, or clearing the value would take the member away for good.
+      // A static getter belongs to the class itself: if the value replaced it, clearing the value would remove it for
+      // good.
       if (!descriptor.set && !Object.hasOwn(this, key) && reaches(this, key, get)) {
         Object.defineProperty(this, key, { value, configurable: true, enumerable: descriptor.enumerable });
       }
     } catch (error) {
-      console.error(error); // a frozen object: the value is right all the same
+      console.error(error); // a frozen object can't keep the value, but can return it
     }
     return value;
   }
   return { ...descriptor, get: Object.assign(get, { source_fun: source }) };
 }
 
-/** Drops every value that the object's cached getters keep, so that the next reads compute again. */
+/** Clears the values of all cached getters of the object, so that the next reads compute them again. */
 export function clearCacheGetters(object: object): void {
   for (const { key, slot } of classItems.get(object, 'cachedGetters')) {
     const cached = (object as Record<symbol, CachedValue | undefined>)[slot];
@@ -59,12 +62,12 @@ export function clearCacheGetters(object: object): void {
   }
 }
 
-/** Reading a member from the prototype must not leave a value there that every instance would inherit. */
+/** A value that is kept on a prototype would be inherited by every instance. */
 function isPrototype(object: object): boolean {
   return Object.hasOwn(object, 'constructor');
 }
 
-/** False when the getter runs through `super`: the object's own member must stay that of its subclass. */
+/** Whether reading the member finds this getter. If not, `super` called it: the subclass's member must stay. */
 function reaches(object: object, key: PropertyKey, getter: unknown): boolean {
   for (let level: object | null = object; level; level = Object.getPrototypeOf(level) as object | null) {
     const descriptor = Object.getOwnPropertyDescriptor(level, key);
@@ -74,8 +77,8 @@ function reaches(object: object, key: PropertyKey, getter: unknown): boolean {
 }
 
 /**
- * Items filed per category under an object, usually a class's prototype, and found again from every subclass and
- * instance. `Items` names the categories and the type of their items.
+ * Stores items per object and category. The object is usually a prototype, and all its subclasses and instances find
+ * the items, too. `Items` names the categories and the types of their items.
  */
 export class ProtoArrayDataPool<Items extends object = Record<PropertyKey, unknown>> {
   readonly CLASS_PROTO_ARRAYDATA_POOL = new Map<keyof Items, Map<symbol, unknown[]>>();
@@ -100,7 +103,7 @@ export class ProtoArrayDataPool<Items extends object = Record<PropertyKey, unkno
     else lists.set(id, [item]);
   }
 
-  /** Every item once, the object's own before those of its ancestors. */
+  /** All items without duplicates, the object's own before those of its ancestors. */
   @bind
   get<C extends keyof Items>(object: object, category: C): Set<Items[C]> {
     return new Set(this.levels(object, category).flat());
@@ -121,7 +124,10 @@ export class ProtoArrayDataPool<Items extends object = Record<PropertyKey, unkno
     return levels;
   }
 
-  /** Removes the item from the nearest level that holds it; a level without items of the category ends the search. */
+  /**
+   * Removes the item from the object, or from its nearest ancestor that has it. Stops at the first that has no items of
+   * the category.
+   */
   @bind
   remove<C extends keyof Items>(object: object, category: C, item: Items[C]): void {
     for (let level: object | null = object; level; level = Object.getPrototypeOf(level) as object | null) {

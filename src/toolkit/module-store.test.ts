@@ -63,7 +63,7 @@ describe('Resolve', () => {
     expect(Resolve(Fragile, store)).toBeInstanceOf(Fragile);
   });
 
-  it('runs the hooks and fills the properties in their order', async () => {
+  it('runs the hooks and builds the injected properties in order', async () => {
     @Injectable()
     class Part {
       constructor() {
@@ -92,7 +92,7 @@ describe('Resolve', () => {
 });
 
 describe('groups', () => {
-  it('are queried by name, by common members and by class, through the parents', () => {
+  it('can be searched by name, by several names and by class, in parent stores too', () => {
     const parent = new ModuleStroge([['x', 1]]);
     const child = new ModuleStroge([], parent);
     const [base, derived] = [Resolve(Base, parent), Resolve(Derived, child)];
@@ -107,7 +107,7 @@ describe('groups', () => {
 });
 
 describe('masks', () => {
-  it('hide entries for who sees the store through them, while writes land in the store', () => {
+  it('hide entries in the view only, and pass writes on to the store', () => {
     const store = new ModuleStroge([['x', 1]]);
     const view = store.installMask(new ModuleStroge([['x', 2]]));
     const base = Resolve(Base, view);
@@ -133,7 +133,7 @@ describe('Inject', () => {
     @Inject(Single, { autoResolve: false }) single!: Single;
   }
 
-  it('keeps the first value, or follows the store when asked to', () => {
+  it('keeps the first value, or follows the store if `dynamics` is set', () => {
     const store = new ModuleStroge([['limit', 1]]);
     const reader = Resolve(Reader, store);
     expect([reader.limit, reader.current, reader.none]).toEqual([1, 1, undefined]);
@@ -149,7 +149,7 @@ describe('Inject', () => {
     );
   });
 
-  it('lets two classes find each other, even from a constructor', () => {
+  it('lets two classes inject each other, even in a constructor', () => {
     const partner = vi.fn();
     @Injectable('left')
     class Left {
@@ -167,7 +167,7 @@ describe('Inject', () => {
     expect(right.left.right).toBe(right);
   });
 
-  it('refuses targets that cannot work', () => {
+  it('refuses an undefined target, an unmarked class, and building by a name', () => {
     const Missing = undefined as unknown as string; // what a circular import gives
     expect(() => Inject(Missing)).toThrow('inject_moudle should not be empty');
     expect(() => Inject(class {})).toThrow('module name is undefined');

@@ -1,26 +1,26 @@
 import { EasyMap } from './collections';
 import { ProtoArrayDataPool } from './members';
 
-/** Any class, abstract ones included: it stands for its module name. */
+/** Any class, even an abstract one. As a key, it stands for its module name. */
 type AnyClass<T = unknown> = abstract new (...args: never[]) => T;
 export type Class<T = unknown> = new (...args: never[]) => T;
 
 export type ModuleKey = string | symbol | AnyClass;
 export type GroupName = string | symbol;
 
-/** A constructor parameter: a class is built in the store when it is missing, a key is only looked up. */
+/** A parameter of a constructor. The store builds a missing class, but only looks up a key. */
 export type Dependency = Class | string | symbol | { readonly key: ModuleKey; readonly optional?: boolean };
 
 export interface InjectableOptions<Dependencies extends readonly Dependency[]> {
   /** One instance for all stores. */
   readonly singleton?: boolean;
-  /** The groups that instances join; true makes a group of the module's own name. */
+  /** The groups that instances join; true means one group, with the module's own name. */
   readonly group?: boolean | GroupName | readonly GroupName[];
-  /** What the constructor takes, in order. A subclass without a list has the constructor of its parent. */
+  /** The parameters of the constructor, in order. A subclass without this list takes that of its parent. */
   readonly dependencies?: Dependencies;
 }
 
-/** What `Resolve` calls on a new instance: at once, and in a job after the current one. */
+/** Hooks that `Resolve` calls on a new instance: `ovOnInit` at once, `ovAfterInit` in a microtask. */
 export interface ModuleHooks {
   ovOnInit?(): unknown;
   ovAfterInit?(): unknown;
@@ -34,12 +34,12 @@ export enum InjectResolveMode {
   ON_GETTER,
   /** Built right after `ovOnInit`. */
   ON_INIT,
-  /** Built in a job after `ovAfterInit`. */
+  /** Built in a microtask after `ovAfterInit`. */
   AFTER_INIT,
 }
 
 export interface InjectOptions {
-  /** Reads as absent what the store lacks, instead of failing. */
+  /** Reads as undefined if the store lacks the module, instead of throwing. */
   readonly optional?: boolean;
   /** Looks into the store at every read; otherwise the first value stays. */
   readonly dynamics?: boolean;
@@ -55,7 +55,7 @@ interface Marks {
   readonly [SingletonToken]?: { instance?: object };
 }
 
-/** What the decorators noted about each class, filed under its prototype. */
+/** What the decorators record about each class, stored under its prototype. */
 const classNotes = new ProtoArrayDataPool<{
   groups: GroupName;
   constructors: readonly Dependency[];
@@ -64,8 +64,8 @@ const classNotes = new ProtoArrayDataPool<{
 }>('module-store');
 
 /**
- * Marks a class that `Resolve` can build. The name is the key of its instances in a store; without one they have a
- * key that nobody else can name. All may also stand in one record.
+ * Marks a class that `Resolve` can build. A store keeps its instance under `name`; without a name, only the class
+ * itself finds it. Name and options may also be one object.
  */
 export function Injectable<const Dependencies extends readonly Dependency[] = never[]>(
   name?: string | symbol | (InjectableOptions<Dependencies> & { readonly module_name?: string | symbol }),
@@ -86,7 +86,7 @@ export function Injectable<const Dependencies extends readonly Dependency[] = ne
   };
 }
 
-/** What the constructor receives: instances of the classes; a looked-up value may be of any type. */
+/** The types of the constructor's arguments. A value that is looked up by key can have any type. */
 type Arguments<Dependencies extends readonly Dependency[]> = {
   -readonly [I in keyof Dependencies]: Argument<Dependencies[I]>;
 };
@@ -102,7 +102,7 @@ const MODULE_MAP = Symbol('module-map');
 const MASK_LEVEL = Symbol('mask-level');
 const MASK_SELF = Symbol('mask-self');
 
-/** Modules by key. What a store lacks, its parent answers for. */
+/** Modules by key. If a store lacks a key, its parent is asked. */
 @Injectable(MODULE_MAP)
 export class ModuleStroge {
   readonly [Symbol.toStringTag] = 'ModuleStroge';
@@ -135,7 +135,7 @@ export class ModuleStroge {
     return this;
   }
 
-  // The store's own entries alone
+  // These see only the store's own entries, not those of its parent
 
   delete(key: ModuleKey): boolean {
     return this._stroge.delete(moduleName(key));
@@ -171,7 +171,9 @@ export class ModuleStroge {
 
   // Masks
 
-  /** A view in which the overlay's entries hide those of this store. Whatever is written goes into this store. */
+  /**
+   * Returns a view of this store in which the overlay's entries hide its own. Writing to the view changes this store.
+   */
   installMask(overlay: ModuleStroge): ModuleStroge {
     const view: ModuleStroge = Object.create(this, {
       get: {
@@ -185,7 +187,7 @@ export class ModuleStroge {
     return view;
   }
 
-  /** What lies beneath that many masks. */
+  /** Returns the store or view beneath that many masks. */
   uninstallMask(levels = 1): ModuleStroge {
     return levels > 0 && this[MASK_LEVEL] > 0 ? this[MASK_SELF].uninstallMask(levels - 1) : this;
   }
@@ -201,8 +203,8 @@ export class ModuleStroge {
   }
 
   /**
-   * The instances that any of the selectors selects. A list selects the members common to its groups, a class those
-   * of its own groups: the instances of the class and of its subclasses.
+   * Returns the instances that match any of the selectors. A list of groups matches the members of all of them, a class
+   * matches its own instances and those of its subclasses.
    */
   groupGet<T extends object>(...classes: AnyClass<T>[]): Set<T>;
   groupGet(...selectors: (AnyClass | GroupName | readonly GroupName[])[]): Set<object>;
@@ -234,7 +236,7 @@ const stores = new WeakMap<object, ModuleStroge>();
 /** The stores of the constructors that run at this moment, the innermost last. */
 const constructing: ModuleStroge[] = [];
 
-/** The store's instance of the class, built with all it depends on when there is none yet. */
+/** Returns the store's instance of the class. If it has none yet, builds one with all its dependencies. */
 export function Resolve<T>(target: Class<T>, store: ModuleStroge = new ModuleStroge()): T {
   const singleton = (target as Marks)[SingletonToken];
   if (!singleton?.instance) return store.get(target) ?? build(target, store);
@@ -262,7 +264,7 @@ function build<T>(target: Class<T>, store: ModuleStroge): T {
     instance.ovOnInit?.();
     readProperties(instance, 'propertiesOnInit');
   } catch (error) {
-    // Otherwise the next call would get a module whose start has failed.
+    // Otherwise the next call would return a module whose `ovOnInit` has failed.
     if (singleton) singleton.instance = undefined;
     store.delete(target);
     for (const group of groups) store.groupDelete(group, instance);
@@ -282,21 +284,21 @@ function findDependency(dependency: Dependency, target: Class, store: ModuleStro
   );
 }
 
-/** An injected property is built when it is read. Those of the base class come first. */
+/** Builds the injected properties by reading them, those of the base class first. */
 function readProperties(instance: object, moment: 'propertiesOnInit' | 'propertiesAfterInit'): void {
   const levels = classNotes.levels(instance, moment);
   for (const property of levels.reverse().flat()) Reflect.get(instance, property);
 }
 
 /**
- * A property whose value comes from the store in which its object was resolved. Writing it changes the store, and so
- * what others find there. Two classes may inject each other this way.
+ * Property decorator: reads the value from the store in which the object was resolved. Writing the property changes
+ * that store, for everybody. Two classes may inject each other.
  */
 export function Inject(
   target: ModuleKey,
   { optional, dynamics, autoResolve = true, writable = true }: InjectOptions = {},
 ) {
-  // A circular import leaves the class undefined at this moment.
+  // A circular import leaves the class undefined here.
   if (!target) throw new ReferenceError('inject_moudle should not be empty');
   const key = moduleName(target);
   const mode = Number(autoResolve);

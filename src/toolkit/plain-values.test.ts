@@ -2,7 +2,7 @@ import { expect, it, test } from 'vitest';
 import { defineEnumHelpers } from './enum-tables';
 import * as values from './plain-values';
 
-it('copies what is named of a record, whatever its keys are called', () => {
+it('picks and omits keys, even "__proto__"', () => {
   const record = JSON.parse('{"a":1,"__proto__":{"x":1}}') as Record<string, unknown>;
   expect(values.objectKeys(values.pickKeys(record, ['a', 'b', 'constructor']))).toEqual(['a']);
   expect(values.objectKeys(values.pickKeys(record, ['__proto__']))).toEqual(['__proto__']);
@@ -38,7 +38,7 @@ test.each<[one: unknown, other: unknown, equal: boolean]>([
   expect([values.isEqual(one, other), values.isEqual(other, one)]).toEqual([equal, equal]);
 });
 
-it('looks through a table of named values, and leaves its keys alone', () => {
+it('defineEnumHelpers searches a table, and leaves its keys unchanged', () => {
   const levels = defineEnumHelpers({ low: 1, high: 2 });
   expect([levels.$enumHas('low'), levels.$enumHas('$enumHas'), levels.$enumHas('toString')]).toEqual([
     true,

@@ -7,20 +7,19 @@ export const hasOwn = <T extends object>(object: T, key: PropertyKey): key is ke
 export const getProperty = <T extends object, Key extends keyof T>(object: T, key: Key): T[Key] =>
   object[key];
 
-/** `Object.keys` with the keys' type: right for records whose type names all that they hold. */
+/** `Object.keys` with the type of the keys: right only for records whose type names all their keys. */
 export const objectKeys = <T extends object>(object: T) => Object.keys(object) as (keyof T & string)[];
 
 export const objectEntries = <T extends object>(object: T) =>
   Object.entries(object) as { [Key in keyof T & string]: [Key, T[Key]] }[keyof T & string][];
 
-/** Inherited keys count, too. */
+/** Counts inherited keys, too. */
 export function hasAnyKey(value: unknown): boolean {
   if (typeof value !== 'object' || value === null) return false;
   for (const _key in value) return true;
   return false;
 }
 
-/** A copy without the named keys. */
 export function omitKeys<T extends object, Key extends keyof T>(
   object: T,
   keys: readonly Key[],
@@ -30,7 +29,7 @@ export function omitKeys<T extends object, Key extends keyof T>(
   return copy;
 }
 
-/** A copy of the named keys, as far as the object has them. */
+/** Copies the named keys; leaves out those that the object lacks. */
 export function pickKeys<T extends object, Key extends keyof T>(
   object: T,
   keys: readonly Key[],
@@ -41,8 +40,8 @@ export function pickKeys<T extends object, Key extends keyof T>(
 }
 
 /**
- * Whether two values hold the same, however deep. Records, lists, bytes, maps, sets and dates are compared by what is in
- * them; a set's items and a map's keys, like functions, are the same only as themselves.
+ * Compares records, lists, bytes, maps, sets and dates by their content, at any depth. Items of sets, keys of maps, and
+ * functions must be identical.
  */
 export function isEqual(one: unknown, other: unknown): boolean {
   if (Object.is(one, other)) return true;
@@ -70,7 +69,7 @@ export const isNonEmptyString = (value: unknown): value is string =>
 export const isIPhone = (userAgent = globalThisProxy.navigator?.userAgent ?? ''): boolean =>
   userAgent.includes('iPhone');
 
-/** The items of a list of the browser's own, such as the files of an input. */
+/** Iterates a list of the browser, such as the `FileList` of an input. */
 export function* iterateItems<T>(list: {
   readonly length: number;
   item(index: number): T | null;

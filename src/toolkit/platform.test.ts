@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 const ANDROID = { userAgent: 'Mozilla/5.0 (Linux; Android 14)' };
 const IPAD = { userAgent: 'Mozilla/5.0 (iPad; CPU OS 17_0)' };
 
-/** What the toolkit finds out at its start in a host with these globals. */
+/** Loads the module anew, as in a host with these globals. */
 async function startWith(globals: Record<string, unknown>) {
   for (const [name, value] of Object.entries(globals)) vi.stubGlobal(name, value);
   return import('./platform');
@@ -22,7 +22,7 @@ it.each<[name: string, globals: Record<string, unknown>]>([
   expect((await startWith(globals)).platformInfo.platformName()).toBe(name);
 });
 
-it('takes a flag from the first place that has one', async () => {
+it('reads a flag from the first place that has a value', async () => {
   const localStorage = { getItem: (name: string) => (name === 'CHANNEL' ? 'stored' : null) };
   const { platformInfo } = await startWith({ CHANNEL: '', location: { search: '' }, localStorage });
   expect([platformInfo.getGlobalFlag('CHANNEL'), platformInfo.getGlobalFlag('NONE', 'default')]).toEqual([

@@ -1,4 +1,4 @@
-/** The global names that tell where the code runs; which of them exist differs from host to host. */
+/** The globals that tell where the code runs. Which of them exist differs from host to host. */
 interface Environment {
   readonly navigator?: { readonly userAgent: string };
   readonly document?: object;
@@ -12,10 +12,10 @@ interface Environment {
   readonly Capacitor?: { isNativePlatform?(): boolean };
 }
 
-/** The global names as data, for code that asks whether one exists. */
+/** `globalThis`, typed so that any global may be missing. */
 export const globalThisProxy = globalThis as Environment & Record<string, unknown>;
 
-/** Node has a navigator, too, but is no web view. */
+/** Node has a navigator, too, but isn't a web view. */
 const userAgent = globalThisProxy.navigator?.userAgent ?? '';
 const inWebView = !!globalThisProxy.navigator && !userAgent.startsWith('Node.js');
 
@@ -29,7 +29,7 @@ const host = globalThisProxy.Capacitor?.isNativePlatform?.()
   ? 'Capacitor'
   : inWebView && (globalThisProxy.document ? 'WebMaster' : 'WebWorker');
 
-/** Where a global flag may be set, the first that is not empty wins. Reading any of them may be forbidden. */
+/** Where a global flag may be set; the first non-empty value wins. A browser may forbid some of these reads. */
 const flagSources: ((name: string) => unknown)[] = [
   (name) => globalThisProxy[name],
   (name) => globalThisProxy.process?.env?.[name],
@@ -57,7 +57,7 @@ export const platformInfo = {
   getBusiness: () => 'UNKNOWN',
 };
 
-/** Set by "dev-flag", such as "eventemitter, browser"; an entry "- browser" takes an earlier one back. */
+/** From the flag "dev-flag", such as "eventemitter, browser". An entry "- browser" removes an earlier one. */
 const devFlags = new Set<string>();
 for (const entry of platformInfo.getGlobalFlag('dev-flag', 'development').split(',')) {
   const name = entry.split('=')[0].trim();
@@ -69,17 +69,17 @@ export function hasDevFlag(name: string): boolean {
   return devFlags.has(name);
 }
 
-/** The base of our error classes. A build shortens class names: a class whose name matters writes it down itself. */
+/** The base of our error classes. Builds shorten class names, so a class whose name matters overrides `name`. */
 export class CustomError extends Error {
   override get name(): string {
     return this.constructor.name;
   }
 }
 
-/** The call stack at this point, from the caller of the given function on; for debugging output only. */
+/** The call stack without `below` and what it called. For debugging output only. */
 export function captureCallerStack(below: (...args: never[]) => unknown): string {
   const record = { stack: '' };
-  // Not every engine has it.
+  // Not every engine has `captureStackTrace`.
   const { captureStackTrace } = Error as { captureStackTrace?(record: object, below: unknown): void };
   captureStackTrace?.(record, below);
   return record.stack;

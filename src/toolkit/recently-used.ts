@@ -1,4 +1,4 @@
-/** Keeps between one and two times as many entries as it is told, and drops those first that nobody has asked for. */
+/** A cache of the last used entries. It keeps at least `size` of them, and at most twice as many. */
 export class RecentlyUsed<K, V> {
   private recent = new Map<K, V>();
   private older = new Map<K, V>();

@@ -1,6 +1,6 @@
 import { EasyMap } from './collections';
 
-/** Remembers a function's results by the key of their arguments: the first one, where nothing else is said. */
+/** Remembers the results of a function by a key made from the arguments; by default, the first argument. */
 export function memoize<Args extends unknown[], Result>(
   run: (...args: Args) => Result,
   keyOf: (...args: Args) => unknown = (...args) => args[0],
@@ -9,7 +9,7 @@ export function memoize<Args extends unknown[], Result>(
   return (...args) => results.forceGet(keyOf(...args), () => run(...args));
 }
 
-/** Runs once no further call has come for so many milliseconds, with the arguments of the last one. */
+/** Waits until no call has come for `ms` milliseconds, then runs once, with the arguments of the last call. */
 export function debounce<Args extends unknown[]>(
   run: (...args: Args) => void,
   ms: number,

@@ -11,7 +11,7 @@ async function read<T>(list: AsyncIterable<T>, count = Infinity): Promise<T[]> {
 }
 
 describe('OrderedResultList', () => {
-  it('fills its positions once each', () => {
+  it('accepts one item per position', () => {
     const list = new OrderedResultList<string>();
     list.push('');
     list.push('b');
@@ -42,7 +42,7 @@ describe('OrderedResultList', () => {
     expect([await whole, await awaited]).toEqual([[1], [1]]);
   });
 
-  it('ends its readers after the items that are there, and fails them when it failed', async () => {
+  it('ends its readers after the last item, and rejects them after a failure', async () => {
     const [complete, failed] = [new OrderedResultList<number>(), new OrderedResultList<number>()];
     const waiting = [read(complete), read(failed)];
     const error = new Error('broken');
@@ -57,7 +57,7 @@ describe('OrderedResultList', () => {
     await expect(failed).rejects.toBe(error);
   });
 
-  it('calculates an item when a reader gets there, and waits for it before it ends', async () => {
+  it('calculates an item when a reader reaches it, and waits for it before it ends', async () => {
     const list = new OrderedResultList<number>();
     const calculation = vi.fn(async () => 7);
     const reader = read(list);
@@ -72,7 +72,7 @@ describe('OrderedResultList', () => {
     expect(calculation).toHaveBeenCalledOnce();
   });
 
-  it('keeps an item that is being calculated when it ends, and calculates it once for all', async () => {
+  it('includes an item that is still being calculated when it ends, and calculates it only once', async () => {
     const list = new OrderedResultList<number>();
     const item = new PromiseOut<number>();
     const calculation = vi.fn(() => item.promise);
@@ -87,7 +87,7 @@ describe('OrderedResultList', () => {
     expect(calculation).toHaveBeenCalledOnce();
   });
 
-  it('calculates for those who wait for the whole list what no reader has got to', async () => {
+  it('calculates all items if the whole list is awaited', async () => {
     const list = new OrderedResultList<number>();
     const whole = (async () => list)();
     await settled();
@@ -97,7 +97,7 @@ describe('OrderedResultList', () => {
     expect(await whole).toEqual([1, 2]);
   });
 
-  it('fails with a calculation that is needed for its end', async () => {
+  it('fails if a calculation fails after `done`', async () => {
     const list = new OrderedResultList<number>();
     list.pushCalc(() => Promise.reject('broken'));
     const waiting = [read(list), (async () => list)(), list.done()];
@@ -106,7 +106,7 @@ describe('OrderedResultList', () => {
     await expect(read(list)).rejects.toBe('broken');
   });
 
-  it('shows a failure to ask to those who wait', async () => {
+  it('rejects waiting readers when a request fails', async () => {
     const list = new OrderedResultList<number>();
     list.on('requestItem', () => Promise.reject('no producer'));
     await expect(read(list)).rejects.toBe('no producer');
@@ -115,7 +115,7 @@ describe('OrderedResultList', () => {
 });
 
 describe('mapOrderedResultList', () => {
-  it('pulls one kept item for each that is asked for', async () => {
+  it('maps the source only until one item passes the filter, for each requested item', async () => {
     const [source, target] = [new OrderedResultList<number>(), new OrderedResultList<string>()];
     const mapping = vi.fn((item: number) => ({ filter: item % 2 === 0, map: `<${item}>` }));
     mapOrderedResultList(source, target, mapping);
@@ -130,7 +130,7 @@ describe('mapOrderedResultList', () => {
     expect(await target).toEqual(['<2>', '<4>', '<6>']);
   });
 
-  it('ends and fails each list with the other', async () => {
+  it('ends or fails both lists together', async () => {
     const lists = () => [new OrderedResultList<number>(), new OrderedResultList<number>()] as const;
     const [source, target] = lists();
     mapOrderedResultList(source, target, (item) => ({ filter: true, multi: true, maps: [item, -item] }));
@@ -152,11 +152,11 @@ describe('mapOrderedResultList', () => {
 });
 
 describe('ParallelPool', () => {
-  // A busy machine may find several of them due at once: these keep their order.
+  // With fake timers, tasks end in their order, even if a busy machine finds several due at once.
   beforeEach(() => void vi.useFakeTimers({ shouldAdvanceTime: true }));
   afterEach(() => void vi.useRealTimers());
 
-  it('delivers results as they complete, even to a slow consumer, and never runs more than it may', async () => {
+  it('delivers results as they complete, even to a slow consumer, and keeps to its limit', async () => {
     const pool = new ParallelPool<string>(2);
     let [running, most] = [0, 0];
     for (const [name, ms] of [
@@ -182,7 +182,7 @@ describe('ParallelPool', () => {
     expect(await read(results)).toEqual(['30', 'last']);
   });
 
-  it('reports a failure, and runs again after a run that failed or was left', async () => {
+  it('reports a failure, and can run again after a failed or abandoned run', async () => {
     const pool = new ParallelPool<number>();
     const onError = vi.fn();
     const failing = pool.addTaskExecutor(() => Promise.reject('broken'));
@@ -197,7 +197,7 @@ describe('ParallelPool', () => {
     expect(await pool.doAll({ ignoreError: true })).toEqual([4]);
   });
 
-  it('runs nothing when it may run nothing', async () => {
+  it('runs nothing with a limit of 0', async () => {
     const pool = new ParallelPool<number>(0);
     void pool.addTaskExecutor(() => 1);
     expect([await pool.doAll(), pool.hasTask]).toEqual([[], true]);

@@ -15,9 +15,8 @@ export interface OrderedResultEvents<T> {
 }
 
 /**
- * A list that a producer fills by position and any number of consumers read in order, each at its own pace; what they
- * wait for reaches the producer as events. Awaiting the list, as returning it from an async function does, waits for
- * all of it.
+ * A list that a producer fills by position, while any number of consumers read it in order. Events tell the producer
+ * what they wait for. Awaiting the list, or returning it from an async function, waits for the whole list.
  */
 export class OrderedResultList<T>
   extends QueneEventEmitter<OrderedResultEvents<T>>
@@ -26,14 +25,14 @@ export class OrderedResultList<T>
   readonly list: T[] = [];
   /** The first position without an item. */
   min_next_index = 0;
-  /** A position stays taken until its calculated item is there. */
+  /** Calculations whose item is still missing, by position. */
   private readonly calcs = new Map<number, () => Promise<T>>();
   private _is_resolved = false;
   private _is_rejected = false;
   private _reason?: unknown;
   private _requestProcess = 0;
   private whole?: PromiseOut<T[]>;
-  /** Whoever waits for anything waits for this, and then looks again. It is a new one after each change. */
+  /** Resolved and replaced at each change: readers await it, then check again whether their item is there. */
   private change = new PromiseOut();
 
   get is_done(): boolean {
@@ -54,7 +53,7 @@ export class OrderedResultList<T>
     return this.store(item, index);
   }
 
-  /** The item will be calculated when a consumer gets there. */
+  /** Adds an item that is only calculated when a consumer reaches it. */
   pushCalc(calculation: Calculation<T>, index = this.min_next_index): unknown {
     this.checkFree(index);
     let item: Promise<T> | undefined;
@@ -72,7 +71,7 @@ export class OrderedResultList<T>
   }
 
   private store(item: T, index: number): unknown {
-    this.list[index] = item; // fails once the list has ended
+    this.list[index] = item; // throws once the list has ended, because it is frozen
     while (this.min_next_index in this.list) this.min_next_index++;
     this.wake();
     return this.emit('push', { item, index });
@@ -86,7 +85,7 @@ export class OrderedResultList<T>
       return item;
     } catch (error) {
       this.calcs.delete(index);
-      // Before the end, another item may still take the position.
+      // Until `done` is called, another item may still take the position. Afterwards, the whole list fails.
       if (this._is_resolved) this.close(error);
       await this.report(error);
       throw error;
@@ -99,7 +98,7 @@ export class OrderedResultList<T>
     change.resolve();
   }
 
-  /** When asking fails, all who wait at this moment see it; the list itself goes on. */
+  /** Rejects all who wait now. The list itself goes on. */
   private report(error: unknown): unknown {
     const { change } = this;
     this.change = new PromiseOut();
@@ -108,7 +107,7 @@ export class OrderedResultList<T>
     return this.emit('error', error);
   }
 
-  /** Ends the list, after the calculations that are still to come. It fails when one of them does. */
+  /** Ends the list. Waits for calculations, which only start when a consumer reaches them, and fails if one fails. */
   async done(): Promise<unknown> {
     if (this.is_done) return undefined;
     this._is_resolved = true;
@@ -149,7 +148,7 @@ export class OrderedResultList<T>
     this.wake();
   }
 
-  /** Who waits for the whole list also waits for what no reader has got to. */
+  /** Awaiting the whole list also needs the items that no reader has reached. */
   private calculateAll(): void {
     for (const calc of this.calcs.values()) calc().catch(ignorePromise);
   }
@@ -217,8 +216,8 @@ export type Mapped<T> =
   | { readonly filter: boolean; readonly multi: true; readonly maps: readonly T[] };
 
 /**
- * Feeds the target with what the mapping lets through of the source, one kept item for each that is asked of the
- * target, or all at once when the whole target is awaited. Each list ends and fails with the other.
+ * Fills the target with the mapped items of the source that pass the filter: one for each request, or all at once if
+ * the whole target is awaited. When one list ends or fails, so does the other.
  */
 export function mapOrderedResultList<S, T>(
   source: OrderedResultList<S>,
@@ -231,7 +230,7 @@ export function mapOrderedResultList<S, T>(
   async function pump(): Promise<void> {
     if (!unlimited) await request.promise;
     for await (const item of source) {
-      // Not thrown: an exception would leave the loop, and that ends the source as if all were well.
+      // Throwing would leave the loop, which ends the source as if it had succeeded.
       await pass(item).catch(fail);
       if (target.is_done) return;
     }
@@ -272,7 +271,7 @@ export function mapOrderedResultList<S, T>(
 
 export interface ParallelPoolOptions {
   readonly onError?: (error: unknown) => void;
-  /** Goes on after a failure, which otherwise ends the run. */
+  /** Goes on after a failure. By default, a failure ends the run. */
   readonly ignoreError?: boolean;
 }
 
@@ -281,10 +280,10 @@ interface PoolTask<R> {
   readonly result: PromiseOut<R>;
 }
 
-/** Runs queued tasks, a limited number at once, and delivers their results as they complete. */
+/** Runs queued tasks, a limited number in parallel, and delivers their results as they complete. */
 export class ParallelPool<R> {
   private readonly _waitingQuene: PoolTask<R>[] = [];
-  /** Tasks whose outcome was not delivered yet. */
+  /** The number of started tasks whose outcome hasn't been delivered yet. */
   private running = 0;
   private readonly outcomes = new PromiseRacer<{ readonly run: symbol; readonly task: PromiseOut<R> }>();
   private run?: AsyncGenerator<R, void>;
@@ -303,7 +302,7 @@ export class ParallelPool<R> {
     return this.running + this._waitingQuene.length >= this.maxParallelNum;
   }
 
-  /** Queues a task; it starts in a run. */
+  /** Queues a task. It only starts while somebody reads the results. */
   addTaskExecutor(executor: PoolTask<R>['executor']): Promise<R> {
     const result = new PromiseOut<R>();
     result.promise.catch(ignorePromise); // the run reports failures, too
@@ -311,7 +310,7 @@ export class ParallelPool<R> {
     return result.promise;
   }
 
-  /** The run in progress, whatever its options, or a new one. While nobody asks for a result, no task starts. */
+  /** Returns the current run, whatever the options, or a new one. Tasks only start while somebody asks for results. */
   yieldResults(options: ParallelPoolOptions = {}): AsyncGenerator<R, void> {
     return (this.run ??= this.start(options));
   }
@@ -338,7 +337,7 @@ export class ParallelPool<R> {
         if (!this.running) return;
         const outcome = await this.outcomes.race();
         this.running--;
-        if (outcome.run !== run) continue; // begun in a run that was left
+        if (outcome.run !== run) continue; // the task was started by an earlier run that was abandoned
         const { is_resolved, value, reason } = outcome.task;
         if (is_resolved) {
           yield value as R;

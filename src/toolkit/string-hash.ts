@@ -1,8 +1,8 @@
-/** Makes a text stand for a repeatable number, by the hash of the MPQ archive format. */
+/** Turns a text into a number that is always the same, with the hash function of the MPQ archive format. */
 export class StringHashHelper {
   static readonly cryptTable = StringHashHelper.InitCryptTable();
   static readonly cryptTable_length = StringHashHelper.cryptTable.length;
-  /** Where every hash lies: signed 32-bit integers. */
+  /** The range of all hashes, which are signed 32-bit integers; `dis` is its width. */
   static readonly hashRange = { min: -(2 ** 31), dis: 2 ** 32 };
 
   /** Five sections of 256 signed 32-bit entries. */

@@ -27,7 +27,7 @@ class FeeRule {
 class Broadcaster {
   @Inject(Ledger) private readonly ledger!: Ledger;
 
-  /** Each peer applies the transaction after its own time. */
+  /** Each peer applies the transaction after its own delay. */
   async send(fee: number, delays: number[]): Promise<string[]> {
     const steps: string[] = [];
     await this.ledger.emit('apply', { fee, steps });
@@ -37,8 +37,8 @@ class Broadcaster {
   }
 }
 
-it('wires services, chains events, runs work in parallel and names what went wrong', async () => {
-  vi.useFakeTimers({ shouldAdvanceTime: true }); // in their order, also when a busy machine finds several due at once
+it('injects services, chains events, runs tasks in parallel, and raises coded errors', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true }); // fire in order, even if several are due at once
   onTestFinished(() => void vi.useRealTimers());
   const store = new ModuleStroge([['minFee', 1]]);
   const broadcaster = Resolve(Broadcaster, store.installMask(new ModuleStroge([['minFee', 100]])));

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { toTupleKey, TupleWeakMap } from './tuples';
 
-it('gives equal lists the same tuple, by which a map finds its value', () => {
+it('returns the same tuple for equal lists, so that a map finds its value', () => {
   const [a, b] = [{ a: 1 }, { b: 1 }];
   const pair = toTupleKey([a, b]);
   expect(toTupleKey([a, b])).toBe(pair);
@@ -11,7 +11,7 @@ it('gives equal lists the same tuple, by which a map finds its value', () => {
   expect(three).toEqual([a, b, 'x']);
   expect(toTupleKey([pair, 'x'])).toBe(three);
   expect(new Set([pair, three, toTupleKey([b, a]), toTupleKey([{ a: 1 }, b])]).size).toBe(4);
-  expect(() => toTupleKey(['text', b])).toThrow(TypeError); // nothing would ever let go of it
+  expect(() => toTupleKey(['text', b])).toThrow(TypeError); // keyed by a text, the tuple would stay in memory for ever
 
   const map = new TupleWeakMap<[object, string], number>([[[a, 'fee'], 1]]);
   map.set([b, 'fee'], 2);

@@ -2,13 +2,13 @@ import { EasyMap, EasyWeakMap } from './collections';
 
 type Tuple = readonly unknown[];
 
-/** What has been made of each first item, or tuple of the first items, by the item that follows it. */
+/** All tuples, by their start (an object or a shorter tuple), then by the item that follows it. */
 const extensions = new EasyWeakMap<object, EasyMap<unknown, Tuple>>(() => new EasyMap());
 const tuples = new WeakSet<object>();
 
 /**
- * One frozen list for all lists of the same items, so that several objects together can be a key. The first item is an
- * object; the tuple lives as long as that one does.
+ * Returns the same frozen list for equal lists, so that several objects together can be the key of a map. The first
+ * item must be an object; the tuple lives as long as that object.
  */
 export function toTupleKey(items: Tuple): Tuple {
   if (tuples.has(items)) return items;

@@ -1,4 +1,6 @@
-/** A failure whose message is written for the user, in the user's language. All others get general words. */
+/**
+ * An error whose message is written for the user, in the user's language. All other errors are shown as a general text.
+ */
 export class UserFacingError extends Error {
   override readonly name = 'UserFacingError';
 }
