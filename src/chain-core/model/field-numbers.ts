@@ -1,7 +1,6 @@
 /**
- * Where a model's field numbers are ours to choose, they are chosen here: a field's number is its place in the
- * list. Blocks are stored, signed and exchanged in this numbering, so names are only ever added at the end, and a
- * field that goes away leaves its name behind.
+ * Field numbers for the models that have none in their own tables: a field's number is its place in the list. Blocks
+ * are stored, signed and exchanged with these numbers, so add names only at the end, and never remove any.
  */
 function numbered<const Names extends readonly string[]>(...names: Names) {
   return Object.fromEntries(names.map((name, index) => [name, index + 1])) as Readonly<
@@ -9,7 +8,10 @@ function numbered<const Names extends readonly string[]>(...names: Names) {
   >;
 }
 
-/** Peers read the height from a block's first bytes; the size of a block counts on signatures below number 16. */
+/**
+ * Peers read the height from the first bytes of a block. The size of a block assumes that its signatures have numbers
+ * below 16, which take one byte.
+ */
 export const BLOCK = numbered(
   'version',
   'height',
@@ -50,7 +52,7 @@ export const BLOCK_TRANSACTION_INFO = numbered(
   'transactionInBlockBufferList',
 );
 
-/** The assets of round-end blocks and of the genesis block share the part that both have. */
+/** The genesis block and round-end blocks have some of these fields in common, under the same numbers. */
 export const GENESIS = numbered(
   'nextRoundDelegates',
   'newDelegates',
@@ -143,7 +145,7 @@ export const MACRO_INPUT = numbered(
   'calc',
 );
 
-/** The first five are as peers know them; the signatures belong below number 16, like those of a block. */
+/** Peers expect the first five under these numbers. Signatures need numbers below 16, like those of a block. */
 export const TRANSACTION_IN_BLOCK = numbered(
   '_trs_base_type',
   '_trs_bytes',

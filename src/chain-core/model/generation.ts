@@ -1,6 +1,6 @@
 /**
- * The chain core serves chains of three generations. They share every class and function; what a peer can tell
- * apart stands in tables with one entry per generation, under these names.
+ * The chain core supports chains of three generations. They share all classes and functions. Tables with one entry for
+ * each of these names contain the differences that peers can see.
  */
 export type GenerationName = 'general' | 'homeChain' | 'dunmore';
 
@@ -8,18 +8,21 @@ export type PerGeneration<T> = Readonly<Record<GenerationName, T>>;
 
 export interface Generation {
   readonly name: GenerationName;
-  /** Delegates forge and transactions carry a proof of work; on the home chain, generators forge and none is asked. */
+  /**
+   * Delegates forge, and transactions carry a proof of work. On the home chain, generators forge, and there is no such
+   * proof.
+   */
   readonly delegates: boolean;
   readonly certificates: boolean;
-  /** What records and peers call a transaction's place in its block. */
+  /** The name of the field with a transaction's number. */
   readonly place: 'tIndex' | 'index';
-  /** How peers name a blob: by its digest as hex text, or by the bytes of it. */
+  /** How messages identify a blob: by its hash as hex text, or as bytes. */
   readonly blobHash: 'text' | 'bytes';
-  /** Blocks keep their transactions, and what is summed up of them, in a section of its own. */
+  /** Blocks have their transactions and the totals of these in a section, `transactionInfo`. */
   readonly section: boolean;
   /** Blocks count their transactions by type. */
   readonly countsTypes: boolean;
-  /** Whoever resolves a promise or calls a macro hands over the transaction that follows from it. */
+  /** A transaction that resolves a promise or calls a macro also contains the resulting transaction. */
   readonly handsOver: boolean;
 }
 
@@ -56,7 +59,7 @@ export const GENERATIONS = {
   },
 } as const satisfies PerGeneration<Generation>;
 
-/** What others call "destroy" is "destory" on Dunmore: in its keys, its events and its refusals. */
+/** Dunmore misspells "destroy" as "destory" in its keys, events and errors. */
 export function spelled(text: string, generation: GenerationName): string {
   return generation === 'dunmore' ? text.replace('DESTROY', 'DESTORY').replace('estroy', 'estory') : text;
 }

@@ -27,7 +27,7 @@ export class PortsModel extends defineModel('PortsModel', {
   scan_peer_port: optional(uint32(2)),
 }) {}
 
-/** A reward holds up to and including its height; the last one, which has no height, from there on. */
+/** `rewards[i]` is paid up to and including `heights[i]`. The last reward has no height, and is paid from then on. */
 export class RewardPerBlockModel extends defineModel('RewardPerBlockModel', {
   heights: list(uint32(1)),
   rewards: list(text(2)),
@@ -53,7 +53,7 @@ export class NextRoundGeneratorModel extends defineModel('NextRoundGeneratorMode
   numberOfForgeEntities: uint32(2),
 }) {}
 
-/** What the last block of a round, and the genesis block before the first one, say about the next round. */
+/** Fields about the next round: the last block of each round has them, and the genesis block for the first round. */
 export function roundFields({ delegates }: Generation) {
   return {
     ...when(delegates, {
@@ -147,7 +147,7 @@ export function genesisFields(generation: Generation) {
   };
 }
 
-/** The parameters that Dunmore's genesis blocks have gained, by the version of the block that brought them. */
+/** Parameters that were added to Dunmore's genesis blocks, with the block version that added them. */
 export const gainedParameters = {
   maxMultipleOfAssetAndMainAsset: 2,
   maxVotesPerBlock: 4,
@@ -165,12 +165,12 @@ function keysOf(fields: Fields): (keyof GenesisParameters)[] {
   return Object.entries(fields).map(([name, { view }]) => (view?.name ?? name) as keyof GenesisParameters);
 }
 
-/** All that a genesis document can hold. */
+/** All keys that a genesis document can have, in any generation. */
 export const allKeys = [
   ...new Set(Object.values(GENERATIONS).flatMap((generation) => keysOf(genesisFields(generation)))),
 ];
 
-/** The parameters alone, without what the document says of the first round and of its own block. */
+/** Only the parameters, without the fields about the first round and the genesis block itself. */
 function parameterKeys(generation: Generation) {
   const others = [...keysOf(roundFields(generation)), 'assetChangeHash'];
   return keysOf(genesisFields(generation)).filter((key) => !others.includes(key));
@@ -179,6 +179,6 @@ function parameterKeys(generation: Generation) {
 export const genesisKeys: PerGeneration<readonly (keyof GenesisParameters)[]> = {
   general: parameterKeys(GENERATIONS.general),
   homeChain: parameterKeys(GENERATIONS.homeChain),
-  // Dunmore has the same parameters, also the one that its documents lack.
+  // Dunmore has the same parameters, even `maxBlobSizePerTransaction`, which its documents lack.
   dunmore: parameterKeys(GENERATIONS.general),
 };

@@ -11,13 +11,16 @@ import type { MessageModel, ModelClass } from './wire/message-model';
 
 type Plain = Record<string, unknown>;
 
-/** A message with every field filled, each with a value of its own, or with nothing but what must be there. */
+/**
+ * Makes messages for the other library: either with all fields, each with another value, or with the required ones
+ * only.
+ */
 class Sampler {
   private value = 100;
 
   constructor(
     readonly full: boolean,
-    /** Bytes that are a message themselves, by the name of their field. */
+    /** The values of fields whose bytes contain a message, by field name. */
     private readonly embedded: Record<string, unknown> = {},
   ) {}
 
@@ -47,7 +50,7 @@ class Sampler {
   }
 }
 
-/** What our model holds under the names of the other library's fields. */
+/** Returns the values of our model by the other library's field names. */
 function read(model: MessageModel, type: protobuf.Type): Plain {
   const value = (field: protobuf.Field, ours: unknown): unknown => {
     if (field.resolvedType) return read(ours as MessageModel, field.resolvedType as protobuf.Type);
@@ -79,7 +82,7 @@ const ownJsonNames: Record<string, string> = {
 };
 const computedKeys = ['storageValue', 'rate', 'totalAmount', 'totalFee', 'transaction'];
 
-/** The schema declares the fields in the order in which their keys must stand. */
+/** The JSON keys must be in the order in which the schema declares the fields. */
 function checkKeys(json: Plain, type: protobuf.Type): void {
   const keyOf = ({ name }: protobuf.Field) => ownJsonNames[name] ?? name.replace(/(Buffer|Long)$/, '');
   const fields = type.fieldsArray.filter((field) => !field.partOf || keyOf(field) in json);
@@ -111,7 +114,7 @@ describe.each(Object.values(GENERATIONS))('the $name generation', ({ name, deleg
   const common = delegates ? 'Transaction' : 'HomeChainTransaction';
   const typed = Object.entries<TransactionType>(transactionTypes).flatMap(([key, { codes, asset }]) => {
     const code = codes[name];
-    // What hosts put into custom transactions has no form of its own.
+    // Custom transactions have no schema: hosts put any JSON into them.
     return code && key !== 'CUSTOM' ? [{ key, code, asset: Object.entries(asset)[0] }] : [];
   });
   const mark = transactionMessage(common, ['mark', 'MarkModel']);
@@ -125,7 +128,7 @@ describe.each(Object.values(GENERATIONS))('the $name generation', ({ name, deleg
     inputBufferList: input,
   };
 
-  /** Some have more fields on the home chain. */
+  /** Some messages have more fields on the home chain. */
   const messageOf = (record: RecordModel) => {
     const modelName =
       'fields' in record ? record.modelName : record.name.replace(/^./, (first) => first.toUpperCase());

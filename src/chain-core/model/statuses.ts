@@ -1,15 +1,18 @@
-/** What an account may do, or what became of something that one can possess. Peers and stored states have the numbers. */
+/**
+ * The state of an account, or of a holding such as a DApp id or an entity. Messages and stored states contain these
+ * numbers.
+ */
 export const STATUS = {
   FREE: 0,
-  /** The account receives nothing. */
+  /** The account can't receive anything. */
   CLOSED: 1,
-  /** The account sends nothing, and receives the main asset only. */
+  /** The account can't send anything, and can only receive the main asset. */
   SILENT: 16,
-  /** Nothing comes in or goes out; or what is possessed stays where it is. */
+  /** The account can neither send nor receive; a holding can't change its owner. */
   FROZEN: 17,
-  /** What was possessed is destroyed. */
+  /** The holding was destroyed. */
   GONE: 255,
 } as const;
 
-/** The states of an account that was frozen, whatever for. */
+/** All states in which an account counts as frozen. */
 export const FROZEN_STATES: readonly (number | undefined)[] = [STATUS.CLOSED, STATUS.SILENT, STATUS.FROZEN];

@@ -13,10 +13,7 @@ import {
   type TextEncoding,
 } from './account-keys';
 
-/**
- * Keys and addresses of one chain. The rules stand in `account-keys`; this is the form in which a chain core hands
- * them to its parts and to its host, who wait for every answer.
- */
+/** Keys and addresses of one chain. The rules are in `account-keys`; here all functions are async, as hosts expect. */
 @Injectable('accountBaseHelper', { dependencies: ['config'] })
 export class AccountBaseHelper {
   constructor(private readonly config: Pick<ChainConfig, 'initials' | 'generation'>) {}
@@ -35,7 +32,7 @@ export class AccountBaseHelper {
   readonly getPublicKeyStringFromSecondSecretV2 = this.presentPaySecret.publicKeyText;
   readonly checkSecondSecretV2 = this.presentPaySecret.check;
 
-  /** For new secrets only: keys of older ones derive from whatever text they are. */
+  /** Only for new secrets. Older secrets may break these rules, and their accounts still need their keys. */
   checkSecret(secret: string): true {
     if (/^\s|\s$/.test(secret)) {
       throw new SyntaxError('Main Secret cannot contain spaces at the beginning or end');
@@ -79,7 +76,10 @@ export class AccountBaseHelper {
   }
 }
 
-/** The home chain never changed its form: whoever asks for the present one gets the right key there, too. */
+/**
+ * `present` is for the functions whose names end in `V2`, `first` for the others. The home chain has only ever had one
+ * form.
+ */
 const paySecretForms: PerGeneration<Record<'first' | 'present', SecondKeyForm>> = {
   general: { first: 'digest', present: 'v2' },
   homeChain: { first: 'joined', present: 'joined' },

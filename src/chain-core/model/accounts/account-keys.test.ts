@@ -46,7 +46,7 @@ describe('Ed25519 keys and signatures', () => {
     expect(keypairHelper.detached_verify(bytes(message), bytes(signature), keypair.publicKey)).toBe(true);
   });
 
-  it('signs as the library does, whatever the key and the message', () => {
+  it('signs like the library, with any key and message', () => {
     for (let length = 0; length < 64; length++) {
       const [seed, message] = [randomBytes(32), randomBytes(length)];
       const signature = keypairHelper.detached_sign(message, keypairHelper.create(seed).secretKey);
@@ -62,14 +62,14 @@ describe('Ed25519 keys and signatures', () => {
     expect(keypairHelper.createBySecretKey(alice.secretKey.slice())).toEqual(alice);
   });
 
-  it('signs with what the buffer of a key holds now', () => {
+  it('signs with the new key after its buffer was reused', () => {
     const buffer = alice.secretKey.slice();
     detachedSign(utf8('pay'), buffer);
     buffer.set(bob.secretKey);
     expect(detachedVerify(utf8('pay'), detachedSign(utf8('pay'), buffer), bob.publicKey)).toBe(true);
   });
 
-  it('signs the digest of a message, and takes anything but such a signature for invalid', () => {
+  it('signs the digest of a message, and accepts no other signature', () => {
     const message = utf8('pay bob');
     const signature = detachedSign(message, alice.secretKey);
     expect(detachedVerify(message, signature, alice.publicKey)).toBe(true);
@@ -94,7 +94,7 @@ describe('Ed25519 keys and signatures', () => {
   });
 });
 
-describe('sealed messages', () => {
+describe('encrypted messages', () => {
   it('makes the box of the NaCl test vector', () => {
     // The keys, nonce and message of the NaCl distribution's own tests (box.c, box2.c).
     const secretKey = bytes('5dab087e624a8a4b79e17f8b83800ee66f3bb1292618b6fd1c2f8b27ff88e0eb');
@@ -109,7 +109,7 @@ describe('sealed messages', () => {
     );
   });
 
-  it('opens for the two accounts alone, and each message under a nonce of its own', () => {
+  it('can only be decrypted by the two accounts, each with its own nonce', () => {
     const message = utf8('meet me');
     const first = asymmetricEncrypt(message, bob.publicKey, alice.secretKey);
     const second = asymmetricEncrypt(message, bob.publicKey, alice.secretKey);
@@ -136,7 +136,7 @@ describe('sealed messages', () => {
 });
 
 describe('addresses', () => {
-  it('writes the prefix and the checked form of the key digest', () => {
+  it('consist of the prefix and the digest of the key, with a checksum', () => {
     const address = addressOf(alice.publicKey, 'b');
     expect(address).toMatch(/^b[1-9A-HJ-NP-Za-km-z]{32,33}$/);
     expect(addressOf(hex(alice.publicKey), 'c')).toBe('c' + address.slice(1));
@@ -145,7 +145,7 @@ describe('addresses', () => {
     expect(() => addressOf('abcd', 'b')).toThrow('32 bytes');
   });
 
-  it('knows an address of its own chain', () => {
+  it('are valid only with the prefix of the chain and a right checksum', () => {
     const address = addressOf(alice.publicKey, 'b');
     const last = address.at(-1) === 'x' ? 'y' : 'x';
     const cases: [unknown, boolean][] = [
@@ -164,13 +164,13 @@ describe('addresses', () => {
     expect(cases.map(([value]) => isAddress(value, 'b'))).toEqual(cases.map(([, expected]) => expected));
   });
 
-  it('refuses a huge text without decoding it', () => {
+  it('are refused without decoding if the text is huge', () => {
     const started = performance.now();
     expect(isAddress('b' + 'z'.repeat(400_000), 'b')).toBe(false);
     expect(performance.now() - started).toBeLessThan(100);
   });
 
-  it('tells apart what is wrong with a text', () => {
+  it('say whether a character or the checksum is wrong', () => {
     expect(() => base58Check.decode('')).toThrow('Invalid checksum');
     expect(() => base58Check.decode('0')).toThrow('Non-base58 character');
     expect(base58Check.decodeUnsafe('')).toBeUndefined();
@@ -178,16 +178,16 @@ describe('addresses', () => {
 });
 
 describe('key pairs of secrets', () => {
-  it('takes a secret exactly as it is given', () => {
+  it('come from the exact text of the secret', () => {
     const keys = ['café', 'cafe\u0301', 'café '].map((secret) => hex(createKeypair(secret).publicKey));
     expect(new Set(keys).size).toBe(3);
     expect(hex(createKeypair('café').secretKey.subarray(0, 32))).toBe(hex(sha256(utf8('café'))));
   });
 
-  it('derives the second key pair in three forms', () => {
+  it('have three forms for the second pair', () => {
     expect(createSecondKeypair('joined', 'main', 'pay')).toEqual(createKeypair('main-pay'));
     expect(createSecondKeypair('v2', 'main', 'pay')).toEqual(createKeypair('v2:main-pay'));
-    // Digests with broken characters, on which `TextDecoder` would give other keys.
+    // These digests are invalid UTF-8: `TextDecoder` would turn them into other keys.
     expect(hex(createSecondKeypair('digest', 'main2', 'pay').publicKey)).toBe(
       '0697dc80fbb03a6436b4128619a7ee6ae06ba75bf60836d273c58bd2c27b13e0',
     );

@@ -9,14 +9,14 @@ import { ed2curveHelper, keypairHelper, type Keypair, type SealedMessage } from 
 
 export type { Keypair, SealedMessage };
 
-/** The key pair of a secret text, which counts exactly as given: no trimming, no normalisation. */
+/** Makes the key pair of a secret text, without trimming or normalising the text. */
 export function createKeypair(secret: string): Keypair {
   return keypairHelper.create(sha256(encodeStringToUTF8(secret)));
 }
 
 /**
- * How an account's second key pair comes from its main and its second secret. `joined` serves the home chain,
- * `digest` the first and `v2` the present accounts of the other chains.
+ * How an account's second key pair is derived from its main and its second secret: `joined` on the home chain, `v2` on
+ * all other chains, `digest` for their older accounts.
  */
 export type SecondKeyForm = 'joined' | 'v2' | 'digest';
 
@@ -38,7 +38,7 @@ export function secondKeyOperations(form: SecondKeyForm) {
     (await keypair(mainSecret, secondSecret)).publicKey;
   const publicKeyText = async (mainSecret: string, secondSecret: string, encoding?: TextEncoding) =>
     toText(await publicKey(mainSecret, secondSecret), encoding);
-  /** Compares texts: a public key in upper case is not the same. */
+  /** Compares texts, so a public key in upper case doesn't match. */
   const check = async (mainSecret: string, secondSecret: string, expected: string) =>
     (await publicKeyText(mainSecret, secondSecret)) === expected;
   return { keypair, publicKey, publicKeyText, check };
@@ -53,7 +53,9 @@ const secondKeySecrets: Record<SecondKeyForm, (mainSecret: string, secondSecret:
     ),
 };
 
-/** Each byte that begins no character becomes one U+FFFD; a plain `TextDecoder` gives one for several bytes. */
+/**
+ * Replaces each invalid byte by U+FFFD. A plain `TextDecoder` replaces several bytes by one, and would give other keys.
+ */
 function decodeDigest(digest: Uint8Array): string {
   const character = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
   let text = '';
@@ -70,7 +72,7 @@ function decodeDigest(digest: Uint8Array): string {
   return text;
 }
 
-/** The 20 bytes that an address stands for; computed once per key object. */
+/** The 20 bytes that an address represents. Computed once per key object. */
 export function binaryAddress(publicKey: Uint8Array): Uint8Array {
   let address = binaryAddresses.get(publicKey);
   if (!address) {
@@ -94,11 +96,14 @@ export function addressOf(publicKey: Uint8Array | string, prefix: string): strin
   return prefix + text;
 }
 
-/** The same accounts come again and again in the blocks of a chain. */
+/** The same accounts appear again and again in the blocks of a chain, so their addresses are cached. */
 const addressTexts = new RecentlyUsed<string, string>(10_000);
 const knownAddresses = new RecentlyUsed<string, true>(10_000);
 
-/** Decoding costs the square of the length, and these texts come from outside. An address has 34 characters. */
+/**
+ * The time to decode grows with the square of the length, and these texts come from outside. An address has 34
+ * characters.
+ */
 const LONGEST_ADDRESS = 512;
 
 export function isAddress(value: unknown, prefix: string): value is string {
@@ -118,7 +123,7 @@ export function detachedVerify(message: Uint8Array, signature: Uint8Array, publi
   return keypairHelper.detached_verify(sha256(message), signature, publicKey);
 }
 
-/** Seals a message between two accounts, each known by its Ed25519 key. */
+/** Encrypts a message from one account to another, with their Ed25519 keys. */
 export function asymmetricEncrypt(
   message: Uint8Array,
   publicKey: Uint8Array,
@@ -128,7 +133,7 @@ export function asymmetricEncrypt(
   return keypairHelper.box(message, convertPublicKey(publicKey), convertSecretKey(secretKey));
 }
 
-/** The message, or false when it was not sealed by these keys under this nonce. */
+/** Returns the message, or false if it wasn't encrypted with these keys and this nonce. */
 export function asymmetricDecrypt(
   encryptedMessage: Uint8Array,
   publicKey: Uint8Array,

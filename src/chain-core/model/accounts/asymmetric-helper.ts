@@ -7,7 +7,9 @@ import {
   type TextEncoding,
 } from './account-keys';
 
-/** Signatures and sealed messages between accounts, under the names that hosts and peers' code call them by. */
+/**
+ * Signs, encrypts and decrypts messages between accounts. Hosts call these names, even the misspelt `detachedVeriy`.
+ */
 export const asymmetricHelper = {
   detachedSign,
   detachedVeriy: detachedVerify,

@@ -14,7 +14,7 @@ export const base58Check = {
     return payload;
   },
 
-  /** As `decode`, with nothing in place of an error. */
+  /** Like `decode`, but returns undefined instead of throwing. */
   decodeUnsafe(text: string): Uint8Array | undefined {
     try {
       return base58Check.decode(text);

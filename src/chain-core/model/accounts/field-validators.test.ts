@@ -101,7 +101,7 @@ const cases: [check: keyof BaseHelper & `is${string}`, good: unknown[], bad: unk
     ['RVLN-RAVELIN-AST-02', 'OVT-ORVANEV2-LNS-00'],
     ['AST-02', 'RVLN-ravelin-AST-02'],
   ],
-  // The magics of two public chains, with and without a fitting last character.
+  // The last character of "RRJJO" is its parity character, that of "W2RHN" isn't.
   ['isValidChainMagic', ['RRJJO', 'W2RHN'], ['rrjjo', 'RRJJ', 'RRJJO0']],
   ['isValidEntityId', ['forge_forge0001', 'm_forge_one'], ['forge', 'fo_rge', 'forge_a_b', 'Forge_one']],
   ['isLongitude', ['-180', '179.99999', '0'], ['180.1', '1.', '', 'east', '1e2']],
@@ -150,7 +150,7 @@ describe('field validators', () => {
     expect(bad.filter(check)).toEqual([]);
   });
 
-  it('takes the range that belongs to the range type', async () => {
+  it('accepts only ranges that fit the range type', async () => {
     const ranges: [type: unknown, range: unknown, valid: boolean][] = [
       [0, [], true],
       [0, [address], false],
@@ -167,7 +167,7 @@ describe('field validators', () => {
     expect(answers).toEqual(ranges.map(([, , valid]) => valid));
   });
 
-  it('takes the record value that belongs to the record type', async () => {
+  it('accepts only record values that fit the record type', async () => {
     const records: [type: unknown, value: unknown, valid: boolean][] = [
       [0, 'anything', true],
       [1, '1.2.3.4', true],

@@ -7,16 +7,16 @@ import { ipHelper } from './ip-addresses';
 
 type Check = (value: unknown) => boolean;
 type Fields = Readonly<Record<string, unknown>>;
-/** What something is refused with: the code, and the values that the message names. */
+/** The reason for a refusal: an error key, and the values for its message. */
 export type Fault = readonly [key: ErrorKey, detail: ExceptionDetail];
 
 /**
- * Tells whether fields are well-formed. Every check takes any value and answers true or false; the caller turns a
- * false into its own coded error.
+ * Checks whether fields are well-formed. Every check accepts any value and returns true or false; callers throw their
+ * own coded errors.
  */
 @Injectable('baseHelper', { dependencies: ['config'] })
 export class BaseHelper {
-  /** An exclusive bound: the largest number of 32 bits is one less. */
+  /** Despite its name, one more than the largest unsigned 32-bit number. */
   readonly MAX_UINT_32_INTEGER = 2 ** 32;
   readonly MAX_INT_32_INTEGER = 2 ** 31 - 1;
   readonly MIN_INT_32_INTEGER = -(2 ** 31);
@@ -41,7 +41,7 @@ export class BaseHelper {
   readonly isUint32: Check = (value) => this.isNaturalNumber(value) && value < this.MAX_UINT_32_INTEGER;
   readonly isPositiveFloatNotContainZero: Check = (value) => this.isValidNumber(value) && value > 0;
 
-  // Amounts: whole decimal texts, since they outgrow numbers
+  // Amounts: decimal texts of whole numbers, because they can be too large for a number
 
   readonly isStringNumber = matches(/^[0-9]+$/);
   readonly isPositiveStringNumber = matches(/^0*[1-9][0-9]*$/);
@@ -52,7 +52,7 @@ export class BaseHelper {
   readonly isValidBlockParticipation = this.isStringNumber;
   readonly isValidEquityRate = this.isStringNumber;
   readonly isFiniteBigInt: Check = (value) => (toWhole(value) ?? -1n) >= 0n;
-  /** Fractions {numerator, denominator} of whole numbers or their texts. */
+  /** These accept a fraction {numerator, denominator} of whole numbers or their texts. The first one also accepts 0. */
   readonly isPositiveBigFloatContainZero: Check = (value) => isFractionFrom(0n, value);
   readonly isPositiveBigFloatNotContainZero: Check = (value) => isFractionFrom(1n, value);
   readonly isValidRate = hasAll({
@@ -78,7 +78,7 @@ export class BaseHelper {
   readonly isValidPublicKey = matches(/^[0-9a-f]{64}$/i);
   readonly isValidSecondPublicKey = this.isValidPublicKey;
   readonly isValidSecretKey = matches(/^[0-9a-f]{128}$/i);
-  /** Signatures name transactions: in capitals, the same one would pass for another and be applied twice. */
+  /** Lower case only. Signatures identify transactions: one in upper case could be applied as a second transaction. */
   readonly isValidSignature = matches(/^[0-9a-f]{128}$/);
   readonly isValidTransactionSignature = this.isValidSignature;
   readonly isValidBlockSignature = this.isValidSignature;
@@ -95,20 +95,20 @@ export class BaseHelper {
   // Names and ids
 
   readonly isValidChainName = matches(/^[a-z0-9]{1,128}$/);
-  /** No parity check: some public chains have a magic whose last character is not its parity. */
+  /** Doesn't check the parity: some public chains have a magic whose last character isn't its parity character. */
   readonly isValidChainMagic = matches(/^[A-Z0-9]{5}$/);
-  /** As loose as the check at registration: with a stricter one, a registered id could never be used. */
+  /** Not stricter than the check at registration: otherwise, some registered ids could never be used. */
   readonly isValidDAppId = matches(/^[A-Z0-9]{8}$/);
   readonly isValidAssetType = matches(/^[A-Z]{3,10}$/);
   /** Main asset, chain name and type code: "CLQ-CALTRIS-AST-01". */
   readonly isValidTransactionType = matches(/^[A-Z]{3,10}-[A-Z0-9]{1,128}-[A-Z]{3}-[0-9]{2}$/);
   readonly isValidEntityFactoryId = matches(/^[a-z0-9]{3,15}$/);
-  /** Those that are issued several at a time have an "m_" in front. */
+  /** Entities that are issued together have "m_" in front. */
   readonly isValidEntityId = matches(/^(m_)?[a-z0-9]{3,15}_[a-z0-9]{3,30}$/);
-  /** Hosts can put the height of the issue in front: "120:diploma". */
+  /** Hosts may put the height of the issue in front: "120:diploma". */
   readonly isValidCertificateId = matches(/^[A-Za-z0-9_:-]{1,128}$/);
   readonly isValidStakeId = matches(/^[A-Za-z0-9_-]{1,128}$/);
-  /** The first and the last position of each range in turn: [0, 9, 20, 20]. */
+  /** The first and the last index of each range: [0, 9, 20, 20]. */
   readonly isValidTindexRanges: Check = (value) =>
     this.isArray(value) &&
     value.length > 0 &&
@@ -116,7 +116,7 @@ export class BaseHelper {
     value.every(
       (index, at) => this.isUint32(index) && (at % 2 === 0 || (index as number) >= (value[at - 1] as number)),
     );
-  /** It stands for a value in the formulas of the macro's other inputs. */
+  /** A variable in the formulas of the macro's other inputs. */
   readonly isValidMacroInputName = matches(/^[A-Za-z_][A-Za-z0-9_]{0,127}$/);
 
   isValidLocationName(name: unknown, chainName = this.config.chainName): boolean {
@@ -124,8 +124,8 @@ export class BaseHelper {
   }
 
   /**
-   * The first rule that a location name breaks. Its labels are joined by points: the chain's name last, a word of
-   * letters before it, any further ones in front.
+   * Returns the first rule that a location name breaks. Points separate its labels: the last one is the chain's name,
+   * the one before it consists of letters, and any further ones are in front.
    */
   findNameFault(name: string, chainName = this.config.chainName): Fault | undefined {
     const whole = { prop: `name ${name}` };
@@ -170,7 +170,7 @@ export class BaseHelper {
     return this.isObject(record) && !this.findRecordFault(record);
   }
 
-  /** What is wrong with a record of a location name. */
+  /** Returns what is wrong with a record of a location name, if anything. */
   findRecordFault(record: {
     readonly recordType?: unknown;
     readonly recordValue?: unknown;
@@ -184,7 +184,7 @@ export class BaseHelper {
     return broken && [broken[1], detail];
   }
 
-  /** In the order of the record types, from 0. */
+  /** The index is the record type. */
   private readonly recordRules: readonly (readonly (readonly [Check, ErrorKey])[])[] = [
     [],
     [[this.isIpV4, 'NOT_A_IPV4']],
@@ -218,7 +218,7 @@ export class BaseHelper {
 
   // Rewards
 
-  /** The two fractions {numerator, denominator} must share the denominator and make up the whole together. */
+  /** The two fractions {numerator, denominator} must have the same denominator and add up to 1. */
   isValidChainRewardPercent(rewardPercent: unknown): boolean {
     if (!this.isObject(rewardPercent)) return false;
     const { votePercent: vote, forgePercent: forge } = rewardPercent;

@@ -2,7 +2,7 @@ const octet = '(?:25[0-5]|2[0-4][0-9]|1[0-9][0-9]|[1-9]?[0-9])';
 const v4 = `${octet}(?:\\.${octet}){3}`;
 const v6seg = '[0-9a-fA-F]{1,4}';
 
-/** One line for each number of groups that can stand before "::", or all of them without it. */
+/** One alternative for each number of groups before "::". The first one also matches an address without "::". */
 const v6 = `(?:${[
   `(?:${v6seg}:){7}(?:${v6seg}|:)`,
   `(?:${v6seg}:){6}(?:${v4}|:${v6seg}|:)`,
@@ -17,7 +17,7 @@ function afterGap(groups: number): string {
 const wholeV4 = new RegExp(`^${v4}$`);
 const wholeV6 = new RegExp(`^${v6}$`);
 
-/** Recognises IP addresses in text, and turns IPv4 ones into numbers and back. */
+/** Recognises IP addresses, and converts IPv4 addresses to numbers and back. */
 export const ipHelper = {
   v4,
   v6seg,

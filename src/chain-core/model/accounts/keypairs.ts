@@ -13,19 +13,19 @@ export interface Keypair {
 
 export interface SealedMessage {
   readonly encryptedMessage: Uint8Array;
-  /** Not secret: it travels with the message, which opens with no other. */
+  /** Not secret: it is sent with the message, which can't be decrypted without it. */
   readonly nonce: Uint8Array;
 }
 
 /**
- * How this process makes and checks signatures. A host with a quicker way sets it here. It must be proven to do exactly
- * the same: chains part where two nodes disagree about a signature.
+ * Signs and verifies for this process. A host may put faster functions here, but they must be proven to give the same
+ * results: if two nodes disagree about a signature, the chain forks.
  */
 export const signatures = { sign, verify: verifyStrictly };
 
 /**
- * The signature of RFC 8032, section 5.1.6. The library's own function would derive the public key once more, which is
- * half of its work.
+ * Signs as in RFC 8032, section 5.1.6. The library's own function would derive the public key again, which is half of
+ * its work.
  */
 function sign(message: Uint8Array, secretKey: Uint8Array): Uint8Array {
   const { prefix, scalar, pointBytes: publicKey } = signingKeyOf(secretKey);
@@ -36,7 +36,7 @@ function sign(message: Uint8Array, secretKey: Uint8Array): Uint8Array {
   return concatBytes(commitment, Fn.toBytes(Fn.create(nonce + challenge * scalar)));
 }
 
-/** Follows RFC 8032 strictly; malformed keys and signatures are invalid ones, not errors. */
+/** Follows RFC 8032 strictly. Returns false for malformed keys and signatures instead of throwing. */
 export function verifyStrictly(message: Uint8Array, signature: Uint8Array, publicKey: Uint8Array): boolean {
   try {
     return ed25519.verify(signature, message, publicKey, { zip215: false });
@@ -68,7 +68,7 @@ export const keypairHelper = {
     return signatures.verify(message, signature, publicKey);
   },
 
-  /** Two messages under one nonce give each other away, so a nonce is drawn unless the caller has a fresh one. */
+  /** Without a given nonce, uses a random one: two messages with the same nonce would reveal each other. */
   box(
     message: Uint8Array,
     publicKey: Uint8Array,
@@ -95,7 +95,7 @@ export const keypairHelper = {
   },
 };
 
-/** Ed25519 keys as the Curve25519 keys that boxes need. */
+/** Converts Ed25519 keys to the Curve25519 keys that boxes need. */
 export const ed2curveHelper = {
   convertPublicKey(publicKey: Uint8Array): Uint8Array {
     try {
@@ -114,10 +114,10 @@ type SigningKey = ReturnType<typeof ed25519.utils.getExtendedPublicKey>;
 
 const signingKeys = new WeakMap<Uint8Array, SigningKey>();
 
-/** A foreign public key in the second half would make signatures that give the secret key away. */
+/** Refuses a secret key whose second half isn't its own public key: signing with it would reveal the secret key. */
 function signingKeyOf(secretKey: Uint8Array): SigningKey {
   const known = signingKeys.get(secretKey);
-  // A caller may have put the next key into the same buffer.
+  // The caller may have reused the buffer for another key.
   if (known && equalBytes(known.pointBytes, secretKey.subarray(32))) return known;
   if (secretKey.length !== 64)
     throw new RangeError(`A secret key has 64 bytes, this one ${secretKey.length}`);

@@ -15,7 +15,7 @@ it('adds the parity character to given ids', () => {
   expect(() => createDAppId('ABCD')).toThrow('Not a valid dappid ABCD');
 });
 
-it('draws ids of the right form', () => {
+it('makes random ids of the right form', () => {
   for (const id of [createMagic(), createMagic(''), createDAppId()]) {
     expect(id).toMatch(/^([0-9A-Z]{5}|[0-9A-Z]{8})$/);
     expect(id.at(-1)).toBe(calcParityBit(id.slice(0, -1)).toString(36).toUpperCase());

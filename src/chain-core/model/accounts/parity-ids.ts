@@ -1,20 +1,22 @@
 const SYMBOLS = '0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ';
 
-/** From `P_0` to `P_35`: the character that shows a parity value. */
+/** The character for each parity value, from `P_0` to `P_35`. */
 export const ParityBitChar = Object.fromEntries(
   [...SYMBOLS].map((symbol, value) => [`P_${value}`, symbol]),
 ) as Readonly<Record<`P_${number}`, string>>;
 
-/** Makes chain magics and DApp ids: capital letters and digits, of which the last tells that the others are right. */
+/**
+ * Makes chain magics and DApp ids of capital letters and digits. The last character is a parity check of the others.
+ */
 export const parityBitHelper = {
   calcParityBit(text: string): number {
     return [...text].reduce((sum, character) => sum + character.charCodeAt(0), 0) % 36;
   },
 
-  /** @param magic the first 4 characters; random ones when there are none. */
+  /** @param magic the first 4 characters, random by default. */
   createMagic: (magic?: string): string => withParity('magic', 4, magic),
 
-  /** @param dappid the first 7 characters; random ones when there are none. */
+  /** @param dappid the first 7 characters, random by default. */
   createDAppId: (dappid?: string): string => withParity('dappid', 7, dappid),
 };
 
@@ -26,7 +28,7 @@ function withParity(kind: string, length: number, given?: string): string {
   return text + ParityBitChar[`P_${parityBitHelper.calcParityBit(text)}`];
 }
 
-/** These ids are public: they need no secure randomness. */
+/** Not cryptographically secure, because these ids are public. */
 function randomSymbols(length: number): string {
   return Array.from({ length }, () => SYMBOLS[Math.floor(Math.random() * SYMBOLS.length)]).join('');
 }

@@ -3,17 +3,17 @@ import { detachedVerify } from './account-keys';
 
 const { ArgumentIllegalException } = moduleExceptions('MODEL', 'SignaturePairs');
 
-/** A transaction or a block: an account with a pay secret signs it with the keys of both secrets. */
+/** A signed transaction or block. An account with a pay secret signs it twice, with the keys of both secrets. */
 export interface SignedMessage {
   readonly publicKey: Uint8Array;
   readonly signature: Uint8Array;
   readonly secondPublicKey?: Uint8Array;
   readonly signSignature?: Uint8Array;
-  /** What a signature covers: the second one covers the first, too. */
+  /** Returns the bytes that a signature covers. The second signature also covers the first. */
   getBytes(isSecond: boolean): Uint8Array;
 }
 
-/** The second signature and its key come together or not at all. */
+/** Refuses a wrong signature, and a second signature or its key without the other. */
 export function verifySignatures(message: SignedMessage, taskLabel: string): void {
   const { publicKey, signature, secondPublicKey, signSignature } = message;
   ensure(detachedVerify(message.getBytes(false), signature, publicKey), 'INVALID_SIGNATURE', { taskLabel });

@@ -5,7 +5,7 @@ import { genesisFields, roundFields } from '../genesis-fields';
 import { hex, message, optional, when } from '../wire/fields';
 import { defineModel } from '../wire/message-model';
 
-/** The figures of a round from which the next one is built. */
+/** The figures of a round that the next round is computed from. */
 export class RoundLastAssetModel extends defineModel(
   'RoundLastAssetModel',
   roundFields(GENERATIONS.general),
@@ -31,12 +31,12 @@ export class RoundLastAssetModel extends defineModel(
   }
 }
 
-/** What a common block of the home chain has for an asset: a hash over the balances that the block changed. */
+/** The asset of a common block on the home chain: a hash of the balances that the block changed. */
 export class CommonBlockAssetModel extends defineModel('CommonBlockAssetModel', {
   assetChangeBuffer: optional(hex(GENESIS.assetChangeBuffer, 'assetChangeHash')),
 }) {}
 
-/** A generation's block asset, of which each kind of block sets one member. */
+/** The asset of a generation's blocks. Each kind of block sets one of its members. */
 export function blockAssetModel(generation: Generation) {
   const { delegates } = generation;
   const RoundEndBlockAssetModel = defineModel(

@@ -66,7 +66,7 @@ function transactionInfoModel(generation: Generation) {
   return defineModel('BlockTransactionInfoModel', fields, Totals);
 }
 
-/** Dunmore's blocks have no transaction section: what stands in it elsewhere, they hold themselves. */
+/** Dunmore's blocks have no transaction section, but contain its fields themselves. */
 function blockModel(generation: Generation) {
   const { delegates, section } = generation;
   const { TransactionInBlock } = transactionModels(generation.name);
@@ -111,13 +111,13 @@ function blockModel(generation: Generation) {
     declare readonly offset: number;
     declare readonly blobSize: number;
 
-    /** Changes through this view reach `remark`. */
+    /** Changes of this map also change `remark`. */
     @cacheGetter
     get remarkMap(): TypedMap<string> {
       return new TypedMap(this.remark);
     }
 
-    /** The generators that were skipped as offline, by the pass through the round's slots. */
+    /** The forgers who missed their slots before this block, by window of the forging schedule. */
     get roundOfflineGeneratersReadonlyMap(): ReadonlyMap<number, readonly string[]> {
       const passes = Object.entries(this.roundOfflineGeneratersHashMap);
       return new Map(passes.map(([pass, addresses]) => [parseInt(pass, 10), addresses.split(',')]));
@@ -127,7 +127,7 @@ function blockModel(generation: Generation) {
       return Object.keys(this.roundOfflineGeneratersHashMap).length > 0;
     }
 
-    /** With `true`, the transactions are left out; a list of encoded ones takes their place. */
+    /** @param transactions true leaves out the transactions; a list of encoded ones replaces them. */
     override getBytes(
       skipSignature = false,
       skipSignSignature = false,
@@ -156,7 +156,7 @@ function blockModel(generation: Generation) {
       this.dropLaterParameters();
     }
 
-    /** What the version of a genesis block does not know, nobody has checked in it. */
+    /** Drops parameters that the version of a genesis block doesn't have yet, because nobody has checked them. */
     private dropLaterParameters(): void {
       const genesisAsset = generation.name === 'dunmore' && this.asset?.genesisAsset;
       if (!genesisAsset) return;
@@ -194,7 +194,7 @@ const sectionViews = {
 type BlockModelClass = ReturnType<typeof blockModel>;
 export type BlockModel = InstanceType<BlockModelClass>;
 
-/** The blocks of one generation, by their kind, and the holder in which blocks of any kind travel. */
+/** The block classes of one generation by kind of block, and the holder in which any block is sent. */
 export class BlockModelRegistry {
   readonly KM = new Map<BlockType, BlockModelClass>();
   readonly MK = new Map<BlockModelClass, BlockType>();
@@ -218,12 +218,15 @@ export class BlockModelRegistry {
 
 const registries: Partial<Record<GenerationName, BlockModelRegistry>> = {};
 
-/** Made when first asked for, like the transaction models. */
+/** Made at the first call, like the transaction models. */
 export function blockModels(generation: GenerationName): BlockModelRegistry {
   return (registries[generation] ??= new BlockModelRegistry(GENERATIONS[generation]));
 }
 
-/** Each held block is decoded once, and a block that was put in comes out as the same instance. */
+/**
+ * Decoded blocks by their bytes: each is decoded only once, and a block that was put into a holder stays the same
+ * object.
+ */
 const heldBlocks = new WeakMap<Uint8Array, BlockModel>();
 
 function holderModel(models: BlockModelRegistry) {
@@ -262,7 +265,7 @@ function holderModel(models: BlockModelRegistry) {
   };
 }
 
-/** The kind of a block in JSON form, whose chain, and with it the length of a round, is not known here. */
+/** Finds out the kind of a block from its JSON, because the length of the chain's rounds isn't known here. */
 function kindOf({ height, asset, remark }: Partial<BlockModel>): BlockType {
   if (height === 1) return BlockType.GENESIS;
   return asset?.roundLastAsset || Object.hasOwn(remark ?? {}, 'hash') ? BlockType.ROUNDEND : BlockType.COMMON;

@@ -52,7 +52,7 @@ describe('a block', () => {
     },
   );
 
-  it('of Dunmore holds its transactions itself, and the parameters that its version has', () => {
+  it('of Dunmore contains its transactions itself, and only the parameters of its version', () => {
     const genesisAsset = {
       maxMultipleOfAssetAndMainAsset: { numerator: '1', denominator: '2' },
       maxMultipleOfEntityAndMainAsset: { numerator: '3', denominator: '4' },
@@ -80,7 +80,7 @@ describe('a block', () => {
       [4, 5],
     ]) {
       expect(heldBy(Genesis.fromObject({ ...flat, version }))).toHaveLength(count);
-      // A peer can write what the version does not have.
+      // A peer may send parameters that the version doesn't have.
       expect(heldBy(Genesis.decode(current.with({ version }).getBytes()))).toHaveLength(count);
     }
 
@@ -88,7 +88,7 @@ describe('a block', () => {
     expect([bare.numberOfTransactions, bare.transactions]).toEqual([2, []]);
   });
 
-  it('shows totals, and the generators that were offline before it', () => {
+  it('shows totals, and the forgers who missed their slots', () => {
     const { totalFee, totalAmount, delay, roundOfflineGeneratersReadonlyMap } =
       model('general').fromObject(block);
     expect([totalFee, totalAmount, delay]).toEqual(['4', '0', true]);
@@ -132,7 +132,7 @@ describe('a block holder', () => {
     expect(read.toJSON()).toEqual(holder.block.toJSON());
   });
 
-  it('gives back the very block that was put in, and takes none of another generation', () => {
+  it('returns the same block object that was set, and refuses one of another generation', () => {
     const holder = new TypedBlockHolder();
     expect(() => holder.block).toThrow('Invalid block type: 0');
     const put = model('general').fromObject(block);
@@ -142,7 +142,7 @@ describe('a block holder', () => {
   });
 });
 
-it('brings statistics that were set through the map views into the bytes', () => {
+it('writes statistics that were set through the map views', () => {
   const info = StatisticInfoModel.fromObject({ magicAssetTypeTypeStatisticHashMap: { W2RHN: {} } });
   const chain = info.magicAssetTypeTypeStatisticMap.get('W2RHN')!;
   chain.assetTypeTypeStatisticMap.set('CLQ', TypeStatisticModel.fromObject({ total: { changeCount: 3 } }));

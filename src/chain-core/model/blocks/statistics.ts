@@ -5,7 +5,7 @@ import type { PerGeneration } from '../generation';
 import { map, message, text, uint32 } from '../wire/fields';
 import { defineModel } from '../wire/message-model';
 
-/** What moved in a block: counted per chain, asset and type of transaction. Amounts are decimal texts. */
+/** What a block changed, counted per chain, asset and transaction type. Amounts are decimal texts. */
 
 export class StatisticCountersModel extends defineModel('StatisticCountersModel', {
   changeAmount: text(STATISTIC_COUNTERS.changeAmount),
@@ -75,7 +75,7 @@ export class StatisticInfoModel extends defineModel('StatisticInfoModel', { ...t
     return new TypedMap(this.magicAssetTypeTypeStatisticHashMap);
   }
 
-  /** Brings what was set through the map views, at any depth, into the fields that travel. */
+  /** Copies values that were set through the map views, at any depth, into the fields that are written. */
   format(): this {
     return formatEntries(this, this.magicAssetTypeTypeStatisticHashMap, this.magicAssetTypeTypeStatisticMap);
   }

@@ -1,14 +1,14 @@
-/** Names an asset of a chain. There is one record for each, so it can be a key in maps. */
+/** Identifies an asset of a chain. There is only one object for each asset, so it can be a key in maps. */
 export interface ChainAssetInfo {
   readonly magic: string;
   readonly assetType: string;
-  /** Only the home-chain generation asks for assets with the name of their chain. */
+  /** Only the home chain identifies assets by the name of their chain, too. */
   readonly chainName?: string;
 }
 
 type AssetNames = [magic: string, assetType: string] | [chainName: string, magic: string, assetType: string];
 
-/** Strangers name assets at will, so a record that nobody holds any more is let go. */
+/** Weak references, because strangers can name any number of assets: unused objects are garbage-collected. */
 const infos = new Map<string, WeakRef<ChainAssetInfo>>();
 const abandoned = new FinalizationRegistry<string>((key) => {
   if (!infos.get(key)?.deref()) infos.delete(key);
@@ -16,7 +16,7 @@ const abandoned = new FinalizationRegistry<string>((key) => {
 
 export const chainAssetInfoHelper = {
   getAssetInfo(...names: AssetNames): ChainAssetInfo {
-    // A name from outside may hold any character that could separate two names.
+    // JSON keeps the names apart, whatever characters they contain.
     const key = JSON.stringify(names);
     const known = infos.get(key)?.deref();
     if (known) return known;

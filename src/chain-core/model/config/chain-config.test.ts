@@ -49,7 +49,7 @@ const withDelegates = {
   rate: '0',
 };
 
-/** A genesis document of each generation, with every parameter that its configuration answers. */
+/** A genesis document of each generation, with every parameter that its configuration has. */
 const documents: Record<GenerationName, { genesisAsset: object; parameters: number }> = {
   general: {
     genesisAsset: {
@@ -98,7 +98,7 @@ function configOf(generation: GenerationName, changes: object = {}): ChainConfig
 describe.each(Object.keys(documents) as GenerationName[])('the configuration of a %s chain', (generation) => {
   const { genesisAsset, parameters } = documents[generation];
 
-  it('answers every parameter of its genesis document', () => {
+  it('has every parameter of its genesis document', () => {
     const config = configOf(generation);
     for (const [key, value] of Object.entries(genesisAsset)) {
       expect([key, config[key as keyof ChainConfig]]).toEqual([key, value]);
@@ -116,7 +116,7 @@ describe.each(Object.keys(documents) as GenerationName[])('the configuration of 
     expect(configOf(generation, { bnid: 'c' }).netType).toBe(NetType.TESTNET);
   });
 
-  it('takes the changes of a consensus version and leaves no trace of them', () => {
+  it('applies the changes of a consensus version, and removes them at a rollback', () => {
     const config = configOf(generation);
     const [document, before] = [JSON.stringify(config.genesisBlock), config.toJSON()];
     const heard: object[] = [];
@@ -137,7 +137,7 @@ describe.each(Object.keys(documents) as GenerationName[])('the configuration of 
 describe('changes of consensus versions', () => {
   const changes = (blockPerRound: number) => ({ asset: { genesisAsset: { blockPerRound } } });
 
-  it('apply in the order of the versions, on whichever side of the genesis block', () => {
+  it('apply in the order of the versions, even below the version of the genesis block', () => {
     const config = configOf('general');
     config.setHookGenesisBlock(10, changes(10));
     config.setHookGenesisBlock(9, changes(9));

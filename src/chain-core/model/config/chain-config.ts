@@ -8,7 +8,7 @@ export enum NetType {
   TESTNET = 'c',
 }
 
-/** A chain's first block in its JSON form, as far as the configuration reads it. */
+/** The JSON form of a chain's first block, with the fields that the configuration reads. */
 export interface GenesisBlock {
   readonly version: number;
   readonly generatorPublicKey: string;
@@ -21,13 +21,13 @@ export type PartialGenesisBlock = DeepPartial<GenesisBlock>;
 
 type DeepPartial<T> = T extends object ? { readonly [Name in keyof T]?: DeepPartial<T[Name]> } : T;
 
-/** Gets a property for each genesis field, at the end of this file. */
+/** Has a getter for each genesis field, which the end of this file adds. */
 const GenesisReader = class {} as unknown as abstract new () => GenesisParameters;
 
-/** The parameters of one chain: its genesis block, with the changes of later consensus versions laid over it. */
+/** The parameters of one chain: its genesis block, merged with the changes of later consensus versions. */
 export class ChainConfig extends GenesisReader {
   readonly generation: Generation;
-  /** A host may set another amount than the document has, until the next consensus version. */
+  /** A host may set another amount than that of the document. It holds until the next change of consensus versions. */
   declare genesisAmount: string;
   /** The smallest amount of any asset. */
   readonly miniUnit = '1';
@@ -47,7 +47,7 @@ export class ChainConfig extends GenesisReader {
     this._hookBlockMap = new Map([[genesisBlock.version, genesisBlock]]);
   }
 
-  /** Replaces what was set for the version: to add to it, merge with `getHookGenesisBlock` first. */
+  /** Replaces the changes of the version. To add to them, merge with `getHookGenesisBlock` first. */
   setHookGenesisBlock(version: number, partialBlock: PartialGenesisBlock): void {
     this._hookBlockMap.set(version, partialBlock);
     this._applyHookGenesisBlock();
@@ -95,8 +95,8 @@ export class ChainConfig extends GenesisReader {
   }
 
   /**
-   * Up to this height, blocks of Dunmore's main net hold answers that do not match what they answer, and taxes for anything.
-   * No other chain has such blocks.
+   * Up to this height, Dunmore's main net has blocks with answers that don't match the gift, trust or offer, and with
+   * taxes on anything. All other chains have -1.
    */
   get lastLaxHeight(): number {
     return this.generation.name === 'dunmore' && this.netType === NetType.MAINNET ? 509_000 : -1;
@@ -114,7 +114,7 @@ export class ChainConfig extends GenesisReader {
     return { numerator: BigInt(this.genesisAmount), denominator: 3_145_600_000_000_000n };
   }
 
-  /** All of the main asset that will ever exist. Rewards after the last milestone are not counted. */
+  /** All of the main asset that will ever exist. Assumes that there are no rewards after the last milestone. */
   get totalMainAssets(): bigint {
     const { heights, rewards } = this.milestones;
     return heights.reduce(
@@ -135,7 +135,7 @@ type Reading = {
 
 const voteMinChainAsset = (genesis: GenesisParameters) => genesis.voteMinChainAsset || '0';
 
-/** Parameters that are not simply the genesis field of the same name. */
+/** Parameters that aren't simply the genesis field of the same name. */
 const readings: PerGeneration<Reading> = {
   general: { voteMinChainAsset },
   homeChain: {},
@@ -161,7 +161,7 @@ for (const key of allKeys) {
   });
 }
 
-/** Others may read the same document, so it stays as it is. */
+/** Changes a copy, because others may use the same genesis document. */
 function setGenesisAmount(this: ChainConfig, genesisAmount: string): void {
   const change = { asset: { genesisAsset: { genesisAmount } } };
   this.hookedGenesisBlock = deepMerge<GenesisBlock>(null, this.hookedGenesisBlock, change);

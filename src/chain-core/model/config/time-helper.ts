@@ -2,9 +2,7 @@ import { BaseTimeHelper } from '#toolkit/clock';
 import { Injectable } from '#toolkit/module-store';
 import type { ChainConfig } from './chain-config';
 
-/**
- * Chain time: whole seconds since the chain began. It is cut into slots, in each of which one block can be forged.
- */
+/** Chain time: whole seconds since the chain began. It is divided into slots; one block can be made in each slot. */
 @Injectable('timeHelper', { dependencies: ['config', { key: 'TIME_SPEED', optional: true }] })
 export class TimeHelper extends BaseTimeHelper {
   constructor(

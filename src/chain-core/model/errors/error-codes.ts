@@ -15,6 +15,7 @@ type Entries = readonly (readonly [key: string, code: ExceptionCode])[];
 
 const general: Entries = Object.entries(errorTemplates).flatMap(([group, templates]) =>
   Object.entries(templates).map(([key, template], at) => {
+    // Peers know this error, and no other, by a code of the series "000".
     const series = key === 'FAILED_TO_GET_BLOCKS_BY_RANGE' ? '000' : '001';
     return [
       key,
@@ -30,7 +31,7 @@ const [homeChain, dunmore] = (['homeChain', 'dunmore'] as const).map((generation
   ]),
 );
 
-/** The entries of all generations, for code that raises them. */
+/** The codes of all generations, for the functions that throw errors. */
 export const ErrorCodeTable = Object.fromEntries([...general, ...homeChain, ...dunmore]) as Readonly<
   Record<ErrorKey, ExceptionCode>
 >;
@@ -49,7 +50,7 @@ const absentFromHomeChain: readonly string[] = [
   'ACCOUNT_ALREADY_HAVE_USERNAME',
 ] satisfies ErrorKey[];
 
-/** The table of each generation, in which every code stands once. */
+/** The codes of each generation. No code occurs twice in a generation: its own entries replace general ones. */
 export const errorCodeLists: PerGeneration<ErrorCodeList> = {
   general: Object.fromEntries(general),
   homeChain: replaceByCode(

@@ -14,7 +14,9 @@ export type ErrorCodeTranslations = Readonly<Record<string, Readonly<Record<stri
 
 type CodeTable = Readonly<Record<string, ExceptionCode>>;
 
-/** Turns the templates of error codes into another language, in place: whoever raises one later speaks it, too. */
+/**
+ * Translates errors by changing the messages of the error codes: all errors that are thrown later use the new language.
+ */
 @Injectable('errorCodeI18NService', { dependencies: [{ key: 'errorCodeLang', optional: true }] })
 export class ErrorCodeI18NService {
   private language: string;
@@ -24,7 +26,7 @@ export class ErrorCodeI18NService {
     this.language = checkedLanguage(language);
   }
 
-  /** The service of the module map, which is made in this language when there is none yet. */
+  /** Returns the service of the module map. If there is none yet, makes one with this language. */
   static from(language: string, moduleMap = new ModuleStroge()): ErrorCodeI18NService {
     return Resolve(
       ErrorCodeI18NService,
@@ -42,7 +44,7 @@ export class ErrorCodeI18NService {
     return list.table;
   }
 
-  /** A code without translation keeps the text that it has. */
+  /** A code without a translation keeps its message. */
   formatErrorCodeList<T extends CodeTable>(table: T, translations: ErrorCodeTranslations): T {
     const templates = translations[this.language];
     if (!templates) console.debug(`Translated error code list not found, language ${this.language}`);
@@ -75,7 +77,10 @@ function checkedLanguage(language: string): string {
   return language;
 }
 
-/** For the error codes of each generation. Made before anyone can change the language that the codes are in. */
+/**
+ * The translations of each generation's errors. Made at start, before `setLanguage` can change the codes' English
+ * messages.
+ */
 export const errorTranslations: PerGeneration<ErrorCodeTranslations> = {
   general: translationsOf(errorCodeLists.general),
   homeChain: translationsOf(errorCodeLists.homeChain),

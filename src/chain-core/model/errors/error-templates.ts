@@ -1,6 +1,6 @@
 /**
- * What the chain core says when it refuses something, with the names of the parameters in braces. An entry's code is
- * its place in its group ("001-11002" is the second of group 11): new ones come last, and none is ever removed.
+ * The messages of the chain core's errors, with placeholders in braces. The code of an entry is its place in its group
+ * ("001-11002" is the second of group 11): add new entries at the end of a group, and never remove any.
  */
 export const errorTemplates = {
   // General checks
@@ -231,7 +231,7 @@ export const errorTemplates = {
   },
 } as const;
 
-/** Codes and texts that one generation alone has. One with the code of a general entry stands in its place. */
+/** Errors of one generation only. An entry with the code of a general one replaces it. */
 export const ownErrorTemplates = {
   homeChain: {
     GENESIS_GENERATOR_NOT_ENOUGH: [

@@ -7,7 +7,7 @@ import { chineseErrorTemplates } from './error-templates-zh';
 import { TransactionErrorId } from './transaction-error-ids';
 
 describe('error codes', () => {
-  it('keep their codes, whatever is added', () => {
+  it('keep their codes when others are added', () => {
     const codes: Partial<Record<ErrorKey, string>> = {
       PARAM_LOST: '001-00001',
       ALREADY_EXPIRED: '001-00066',
@@ -76,7 +76,7 @@ describe('the language of errors', () => {
     expect(() => service.getErrorCodeList('other')).toThrow('Failed to get error code list by other');
   });
 
-  it('is that of the service which the module map has first', () => {
+  it('is that of the first service in the module map', () => {
     const map = new ModuleStroge();
     const service = ErrorCodeI18NService.from(ErrorCodeLanguage.CHINESE, map);
     expect(texts(service.formatErrorCodeList(table(), translations))).toEqual(['一', 'two']);

@@ -1,12 +1,12 @@
 import { createExceptionGenerator, Exception, type ExceptionDetail } from '#toolkit/exceptions';
 import { ErrorCodeTable, type ErrorKey } from './error-codes';
 
-/** Gives a module of the chain core its kinds of exceptions and the printers of its log. */
+/** Returns the exception classes and the log printers for a module of the chain core. */
 export const moduleExceptions = createExceptionGenerator({ channel: 'ORVANE', business: 'CORE' });
 
 const refusalOf = (module: string) => moduleExceptions(module).ArgumentIllegalException;
 
-/** By the group of the error's code. An exception tells its module, also to peers that it is passed on to. */
+/** By the group of the error code. Each exception contains the name of its module, which peers also receive. */
 const refusals: Readonly<Record<string, typeof Exception>> = {
   '00': refusalOf('MODEL'),
   '11': refusalOf('TRANSACTION'),
@@ -15,7 +15,7 @@ const refusals: Readonly<Record<string, typeof Exception>> = {
   '23': refusalOf('BLOB'),
 };
 
-/** The exception of an error key, with the values that its message names. */
+/** Makes the exception of an error key, with the values for its message. */
 export function refusal(key: ErrorKey, detail?: ExceptionDetail): Exception {
   const code = ErrorCodeTable[key];
   return new refusals[code.code.slice(4, 6)](code, detail);
@@ -23,13 +23,13 @@ export function refusal(key: ErrorKey, detail?: ExceptionDetail): Exception {
 
 const { ArgumentFormatException } = moduleExceptions('MODEL');
 
-/** A failure to read a value from outside, as a refusal like any other. */
+/** Turns a failure to read a value from outside into a coded exception. */
 export function asRefusal(error: unknown): Exception {
   if (error instanceof Exception) return error;
   return new ArgumentFormatException((error as Error).message, null, ErrorCodeTable.PROP_IS_INVALID.code);
 }
 
-/** The first condition that does not hold ends the whole check, with its code and the values named. */
+/** Throws the error of the key if the condition is false. */
 export function ensure(condition: unknown, key: ErrorKey, detail?: ExceptionDetail): asserts condition {
   if (!condition) throw refusal(key, detail);
 }

@@ -1,8 +1,8 @@
 import type { GenerationName, PerGeneration } from '../generation';
 
 /**
- * Names of the exact condition that refused a transaction, which travels as a number beside the error code. Their
- * order gives the numbers.
+ * The exact conditions that can refuse a transaction. An error message contains the number of the condition, its place
+ * in this list.
  */
 const names = [
   'FEE_LESS_THAN_WEB_FEE',
@@ -75,7 +75,9 @@ const absent: PerGeneration<readonly TransactionErrorIdName[]> = {
   dunmore: ['CERTIFICATE_ALREADY_EXIST', 'CERTIFICATE_NOT_EXIST', 'ACCOUNT_NOT_CERTIFICATE_POSSESSOR'],
 };
 
-/** A generation closes the gaps of the names that it lacks, so a number means nothing without its generation. */
+/**
+ * Each generation numbers only the conditions that it has, so a number can mean different things in two generations.
+ */
 export const TransactionErrorId: PerGeneration<Readonly<Record<TransactionErrorIdName, number>>> = {
   general: numbered('general'),
   homeChain: numbered('homeChain'),

@@ -8,7 +8,9 @@ export enum FractionRoundingMode {
 
 const roundings: readonly Rounding[] = ['floor', 'ceil', 'round'];
 
-/** An exact fraction that is read from a decimal text and written as one. Over a denominator of 0 it is not finite. */
+/**
+ * An exact fraction, made from a decimal text and written as one. With the denominator 0, it is infinite or no number.
+ */
 export class BigFraction {
   constructor(
     readonly numerator: bigint,
@@ -17,7 +19,7 @@ export class BigFraction {
     if (denominator < 0n) throw new RangeError('invalid denominator: should not be negative number.');
   }
 
-  /** @param denominator counts only where the value has no decimals. */
+  /** @param denominator is ignored if the value has decimals. */
   static from(value: IntegerLike, denominator: IntegerLike = 1n): BigFraction {
     const text = String(value).trim();
     const point = text.lastIndexOf('.');
@@ -47,7 +49,7 @@ export class BigFraction {
     return this.toPrecision(8);
   }
 
-  /** With at most that many decimals. The first digit that is cut off decides the rounding, and no later one. */
+  /** With at most that many decimals. Only the first digit that is cut off decides the rounding. */
   toPrecision(digits: number, rounding = FractionRoundingMode.ROUND): string {
     if (this.isNaN()) return 'NaN';
     if (this.isInfinity()) return this.isNeg() ? '-Infinity' : 'Infinity';

@@ -2,14 +2,14 @@
 export class CustomOperator {
   constructor(
     readonly value: string,
-    /** What is higher binds more tightly; that of "+" is 9, that of "*" is 10. */
+    /** Operators with a higher precedence bind more tightly: "+" has 9, "*" has 10. */
     readonly precedence: number | undefined,
     readonly calc: (...operands: string[]) => string,
     readonly isPrefix = false,
   ) {}
 }
 
-/** For all formulas of the process. Where several match, the first counts. */
+/** The added operators for all formulas of this process. If several match, the first one wins. */
 export const customOperators: CustomOperator[] = [];
 
 const RESERVED: readonly string[] = ['(', ')', '*', '/', '+', '-', '_'];

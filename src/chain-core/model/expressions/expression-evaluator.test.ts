@@ -56,7 +56,7 @@ it.each([
   expect(() => ExpressionEvaluator.evaluate(formula, scope)).toThrow(message);
 });
 
-it('reads a formula once, for any number of scopes', () => {
+it('parses a formula once, and evaluates it for any scope', () => {
   const evaluator = new ExpressionEvaluator(' a * (1_0 - b)');
   const calculate = evaluator.compile();
   expect([calculate({ a: '2', b: 3 }), calculate({ a: '3', b: '4' })]).toEqual(['14', '18']);
@@ -71,7 +71,7 @@ it('reads a formula once, for any number of scopes', () => {
   });
 });
 
-it('knows the operators of its host', () => {
+it('uses the operators that a host has added', () => {
   const larger = (a: string, b: string) => (Number(a) > Number(b) ? a : b);
   addCustomOperator(new CustomOperator('max', 5, larger));
   addCustomOperator(new CustomOperator('~', 12, (value) => (value === '0' ? '1' : '0'), true));

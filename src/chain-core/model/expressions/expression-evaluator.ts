@@ -15,21 +15,21 @@ import { ExpressionParser, type ExpressionNode } from './expression-tree';
 export type ExpressionScope = Readonly<Record<string, string | number>>;
 
 /**
- * Works out formulas that are stated as texts: "(amount + 5) * 0.03". They come from strangers, so they are never run
- * as code. Numbers are exact on the way, and what is calculated has at most 8 decimals.
+ * Evaluates formulas such as "(amount + 5) * 0.03". They come from strangers, so they are never run as code.
+ * Intermediate values are exact; a calculated result has at most 8 decimals.
  */
 export class ExpressionEvaluator {
-  /** Null for a formula without any text. */
+  /** Undefined before parsing, null for an empty formula. */
   node?: ExpressionNode | null;
 
   constructor(readonly input: string) {}
 
-  /** @param scope the values of the names. */
+  /** @param scope the values of the formula's variables. */
   static evaluate(input: string, scope?: ExpressionScope): string {
     return new ExpressionEvaluator(input).compile()(scope);
   }
 
-  /** Reads the formula once, for any number of scopes. */
+  /** Parses the formula once. The returned function evaluates it for any scope. */
   compile(): (scope?: ExpressionScope) => string {
     const { node } = this;
     const tree = node === undefined ? this.parse() : node;
@@ -45,7 +45,10 @@ export function evaluateExpressionNode(node: ExpressionNode, scope: ExpressionSc
   return ownText(node, scope) ?? toText(valueOf(node, scope));
 }
 
-/** A number or a name by itself keeps its text: nothing is calculated with it. */
+/**
+ * Returns the text of a single number or variable, perhaps with signs. Returns undefined if the node needs a
+ * calculation.
+ */
 function ownText(node: ExpressionNode, scope: ExpressionScope): string | undefined {
   if (node.type === 'Expression') return ownText(node.expression, scope);
   if (node.type === 'NumericLiteral') return node.value;
@@ -57,8 +60,8 @@ function ownText(node: ExpressionNode, scope: ExpressionScope): string | undefin
 }
 
 /**
- * All digits stay: a small number would lose them where eight decimals are calculated. An exponent stays where
- * JavaScript would write one, too: below a millionth.
+ * Changes the sign in the text itself, because a calculated result would be cut to 8 decimals. Keeps an exponent only
+ * below a millionth, like JavaScript.
  */
 function negated(text: string): string {
   if (toValue(text).numerator === 0n) return '0';
@@ -93,7 +96,7 @@ function valueOf(node: ExpressionNode, scope: ExpressionScope): ExactFraction {
   }
 }
 
-/** "a + b + c …" leans to the left, as deep as it is long: it is worked out in a loop. */
+/** "a + b + c …" gives a tree as deep as the formula is long. A loop evaluates it without exhausting the stack. */
 function chainValue(node: ExpressionNode, scope: ExpressionScope): ExactFraction {
   const chain = [];
   let first = node;
@@ -114,7 +117,7 @@ function customValue(operator: string, isPrefix: boolean, operands: readonly Exa
   return toValue(custom.calc(...operands.map(toText)));
 }
 
-/** No amount needs as many, and a short formula could otherwise keep its reader busy for hours. */
+/** More than any amount needs. Without a limit, a short formula could take hours. */
 const MOST_DIGITS = 200;
 const LIMIT = 10n ** BigInt(MOST_DIGITS);
 const TOO_LARGE = `A number in the formula has more than ${MOST_DIGITS} digits`;

@@ -1,6 +1,6 @@
 import { customOperators } from './custom-operators';
 
-/** A formula as a tree. The offsets are those of its text, from the first character to the one after the last. */
+/** A formula as a tree. `start` and `end` are offsets in its text; `end` is the offset after the last character. */
 export type ExpressionNode = { readonly start: number; readonly end: number } & (
   | { readonly type: 'Expression'; readonly expression: ExpressionNode }
   | {
@@ -36,10 +36,10 @@ const BINARY: ReadonlyMap<string, number> = new Map([
 const SIGN_PRECEDENCE = 11;
 const NAME = /[\p{L}_$][\p{L}\p{N}_$]*/uy;
 
-/** Brackets and signs inside each other. Without a limit, each machine would have its own: that of its stack. */
+/** Limits how deep brackets and signs can be nested. Otherwise, the stack of each machine would set another limit. */
 const MOST_NESTED = 200;
 
-/** Reads one formula from left to right. */
+/** Parses one formula from left to right. */
 export class ExpressionParser {
   private position = 0;
   private lastEnd = 0;
@@ -50,7 +50,7 @@ export class ExpressionParser {
     this.token = this.read(true);
   }
 
-  /** Nothing for a formula without any text. */
+  /** Returns undefined for an empty formula. */
   parse(): ExpressionNode | undefined {
     const { start, kind } = this.token;
     if (kind === 'end') return undefined;
@@ -61,7 +61,7 @@ export class ExpressionParser {
 
   // Operations
 
-  /** Takes the operators that bind more tightly than the one before. Those that bind alike group to the left. */
+  /** Reads all operators with a higher precedence than `least`. Operators of equal precedence group to the left. */
   private readOperation(least: number): ExpressionNode {
     const { start } = this.token;
     let left = this.readOperand(least);
@@ -113,7 +113,7 @@ export class ExpressionParser {
   private next(): Token {
     const { token } = this;
     this.lastEnd = token.end;
-    // After an operand, "+" and "-" are no signs.
+    // After an operand, "+" and "-" are operators, not signs.
     const isAfterOperand = token.kind === 'number' || token.kind === 'name' || token.text === ')';
     this.token = this.read(!isAfterOperand);
     return token;

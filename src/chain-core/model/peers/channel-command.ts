@@ -1,8 +1,11 @@
-/** What a message between nodes asks for. The answer to a request has the next number, so every odd one is an answer. */
+/**
+ * What a message between nodes requests. The response to a request has the next number, so every odd number is a
+ * response.
+ */
 export enum ChannelCommand {
-  /** Answers a request that was one too many. */
+  /** Refuses a request, because the peer sends too many. */
   REFUSE = 0,
-  /** Answers a request that has no answer of its own. */
+  /** Responds to an unknown request. */
   RESPONSE = 1,
   QUERY_TRANSACTION = 2,
   QUERY_TRANSACTION_RETURN,

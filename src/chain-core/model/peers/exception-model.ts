@@ -3,7 +3,7 @@ import { EXCEPTION } from '../field-numbers';
 import { text } from '../wire/fields';
 import { defineModel } from '../wire/message-model';
 
-/** A refusal on its way to another node. */
+/** An exception in the form in which it is sent to another node. */
 export class ExceptionModel extends defineModel('ExceptionModel', {
   message: text(EXCEPTION.message),
   detailJSON: text(EXCEPTION.detailJSON),
@@ -23,7 +23,7 @@ export class ExceptionModel extends defineModel('ExceptionModel', {
     return model;
   }
 
-  /** What the message names. Nothing that a peer sends makes reading it fail. */
+  /** The values of the message. Empty if a peer sent invalid JSON. */
   get detail(): ExceptionDetail {
     return (this.parsedDetail ??= parseRecord(this.detailJSON));
   }

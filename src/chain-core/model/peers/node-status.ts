@@ -11,7 +11,7 @@ export enum NodeStatus {
   ROLLBACK,
 }
 
-/** How a progress is shown: with a known end, with one that moves, or with none. */
+/** How progress is shown: with a fixed end, with a moving end, or without any. */
 export enum ProgressMode {
   DETERMINATE = 1,
   BUFFER,
@@ -27,7 +27,7 @@ export class ProgressEventModel extends defineModel('ProgressEventModel', {
   reportedLoaded: hidden(uint32(PROGRESS_EVENT.reportedLoaded)),
   reportedBuffer: hidden(uint32(PROGRESS_EVENT.reportedBuffer)),
 }) {
-  /** Never more than the total, whatever was reported. */
+  /** Never more than the total, even if a peer reports more. */
   get loaded(): number {
     return Math.min(this.reportedLoaded, this.total);
   }
@@ -60,7 +60,7 @@ export const ReplayBlockProgressEventModel = progressEvent('ReplayBlockProgressE
 export const GeneratingProgressEventModel = progressEvent('GeneratingProgressEventModel');
 export const RollbackProgressEventModel = progressEvent('RollbackProgressEventModel');
 
-/** Each status has a progress of its own. */
+/** The progress event of each status. */
 const progresses = {
   [NodeStatus.REBUIDING]: {
     slot: 'rebuildingProgressEvent',
@@ -104,7 +104,7 @@ export class NodeStatusModel extends defineModel('NodeStatusModel', {
     return this.currentStatus;
   }
 
-  /** Another status begins with a fresh progress, and ends that of the one before. */
+  /** A change of the status removes the old progress and starts a new one. */
   set status(status: NodeStatus) {
     if (status === this.currentStatus) return;
     this.currentStatus = status;

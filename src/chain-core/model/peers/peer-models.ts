@@ -14,7 +14,7 @@ import { defineModel } from '../wire/message-model';
 import { ExceptionModel } from './exception-model';
 import { NodeStatusModel } from './node-status';
 
-/** Which transactions a node is asked for. What is not set is no condition; offset and limit never are. */
+/** Asks a node for transactions. Fields that aren't set are no condition; `offset` and `limit` select a page. */
 function queryTransactionArgModel({ name }: Generation) {
   return defineModel('QueryTransactionArgModel', {
     type: text(QUERY_TRANSACTION.type),
@@ -26,7 +26,7 @@ function queryTransactionArgModel({ name }: Generation) {
     lns: text(QUERY_TRANSACTION.lns),
     storage: optional(message(QUERY_TRANSACTION.storage, TransactionBaseStorageModel)),
     blockSignature: text(QUERY_TRANSACTION.blockSignature),
-    // From or up to height 0 is a condition, too.
+    // Height 0 is a condition, too.
     minHeight: optional(uint32(QUERY_TRANSACTION.minHeight), 'set'),
     maxHeight: optional(uint32(QUERY_TRANSACTION.maxHeight), 'set'),
     ...when(name === 'dunmore', {
@@ -37,12 +37,12 @@ function queryTransactionArgModel({ name }: Generation) {
     range: text(QUERY_TRANSACTION.range),
     offset: uint32(QUERY_TRANSACTION.offset),
     limit: uint32(QUERY_TRANSACTION.limit),
-    /** Of the sender or of the recipient. */
+    /** The address of the sender or the recipient. */
     address: text(QUERY_TRANSACTION.address),
   });
 }
 
-/** What a node tells others of a block that it has made or taken. */
+/** Announces a block that the node has made or accepted. */
 function newBlockModel({ delegates }: Generation) {
   return defineModel('NewBlockModel', {
     height: uint32(NEW_BLOCK.height),
@@ -57,7 +57,7 @@ function newBlockModel({ delegates }: Generation) {
   });
 }
 
-/** What a node offers as a service, and at what price. */
+/** The services that a node offers, and their prices. */
 function servicePeerInfoModel({ delegates }: Generation) {
   const fields = {
     peerInfoDelay: uint32(SERVICE_PEER_INFO.peerInfoDelay),
@@ -78,7 +78,7 @@ function servicePeerInfoModel({ delegates }: Generation) {
     dappOnChainBuy: text(SERVICE_PEER_INFO.dappOnChainBuy),
   };
   return class extends defineModel('ServicePeerInfoModel', fields) {
-    /** All of it as a plain record. What a new one lacks becomes empty. */
+    /** All fields as a plain record. Setting it clears the fields that the new record lacks. */
     get servicePeerInfo(): object {
       return this.toJSON();
     }
@@ -90,12 +90,12 @@ function servicePeerInfoModel({ delegates }: Generation) {
   };
 }
 
-/** By which version of the rules a node goes. */
+/** The node's consensus version. */
 export class PeerConsensusModel extends defineModel('PeerConsensusModel', {
   version: uint32(PEER_CONSENSUS.version),
 }) {}
 
-/** What a node tells of itself. */
+/** What a node says about itself. */
 function peerInfoModel(ServicePeerInfoModel: ReturnType<typeof servicePeerInfoModel>) {
   return class PeerInfoModel extends defineModel('PeerInfoModel', {
     uid: text(PEER_INFO.uid),
@@ -111,7 +111,7 @@ function peerInfoModel(ServicePeerInfoModel: ReturnType<typeof servicePeerInfoMo
   }) {
     private parsedServiceInfo?: unknown;
 
-    /** Whatever the node's services have to say. */
+    /** Any JSON that the node's services provide. */
     get serviceInfo(): unknown {
       if (this.serviceInfoJSON) this.parsedServiceInfo ??= JSON.parse(this.serviceInfoJSON);
       return this.parsedServiceInfo;
@@ -129,7 +129,7 @@ function peerInfoModel(ServicePeerInfoModel: ReturnType<typeof servicePeerInfoMo
   };
 }
 
-/** Answers a request to open a blob, on Dunmore. */
+/** The response to a request to open a blob, on Dunmore. */
 export class OpenBlobReturnModel extends defineModel('OpenBlobReturnModel', {
   status: uint32(OPEN_BLOB_RETURN.status),
   error: optional(message(OPEN_BLOB_RETURN.error, ExceptionModel)),
@@ -137,10 +137,10 @@ export class OpenBlobReturnModel extends defineModel('OpenBlobReturnModel', {
   contentType: text(OPEN_BLOB_RETURN.contentType),
   size: uint32(OPEN_BLOB_RETURN.size),
   chunkSize: uint32(OPEN_BLOB_RETURN.chunkSize),
-  /** By the clock of the node that has opened it, in milliseconds. */
+  /** In milliseconds, by the clock of the node that has opened the blob. */
   expriedTimeLong: uint64(OPEN_BLOB_RETURN.expriedTimeLong, 'expriedTime'),
 }) {
-  /** The time grows with the blob by fractions of a millisecond, for which the message has no room. */
+  /** The time that a host computes from the size of a blob can have a fraction, which the message can't contain. */
   override assign({ expriedTime, ...record }: Readonly<Record<string, unknown>>): void {
     super.assign(expriedTime ? { ...record, expriedTime: Math.floor(Number(expriedTime)) } : record);
   }
@@ -160,7 +160,7 @@ export type PeerModels = ReturnType<typeof makeModels>;
 
 const models: Partial<Record<GenerationName, PeerModels>> = {};
 
-/** What nodes of one generation tell each other, besides blocks and transactions. Made when first asked for. */
+/** The messages between nodes of one generation, except blocks and transactions. Made at the first call. */
 export function peerModels(generation: GenerationName): PeerModels {
   return (models[generation] ??= makeModels(GENERATIONS[generation]));
 }

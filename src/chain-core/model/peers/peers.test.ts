@@ -12,7 +12,7 @@ import {
 } from './node-status';
 import { peerModels } from './peer-models';
 
-it('gives every request of a node a number of its own, and its answer the next', () => {
+it('gives every request its own number, and its response the next one', () => {
   const requests = [ChannelCommand.QUERY_BLOCK, ChannelCommand.GET_TRANSACTIONINBLOCK];
   expect(requests.map((code) => ChannelCommand[code + 1])).toEqual([
     'QUERY_BLOCK_RETURN',
@@ -24,7 +24,7 @@ it('gives every request of a node a number of its own, and its answer the next',
   ).toBe(true);
 });
 
-it('shows a progress within its total', () => {
+it('limits the progress to its total', () => {
   const read = (progress: object) => {
     const { loaded, buffer } = ProgressEventModel.decode(
       ProgressEventModel.fromObject({ total: 100, ...progress }).getBytes(),
@@ -35,7 +35,7 @@ it('shows a progress within its total', () => {
   expect(read({ loaded: 40 })).toEqual([40, 0]);
 });
 
-it('has one progress for what a node does, which begins anew with each status', () => {
+it('starts a new progress with each status', () => {
   const status = new NodeStatusModel();
   status.status = NodeStatus.GENERATING;
   status.status = NodeStatus.PEER_SCANNING;
@@ -54,7 +54,7 @@ it('has one progress for what a node does, which begins anew with each status', 
   });
 });
 
-it('brings a refusal to another node, with what it names', () => {
+it('sends an exception to another node, with its values', () => {
   let refusal: unknown;
   try {
     ensure(false, 'PARAM_LOST', { param: 'x', amount: 10n ** 20n });
@@ -69,7 +69,7 @@ it('brings a refusal to another node, with what it names', () => {
 });
 
 it.each(['general', 'homeChain', 'dunmore'] as const)(
-  'lets nodes of the %s generation tell of themselves',
+  'writes and reads the messages of the %s generation',
   (name) => {
     const { PeerInfoModel, NewBlockModel, QueryTransactionArgModel } = peerModels(name);
     const service = { onlineUser: 3, paidsourceChainName: 'ravelin', delegateAddress: 'd' };

@@ -6,19 +6,19 @@ import type { ChainConfig } from '../config/chain-config';
 import { jsbiHelper } from '../config/fraction-rules';
 import type { Transaction } from '../transactions/transaction';
 
-/** A transaction as it would be signed with this nonce. */
+/** The bytes of a transaction to sign with this nonce. */
 export interface NonceCandidate {
   readonly uint8array: Uint8Array;
   readonly nonce: number;
-  /** Where the nonce stands in the bytes, once that is known. */
+  /** The position of the nonce in the bytes. Undefined for the first three candidates. */
   readonly offset?: number;
 }
 
-/** The lower the number in a signature's first bits, the more work it took to find. */
+/** Compares the number in a signature's first bits with the required one. Lower numbers take more work to find. */
 export interface WorkScore {
   readonly diff: bigint;
   readonly score: bigint;
-  /** The highest score that will do. */
+  /** The highest score that is accepted. */
   readonly conditionScore: bigint;
   readonly totalScore: bigint;
   readonly done: boolean;
@@ -29,9 +29,9 @@ const MAX_NONCE = 0xffff_ffff;
 const MAX_SAFE_INTEGER_BI = BigInt(Number.MAX_SAFE_INTEGER);
 
 /**
- * The work that a sender must show for one more transaction in a block: none for the first, then more with each, and
- * less the more he takes part in the chain.
- * `count` is the number of his transactions in the block, `participation` what the host counts for him.
+ * Computes the proof of work that a sender needs for another transaction in a block: none for the first, more for each
+ * further one, and less for active senders. `count` is the number of the sender's transactions in the block;
+ * `participation` is the activity that the host has counted.
  */
 @Injectable('tpowDiffHelper', { dependencies: ['config'] })
 export class TpowDiffHelper {
@@ -43,7 +43,7 @@ export class TpowDiffHelper {
   private last?: { readonly count: number; readonly participation: bigint; readonly difficulty: bigint };
 
   constructor(private readonly config: ChainConfig) {
-    // After a consensus change, nodes that started before it must ask for the same work as those that start now.
+    // After a consensus change, nodes that are already running must require the same work as nodes that start now.
     config.events.on('hookGenesisBlockApply', () => {
       this.bases.clear();
       this.last = undefined;
@@ -62,7 +62,7 @@ export class TpowDiffHelper {
     return !score || score.done;
   }
 
-  /** How near the signature comes to one that will do, from 0 to 1. */
+  /** How close the signature is to one that is accepted, from 0 to 1. */
   async calcTransactionProfOfWorkProgress(
     signature: Uint8Array,
     count: number,
@@ -76,7 +76,7 @@ export class TpowDiffHelper {
     return Number(steps) / PROGRESS_STEPS;
   }
 
-  /** False when no work is due. */
+  /** Returns false if no work is required. */
   _calcTransactionProfOfWorkScore(
     signature: Uint8Array,
     count: number,
@@ -85,7 +85,7 @@ export class TpowDiffHelper {
   ): WorkScore | false {
     if (diff < 1n) return false;
     const wanted = (diff * (diff + 1n) - 1n).toString(2).length;
-    // Peers cap the bits by the number of bytes.
+    // Peers limit the number of bits by the number of bytes in the signature.
     const bits = Math.max(8, Math.min(wanted, signature.length));
     const totalScore = 2n ** BigInt(bits);
     const conditionScore = totalScore / diff;
@@ -93,13 +93,16 @@ export class TpowDiffHelper {
     return { diff, score, conditionScore, totalScore, done: score <= conditionScore };
   }
 
-  /** The first bits as a number. */
+  /** Returns the first bits as a number. */
   getUintN(bytes: Uint8Array, bits: number): bigint {
     const length = Math.ceil(bits / 8);
     return BigInt(`0x${encodeBinaryToHex(bytes.subarray(0, length))}`) >> BigInt(length * 8 - bits);
   }
 
-  /** The unsigned transaction with every nonce in turn. Only the first three are encoded, the others copied. */
+  /**
+   * Yields the unsigned transaction with every nonce in turn. Only the first three are encoded; the others are copies
+   * with a new nonce.
+   */
   *nonceWriter(transaction: Transaction): Generator<NonceCandidate, void, void> {
     const encode = (nonce: number) => transaction.with({ nonce }).getBytes(true, true);
     yield { uint8array: encode(0), nonce: 0 };
@@ -134,7 +137,7 @@ export class TpowDiffHelper {
     return this.bases.forceGet(count);
   }
 
-  /** The bases up to a number that need not be whole. */
+  /** The sum of the bases up to a count that can have a fraction. */
   accDiffBaseBI(last: number): bigint {
     const whole = Math.floor(last);
     let sum = jsbiHelper.multiplyCeil(this.calcDiffBaseBI(whole + 1), last - whole);
@@ -142,7 +145,7 @@ export class TpowDiffHelper {
     return sum;
   }
 
-  /** Two curves fitted to how much a sender takes part; the second one is for the largest. */
+  /** Two curves, fitted to the participation of senders. The second one is for the most active senders. */
   calcNeedOnlineTime(participation: IntegerLike): number {
     const weighted = jsbiHelper.multiplyCeilFraction(participation, this.participationRatioBI);
     const rate = Number(weighted) / 100_000_000_000;
@@ -159,7 +162,7 @@ export class TpowDiffHelper {
     return BigInt(count + 1) * toBigInt(value);
   }
 
-  /** The natural logarithm, also of what a number cannot hold exactly. */
+  /** The natural logarithm, also of numbers above `MAX_SAFE_INTEGER`. */
   logBI(value: bigint): number {
     if (value <= MAX_SAFE_INTEGER_BI) return Math.log(Number(value));
     const quotient = value / MAX_SAFE_INTEGER_BI;

@@ -36,14 +36,14 @@ const operations: Readonly<Record<TpowFormulaOperator, Operation>> = {
 };
 
 /**
- * A difficulty that a chain's configuration states as a formula: "( accountParticipation + 1 ) * 2". Blanks separate
- * the tokens, but brackets may touch a value. Operators of one priority group to the left, the power included.
+ * Computes the difficulty with a formula from a chain's configuration: "( accountParticipation + 1 ) * 2". Spaces
+ * separate the tokens, but brackets may touch a value. Operators of equal priority group to the left, even "**".
  */
 @Injectable('TpowFormulaHelper', { dependencies: ['config'] })
 export class TpowFormulaHelper {
   constructor(private readonly config: ChainConfig) {}
 
-  /** No published chain has one, so the genesis fields don't name it. */
+  /** No published chain has such a formula, so it isn't among the genesis fields. */
   private get formula(): string {
     const { genesisAsset } = this.config.hookedGenesisBlock.asset;
     return (genesisAsset as { tpowDiffFormula?: string }).tpowDiffFormula ?? '';
@@ -55,7 +55,7 @@ export class TpowFormulaHelper {
     return formula.split(/\s+/).filter(Boolean);
   }
 
-  /** Direction 0 has the brackets before the value, 1 behind it. */
+  /** The direction is 0 if the brackets are before the value, 1 if they are after it. */
   separateParamAndBracket(token: string): { realParam: string; brackets: string; direction: 0 | 1 } {
     const closing = token.indexOf(')');
     if (closing >= 0)
@@ -68,7 +68,7 @@ export class TpowFormulaHelper {
     return /^\d+$/.test(text);
   }
 
-  /** Finds the mistakes of a writer, not all: whether values and operators take turns shows when it is evaluated. */
+  /** Finds common mistakes, but not a wrong order of values and operators, on which evaluating fails. */
   isValidTpowDiffFormula(formula = this.formula): boolean {
     const tokens = this.getFormulaList(formula);
     let open = 0;
@@ -131,7 +131,7 @@ export class TpowFormulaHelper {
     });
   }
 
-  /** Whether the operator on the stack comes before the next one. */
+  /** Whether the stacked operator must be applied before the incoming one. */
   calcOperatorPriority(stacked: string, incoming: string): boolean {
     return this.getOperatorPriority(stacked) >= this.getOperatorPriority(incoming);
   }

@@ -41,7 +41,7 @@ describe('the difficulty', () => {
 });
 
 describe('a signature', () => {
-  /** Begins with the number in that many bits. */
+  /** A signature that has the value in its first bits. */
   const signature = (value: bigint, bits: number) => {
     const bytes = new Uint8Array(64);
     new DataView(bytes.buffer).setBigUint64(0, value << BigInt(64 - bits));
@@ -54,12 +54,12 @@ describe('a signature', () => {
     [1913n, 22, 2192n],
     [2n, 8, 128n],
     [2n ** 33n, 64, 2n ** 31n],
-  ])('for difficulty %d has at most so much in its first %d bits: %d', async (difficulty, bits, most) => {
+  ])('for difficulty %d has, in its first %d bits, at most %d', async (difficulty, bits, most) => {
     expect(await check(most, bits, difficulty)).toBe(true);
     expect(await check(most + 1n, bits, difficulty)).toBe(false);
   });
 
-  it('passes whatever it is when no work is due', async () => {
+  it('is always accepted if no work is required', async () => {
     expect(await check(255n, 8, 1n)).toBe(true);
     expect(await fast.checkTransactionProfOfWork(signature(255n, 8), 0, 0n)).toBe(true);
   });

@@ -7,7 +7,7 @@ export class UsernameModel extends defineModel('UsernameModel', {
   alias: text(1),
 }) {}
 
-/** The public key of the pay secret, which signs from then on as well. */
+/** Registers the public key of the pay secret. From then on, transactions need a signature with that key, too. */
 export class SignatureModel extends defineModel('SignatureModel', {
   publicKeyBuffer: hex(1, 'publicKey'),
 }) {}

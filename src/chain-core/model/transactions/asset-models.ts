@@ -52,7 +52,7 @@ export class ImmigrateAssetModel extends defineModel('ImmigrateAssetModel', {
   migrateCertificate: text(1),
 }) {}
 
-/** What only the home chain has: more of an issued asset, and assets laid down for a time. */
+/** Only on the home chain: issuing more of an existing asset, and staking assets. */
 
 export class IncreaseAssetModel extends defineModel('IncreaseAssetModel', {
   sourceChainName: text(INCREASE_ASSET.sourceChainName),

@@ -23,7 +23,8 @@ export class CustomModel extends defineModel('CustomModel', { content: text(CUST
   }
 }
 
-// Models that hold transactions. A generation reads these with classes of its own, and so has its own models.
+// Models that contain transactions. Each generation has its own, because it decodes the transactions with its own
+// classes.
 
 export function multipleModel(models: TransactionModelRegistry) {
   return class extends defineModel('MultipleModel', {
@@ -49,7 +50,7 @@ export function promiseModel(models: TransactionModelRegistry) {
   };
 }
 
-/** On the home chain with a copy of what was promised. */
+/** On the home chain, it also contains a copy of the promised transaction. */
 export function promiseResolveModel(models: TransactionModelRegistry, { handsOver }: Generation) {
   const copy = optional(transaction(PROMISE_RESOLVE.transactionBuffer, 'transaction', models));
   return class extends defineModel('PromiseResolveModel', {
@@ -62,7 +63,7 @@ export function promiseResolveModel(models: TransactionModelRegistry, { handsOve
   };
 }
 
-/** A transaction as a template, and what can be filled in. */
+/** A transaction as a template, and the inputs that fill it in. */
 export function macroModel(models: TransactionModelRegistry, { name }: Generation) {
   return class extends defineModel('MacroModel', {
     inputBufferList: list(macroInput(MACRO.inputBufferList, 'inputs', name === 'homeChain')),
@@ -93,7 +94,7 @@ export function macroCallModel(models: TransactionModelRegistry, { handsOver }: 
   return MacroCallModel;
 }
 
-/** A transaction inside another one, with its signatures. A record without a type counts as none. */
+/** A field with a signed transaction. A record without a type counts as no transaction. */
 function transaction<N extends string>(number: number, name: N, models: TransactionModelRegistry) {
   return seenAs<Uint8Array, N, Transaction, TransactionJson>(bytes(number), {
     name,
@@ -122,7 +123,7 @@ export enum MacroInputFormat {
 
 export class MacroInputModel extends defineModel('MacroInputModel', {
   type: uint32(MACRO_INPUT.type),
-  /** Under this name a call gives the value. */
+  /** The name under which a call gives the value. */
   name: text(MACRO_INPUT.name),
   /** Where the value goes in the template's JSON: "asset.transferAsset.amount". */
   keyPath: text(MACRO_INPUT.keyPath),
@@ -133,7 +134,7 @@ export class MacroInputModel extends defineModel('MacroInputModel', {
   min: optional(message(MACRO_INPUT.min, FractionBigIntModel)),
   max: optional(message(MACRO_INPUT.max, FractionBigIntModel)),
   step: optional(message(MACRO_INPUT.step, FractionBigIntModel)),
-  /** A formula over the names. */
+  /** A formula with the names of other inputs. */
   calc: optional(text(MACRO_INPUT.calc)),
 }) {}
 

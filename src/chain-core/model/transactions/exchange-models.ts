@@ -5,8 +5,8 @@ import { parentAssetType } from './asset-models';
 import { cipherPublicKeys, ciphertextSignature, RateModel, taxInformation } from './shared-models';
 
 /**
- * Offers to exchange, and their acceptances, which hold a copy of the offer. The "to" side is what the sender of
- * the offer gives, the "be" side what it wants.
+ * Offers to exchange, and their acceptances, which contain a copy of the offer. The "to" side is what the sender of the
+ * offer gives, the "be" side what the sender wants.
  */
 
 const acceptance = {
@@ -162,7 +162,9 @@ export class BeExchangeAnyModel extends defineModel('BeExchangeAnyModel', {
   ...taxInformation(14),
 }) {}
 
-/** The sides of offers of several things: V1 for one other thing, V2 for several, to be taken whole. */
+/**
+ * The sides of offers of several items: V1 for one wanted item, V2 for several, which are only exchanged as a whole.
+ */
 
 const toSide = {
   toExchangeSource: text(1),

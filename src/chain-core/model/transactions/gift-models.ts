@@ -36,7 +36,7 @@ export class GiftAnyModel extends defineModel('GiftAnyModel', {
   ...taxInformation(10),
 }) {}
 
-/** The gift's block and transaction, by their signatures, and the share taken. */
+/** The gift's block and transaction, by their signatures, and the share that the sender takes. */
 const grabbed = {
   blockSignatureBuffer: hex(1, 'blockSignature'),
   transactionSignatureBuffer: hex(2, 'transactionSignature'),

@@ -21,7 +21,7 @@ export class SetLnsManagerModel extends defineModel('SetLnsManagerModel', {
   sourceChainMagic: text(3),
 }) {}
 
-/** The kinds of record are those that the field validators know. */
+/** `BaseHelper.findRecordFault` has the rules for each record type. */
 export class LocationNameRecordInfo extends defineModel('LocationNameRecordInfo', {
   recordType: int32(1),
   recordValue: text(2),

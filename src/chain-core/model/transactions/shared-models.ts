@@ -22,7 +22,7 @@ export class Range extends defineModel('Range', {
   end: uint32(2),
 }) {}
 
-/** So many units offered for so many wanted. */
+/** `prevWeight` units of the offered asset cost `nextWeight` units of the wanted one. */
 export class RateModel extends defineModel('RateModel', {
   prevWeight: text(1),
   nextWeight: text(2),
@@ -33,7 +33,7 @@ export class TaxInformationModel extends defineModel('TaxInformationModel', {
   taxAssetPrealnum: text(2),
 }) {}
 
-/** A signature that proves an account: the second pair belongs to its pay secret, if it has one. */
+/** A signature that proves the ownership of an account. The second pair is for an account with a pay secret. */
 export class AccountSignatureModel extends defineModel('AccountSignatureModel', {
   publicKeyBuffer: hex(1, 'publicKey'),
   signatureBuffer: hex(2, 'signature'),
@@ -47,12 +47,12 @@ export const taxInformation = (number: number) => ({
   taxInformation: optional(message(number, TaxInformationModel)),
 });
 
-/** Who has the secret of one of these keys may take what is given or offered; without keys, anyone may. */
+/** Only the owner of one of these keys can take the gift or the offer. Without keys, anybody can. */
 export const cipherPublicKeys = {
   cipherPublicKeysBuffer: list(hex(1, 'cipherPublicKeys')),
 };
 
-/** Proves one of the cipher keys. */
+/** Proves that the sender has the secret of one of the cipher keys. */
 export const ciphertextSignature = (number: number) => ({
   ciphertextSignatureBuffer: optional(embedded(number, 'ciphertextSignature', AccountSignatureModel)),
 });

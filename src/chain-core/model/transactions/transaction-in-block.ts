@@ -16,7 +16,7 @@ export class TransactionAssetChangeModel extends defineModel('TransactionAssetCh
   assetPrealnum: text(4),
 }) {}
 
-/** The sender's balances of the main asset, where the host of the block's generator supplies them. */
+/** The sender's balances of the main asset, if the host of the block's forger provides them. */
 export class AssetPrealnumModel extends defineModel('AssetPrealnumModel', {
   remainAssetPrealnum: text(1),
   frozenMainAssetPrealnum: text(2),
@@ -33,7 +33,7 @@ export function holderModels(models: TransactionModelRegistry, generation: Gener
     ...fields,
     transaction: computed<TransactionJson>(),
   }) {
-    /** Decoded at the first reading, and read-only. */
+    /** Decoded at the first read, and read-only. */
     get transaction(): Transaction {
       const { _trs_bytes: encoded, _trs_base_type: baseType } = this;
       return decodeOnce(encoded, () => models.getModel(baseType).decode(encoded));
@@ -79,7 +79,7 @@ export function holderModels(models: TransactionModelRegistry, generation: Gener
 /** A transaction as it stands in a block, signed by the block's generator. */
 export type TransactionInBlock = InstanceType<ReturnType<typeof holderModels>['TransactionInBlock']>;
 
-/** The transaction's number in its chain, or in its block. Dunmore has another name for it. */
+/** The transaction's number, whose field Dunmore calls `index`. */
 export function tIndexOf({ tIndex, index }: Pick<TransactionInBlock, 'tIndex' | 'index'>): number {
   return tIndex ?? index;
 }

@@ -12,7 +12,7 @@ import {
   type TransactionTypeKey,
 } from './transaction-types';
 
-/** A transaction of one type, whose asset the type checker knows. */
+/** A transaction of one type, with the type of its asset. */
 export type TransactionOf<Key extends TransactionTypeKey> = Transaction & { asset: AssetOf<Key> };
 
 export type AssetOf<Key extends TransactionTypeKey> = MessageModel & {
@@ -68,14 +68,14 @@ export class TransactionModelRegistry {
     return baseTypeOf(type);
   }
 
-  /** The typed class of a code. */
+  /** Refuses a code that the generation doesn't have. */
   getModel(baseType: string): TransactionClass {
     const model = this.VM.get(baseType);
     ensure(model, 'INVALID_TRANSACTION_BASE_TYPE', { base_type: baseType });
     return model;
   }
 
-  /** Reads the type first, then the whole with its class. */
+  /** Decodes the common fields for the type, then the whole transaction with the type's class. */
   decode(bytes: Uint8Array): Transaction {
     return this.getModel(baseTypeOf(this.Transaction.decode(bytes).type)).decode(bytes);
   }
@@ -110,7 +110,7 @@ function assetModel(
 
 const registries: Partial<Record<GenerationName, TransactionModelRegistry>> = {};
 
-/** Made when first asked for: an app with chains of one generation needs no others. */
+/** Made at the first call, because an app with chains of one generation doesn't need the others. */
 export function transactionModels(generation: GenerationName): TransactionModelRegistry {
   return (registries[generation] ??= new TransactionModelRegistry(GENERATIONS[generation]));
 }

@@ -192,7 +192,10 @@ export interface TransactionType<Asset extends AssetModels = AssetModels> {
 
 type AssetModels = Readonly<Record<string, RecordModel>>;
 
-/** The model of a type's record, or what makes it: a generation has its own of those that hold transactions. */
+/**
+ * The model of a type's record. Records that contain transactions have a function that makes the model of each
+ * generation.
+ */
 export type RecordModel<M extends MessageModel = MessageModel> =
   ModelClass<M> | ((models: TransactionModelRegistry, generation: Generation) => ModelClass<M>);
 
@@ -209,10 +212,9 @@ function row<Asset extends AssetModels>(
   return { codes, transactionName, asset };
 }
 
-/** The keys of all generations: in Dunmore's, whatever is destroyed is "destoryed". */
+/** The keys of all generations. Dunmore misspells "DESTROY" as "DESTORY". */
 export type TransactionKey = TransactionTypeKey | 'DESTORY_ASSET' | 'DESTORY_ENTITY';
 
-/** From key to code. */
 export const TransactionTypeCode: PerGeneration<Readonly<Record<string, string>>> = {
   general: codesOf('general'),
   homeChain: codesOf('homeChain'),

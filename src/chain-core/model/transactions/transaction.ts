@@ -53,8 +53,8 @@ export function transactionFields<Asset extends Field>({ delegates }: Generation
 }
 
 /**
- * A transaction as it is signed, sent and stored in blocks. This class reads any type's, but knows only what they
- * have in common; those of `transactionModels` have their `asset` and a JSON form as well.
+ * A transaction as it is signed, sent and stored in blocks. This class reads transactions of every type, but only their
+ * common fields. The classes of `transactionModels` also have the `asset` and a JSON form.
  */
 export class Transaction extends defineModel(
   'Transaction',
@@ -72,13 +72,13 @@ export class Transaction extends defineModel(
     return this.storage?.value;
   }
 
-  /** Changes through this view reach `remark` and void the signatures. */
+  /** Changes of this map also change `remark`, and make the signatures invalid. */
   @cacheGetter
   get remarkMap(): TypedMap<string> {
     return new TypedMap(this.remark);
   }
 
-  /** The blobs that the remark refers to, as they were when first asked for. */
+  /** The blobs that the remark refers to. Later changes of the remark don't change this map. */
   @cacheGetter
   get blobMap(): TypedMap<BlobEntry> {
     const blobs = new TypedMap<BlobEntry>({});
@@ -93,7 +93,7 @@ export class Transaction extends defineModel(
     return this.getBlobSize();
   }
 
-  /** The size of this transaction's blobs and, unless `ownOnly`, of those of the transactions carried in it. */
+  /** The size of this transaction's blobs. Unless `ownOnly`, it includes the blobs of carried transactions. */
   getBlobSize(ownOnly = false): number {
     let total = 0;
     if (Object.keys(this.remark).length > 0) {
@@ -103,7 +103,7 @@ export class Transaction extends defineModel(
     return total;
   }
 
-  /** This transaction, or one that takes effect with it, if it is of the class's type and has the signature. */
+  /** Returns this transaction, or one that it carries, if it has the type of the class and the signature. */
   as<T extends Transaction>(
     model: { new (): T; readonly baseType: string },
     signature?: string,
@@ -117,17 +117,17 @@ export class Transaction extends defineModel(
     return undefined;
   }
 
-  /** What the type adds to the common fields: an asset has one record, or none. */
+  /** The fields of the type, which are the only entry of the asset. Some types have none. */
   get record(): MessageModel | undefined {
     return (this.asset as MessageModel | undefined)?.values[0] as MessageModel | undefined;
   }
 
-  /** The transactions in this one that take effect together with it. */
+  /** The transactions inside this one that take effect together with it. */
   get carried(): readonly Transaction[] {
     return (this.record as TransactionHolder | undefined)?.carried ?? [];
   }
 
-  /** A transaction in this one that does not take effect yet: what is promised, or the template of a macro. */
+  /** The transaction inside this one that doesn't take effect yet: a promised one, or the template of a macro. */
   get kept(): Transaction | undefined {
     return (this.record as TransactionHolder | undefined)?.kept;
   }

@@ -43,7 +43,7 @@ describe('a transaction', () => {
   const magics = '7205573252484e' + '7a05573252484e';
   const asset = '0a08' + '1a03434c51' + '220135';
 
-  it('is signed without the signatures that are still to come', () => {
+  it('is signed without the later signatures', () => {
     const [nonce, signature, signSignature] = ['950104030201', '9a0102aabb', 'aa0102ccdd'];
     const bytes = (...skip: boolean[]) => bytesToHex(makeTransfer().getBytes(...skip));
     expect(bytes()).toBe(`${start}${magics}${nonce}${signature}${signSignature}ba010a${asset}`);
@@ -58,7 +58,7 @@ describe('a transaction', () => {
     expect(sent.nonce).toBeUndefined();
   });
 
-  it('writes whole numbers among the remark keys first, whatever the order in which they were set', () => {
+  it('writes numeric remark keys first, in any order of setting them', () => {
     const sent = makeTransfer({ remark: { b: '1', '10': '2', a: '3' } });
     sent.remarkMap.set('2', '4');
     const decoded = general.decode(sent.getBytes());
@@ -83,7 +83,7 @@ describe('a transaction', () => {
     expect([sent.blobSize, makeTransfer().blobSize]).toEqual([120, 0]);
   });
 
-  it('keeps the storage entry through JSON, and a key as it was written', () => {
+  it('keeps its storage entry, and the upper case of a public key, in JSON', () => {
     const { storageKey, storageValue, senderPublicKey } = makeTransfer({
       storageKey: 'assetType',
       storageValue: '',
@@ -92,7 +92,7 @@ describe('a transaction', () => {
     expect([storageKey, storageValue, senderPublicKey]).toEqual(['assetType', undefined, 'ABCD']);
   });
 
-  it('is found by its type, and by its signature where one is asked for', () => {
+  it('is found by its type, and by its signature if one is given', () => {
     const sent = makeTransfer();
     const [Transfer, Destroy] = [general.getModel('AST-01'), general.getModel('AST-02')];
     expect(sent.as(Transfer)).toBe(sent);
@@ -101,7 +101,7 @@ describe('a transaction', () => {
   });
 });
 
-it('knows a type by its code only together with the generation', () => {
+it('a code can mean different types in two generations', () => {
   expect([general.VK.get('AST-02'), homeChain.VK.get('AST-02')]).toEqual(['DESTROY_ASSET', 'TRANSFER_ASSET']);
   expect(transactionModels('dunmore').KV.get('DESTORY_ASSET')).toBe('AST-02');
   expect(general.trsTypeToV('RVLN-RAVELIN-AST-02')).toBe('AST-02');
@@ -161,7 +161,7 @@ it('shows the sides of an offer', () => {
   expect(new ToExchangeAnyModel(sides).be.beExchangeAssetPrealnum).toBe('1');
 });
 
-it('proves a cipher key with a signature that can be taken away again', () => {
+it('the signature for a cipher key can be set, changed and removed', () => {
   const grab = new GrabAssetModel({ ciphertextSignature: { publicKey: 'aa', signature: 'bb' } });
   const without = new GrabAssetModel().getBytes();
   expect(grab.ciphertextSignature?.toJSON()).toEqual({ publicKey: 'aa', signature: 'bb' });

@@ -2,8 +2,8 @@ import type { PlainRecord } from './layout';
 import { MessageModel, type ModelClass } from './message-model';
 
 /**
- * A plain record without optional members that are empty, at any depth. Checks take them for absent and JSON leaves them
- * out, but a model has them in its bytes: a signature over them would hold for nobody who gets the JSON.
+ * Removes empty optional fields from a plain record, at any depth. JSON leaves them out, but a model writes them into
+ * its bytes: a signature of these bytes would be invalid for everybody who receives the JSON.
  */
 export function withoutBlanks<T>(record: T, model: ModelClass): T {
   if (typeof record !== 'object' || record === null || record instanceof MessageModel) return record;

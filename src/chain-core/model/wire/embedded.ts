@@ -2,8 +2,8 @@ import { bytes, seenAs } from './fields';
 import type { JsonOf, MessageModel, ModelClass } from './message-model';
 
 /**
- * Messages that others hold as bytes and decode only when asked: a block is checked and passed on without looking
- * into its transactions. What was decoded is read-only, so that it can be handed out again and its bytes reused.
+ * Decoded messages by their bytes. Messages inside others are only decoded when they are read: a block can be checked
+ * and passed on without its transactions. They are read-only, so that both forms can be used again.
  */
 const models = new WeakMap<Uint8Array, MessageModel>();
 
@@ -18,7 +18,7 @@ export function decodeOnce<M extends MessageModel>(
   return model;
 }
 
-/** A model that may still change is encoded anew each time. */
+/** Encodes a read-only model only once, and any other model at each call. */
 export function encodeOnce(model: MessageModel): Uint8Array {
   if (model.knownBytes) return model.knownBytes;
   const encoded = model.getBytes();

@@ -3,23 +3,23 @@ import type { JsonOf, MessageModel, ModelClass } from './message-model';
 import type { WireReader, WireWriter } from './wire-format';
 
 /**
- * One row of a model's field table. The rows stand in the order of the JSON keys; on the wire, the numbers order
- * the fields.
+ * One row of a model's field table. The rows are in the order of the JSON keys. On the wire, the fields are in the
+ * order of their numbers.
  */
 export interface Field<T extends FieldTypes = FieldTypes> {
   readonly number: number;
   readonly kind: Kind;
   /**
-   * A plain field is left out at its default; a message has no default, so it must be there. An optional one is
-   * written whenever it is set, a list or a map entry by entry.
+   * When the field is written: "plain" unless it has its default, "optional" if it is set, "list" and "map" for each
+   * entry, "computed" never. A plain message has no default, so it is required.
    */
   readonly rule: 'plain' | 'optional' | 'list' | 'map' | 'computed';
   readonly view?: View;
   /** The model of a message field, or of bytes that hold a message. */
   readonly model?: ModelClass;
-  /** When JSON has the key: always, when the value is neither empty nor 0, when it is set, or never. */
+  /** When JSON has the key: always, if the value is neither empty nor 0, if it is set, or never. */
   readonly shown: 'always' | 'filled' | 'set' | 'never';
-  /** Exists for the type checker alone. */
+  /** Only for the type checker; never set. */
   readonly types?: T;
 }
 
@@ -27,7 +27,7 @@ export type Fields = Readonly<Record<string, Field>>;
 
 /** How one value is written, read, and made from JSON. */
 export interface Kind<V = unknown> {
-  /** The most frequent kinds, which are read and written inline rather than through these functions. */
+  /** These kinds are so frequent that models read and write them inline, without the functions below. */
   readonly common?: 'text' | 'bytes' | 'uint32';
   readonly wireType: 0 | 2 | 5;
   readonly fallback?: V;
@@ -36,16 +36,16 @@ export interface Kind<V = unknown> {
   parse(json: unknown): V;
 }
 
-/** A further property that shows the stored value in another form; JSON has it in place of the field. */
+/** A second property that shows the stored value in another form. JSON has this property instead of the field. */
 export interface View<Stored = unknown, Seen = unknown> {
   readonly name: string;
   read(stored: Stored): Seen;
   write(seen: Seen): Stored;
-  /** The seen value from its JSON form. */
+  /** Makes the value of the view from its JSON form. */
   parse(json: unknown): Seen;
 }
 
-/** What the type checker knows of a field: its stored value, its JSON value, and its view's name and value. */
+/** The types of a field: its stored value, its JSON value, and the name and value of its view. */
 export interface FieldTypes {
   readonly stored: unknown;
   readonly json: unknown;
@@ -144,7 +144,7 @@ function unsignedNumber(json: unknown): number {
   return number;
 }
 
-/** JSON may name the members in place of their numbers. The default is the member that is declared first. */
+/** JSON may contain the names of the members instead of their numbers. The default is the first member. */
 export function enumeration<E extends number>(number: number, members: Readonly<Record<string, E | string>>) {
   const first = Object.keys(members).find((key) => Number.isNaN(Number(key)))!;
   return plain<E>(number, {
@@ -173,7 +173,7 @@ export function message<M extends MessageModel>(number: number, model: ModelClas
   return { ...field, model };
 }
 
-/** Bytes that show, and stand in JSON, as hex text. */
+/** Bytes with a view as hex text, which JSON also contains. */
 export function hex<N extends string>(number: number, view: N) {
   return seenAs<Uint8Array, N, string>(bytes(number), {
     name: view,
@@ -183,7 +183,7 @@ export function hex<N extends string>(number: number, view: N) {
   });
 }
 
-/** A 64-bit number that shows as a plain one. */
+/** A 64-bit number with a view as a plain number. */
 export function uint64<N extends string>(number: number, view: N) {
   const exact = plain<bigint>(number, {
     wireType: 0,
@@ -210,7 +210,7 @@ interface Optional<T extends FieldTypes> extends FieldTypes {
   conditional: true;
 }
 
-/** Absent and empty bytes show as nothing. */
+/** The view of missing or empty bytes is undefined. */
 export function optional<T extends FieldTypes>(field: Field<T>, shown: 'filled' | 'set' = 'filled') {
   const { view } = field;
   return {
@@ -226,7 +226,7 @@ export function optional<T extends FieldTypes>(field: Field<T>, shown: 'filled' 
 }
 
 interface List<T extends FieldTypes> extends FieldTypes {
-  /** A list with a view is read-only: what the view shows is remembered for this very list. */
+  /** A list with a view is read-only, because the view is made only once for each list. */
   stored: [T['view']] extends [string] ? readonly T['stored'][] : T['stored'][];
   json: readonly T['json'][];
   view: T['view'];
@@ -250,18 +250,21 @@ export function list<T extends FieldTypes>(field: Field<T>) {
 
 const seenLists = new WeakMap<readonly unknown[], readonly unknown[]>();
 
-/** The same list at every read, or a loop over `block.transactions[i]` would take the square of its length. */
+/**
+ * Returns the same list at every read. Otherwise, a loop over `block.transactions[i]` would make a new list for each
+ * item.
+ */
 function listSeenIn(stored: readonly unknown[], view: View): readonly unknown[] {
   let seen = seenLists.get(stored);
   if (!seen) {
-    // A list to look at: what is added to it would never reach the field.
+    // Frozen, because items that are added to the view would never reach the field.
     seen = Object.freeze(stored.map(view.read));
     seenLists.set(stored, seen);
   }
   return seen;
 }
 
-/** From texts to values, in the order of the keys. */
+/** A record with texts as keys. Entries are written in the order of its keys. */
 export function map<T extends FieldTypes>(field: Field<T>) {
   return { ...field, rule: 'map' } as Field<Typed<Record<string, T['stored']>, Record<string, T['json']>>>;
 }
@@ -274,7 +277,7 @@ interface Computed<J> extends FieldTypes {
   conditional: false;
 }
 
-/** Is not in the bytes. JSON has the value of the class's own property of this name. */
+/** A field that isn't written. JSON has the value of the class's own property of this name. */
 export function computed<J>() {
   return { ...text(0), rule: 'computed' } as unknown as Field<Computed<J>>;
 }
@@ -287,12 +290,14 @@ interface Hidden<T extends FieldTypes> extends FieldTypes {
   conditional: true;
 }
 
-/** Is in the bytes, but not in JSON. */
+/** A field that is written, but isn't in JSON. */
 export function hidden<T extends FieldTypes>(field: Field<T>) {
   return { ...field, shown: 'never' } as Field<Hidden<T>>;
 }
 
-/** Fields that only some generations have. The type has them for all. */
+/**
+ * Returns the fields only if the condition is true: for fields that some generations lack. Their type always has them.
+ */
 export function when<F extends object>(condition: boolean, fields: F): F {
   return condition ? fields : ({} as F);
 }

@@ -3,14 +3,14 @@ import type { WireReader, WireWriter } from './wire-format';
 
 export type PlainRecord = Record<string, unknown>;
 
-/** A field, and where a model keeps it. */
+/** A field, and where a model stores its value. */
 export interface Slot extends Field {
   readonly name: string;
   /** The JSON key: the view's name, where there is a view. */
   readonly key: string;
   /** The place of the value among the model's values. */
   readonly index: number;
-  /** What the field begins with on the wire: its number and how its value is written. */
+  /** The first number of the field on the wire: its field number and wire type. */
   readonly tag: number;
   readonly form: 'text' | 'uint32' | 'bytes' | 'list' | 'map' | 'other';
   /** The value of a field that is not set. It is not written. */
@@ -65,12 +65,12 @@ function tagOf(number: number, wireType: number): number {
   return 8 * number + wireType;
 }
 
-/** What an unset field holds: lists and maps are there from the beginning, to be filled. */
+/** The value of a field that isn't set. Lists and maps start empty, so that entries can be added. */
 export function emptyValue({ form, fallback }: Slot): unknown {
   return form === 'list' ? [] : form === 'map' ? new TextKeyed() : fallback;
 }
 
-/** A record that inherits nothing: a key from outside never meets a method or a prototype. */
+/** A record without a prototype, so that a key from outside, such as "constructor", is an ordinary entry. */
 export const TextKeyed = function () {} as unknown as new () => PlainRecord;
 TextKeyed.prototype = Object.create(null);
 
@@ -80,7 +80,7 @@ export function mapRecord(record: PlainRecord, change: (value: unknown) => unkno
   return changed;
 }
 
-/** A list of numbers is packed into one field; other elements have a field each. */
+/** All numbers of a list are written in one field, other elements in a field each. */
 export function writeList(writer: WireWriter, { tag, kind }: Slot, elements: readonly unknown[]): void {
   if (kind.wireType === 2) {
     for (const element of elements) {
@@ -122,7 +122,7 @@ export function writeMap(writer: WireWriter, { tag, kind }: Slot, map: PlainReco
   }
 }
 
-/** Reads one entry. Other writers leave an empty key or value out. */
+/** Reads one entry. Other programs may leave out an empty key or value. */
 export function readMap(reader: WireReader, { kind }: Slot, map: PlainRecord): void {
   let key = '';
   let value = kind.fallback;

@@ -61,7 +61,7 @@ describe('bytes', () => {
   });
 });
 
-it('keeps texts of any length and script, and earlier encodings when the memory behind them grows', () => {
+it('writes texts of any length and script, and keeps earlier encodings when the buffer grows', () => {
   const texts = [0, 1, 7, 8, 9, 20, 21, 64, 65, 127, 128, 129, 5_000, 40_000].flatMap((length) => [
     'a'.repeat(length),
     'a'.repeat(length) + 'é€😀',
@@ -75,14 +75,14 @@ it('keeps texts of any length and script, and earlier encodings when the memory 
   }
 });
 
-it('reads bytes that are no text alike, whatever text it has read before', () => {
+it('decodes invalid UTF-8 the same way every time', () => {
   const read = () => Leaf.decode(hexToBytes('0a02d3e9')).name;
   const before = read();
   Leaf.decode(new Leaf({ name: 'Óé' }).getBytes());
   expect([before, read()]).toEqual(['\ufffd\ufffd', '\ufffd\ufffd']);
 });
 
-it('reads fields in any order and passes over unknown ones of every type', () => {
+it('reads fields in any order, and skips unknown ones of every type', () => {
   const unknown = ['9801ac02', 'a1010102030405060708', 'aa0102beef', 'b50101020304'].join('');
   const tree = Tree.decode(hexToBytes(`${unknown}2200${unknown}0802`));
   expect([tree.colour, tree.height]).toEqual([Colour.BLUE, 0]);
@@ -98,7 +98,7 @@ it.each([
   ['a cut fixed number', '22005501'],
   ['a known field of another type', '22000a00'],
   ['a known list of another type', '22003000'],
-  ['a field of a type that is no longer in use', '22009b01'],
+  ['a field of an obsolete wire type', '22009b01'],
   ['no leaf', '0802'],
 ])('refuses %s', (_, malformed) => {
   expect(() => Tree.decode(hexToBytes(malformed))).toThrow(/Malformed message|lacks its leaf/);
@@ -108,21 +108,21 @@ it.each<[string, object]>([
   ['a negative height for an unsigned number', { rings: [-1] }],
   ['a number beyond 32 bits', { grown: 2 ** 32 }],
   ['a fraction', { height: 1.5 }],
-  ['a number that is none', { height: 'high' }],
+  ['a text for a number', { height: 'high' }],
   ['a record for a text', { leaf: { name: {} } }],
   ['text for bytes', { sealBuffer: 'ab' }],
 ])('does not write %s', (_, record) => {
   expect(() => Tree.fromObject({ leaf, ...record }).getBytes()).toThrow(/expected|is not/);
 });
 
-it('treats keys from outside as data', () => {
+it('accepts any text as a key, even "__proto__"', () => {
   const json = '{"__proto__":"a","constructor":"b","toString":"c"}';
   const tree = Tree.fromObject({ notes: JSON.parse(json), leaf });
   expect(JSON.stringify(Tree.decode(tree.getBytes()).notes)).toBe(json);
   expect(new Tree().notes['constructor']).toBeUndefined();
 });
 
-it('shows one and the same list until another is written, so that a loop over it is no square', () => {
+it('returns the same list until the field is written', () => {
   const tree = Tree.fromObject({ leaf, hexKeys: ['0a', '0b'] });
   const { hexKeys } = tree;
   expect([tree.hexKeys === hexKeys, Object.isFrozen(hexKeys), hexKeys]).toEqual([true, true, ['0a', '0b']]);
@@ -130,7 +130,7 @@ it('shows one and the same list until another is written, so that a loop over it
   expect(tree.hexKeys).toEqual(['0c']);
 });
 
-it('can be made read-only as a whole', () => {
+it('can be made read-only, with all that it contains', () => {
   const tree = Tree.fromObject({ leaf, notes: { a: 'b' }, rings: [1] }).freeze();
   for (const change of [
     () => (tree.height = 2),

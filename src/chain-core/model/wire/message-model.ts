@@ -15,17 +15,17 @@ import { malformed, WireReader, WireWriter } from './wire-format';
 
 const writer = new WireWriter();
 
-/** Whatever the chain core writes as bytes or as JSON. The fields come from `defineModel`. */
+/** The base of everything that the chain core writes as bytes or as JSON. `defineModel` adds the fields. */
 export class MessageModel {
-  /** Stands in messages and registries; the names of the classes themselves do not survive the build. */
+  /** For error messages and registries: builds shorten the names of the classes. */
   static readonly modelName: string = 'MessageModel';
   static readonly fields: Fields = {};
 
   declare readonly layout: Layout;
-  /** The field values in wire order, so that writing looks up no names. Everyone else uses the properties. */
+  /** The field values in wire order, so that writing needs no names. Other code uses the properties. */
   readonly values: unknown[];
 
-  /** Of a read-only message: the bytes that it was read from, or first written to. */
+  /** The bytes that a read-only message was decoded from, or first encoded to. */
   #knownBytes?: Uint8Array;
 
   constructor(properties?: object) {
@@ -39,7 +39,7 @@ export class MessageModel {
     return this.read(new WireReader(bytes), bytes.length);
   }
 
-  /** From a JSON form or another plain record; an instance is returned as it is. */
+  /** Makes a model from its JSON form or another plain record. Returns an instance as it is. */
   static fromObject<M extends MessageModel>(this: ModelClass<M>, object: object): M {
     return object instanceof this ? object : new this(object);
   }
@@ -55,7 +55,7 @@ export class MessageModel {
         continue;
       }
       const { form, index, name, kind } = slot;
-      // Numbers of a list may also stand each in a field of its own.
+      // Numbers of a list may also come in a field each.
       const isElement = form === 'list' && (tag & 7) === kind.wireType;
       if (tag !== slot.tag && !isElement) throw malformed(`${name} has another type`, reader.position);
       switch (form) {
@@ -93,7 +93,9 @@ export class MessageModel {
     this.#knownBytes = bytes;
   }
 
-  /** Each signature covers the message without the signatures that are made after it. */
+  /**
+   * The parameters leave out signatures, because each signature covers the message without itself and later signatures.
+   */
   getBytes(skipSignature = false, skipSignSignature = false): Uint8Array {
     if (skipSignature || skipSignSignature) {
       const absent: PlainRecord = {};
@@ -139,14 +141,14 @@ export class MessageModel {
     }
   }
 
-  /** This message with other values in some of its fields; the rest is shared. */
+  /** Returns a copy with other values in some fields. All other values are shared. */
   with(changes: Partial<this>): this {
     const copy = new (this.constructor as new () => this)();
     for (const [index, value] of this.values.entries()) copy.values[index] = value;
     return Object.assign(copy, changes);
   }
 
-  /** Makes the message and all that it holds read-only, except bytes, which JavaScript cannot freeze. */
+  /** Makes the message and everything in it read-only, except bytes, which JavaScript can't freeze. */
   freeze(): this {
     this.values.forEach(freezeValue);
     Object.freeze(this.values);
@@ -170,7 +172,7 @@ export class MessageModel {
     return json;
   }
 
-  /** Takes what a record has under the names of the fields and of their views. */
+  /** Sets the fields that the record has, by the names of the fields or of their views. */
   assign(record: PlainRecord): void {
     const own = this as unknown as PlainRecord;
     for (const { name, key, view, rule, kind } of this.layout.inJsonOrder) {
@@ -201,7 +203,9 @@ function freezeValue(value: unknown): void {
   }
 }
 
-/** A model's class, made from its field table. `Base` lends it methods; its fields must stand in the table too. */
+/**
+ * Makes a model's class from its field table. `Base` adds methods, but only those of its fields that are in the table.
+ */
 export function defineModel<F extends Fields, B extends MessageModel = MessageModel>(
   modelName: string,
   fields: F,
@@ -216,7 +220,7 @@ export function defineModel<F extends Fields, B extends MessageModel = MessageMo
   const layout = layoutOf(modelName, fields);
   Object.defineProperty(prototype, 'layout', { value: layout });
   for (const { name, key } of inherited) {
-    // An accessor that only the base has would read another field's value here.
+    // Otherwise, the base's accessor of a missing field would read the value of another field.
     if (name in fields) continue;
     for (const lost of new Set([name, key])) Object.defineProperty(prototype, lost, { value: undefined });
   }

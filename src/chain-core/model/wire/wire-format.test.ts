@@ -4,7 +4,7 @@ import { list, text, uint32 } from './fields';
 import { defineModel } from './message-model';
 import { WireWriter } from './wire-format';
 
-/** Wherever in the shared memory a message begins, its bytes are the same. */
+/** The bytes of a message don't depend on where it begins in the shared memory. */
 it.each<[string, (writer: WireWriter) => void]>([
   ['a short text', (writer) => writer.text('好')],
   ['a text of one letter', (writer) => writer.text('a')],
@@ -18,7 +18,7 @@ it.each<[string, (writer: WireWriter) => void]>([
     },
   ],
   [
-    'parts in each other',
+    'nested parts',
     (writer) => {
       const marks = [writer.open(), writer.open()];
       writer.text('é');
@@ -41,7 +41,7 @@ it.each<[string, (writer: WireWriter) => void]>([
   expect(wrong).toEqual([]);
 });
 
-it('reads no more small parts than there is memory for', () => {
+it('refuses so many small parts that they would exhaust the memory', () => {
   const Texts = defineModel('Texts', { texts: list(text(1)) });
   const textsIn = (part: string, count: number) => {
     const bytes = new Texts({ texts: Array<string>(count).fill(part) }).getBytes();

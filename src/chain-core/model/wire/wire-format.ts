@@ -1,6 +1,6 @@
 /**
- * The protobuf wire format, written by hand: a fee is found by encoding the transaction again and again, and the
- * libraries spend more time on a new buffer for each message than on its content.
+ * Writes and reads the protobuf wire format. Libraries were too slow: a fee is computed by encoding the transaction
+ * several times, and they spend most of that time on new buffers.
  */
 
 const BLOCK_SIZE = 16 * 1024;
@@ -8,8 +8,8 @@ const utf8Encoder = new TextEncoder();
 const utf8Decoder = new TextDecoder('utf-8', { ignoreBOM: true });
 
 /**
- * Writes messages one behind the other into shared blocks of memory. A finished one is a view of its part: its
- * buffer belongs to others as well, and must not be transferred to a worker.
+ * Writes messages one after another into shared blocks of memory. A finished message is a view of such a block: never
+ * transfer its buffer to a worker, because other messages use it, too.
  */
 export class WireWriter {
   private block = new Uint8Array(BLOCK_SIZE);
@@ -37,7 +37,7 @@ export class WireWriter {
     this.position = position;
   }
 
-  /** A negative number takes ten bytes, as a 64-bit number would. */
+  /** A negative number takes ten bytes, like a 64-bit number. */
   int32(value: number): void {
     if ((value | 0) !== value) throw new RangeError(`${value} is not a 32-bit number`);
     if (value >= 0) this.uint32(value);
@@ -74,7 +74,10 @@ export class WireWriter {
     this.close(mark);
   }
 
-  /** Addresses, amounts and names are short and plain: a loop is faster here than the encoder. */
+  /**
+   * Writes a short ASCII text, faster than the encoder does. Returns false for other texts. Most texts are addresses,
+   * amounts and names.
+   */
   private ascii(value: string): boolean {
     const { block } = this;
     let { position } = this;
@@ -88,9 +91,9 @@ export class WireWriter {
     return true;
   }
 
-  /** Opens a part whose length stands before it; `close` takes the result and fills the length in. */
+  /** Starts a part that begins with its length. Pass the result to `close`, which fills in the length. */
   open(): number {
-    // For the length, which `close` writes like any number, with room for five bytes.
+    // `close` writes the length with `uint32`, which needs room for five bytes.
     this.reserve(5);
     return ++this.position - this.start;
   }
@@ -99,7 +102,7 @@ export class WireWriter {
     const length = this.position - this.start - mark;
     const more =
       length < 0x80 ? 0 : length < 0x4000 ? 1 : length < 0x200000 ? 2 : length < 0x10000000 ? 3 : 4;
-    // One byte was kept free; a longer length moves the part up.
+    // One byte was reserved for the length. If the length needs more, the part moves.
     this.reserve(more);
     const begin = this.start + mark;
     if (more > 0) this.block.copyWithin(begin + more, begin, begin + length);
@@ -119,13 +122,13 @@ export class WireWriter {
 }
 
 /**
- * An empty part takes two bytes in a message, and a hundred times as much once it is read: megabytes of them from a stranger
- * would end the process. No transaction has room for so many, and what is larger has larger parts.
+ * Limits the number of small parts. An empty part takes two bytes in a message, and a hundred times as much once it is
+ * read: megabytes of them from a stranger would exhaust the memory. No transaction has so many.
  */
 const MOST_SMALL_PARTS = 2 ** 18;
 const SMALL = 64;
 
-/** Chain names, magics and types recur in every transaction: the last text in each slot is used again. */
+/** Recently read short texts: chain names, magics and types occur in every transaction. */
 const recentTexts = new Array<string>(256).fill('');
 
 export class WireReader {
@@ -141,7 +144,7 @@ export class WireReader {
     let value = byte & 0x7f;
     for (let shift = 7; shift < 70; shift += 7) {
       byte = source[this.position++];
-      // Beyond 32 bits stands only the sign of a negative number.
+      // All bits above 32 only repeat the sign of a negative number.
       if (shift < 32) value |= (byte & 0x7f) << shift;
       if (byte < 0x80) return value >>> 0;
     }
@@ -165,13 +168,13 @@ export class WireReader {
     return value >>> 0;
   }
 
-  /** Hears of each part, and of each number in a list. */
+  /** Called for each part and each number in a list. Refuses a message with too many small ones. */
   count(): void {
     if (++this.parts > MOST_SMALL_PARTS && this.parts * SMALL > this.position)
       throw malformed('there are too many parts', this.position);
   }
 
-  /** Reads the length of a part and answers where it ends. */
+  /** Reads the length of a part, and returns the position of its end. */
   end(): number {
     this.count();
     let length = this.source[this.position];
@@ -182,12 +185,12 @@ export class WireReader {
     return end;
   }
 
-  /** What is in a part must end where its length says. */
+  /** Refuses a part whose content doesn't end where its length says. */
   finish(end: number): void {
     if (this.position !== end) throw malformed('a part runs over its end', end);
   }
 
-  /** A copy: the message must not change when its buffer is used again. */
+  /** Returns a copy, so that the message doesn't change when its buffer is reused. */
   bytes(): Uint8Array {
     const end = this.end();
     const value = this.source.slice(this.position, end);
@@ -212,12 +215,13 @@ export class WireReader {
       if (i === length) return recent;
     }
     const text = decodeShort(source, position, end);
-    // Only where each byte is a character of its own: "é" would answer to a lone byte 0xe9, which is no text.
+    // Only texts with one byte per character: a cached "é" would also match the single byte 0xe9, which is invalid
+    // UTF-8.
     if (text.length === length) recentTexts[slot] = text;
     return text;
   }
 
-  /** Passes over a field that the model does not know. */
+  /** Skips a field that the model doesn't have. */
   skip(tag: number): void {
     const wireType = tag & 7;
     if (wireType === 0) this.uint64();
@@ -228,10 +232,10 @@ export class WireReader {
   }
 }
 
-/** For short texts, a call of the decoder costs more than the text. */
+/** Decodes a short text without calling the decoder, which would take longer than the decoding itself. */
 function decodeShort(source: Uint8Array, position: number, end: number): string {
   let text = '';
-  // Eight at once: each call and each joined text costs more than a byte.
+  // Eight characters at a time, because each call and each joined text takes longer than a character.
   for (; position + 8 <= end; position += 8) {
     const a = source[position];
     const b = source[position + 1];
