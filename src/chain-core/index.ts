@@ -1,4 +1,4 @@
-/** The chain core as a wallet uses it. The app loads it with the first call that needs it. */
+/** The chain core for wallets. The app loads it at the first call that needs it. */
 export {
   LarkspireChainBundleSetup,
   RavelinBundleSetup,

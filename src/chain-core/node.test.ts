@@ -9,7 +9,7 @@ import { ChainConfig, coreFactory } from './node';
 const general = new ChainConfig(generalGenesis as unknown as GenesisBlock, 'test');
 const homeChain = new ChainConfig(homeChainGenesis as unknown as GenesisBlock, 'test', 'homeChain');
 
-it("fills a host's modules, and leaves what is there", () => {
+it('adds missing modules, and keeps those of the host', () => {
   const started = vi.fn();
   @Injectable('journal', { dependencies: ['cryptoHelper'] })
   class Journal {
@@ -27,7 +27,7 @@ it("fills a host's modules, and leaves what is there", () => {
   expect([...coreFactory({ config: homeChain }, other).configMap.keys()]).toEqual(['W2RHN', 'RRJJO']);
 });
 
-it('looks up what the host has, or refuses', async () => {
+it('returns the records of the host, and refuses missing ones', async () => {
   const getAccountInfo = vi.fn((address: string) => (address === 'owner' ? { address } : undefined));
   const accountGetterHelper = {
     getAccountInfo,
@@ -54,7 +54,7 @@ it('looks up what the host has, or refuses', async () => {
   await helper.isPossessAssetExceptChainAsset('owner', holdings, { magic: 'RRJJO', assetType: 'GOLD' });
 });
 
-it('refuses in the language of its host, and tells which part of it refused what', async () => {
+it('writes errors in the language of the host, with the module that threw them', async () => {
   const { i18N, transaction } = coreFactory({ config: general });
   const refuse = () => transaction.recombineTransaction({ type: 'CLQ-CALTRIS-AST-99' } as never);
   i18N.setLanguage('zh_CN.UTF-8');

@@ -20,7 +20,7 @@ import { BundleCoreModule } from './transactions/setup';
 import { ComplexTransactionLogicHelper } from './verify/complex-transactions';
 import { TransactionLogicVerifierCore } from './verify/transaction-logic-verifier-core';
 
-/** The chain core as a host uses it that also checks and applies transactions. */
+/** The chain core for hosts that check and apply transactions. */
 export * from './index';
 export { ChainConfig } from './model/config/chain-config';
 export { RemarkFactory } from './transactions/remark-factory';
@@ -48,7 +48,7 @@ export { AccountHelper } from './host/account-helper';
 export { StatisticsHelper } from './host/statistics-helper';
 export { PrefixMap } from './blocks/prefix-map';
 
-/** What the core has for hosts alone. A wallet, which never comes here, does not load it. */
+/** Services that only hosts need. Wallets don't import this file, so they don't load them. */
 const hostHelpers = {
   Buffer: Uint8Array,
   base58Helper: base58Check,
@@ -59,7 +59,7 @@ const hostServices = {
   migrateCertificateHelper: MigrateCertificateHelper,
   registerChainCertificateHelper: RegisterChainCertificateHelper,
   blockHelper: BlockHelper,
-  /** The home chain has none. */
+  /** Not used on the home chain, which has no milestones. */
   milestonesHelper: MilestonesHelper,
   block: BlockCore,
   blockLogicVerifier: BlockLogicVerifierCore,
@@ -71,9 +71,9 @@ const hostServices = {
   patchInstaller: PatchInstaller,
   transactionLogicVerifier: TransactionLogicVerifierCore,
   complexTransactionLogicHelper: ComplexTransactionLogicHelper,
-  /** Switches the language of the errors, for all cores of the process. */
+  /** Switches the language of errors, for all cores of this process. */
   i18N: CoreErrorCodeI18NService,
-  /** What all channels to peers share. */
+  /** The services that all channels to peers share. */
   channel: ChainChannelHelper,
 };
 type HostServices = typeof hostHelpers & {

@@ -13,7 +13,7 @@ import type { MigrateCertificateVerifyOptions, MigrateChainBaseConfig } from './
 import type { MigrateCertificate } from './migrate-fields';
 import type { RegisterChainCertificate } from './register-chain-certificate';
 
-/** What is wrong, if anything. */
+/** Returns the message of the check's error, if there is one. */
 function refusalIn(check: () => Promise<unknown>): Promise<string | undefined> {
   return Promise.resolve()
     .then(check)
@@ -23,10 +23,10 @@ function refusalIn(check: () => Promise<unknown>): Promise<string | undefined> {
     );
 }
 
-/** The texts that are taken although one of their characters changed. */
+/** Returns the texts that are accepted although one character was changed. */
 async function takenChanged(text: string, verify: (text: string) => Promise<unknown>): Promise<string[]> {
   const taken: string[] = [];
-  // Every character would take long.
+  // Testing every character would take too long.
   for (let index = 0; index < text.length; index += 17) {
     const character = String.fromCharCode(text.charCodeAt(index) ^ 1);
     const changed = text.slice(0, index) + character + text.slice(index + 1);
@@ -106,14 +106,14 @@ it.each<[body: object, others: object, message?: string]>([
   expect(await refusalIn(() => helper.verifyMigrateCertificate(changed))).toBe(message);
 });
 
-it('names what is wrong with a record, of a chain the name first', () => {
+it('names the first missing or wrong member of a record', () => {
   const { toChainId, signature } = helper.getMigrateCertificateConverter();
   expect(() => toChainId.encode({} as never)).toThrow('chainName undefined in encodeArgs is required');
   const record = { publicKey: 'ab', signature: 'cd', signSignature: 'ef' } as never;
   expect(() => signature.encode(record)).toThrow('signSignature ef in encodeArgs should not exist');
 });
 
-it('covers the members of the body in their order', async () => {
+it('a signature also covers the order of the members', async () => {
   const { version, ...others } = good.body;
   const changed = { ...good, body: { ...others, version } };
   expect(await refusalIn(() => helper.verifyMigrateCertificate(changed))).toBe(
@@ -121,7 +121,7 @@ it('covers the members of the body in their order', async () => {
   );
 });
 
-it('takes the word of the authorities of a chain alone', async () => {
+it("accepts only signatures of the chain's authorities", async () => {
   const { publicKey } = createKeypair('stranger');
   const stranger = addressOf(publicKey, 'b');
   const migrateCertificate = { ...good, toAuthSignature: '' };
@@ -151,7 +151,7 @@ it('takes the word of the authorities of a chain alone', async () => {
   );
 });
 
-it('can be signed elsewhere: the signature covers the compact text of what there is', async () => {
+it('can be signed by other software, which signs its compact JSON text', async () => {
   const certificate = helper.combineMigrateCertificateBody({
     senderId,
     recipientId,
@@ -212,7 +212,7 @@ it.each<[changes: object, message?: string]>([
   expect(await refusalIn(() => helper.verifyRegisterChainCertificate(changed))).toBe(message);
 });
 
-it('counts delegates, but not on the home chain', async () => {
+it('compares the number of delegates with their list, except on the home chain', async () => {
   const judge = async (chain: Chain, info: object, timestamp?: number) => {
     const certificate = await register(chain, info, { timestamp });
     const { registerChainCertificateHelper: helper } = chains[chain].orvaneCore;

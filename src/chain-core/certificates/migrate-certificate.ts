@@ -46,10 +46,13 @@ interface Countersigning {
   readonly migrateCertificate: MigrateCertificate;
 }
 
-/** What a chain's certificates must agree with. */
+/** The data of a chain that certificates are compared with. */
 export interface MigrateChainBaseConfig extends MigrateChainInfo {
   readonly generatorPublicKey: string;
-  /** Each is an authority, and so is who made the first block. A home chain has generators in place of delegates. */
+  /**
+   * These accounts are the chain's authorities, like the one that made its first block. A home chain has generators
+   * instead of delegates.
+   */
   readonly genesisDelegates?: readonly string[];
   readonly genesisGenerators?: readonly string[];
 }
@@ -94,7 +97,7 @@ export class MigrateCertificateHelper {
     return senderSecret ? this.sign('signature', certificate, senderSecret, senderSecondSecret) : certificate;
   }
 
-  /** The unsigned certificate, for a sender who signs it elsewhere. */
+  /** The unsigned certificate, for a sender who signs it with other software. */
   combineMigrateCertificateBody(
     {
       senderId,
@@ -119,7 +122,7 @@ export class MigrateCertificateHelper {
     return { body, signature: FIELD_VERSION };
   }
 
-  /** Puts signatures made elsewhere into the certificate. */
+  /** Adds signatures that were made by other software. */
   combineMigrateCertificateSignature(
     certificate: MigrateCertificate,
     signatures: Partial<Record<SignatureField, DocumentSignature>>,
@@ -132,7 +135,7 @@ export class MigrateCertificateHelper {
     return certificate;
   }
 
-  /** The certificate with nothing but its own members, in their order. */
+  /** Returns the certificate with only its known members, in the order that signatures cover. */
   formatMigrateCertificate(certificate: MigrateCertificate): MigrateCertificate {
     const { version, timestamp, fromChainId, toChainId, fromId, toId, assetId, assetPrealnum } =
       certificate.body;
@@ -170,7 +173,7 @@ export class MigrateCertificateHelper {
 
   // Verifying
 
-  /** Without options, only the certificate itself and the signature of its sender. */
+  /** Without options, verifies only the certificate itself and its sender's signature. */
   async verifyMigrateCertificate(
     certificate: MigrateCertificate,
     options: MigrateCertificateVerifyOptions = {},
@@ -220,7 +223,10 @@ export class MigrateCertificateHelper {
     };
   }
 
-  /** Well-formed, in small letters: written in another way, a signature would name another certificate. */
+  /**
+   * Refuses a malformed signature, also one in upper case. Signatures identify certificates: written differently, the
+   * same certificate would count as another one.
+   */
   private signatureIn(field: SignatureField, certificate: MigrateCertificate): DocumentSignature {
     const text = certificate[field];
     const signature = getMigrateCertificateConverter(certificate)[field].decode(text);
@@ -236,7 +242,7 @@ export class MigrateCertificateHelper {
   }
 
   /**
-   * The certificate means this very chain, and one of its authorities signed.
+   * Refuses a certificate that names another chain, or one that no authority of this chain has signed.
    * @param label "fromChain" or "toChain".
    */
   async checkChainInfo(
@@ -256,7 +262,7 @@ export class MigrateCertificateHelper {
     const { initials, generation } = this.config;
     const address = addressOf(authority.publicKey, initials);
     const { genesisDelegates = [], genesisGenerators = [], generatorPublicKey } = chain;
-    // Some documents do not tell who made the first block.
+    // Some genesis documents don't say who made the first block.
     const isAuthority =
       [...genesisDelegates, ...genesisGenerators].includes(address) ||
       (generatorPublicKey && addressOf(generatorPublicKey, initials) === address);
@@ -281,8 +287,8 @@ const refusals: Readonly<Record<SignatureField, readonly [ErrorKey, ErrorKey]>> 
 };
 
 /**
- * A signature covers the body and the signatures before it. Its own field is in the document, too: with the version
- * alone for the main key, and with the main key's signature for the key of the pay secret.
+ * Returns the document that a signature covers: the body, the earlier signatures, and the signature's own field. For
+ * the main key, this field contains only the version, for the key of the pay secret also the signature of the main key.
  */
 function partSignedIn(field: SignatureField, { body, ...signatures }: MigrateCertificate): SignedPart {
   const earlier = signatureFields.slice(0, signatureFields.indexOf(field));

@@ -3,8 +3,8 @@ import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import { shown, type DocumentSignature } from './signed-documents';
 
 /**
- * With a migrate certificate an account takes an amount to another chain. The account signs it, then an authority of
- * the chain that it leaves, then one of the chain where it arrives.
+ * With this certificate, an account takes an amount to another chain. The account signs it first, then an authority of
+ * the chain that it leaves, then an authority of the chain where it arrives.
  */
 export interface MigrateCertificate {
   readonly body: MigrateCertificateBody;
@@ -42,21 +42,21 @@ export const idFields = ['fromChainId', 'toChainId', 'fromId', 'toId', 'assetId'
 /** Each of these signatures covers those before it. */
 export const signatureFields = ['signature', 'fromAuthSignature', 'toAuthSignature'] as const;
 
-/** Writes and reads the text of a field, which begins with the version of its form: "1/bAddress". */
+/** Writes and reads the text of a field, which begins with the version of its format: "1/bAddress". */
 export interface MigrateCertificateFieldConverter<T> {
   encode(value: T): string;
-  /** Takes what came from outside: it may be no text at all. */
+  /** Refuses malformed values, because they come from outside: they may not even be texts. */
   decode(text: string | undefined): T;
 }
 
 type Converter<T> = (field: string) => MigrateCertificateFieldConverter<T>;
 
-/** The version of all fields' texts; there is no other one so far. */
+/** The format version of all fields. So far, there is no other. */
 export const FIELD_VERSION = '1';
 
 const chainId: Converter<MigrateChainInfo> = (field) => ({
   encode({ magic, chainName, genesisBlockSignature }) {
-    textsIn({ chainName, magic, genesisBlockSignature }); // what is missing is named in this order
+    textsIn({ chainName, magic, genesisBlockSignature }); // refuses the first missing value, in this order
     return joined([magic, chainName, genesisBlockSignature]);
   },
   decode(text) {
@@ -85,7 +85,7 @@ const assetId: Converter<MigrateAssetInfo> = (field) => ({
   },
 });
 
-/** Each signature stands behind its key, with "-" between them. */
+/** A key and its signature with "-" between them, then the same for the key of the pay secret, if there is one. */
 const signature: Converter<DocumentSignature> = (field) => ({
   encode({ publicKey, signature, secondPublicKey, signSignature }) {
     const first = textsIn({ publicKey, signature }).join('-');
@@ -117,13 +117,13 @@ const converter = {
   fromAuthSignature: signature('fromAuthSignature'),
   toAuthSignature: signature('toAuthSignature'),
 
-  /** Names the certificate: a chain takes each only once. */
+  /** The id of the certificate: a chain accepts each one only once. */
   getUUID: ({ fromAuthSignature }: MigrateCertificate): string =>
     converter.fromAuthSignature.decode(fromAuthSignature).signature,
 };
 export type MigrateCertificateConverter = typeof converter;
 
-/** For new certificates, or for one whose fields all have known forms. */
+/** Refuses a given certificate if a field has an unknown version. */
 export function getMigrateCertificateConverter(
   certificate?: MigrateCertificate,
 ): MigrateCertificateConverter {
@@ -141,7 +141,7 @@ export function getMigrateCertificateConverter(
   return converter;
 }
 
-/** What the certificate says. */
+/** Returns the certificate with decoded fields. */
 export function parseMigrateCertificateToJson(certificate: MigrateCertificate) {
   const fields = getMigrateCertificateConverter(certificate);
   const { body, fromAuthSignature, toAuthSignature } = certificate;
@@ -164,7 +164,7 @@ export function parseMigrateCertificateToJson(certificate: MigrateCertificate) {
   };
 }
 
-/** While it is being signed, a field has its version only. */
+/** Until an authority signs, its field contains only the version, or nothing. */
 export function isSigned(text: unknown): text is string {
   return typeof text === 'string' && text.includes('/');
 }
@@ -173,7 +173,7 @@ function joined(parts: readonly string[]): string {
   return [FIELD_VERSION, ...parts].join('/');
 }
 
-/** The values, if all are texts. */
+/** Returns the values. Refuses a missing value, and anything but a text. */
 function textsIn(values: Readonly<Record<string, string | undefined>>): string[] {
   return Object.entries(values).map(([name, value]) => {
     const detail = { prop: `${name} ${value}`, target: 'encodeArgs' };
@@ -183,7 +183,7 @@ function textsIn(values: Readonly<Record<string, string | undefined>>): string[]
   });
 }
 
-/** The parts of a field's text behind its version, if none is missing. */
+/** Returns the parts of a field's text after the version. Refuses an incomplete text. */
 function partsOf(text: unknown, field: string, isComplete: (parts: string[]) => boolean): string[] {
   const detail = { prop: `${field} ${shown(text)}`, target: 'decodeArgs' };
   ensure(text, 'PROP_IS_REQUIRE', detail);

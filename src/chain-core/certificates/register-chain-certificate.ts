@@ -14,7 +14,7 @@ import {
   type DocumentSignature,
 } from './signed-documents';
 
-/** Announces a new chain to the others, signed by the account that made its first block. */
+/** Announces a new chain to other chains. The account that made the new chain's first block signs it. */
 export interface RegisterChainCertificate extends DocumentSignature {
   readonly body: {
     readonly version: string;
@@ -24,14 +24,14 @@ export interface RegisterChainCertificate extends DocumentSignature {
   };
 }
 
-/** What its maker tells about the new chain, as far as others read it. */
+/** The description of the new chain, with the fields that other chains read. */
 export interface GenesisBlockInfo {
   readonly genesisAccount: { readonly address: string; readonly publicKey: string };
   readonly magic: string;
   readonly assetType: string;
   readonly chainName: string;
   readonly bnid: string;
-  /** How many there are. The home chain's generation lists generators, and does not count them. */
+  /** The number of delegates. Home chains list generators instead, without their number. */
   readonly delegates?: number;
   readonly genesisDelegates?: readonly { readonly address: string }[];
   readonly [name: string]: unknown;
@@ -39,7 +39,6 @@ export interface GenesisBlockInfo {
 
 const target = 'registerChainCertificate';
 
-/** Makes and verifies the certificates of new chains. */
 @Injectable('registerChainCertificateHelper', {
   dependencies: ['config', BaseHelper, AccountBaseHelper, TimeHelper],
 })

@@ -4,7 +4,7 @@ import { ensure } from '#chain-core/model/errors/refusals';
 import type { ErrorKey } from '#chain-core/model/errors/error-codes';
 import { encodeStringToUTF8 } from '#toolkit/bytes';
 
-/** What signs a JSON document: a key and, where the account has a pay secret, the key of that as well. All is hex. */
+/** The signature of a JSON document, in hex. The second pair is for accounts with a pay secret. */
 export interface DocumentSignature {
   readonly publicKey: string;
   readonly signature: string;
@@ -13,8 +13,8 @@ export interface DocumentSignature {
 }
 
 /**
- * The part of a document that a key signs: its compact JSON text, so the order of the members counts. The second key
- * signs the first signature as well, which is not there yet when the first key signs.
+ * Returns the part of a document that a key signs. The key signs its compact JSON text, so the order of the members
+ * counts. The second key also signs the first signature, which doesn't exist yet when the first key signs.
  */
 export type SignedPart = (first: Omit<DocumentSignature, 'signature'> & { signature?: string }) => object;
 
@@ -26,7 +26,7 @@ export function signDocument(part: SignedPart, main: Keypair, pay?: Keypair): Do
   return { ...first, signSignature: sign(part(first), pay) };
 }
 
-/** @param refusals for the first and for the second signature. */
+/** @param refusals the errors for a wrong first and a wrong second signature. */
 export function verifyDocument(
   part: SignedPart,
   { publicKey, signature, secondPublicKey, signSignature }: DocumentSignature,
@@ -43,7 +43,7 @@ function sign(document: object, { secretKey }: Keypair): string {
   return bytesToHex(detachedSign(bytesOf(document), secretKey));
 }
 
-/** A document that cannot be written as JSON, or a key that cannot be read, counts as not signed. */
+/** Returns false if the document can't be written as JSON, or if a key can't be read. */
 function isSigned(document: object, signature = '', publicKey = ''): boolean {
   try {
     return detachedVerify(bytesOf(document), hexToBytes(signature), hexToBytes(publicKey));
@@ -58,7 +58,7 @@ function bytesOf(document: object): Uint8Array {
 
 // Documents from outside
 
-/** Reads a record that a transaction carries as JSON text. Its members can still be anything. */
+/** Parses a record that a transaction contains as JSON text. Its members can still be anything. */
 export function readDocument<T extends object>(text: unknown, prop: string, target: string): T {
   ensure(text, 'PROP_IS_REQUIRE', { prop, target });
   let document: unknown;
@@ -82,7 +82,7 @@ export function checkMember(
   ensure(isValid(value), 'PROP_IS_INVALID', { prop, target });
 }
 
-/** For messages: an object from outside can even lack a text of its own. */
+/** For error messages. An object from outside may lack `toString`. */
 export function shown(value: unknown): string {
   return typeof value === 'object' ? 'object' : String(value);
 }

@@ -4,7 +4,7 @@ import { Injectable } from '#toolkit/module-store';
 import { HostHelpers } from './host-helpers';
 import type { AccountGetterHelper } from './host-modules';
 
-/** How many arguments an operation has. */
+/** The number of an operation's arguments, or a number for each generation that has the operation. */
 type Row = number | Partial<PerGeneration<number>>;
 
 const withDelegates = (length: number): Row => ({ general: length, dunmore: length });
@@ -42,7 +42,7 @@ const operations = {
 
 type Operation = keyof typeof operations;
 
-/** Each operation of the host, and after its arguments, whom else to ask. */
+/** All operations of the host. A getter as additional last argument replaces that of the host. */
 type Forwarder = {
   readonly [Name in Operation]: (
     ...args: [...Parameters<AccountGetterHelper[Name]>, getter?: AccountGetterHelper]
@@ -51,7 +51,7 @@ type Forwarder = {
 
 const Forwarder = class {} as unknown as new () => Forwarder;
 
-/** Asks the host about accounts, or the getter that the caller brings. */
+/** Asks the host about accounts, or a getter that the caller passes. */
 @Injectable('accountHelper', { dependencies: ['config', HostHelpers] })
 export class AccountHelper extends Forwarder {
   constructor(config: ChainConfig, hosts: HostHelpers) {

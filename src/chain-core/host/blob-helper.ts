@@ -10,7 +10,10 @@ export interface BlobRange {
   readonly end: number;
 }
 
-/** What all chains do with the blobs that transactions refer to: the host keeps them, and may do without. */
+/**
+ * Access to the blobs that transactions refer to, for all chains. The host stores them, but may not support blobs at
+ * all.
+ */
 @Injectable('blobStorage', { dependencies: [HostHelpers, TimeHelper] })
 export class BlobStorage {
   constructor(

@@ -18,7 +18,7 @@ function hostReader() {
   } satisfies BlobSha256Reader;
 }
 
-it('does with blobs what the host can do', async () => {
+it('supports the blob operations that the host has', async () => {
   const alone = Resolve(BlobHelper, sampleModules('general'));
   expect(await alone.exists(blob)).toBe(false);
   expect(alone.supportAlgorithms().size).toBe(0);
@@ -42,7 +42,7 @@ it('does with blobs what the host can do', async () => {
   });
 });
 
-it('gives everybody on Dunmore descriptors of his own, of a blob that is opened once', async () => {
+it('on Dunmore, opens a blob once, and gives each reader an own descriptor', async () => {
   vi.useFakeTimers();
   const blobSha256Reader = hostReader();
   const helper = Resolve(DunmoreBlobHelper, sampleModules('dunmore', { host: { blobSha256Reader } }));
@@ -62,7 +62,7 @@ it('gives everybody on Dunmore descriptors of his own, of a blob that is opened 
   expect(await helper.read(second, range)).toEqual({ chunkBuffer: Uint8Array.of(101, 5, 6) });
   expect(blobSha256Reader.close).not.toHaveBeenCalled();
 
-  // 30 seconds, and one more for each 50 bytes of a thousandth.
+  // A descriptor lives for 30 seconds, and a millisecond longer for each 50 bytes.
   vi.advanceTimersByTime(30_000 + (1024 * 1024) / 50 - 1);
   expect(blobSha256Reader.close).not.toHaveBeenCalled();
   vi.advanceTimersByTime(2);

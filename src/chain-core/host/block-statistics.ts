@@ -17,10 +17,10 @@ import { EventEmitter } from '#toolkit/emitters';
 
 type AmountInfo = ApplyEvents['asset'];
 
-/** What of a change counts as moved: a fee always, other amounts when they leave an account, or in any case. */
+/** Which changes count as moved: "fee" and "always" all of them, "debit" only amounts that leave an account. */
 export type Movement = 'fee' | 'debit' | 'always';
 
-/** Adds up what the transactions of one block do. It lives as long as somebody gives a reason. */
+/** Adds up the changes of one block's transactions. It lives until the last `unref`. */
 export abstract class BlockStatisticsInfo extends EventEmitter<{ destroy: [] }> {
   totalFee = BigInt(this.source.totalFee || 0);
   totalAsset = BigInt(this.source.totalAsset || 0);
@@ -34,7 +34,7 @@ export abstract class BlockStatisticsInfo extends EventEmitter<{ destroy: [] }> 
       StatisticInfoModel,
       'totalFee' | 'totalAsset' | 'totalChainAsset' | 'totalAccount'
     >,
-    /** Says which asset is the main one. */
+    /** Determines the main asset. */
     readonly config: ChainConfig,
   ) {
     super();
@@ -85,12 +85,12 @@ export abstract class BlockStatisticsInfo extends EventEmitter<{ destroy: [] }> 
     return magic === this.config.magic && assetType === this.config.assetType;
   }
 
-  /** The signatures of the transactions that must not be counted there again. */
+  /** The signatures of the transactions that these counters have already counted. */
   protected abstract countedIn(counters: StatisticCountersModel, isTotal: boolean): Set<string>;
 
   // Assets
 
-  /** The statistic of the asset, which begins with the first question for it. */
+  /** Returns the statistic of the asset, and creates it at the first call. */
   abstract initAssetStatistic(asset: ChainAssetInfo): TypeStatisticModel;
 
   initTypeStatistic(asset: ChainAssetInfo, baseType: string): StatisticCountersModel {
@@ -118,7 +118,7 @@ export abstract class BlockStatisticsInfo extends EventEmitter<{ destroy: [] }> 
   }
 }
 
-/** A transaction counts once in the whole block, under the first asset that it moves: that of its fee. */
+/** Counts a transaction only once per block, under the first asset that it moves: that of its fee. */
 export class ChainStatisticsInfo extends BlockStatisticsInfo {
   private readonly subIdMap = new Set<string>();
   private readonly typeSubIdMap = new Set<string>();
@@ -156,7 +156,7 @@ export class ChainStatisticsInfo extends BlockStatisticsInfo {
     this.getAssetTypeTypeStatisticMap(magic).set(assetType, statistic);
   }
 
-  /** The home chain counts its transactions by their types. */
+  /** The number of transactions by type, only on the home chain. */
   get numberOfTransactions(): Record<string, number> {
     return (this.source as HomeChainStatisticInfoModel).numberOfTransactionsHashMap;
   }
@@ -167,7 +167,7 @@ export class ChainStatisticsInfo extends BlockStatisticsInfo {
   }
 }
 
-/** Dunmore numbers the assets of a block, and counts a transaction under every one that it moves. */
+/** Dunmore numbers the assets of a block, and counts a transaction under each asset that it moves. */
 export class DunmoreStatisticsInfo extends BlockStatisticsInfo {
   private readonly counted = new EasyWeakMap((_: StatisticCountersModel) => new Set<string>());
   private readonly assets = new Map<string, DunmoreTypeStatisticModel>();

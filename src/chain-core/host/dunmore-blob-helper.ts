@@ -6,7 +6,7 @@ import { HostHelpers } from './host-helpers';
 import { BlobStorage, type BlobRange } from './blob-helper';
 import type { BlobDownload, BlobReference, BlobSha256Reader } from './host-modules';
 
-/** How much of a blob one answer brings. */
+/** The number of bytes in one response. */
 const CHUNK_SIZE = 1024 * 1024;
 
 interface OpenedDescriptor {
@@ -15,7 +15,7 @@ interface OpenedDescriptor {
   readonly timer: ReturnType<TimeHelper['setTimeout']>;
 }
 
-/** Opened once at the host for all who read it. */
+/** A blob that the host has opened once, for all its readers. */
 interface OpenedBlob {
   readonly name: string;
   readonly fd: number;
@@ -26,8 +26,8 @@ interface OpenedBlob {
 }
 
 /**
- * On Dunmore, everybody who reads blobs has descriptors of his own, counted from 1, and each of them ends after a time that
- * grows with the blob.
+ * On Dunmore, each reader of blobs has its own descriptors, counted from 1. They expire after a time that grows with
+ * the size of the blob.
  */
 @Injectable('blobHelper', { dependencies: [HostHelpers, TimeHelper] })
 export class DunmoreBlobHelper extends BlobStorage {
@@ -45,7 +45,7 @@ export class DunmoreBlobHelper extends BlobStorage {
     const { reader } = this;
     ensure(reader, 'OPEN_BLOB_NOT_FOUND', { hash: name });
     let blob: OpenedBlob;
-    // The last reader may leave, and close the blob, while the next one is on his way.
+    // While this reader waits, the last other reader may leave and so close the blob.
     do {
       let opening = this.blobs.get(name);
       if (!opening) {
@@ -86,14 +86,14 @@ export class DunmoreBlobHelper extends BlobStorage {
     return this.end(target, descriptor);
   }
 
-  /** For a peer that has gone. */
+  /** Closes all descriptors of a peer that has disconnected. */
   destroyTarget(target: object): boolean {
     const table = this.targets.get(target);
     for (const descriptor of table?.opened.keys() ?? []) void this.end(target, descriptor);
     return this.targets.delete(target);
   }
 
-  /** The host's own descriptor stays open while somebody else reads the blob. */
+  /** The host's own descriptor stays open as long as the blob has other readers. */
   private async end(target: object, descriptor: number): Promise<boolean> {
     const { opened } = this.targets.get(target)!;
     const { blob, timer } = opened.get(descriptor)!;

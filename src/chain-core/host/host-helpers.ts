@@ -4,7 +4,7 @@ import { Injectable, ModuleStroge } from '#toolkit/module-store';
 
 type HostName = keyof HostModules;
 
-/** What the host keeps for the core. Whoever calls an operation may bring a helper of his own. */
+/** Finds the helpers that a host has added. A caller can pass its own helper instead. */
 @Injectable('hostHelpers', { dependencies: [ModuleStroge] })
 export class HostHelpers {
   constructor(private readonly modules: ModuleStroge) {}
@@ -19,7 +19,7 @@ export class HostHelpers {
     return helper;
   }
 
-  /** For an operation that the block getters of some hosts do not have. */
+  /** Refuses a block getter without this operation, which some hosts lack. */
   blockGetterWith(operation: keyof BlockGetterHelper, given?: BlockGetterHelper): BlockGetterHelper {
     const getter = this.get('blockGetterHelper', given);
     ensure(getter[operation], 'PROP_IS_INVALID', { prop: operation, target: 'blockGetterHelper' });

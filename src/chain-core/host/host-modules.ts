@@ -3,23 +3,23 @@ import type { TransactionJson } from '#chain-core/model/transactions/transaction
 import type { HeightRange } from '#chain-core/transactions/transaction-helper';
 
 /**
- * What a host node keeps of its chain and the core asks for. The core holds none of it and never writes it. A host puts
- * its helpers into the core's modules under the names of `HostModules`.
+ * The helpers through which the core reads and changes the data of a host node: the core itself stores none of it. A
+ * host adds them to the core's modules under these names.
  */
 export interface HostModules {
   readonly accountGetterHelper: AccountGetterHelper;
   readonly transactionGetterHelper: TransactionGetterHelper;
   readonly blockGetterHelper: BlockGetterHelper;
   readonly blockTickGetterHelper: BlockTickGetterHelper;
-  /** For answers that several verifiers of the home chain need. */
+  /** Caches results that several verifiers of the home chain need. */
   readonly memoryCache: MemoryCache;
   readonly blobSha256Reader: BlobSha256Reader;
   readonly blobSha256Writer: BlobSha256Writer;
 }
 
-/** An answer may be pending. Nothing means that there is no such thing. */
-export type Found<T> = Answer<T | undefined>;
-export type Answer<T> = T | Promise<T>;
+/** The value, or a promise of it. Undefined means that it doesn't exist. */
+export type Found<T> = MaybePromise<T | undefined>;
+export type MaybePromise<T> = T | Promise<T>;
 
 // Accounts
 
@@ -35,7 +35,7 @@ export interface AccountInfo {
   equityInfo?: { round: number; equity: string };
   /** On the home chain an account's record holds its balances. */
   assets?: AccountAssets;
-  /** What a round is elected by. */
+  /** The figures that decide the elections of a round. */
   readonly vote?: bigint;
   readonly productivity?: number;
   readonly producedblocks?: number;
@@ -66,7 +66,7 @@ export interface IssuedAsset {
   readonly circulatedAssetPrealnum?: bigint;
 }
 
-/** What a transaction of the account holds back until others claim it. */
+/** Assets that a transaction of the account has frozen until others claim them. */
 export interface FrozenAsset {
   readonly sourceChainName: string;
   readonly sourceChainMagic: string;
@@ -74,11 +74,11 @@ export interface FrozenAsset {
   readonly amount: string;
   readonly minEffectiveHeight: number;
   readonly maxEffectiveHeight: number;
-  /** Without it there is no limit. */
+  /** Undefined if there is no limit. */
   readonly remainUnfrozenTimes?: number;
 }
 
-/** What is held as a whole: a DApp id, a location name, an entity factory, an entity or a certificate. */
+/** A holding, which is owned as a whole: a DApp id, a location name, an entity factory, an entity or a certificate. */
 export interface Possession {
   readonly sourceChainName: string;
   readonly sourceChainMagic: string;
@@ -87,12 +87,12 @@ export interface Possession {
   readonly status: number;
   /** The signature of the transaction that froze it. */
   readonly frozenId?: string;
-  /** Who had it issued. */
+  /** The account that had it issued. */
   readonly applyAddress: string;
 }
 
 export interface DApp extends Possession {
-  /** 0 for one whose use is paid for. */
+  /** 0 if its users have to pay. */
   readonly type: number;
   readonly purchaseAsset?: string;
 }
@@ -104,7 +104,7 @@ export interface Certificate extends Possession {
 export interface LocationName extends Possession {
   readonly type: 'TOP_LEVEL' | 'MULTI_LEVEL';
   readonly manager?: string;
-  /** By record type, then by the values that the name has of it. */
+  /** By record type, then by value. */
   readonly records: Readonly<Record<string, Readonly<Record<string, true>>>>;
 }
 
@@ -121,11 +121,11 @@ export interface Entity extends Possession {
   readonly entityId: string;
   readonly factoryId: string;
   readonly issueId: string;
-  /** Who is given the entity pays it to the account that had it issued. */
+  /** Each new owner of the entity pays this amount to the account that had it issued. */
   readonly taxAssetPrealnum: string;
 }
 
-/** A chain that is registered here, as its certificate told of it. */
+/** A registered chain, as its certificate describes it. */
 export interface KnownChain {
   readonly genesisBlock: {
     readonly magic: string;
@@ -138,13 +138,13 @@ export interface KnownChain {
   };
 }
 
-/** Each call answers with records of its own: verifiers change them in place. */
+/** Each call must return new records, because verifiers change them. */
 export interface AccountGetterHelper {
-  getAccounts(addresses: readonly string[], round: number): Answer<AccountInfo[]>;
+  getAccounts(addresses: readonly string[], round: number): MaybePromise<AccountInfo[]>;
   getAccountInfo(address: string, height?: number): Found<AccountInfo>;
   getAccountInfoAndAssets(address: string, height: number): Found<AccountInfoAndAssets>;
   getAccountAssets(address: string, height: number): Found<AccountAssets>;
-  /** In the block that is being built. */
+  /** The number of the account's transactions in the block that is being built. */
   getAccountTxCountInBlock(address: string): Found<number>;
 
   getAsset(magic: string, assetType: string): Found<IssuedAsset>;
@@ -156,44 +156,46 @@ export interface AccountGetterHelper {
   getCertificate(magic: string, certificateId: string, height: number): Found<Certificate>;
 
   getChain(magic: string): Found<KnownChain>;
-  /** Magics, names of chains and types of assets, and user names are given once. */
+  /** These find magics, names of chains, types of assets, and user names that are already taken. */
   getMagic(magic: string): Found<object>;
   getCurrency(assetTypeOrChainName: string): Found<object>;
   getAlias(alias: string): Found<object>;
   getMigrateCertificate(migrateCertificateId: string): Found<object>;
 
-  isCurrencyForbidden(assetType: string): Answer<boolean>;
-  isLocationNameForbidden(name: string): Answer<boolean>;
-  isSubLocationNameExist(magic: string, name: string): Answer<boolean>;
-  isFrozenAsset(address: string): Answer<boolean>;
-  isPossessFrozenAssetExceptMain(address: string): Answer<boolean>;
-  isDAppPossessor(magic: string, address: string): Answer<boolean>;
-  isLnsPossessorOrManager(magic: string, address: string): Answer<boolean>;
-  /** The same question, as the home chain and Dunmore ask it. */
-  isLocationNamePossessor(magic: string, address: string): Answer<boolean>;
-  isEntityFactoryPossessor(magic: string, address: string): Answer<boolean>;
-  isEntityPossessor(magic: string, address: string): Answer<boolean>;
-  isCertApplicantOrPossessor(magic: string, address: string): Answer<boolean>;
+  isCurrencyForbidden(assetType: string): MaybePromise<boolean>;
+  isLocationNameForbidden(name: string): MaybePromise<boolean>;
+  isSubLocationNameExist(magic: string, name: string): MaybePromise<boolean>;
+  isFrozenAsset(address: string): MaybePromise<boolean>;
+  isPossessFrozenAssetExceptMain(address: string): MaybePromise<boolean>;
+  isDAppPossessor(magic: string, address: string): MaybePromise<boolean>;
+  isLnsPossessorOrManager(magic: string, address: string): MaybePromise<boolean>;
+  /** The same as `isLnsPossessorOrManager`, for the home chain and Dunmore. */
+  isLocationNamePossessor(magic: string, address: string): MaybePromise<boolean>;
+  isEntityFactoryPossessor(magic: string, address: string): MaybePromise<boolean>;
+  isEntityPossessor(magic: string, address: string): MaybePromise<boolean>;
+  isCertApplicantOrPossessor(magic: string, address: string): MaybePromise<boolean>;
 
   // Votes and elections, where delegates forge
-  getNextRoundDelegates(): Answer<AccountInfo[]>;
-  getDelegates(round: number): Answer<AccountInfo[]>;
-  getMemoryDelegates(): Answer<string[]>;
-  getNumberOfNewDelegate(): Answer<number>;
-  getRecommendedNewDelegates(count: number, height: number): Answer<AccountInfo[]>;
-  isVoteForDelegate(voter: string, delegate: string, round: number): Answer<boolean>;
-  isVoteRecently(address: string, round: number): Answer<boolean>;
-  getAccountVoteInfo(height: number, address: string): Answer<string[]>;
-  mergeAccountEquity(height: number, equities: Readonly<Record<string, bigint>>): Answer<void>;
-  mergeAccountMissedBlock(height: number, missed: Readonly<Record<string, number>>): Answer<void>;
+  getNextRoundDelegates(): MaybePromise<AccountInfo[]>;
+  getDelegates(round: number): MaybePromise<AccountInfo[]>;
+  getMemoryDelegates(): MaybePromise<string[]>;
+  getNumberOfNewDelegate(): MaybePromise<number>;
+  getRecommendedNewDelegates(count: number, height: number): MaybePromise<AccountInfo[]>;
+  isVoteForDelegate(voter: string, delegate: string, round: number): MaybePromise<boolean>;
+  isVoteRecently(address: string, round: number): MaybePromise<boolean>;
+  getAccountVoteInfo(height: number, address: string): MaybePromise<string[]>;
+  mergeAccountEquity(height: number, equities: Readonly<Record<string, bigint>>): MaybePromise<void>;
+  mergeAccountMissedBlock(height: number, missed: Readonly<Record<string, number>>): MaybePromise<void>;
 
   // The home chain
-  getNextRoundGenerators(): Answer<AccountInfo[]>;
-  getAccountsAssetsChange(height: number): Answer<AssetsChange>;
-  getShareEntityHolders(): Answer<{ readonly address: string; readonly numberOfShareEntities: number }[]>;
+  getNextRoundGenerators(): MaybePromise<AccountInfo[]>;
+  getAccountsAssetsChange(height: number): MaybePromise<AssetsChange>;
+  getShareEntityHolders(): MaybePromise<
+    { readonly address: string; readonly numberOfShareEntities: number }[]
+  >;
 }
 
-/** By address, magic and asset type; what was taken is negative. */
+/** By address, magic and asset type. Debits are negative. */
 export type AssetsChange = Readonly<
   Record<string, Readonly<Record<string, Readonly<Record<string, bigint>>>>>
 >;
@@ -206,20 +208,23 @@ export interface TransactionGetterHelper {
     signature: string,
     range: HeightRange,
   ): Found<{ readonly transaction: TransactionJson; readonly blockSignature: string }>;
-  countTransactionInBlockChainBySignature(signature: string, range: HeightRange): Answer<number>;
-  countTransactionsInBlockChainBySignature(signatures: readonly string[], range: HeightRange): Answer<number>;
-  countTransactionInUntreatedBySignature(senderId: string, signature: string): Answer<number>;
-  /** Whether the sender has answered the transaction that `storageValue` names, within the range. */
+  countTransactionInBlockChainBySignature(signature: string, range: HeightRange): MaybePromise<number>;
+  countTransactionsInBlockChainBySignature(
+    signatures: readonly string[],
+    range: HeightRange,
+  ): MaybePromise<number>;
+  countTransactionInUntreatedBySignature(senderId: string, signature: string): MaybePromise<number>;
+  /** Whether the sender has already answered the transaction with the signature `storageValue`, within the range. */
   checkSecondaryTransaction(answer: {
     readonly senderId: string;
     readonly storageValue: string;
     readonly heightRange: HeightRange;
-  }): Answer<boolean>;
+  }): MaybePromise<boolean>;
   getPurchaseDApp(senderId: string, dappid: string): Found<object>;
   getPromiseTransaction(promiseId: string): Found<TransactionJson>;
   getMacroCallTransaction(macroId: string, inputs: Readonly<Record<string, string>>): Found<TransactionJson>;
   /** The addresses that became delegates in the round of that height. */
-  getRegisterNewDelegates(height: number): Answer<string[]>;
+  getRegisterNewDelegates(height: number): MaybePromise<string[]>;
 }
 
 // Blocks
@@ -227,28 +232,28 @@ export interface TransactionGetterHelper {
 export interface BlockGetterHelper {
   getBlockByHeight(height: number): Found<BlockModel>;
   getBlockBySignature(signature: string): Found<BlockModel>;
-  getLastBlock(): Answer<BlockModel>;
-  /** Up to `max`, which is not included. */
-  getBlocksByRange(min: number, max: number): Answer<BlockModel[]>;
-  getCountBlock(query: { readonly signature: string }): Answer<number>;
-  /** Takes note of a block that does not continue the stored chain. */
-  chainBlockFork(block: BlockModel, reason: string): Answer<unknown>;
+  getLastBlock(): MaybePromise<BlockModel>;
+  /** Excludes the block at `max`. */
+  getBlocksByRange(min: number, max: number): MaybePromise<BlockModel[]>;
+  getCountBlock(query: { readonly signature: string }): MaybePromise<number>;
+  /** Reports a block that doesn't continue the stored chain. */
+  chainBlockFork(block: BlockModel, reason: string): MaybePromise<unknown>;
   getNewForgingDelegates(
     lastBlock: BlockModel,
     generatorPublicKey: string,
-  ): Answer<{ readonly address: string; readonly vote: bigint }[]>;
+  ): MaybePromise<{ readonly address: string; readonly vote: bigint }[]>;
   getNextRoundGenerators(
     lastBlock: BlockModel,
     generatorPublicKey: string,
-  ): Answer<{ readonly address: string; readonly numberOfForgeEntities: number }[]>;
+  ): MaybePromise<{ readonly address: string; readonly numberOfForgeEntities: number }[]>;
   getVoteForDelegate(
     delegate: string,
     height: number,
-  ): Answer<{ readonly address: string; readonly equity: bigint }[]>;
-  /** From voter to delegate to votes. */
-  getVoteRecords(): Answer<Readonly<Record<string, Readonly<Record<string, bigint>>>>>;
+  ): MaybePromise<{ readonly address: string; readonly equity: bigint }[]>;
+  /** By voter, then by delegate. */
+  getVoteRecords(): MaybePromise<Readonly<Record<string, Readonly<Record<string, bigint>>>>>;
 
-  // Whole blocks are read where these are missing.
+  // Optional: without them, the core reads whole blocks.
   getBlockGeneratorPublicKeyBufferByHeight?(height: number): Found<Uint8Array>;
   getBlockSignatureByHeight?(height: number): Found<Uint8Array>;
   getCurrentGenerateBlock?(): Found<BlockModel>;
@@ -259,43 +264,48 @@ export interface ReplayingBlockInfo {
   readonly replayingBlock?: BlockModel;
   readonly currentBlock: BlockModel;
   readonly blockGetterHelper: BlockGetterHelper;
-  /** The peers from which the blocks come. */
+  /** The peers that send the blocks. */
   readonly chainChannelGroup: object;
 }
 
-/** Books what a block earns. */
+/** Stores what a block earns. */
 export interface BlockTickGetterHelper {
-  updateForgingAccount(block: BlockModel, amount: bigint): Answer<void>;
-  updateVotingAccount(block: BlockModel, rewards: Readonly<Record<string, bigint>>): Answer<void>;
-  saveVotingAccountEquity(height: number): Answer<void>;
-  saveVotingAccountLastInfoAndEquity(height: number): Answer<void>;
+  updateForgingAccount(block: BlockModel, amount: bigint): MaybePromise<void>;
+  updateVotingAccount(block: BlockModel, rewards: Readonly<Record<string, bigint>>): MaybePromise<void>;
+  saveVotingAccountEquity(height: number): MaybePromise<void>;
+  saveVotingAccountLastInfoAndEquity(height: number): MaybePromise<void>;
   getMaxBeginBalanceAndMaxTxCountAndRate(
     round: number,
-  ): Answer<{ readonly maxBeginBalance: string; readonly maxTxCount: number; readonly rate: string }>;
+  ): MaybePromise<{ readonly maxBeginBalance: string; readonly maxTxCount: number; readonly rate: string }>;
   updateHoldingAccount(
     block: BlockModel,
     holders: readonly { readonly address: string; readonly rewards: bigint }[],
-  ): Answer<void>;
-  accumulateCirculations(block: BlockModel, magic: string, assetType: string, amount: bigint): Answer<void>;
+  ): MaybePromise<void>;
+  accumulateCirculations(
+    block: BlockModel,
+    magic: string,
+    assetType: string,
+    amount: bigint,
+  ): MaybePromise<void>;
 }
 
 // Cache and blobs
 
 export interface MemoryCache {
   getCache(key: string): Found<unknown>;
-  setCache(key: string, value: unknown): Answer<void>;
-  clearCache(): Answer<void>;
+  setCache(key: string, value: unknown): MaybePromise<void>;
+  clearCache(): MaybePromise<void>;
 }
 
-/** A blob goes by the SHA-256 hash of its content: as hex text, on Dunmore as bytes. */
+/** The SHA-256 hash that identifies a blob: hex text, on Dunmore bytes. */
 export type BlobHash = string | Uint8Array;
 
 export interface BlobSha256Reader {
-  has(hash: BlobHash): Answer<boolean>;
+  has(hash: BlobHash): MaybePromise<boolean>;
   open(hash: BlobHash): Found<{ readonly descriptor: number; readonly contentType: string }>;
-  read(descriptor: number, start: number, end: number): Answer<Uint8Array>;
-  close(descriptor: number): Answer<boolean>;
-  state(descriptor: number): Answer<{ readonly size: number; readonly contentType: string }>;
+  read(descriptor: number, start: number, end: number): MaybePromise<Uint8Array>;
+  close(descriptor: number): MaybePromise<boolean>;
+  state(descriptor: number): MaybePromise<{ readonly size: number; readonly contentType: string }>;
 }
 
 export interface BlobReference {
@@ -307,7 +317,7 @@ export interface BlobDownload extends BlobReference {
   readonly downloadSize: number;
 }
 
-/** The pointer that the writer gives for a blob names it until it is whole. */
+/** Stores a blob in chunks. The pointer that `requestStorage` returns identifies the blob until it is complete. */
 export interface BlobSha256Writer {
   requestStorage(
     blob: BlobDownload,
@@ -315,10 +325,10 @@ export interface BlobSha256Writer {
     chunkSize: number,
     contentType: string,
     strategy?: number,
-  ): Answer<unknown>;
+  ): MaybePromise<unknown>;
   /** Chunks may come in any order. */
-  saveChunk(pointer: unknown, index: number, bytes: Uint8Array): Answer<unknown>;
-  /** Once all chunks are there. What doesn't give the hash is refused. */
-  saveAsBlob(pointer: unknown): Answer<unknown>;
-  changeBlobStrategy(blob: BlobReference, strategy: number): Answer<unknown>;
+  saveChunk(pointer: unknown, index: number, bytes: Uint8Array): MaybePromise<unknown>;
+  /** Called when all chunks are there. Refuses a blob with another hash. */
+  saveAsBlob(pointer: unknown): MaybePromise<unknown>;
+  changeBlobStrategy(blob: BlobReference, strategy: number): MaybePromise<unknown>;
 }

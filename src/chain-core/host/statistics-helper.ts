@@ -12,7 +12,7 @@ import {
   type Movement,
 } from './block-statistics';
 
-/** The events that count, in the order in which they are listened to. */
+/** The events that count, and which of their amounts count as moved. */
 const movements: Readonly<Record<string, Movement>> = {
   fee: 'fee',
   feeFromUnfrozen: 'fee',
@@ -24,7 +24,7 @@ const movements: Readonly<Record<string, Movement>> = {
 
 const bound = new EasyWeakMap((_: object) => new Set<BlockStatisticsInfo>());
 
-/** Keeps the statistics of the blocks that are being made or checked, by a key that each of them has. */
+/** Keeps the statistics of the blocks that are being made or checked. Any value can be a block's key. */
 @Injectable('statisticsHelper', { dependencies: ['config'] })
 export class StatisticsHelper {
   private readonly statistics = new Map<unknown, BlockStatisticsInfo>();
@@ -33,8 +33,8 @@ export class StatisticsHelper {
 
   /**
    * @param reason keeps the statistics alive until `unref` is called with it.
-   * @param source what they go on from; they write their result into it.
-   * @param config in place of the chain's own, for these statistics alone.
+   * @param source statistics to continue, into which the result is written.
+   * @param config replaces the chain's own configuration, only for these statistics.
    */
   forceGetStatisticsInfoByBlock(
     key: unknown,
@@ -58,13 +58,13 @@ export class StatisticsHelper {
     return this.statistics.get(key);
   }
 
-  /** The chain's own, unless statistics that are kept now have another one. */
+  /** Returns the configuration of the current statistics, if one differs from the chain's own. */
   getConfig(): ChainConfig {
     const configs = Array.from(this.statistics.values(), ({ config }) => config);
     return configs.find((config) => config !== this.config) ?? this.config;
   }
 
-  /** From now on, the statistics count what is applied with the emitter. True when that is new. */
+  /** Makes the statistics count all events of the emitter. Returns undefined if they already do. */
   bindApplyTransactionEventEmiter(
     emitter: Pick<QueneEventEmitter, 'on'>,
     info: BlockStatisticsInfo,

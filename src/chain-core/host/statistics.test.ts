@@ -62,7 +62,7 @@ it.each([
   }
 });
 
-it('go by another configuration, if their maker brings one, for as long as they are kept', () => {
+it('use another configuration if one is given, until the last `unref`', () => {
   const { helper } = block('general');
   const own = helper.getConfig();
   const other = sampleModules('general').get<typeof own>('config')!;
@@ -72,7 +72,7 @@ it('go by another configuration, if their maker brings one, for as long as they 
   expect(helper.getConfig()).toBe(own);
 });
 
-it('count issues and releases as moved, and accounts on top of those before', () => {
+it('count issues and releases as moved, and add accounts to the earlier ones', () => {
   const { info, apply } = block('general', new StatisticInfoModel({ totalAccount: 5 }));
   apply('a', 'issueAsset', 'x', '100', 'NEW');
   apply('b', 'unfrozenAsset', 'x', '3');
@@ -85,7 +85,7 @@ it('count issues and releases as moved, and accounts on top of those before', ()
   });
 });
 
-it('live as long as somebody has a reason for them', () => {
+it('live until the last `unref`', () => {
   const { helper, info } = block('general');
   expect(helper.forceGetStatisticsInfoByBlock('block', 'another')).toBe(info);
   info.unref('making it');
@@ -94,7 +94,7 @@ it('live as long as somebody has a reason for them', () => {
   expect(helper.getStatisticsInfoByBlock('block')).toBeUndefined();
 });
 
-it('refuse a new asset of Dunmore where the numbers have a gap', () => {
+it('refuse a new asset on Dunmore if the numbers have a gap', () => {
   const asset = (index: number) => ({ magic: 'M', assetType: `A${index}`, index });
   const source = DunmoreStatisticInfoModel.fromObject({
     assetStatisticHashMap: { 0: asset(0), 2: asset(2) },

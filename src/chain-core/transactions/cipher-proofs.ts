@@ -3,13 +3,13 @@ import { createKeypair, detachedSign, detachedVerify } from '#chain-core/model/a
 import { encodeStringToUTF8 } from '#toolkit/bytes';
 
 /**
- * Gifts and offers may list public keys. Who answers one proves to have the secret of such a key, with a signature for
- * this one answer and this sender, so that nobody else can use it.
+ * Gifts and offers can list public keys. An answer must then prove that its sender has the secret of such a key. The
+ * proof is a signature for this gift or offer and this sender, so nobody else can use it.
  */
 export interface CipherAnswer {
-  /** Of the gift or offer. */
+  /** The signature of the gift or offer. */
   readonly transactionSignatureBuffer: Uint8Array;
-  /** Who answers it. */
+  /** The sender of the answer. */
   readonly senderId: string;
 }
 

@@ -38,7 +38,7 @@ it.each([
   calculation.mockRestore();
 });
 
-it('has a gift pay for all its grabs, and quotes a grab by its own size and that of its blobs', async () => {
+it('quotes a gift with the fees of all its grabs, and a grab by its own size and its blobs', async () => {
   const fee = BigInt(await controller.getCreateGiftAnyTransactionMinFee({ recipientId }, gift));
   expect(fee).toBe((409_600n * 1001n * 3n * 105n) / 100n);
   const signature = 'ab'.repeat(64);
@@ -55,7 +55,7 @@ it('has a gift pay for all its grabs, and quotes a grab by its own size and that
   );
 });
 
-it('offers with "AUTO" what nodes ask for each entry of a list, and for blobs', async () => {
+it('"AUTO" pays what nodes demand for each entry of a list, and for blobs', async () => {
   const { transaction: core, transactionHelper } = chains.general.orvaneCore;
   const [copper, silver] = ['COPPER', 'SILVER'].map((toExchangeAssetType) => ({
     ...offer,
@@ -112,11 +112,11 @@ it.each([
         { transferAsset: { ...source, assetType: 'COIN', amount: '5' } },
       ),
   ],
-])('says in words that a record lacks its %s', async (lack, create) => {
+])('says that a record lacks its %s', async (lack, create) => {
   await expect(create()).rejects.toThrow(lack);
 });
 
-it('offers to everybody, and gives to the one recipient', async () => {
+it('makes offers for everybody, and a gift for one recipient', async () => {
   const restricted = { ...offer, cipherPublicKeys: ['ab'.repeat(32)] };
   const json = await controller.createToExchangeAnyTransactionJSON(
     secrets,
@@ -140,7 +140,7 @@ it('offers to everybody, and gives to the one recipient', async () => {
   );
 });
 
-it('is no part of Dunmore', () => {
+it('does not exist on Dunmore', () => {
   const having = Object.values(chains).map((core) => 'exchangeTransactionCtrl' in core);
   expect(having).toEqual([true, true, false]);
 });

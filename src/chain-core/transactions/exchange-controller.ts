@@ -27,13 +27,13 @@ export interface ExchangeTransactionArgs extends Pick<
   TransactionBodyOptions,
   'fee' | 'remark' | 'applyBlockHeight' | 'effectiveBlockHeight' | 'timestamp'
 > {
-  /** The only one who may grab a gift; offers have none. */
+  /** The recipient; for a gift, the only account that can grab it. Offers ignore this option. */
   readonly recipientId?: string;
-  /** The signature of the offer that an acceptance of several items answers. */
+  /** The signature of the offer, for accepting an offer of several items. */
   readonly transactionSignature?: string;
 }
 
-// The records of the assets, without what the controller adds.
+// The records of the assets, without the fields that the controller adds
 
 export type EntityFactory = Omit<JsonOf<IssueEntityFactoryModel>, keyof Source>;
 type OfFactory<Issue> = Omit<Issue, keyof Source | 'entityFactory'> & {
@@ -48,7 +48,7 @@ export type WantedItem = JsonOf<BeExchangeAssetV1Model>;
 export type Gift = Omit<JsonOf<GiftAnyModel>, 'cipherPublicKeys'>;
 export type Grab = Omit<JsonOf<GrabAnyModel>, 'giftAny'>;
 
-/** Entities, exchanges and gifts, signed and in JSON, and what they cost at least. */
+/** Makes signed transactions with entities, exchanges and gifts in JSON, and quotes their least fees. */
 @Injectable('exchangeTransactionCtrl')
 export class ExchangeTransactionCtrl extends TransactionCreatorBase {
   readonly createIssueEntityFactoryTransactionJSON = this.creatorOf(issueEntityFactory);
@@ -82,7 +82,7 @@ export class ExchangeTransactionCtrl extends TransactionCreatorBase {
     };
   }
 
-  /** A little more than the least: the fee itself makes the transaction longer. */
+  /** Quotes 5% more than the least fee, because the digits of the fee make the transaction longer. */
   private minFeeOf<Records extends readonly object[]>(operation: Operation<Records>) {
     return async (
       transaction: Omit<ExchangeTransactionArgs, 'fee'>,
@@ -112,12 +112,12 @@ export class ExchangeTransactionCtrl extends TransactionCreatorBase {
 interface Operation<Records extends readonly object[]> {
   readonly key: TransactionTypeKey;
   readonly recipient: 'none' | 'one' | 'range';
-  /** The fee of the transaction that is built to find out the least fee. */
+  /** The fee in the trial transaction that finds out the least fee. */
   readonly measuredFee?: 'AUTO';
   asset(records: Records, context: { chain: Source; transactionSignature?: string }): object;
 }
 
-/** Offers and gifts made here can be answered by anybody who knows of them. */
+/** Without cipher keys, nobody needs a secret to answer the offers and gifts made here. */
 const open = { cipherPublicKeys: [] };
 
 const issueEntityFactory: Operation<[issueEntityFactory: EntityFactory]> = {
@@ -175,8 +175,8 @@ const grabAny: Operation<[grabAny: Grab, giftAny: Gift]> = {
 };
 
 /**
- * Nodes multiply the price of several items by the number that is taken, and do not count certificates: whoever took
- * one would pay nothing. By itself, a certificate has its price.
+ * Refuses a certificate in a list of items that are offered for an asset. Nodes multiply the price by the number of
+ * taken items, but don't count certificates, so it would be free. An offer of a single item has a price for it.
  */
 function refuseFreeCertificates(offered: readonly OfferedItem[], wanted: WantedItem): void {
   ensure(offered, 'PARAM_LOST', { param: 'toExchangeAnyMulti.toExchangeAssets' });

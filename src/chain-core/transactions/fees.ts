@@ -6,11 +6,11 @@ import { toBigInt, type FractionLike } from '#toolkit/exact-numbers';
 import type { RecordOf } from './types/type-rules';
 
 /**
- * What transactions cost, in the smallest unit of the chain's main asset. All nodes must count alike. A transaction
- * pays for its bytes and for those of its blobs; the table has the types that pay for more or for less.
+ * The bytes that a transaction pays for, if not simply its own. It also pays for the bytes of its blobs. All nodes must
+ * compute the same fees, which are in the smallest unit of the chain's main asset.
  */
 const billedBytes: { readonly [Key in TransactionTypeKey]?: Bill<RecordOf<Key>> } = {
-  // Their answers cost nothing more, so each of them is paid in advance, at the size of the largest transaction.
+  // Grabs and signatures for a trust are free: the gift or trust pays for each of them, at the largest size.
   GIFT_ASSET: (gift, { largest }) => largest * (gift.totalGrabableTimes + 1),
   GIFT_ANY: (gift, { largest }) => largest * (gift.totalGrabableTimes + 1),
   TRUST_ASSET: (trust, { largest }) => largest * (trust.numberOfSignFor + 1),
@@ -21,7 +21,7 @@ const billedBytes: { readonly [Key in TransactionTypeKey]?: Bill<RecordOf<Key>> 
 
 type Bill<Record extends object> = (record: Record, size: { own: number; largest: number }) => number;
 
-/** A list costs as much as that many transactions of its size. */
+/** A transaction with a list pays its whole size for each entry. */
 const entryCounts: { readonly [Key in TransactionTypeKey]?: (record: RecordOf<Key>) => number } = {
   ISSUE_ENTITY_MULTI: (issue) => issue.entityStructList.length,
   TO_EXCHANGE_ANY_MULTI: (offer) => offer.toExchangeAssets.length,
@@ -30,7 +30,7 @@ const entryCounts: { readonly [Key in TransactionTypeKey]?: (record: RecordOf<Ke
   BE_EXCHANGE_ANY_MULTI_ALL: (answer) => answer.toExchangeAssets.length + answer.beExchangeAssets.length,
 };
 
-/** Nothing for what is no list. */
+/** Returns undefined for types without a list. */
 export function entriesIn(key: TransactionTypeKey, record: object): number | undefined {
   return (entryCounts[key] as ((record: object) => number) | undefined)?.(record);
 }
@@ -53,9 +53,9 @@ export function feeOfBytes(byteLength: number, feePerByte: FractionLike): bigint
 }
 
 /**
- * The least fee that nodes take.
- * @param byteLength of the signed transaction.
- * @param feePerByte of a node that asks more than its chain does.
+ * The least fee that nodes accept.
+ * @param byteLength the size of the signed transaction.
+ * @param feePerByte the rate of a node that demands more than its chain.
  */
 export function leastFee(
   rates: Rates,
@@ -68,15 +68,15 @@ export function leastFee(
   return feeOfBytes(bytes, feePerByte) + feeOfBytes(transaction.getBlobSize(), feePerByte);
 }
 
-/** What a transaction with this record pays for its answers, whatever its own size: nothing, for most types. */
+/** What a gift or trust pays for itself and all its answers, whatever its own size. 0 for all other types. */
 export function advanceFee(rates: Rates, key: TransactionTypeKey, record: object): bigint {
   const bill = billedBytes[key] as Bill<object> | undefined;
-  // The record may be incomplete: only its type tells so in words.
+  // An incomplete record gives NaN. The checks of its type refuse it later, with a clear message.
   const bytes = bill?.(record, { own: 0, largest: rates.maxTransactionSize }) || 0;
   return feeOfBytes(bytes, rates.minTransactionFeePerByte);
 }
 
-/** What wallets pay at least: the least fee, and for answers, which nodes take for nothing, that of their bytes. */
+/** The least fee that wallets pay. Nodes accept some answers for free, but wallets pay for their bytes. */
 export function priceOf(
   rates: Rates,
   key: TransactionTypeKey | undefined,
@@ -91,7 +91,7 @@ export function priceOf(
 export type FeeMode =
   { readonly type: 'mul'; readonly rate: number } | { readonly type: 'max'; readonly value: bigint };
 
-/** Those of "AUTO:*1.5,>2000", in the order written. A rate that is no number, or nothing, changes nothing. */
+/** Reads the adjustments in "AUTO:*1.5,>2000", in this order. A factor of 0 or NaN is ignored. */
 export function feeModesIn(fee: string): FeeMode[] {
   const items = fee.startsWith('AUTO:') ? fee.slice(5).split(',') : [];
   return items.flatMap((item): FeeMode[] => {
@@ -102,9 +102,9 @@ export function feeModesIn(fee: string): FeeMode[] {
 }
 
 /**
- * The fee that "AUTO" stands for. It is part of the bytes that it pays for, so a longer one may cost more again.
- * @param trial the transaction with another fee, which is the least where an answer is paid in advance.
- * @param price of the transaction at a size.
+ * Computes the fee for "AUTO". The digits of the fee are part of the bytes that it pays for.
+ * @param trial the transaction with another fee; for a gift or trust, with the fee for its answers.
+ * @param price returns the price of the transaction at a given size.
  */
 export function automaticFee(
   trial: Transaction,
@@ -121,7 +121,7 @@ export function automaticFee(
   const least = enough(0n);
   const adjusted = modes.reduce(adjust, least);
   if (provisional > adjusted) return larger(provisional, least);
-  // Less than the least fee is only ever asked for on purpose.
+  // A fee below the least one is intended: the user has set a factor below 1.
   return adjusted < least ? adjusted : enough(adjusted);
 }
 

@@ -47,22 +47,22 @@ it.each([
   [401, 101],
   [750, 150],
   [999, 199],
-])('of 1000 units for ten, a lot at %d takes %d', (drawn, share) => {
-  const lot = ((BigInt(drawn) << 128n) + 999n) / 1000n;
-  expect(randomShare(1000n, 10n, lot)).toBe(BigInt(share));
+])('of 1000 units for ten grabs, a random number of %d thousandths takes %d', (drawn, share) => {
+  const random = ((BigInt(drawn) << 128n) + 999n) / 1000n;
+  expect(randomShare(1000n, 10n, random)).toBe(BigInt(share));
 });
 
-it('draws from the grabber, the block, the gift and its sender, in this order', async () => {
+it('derives the random number from the grabber, the block, the gift and its sender, in this order', async () => {
   const digest = createHash('md5')
     .update(grabId)
     .update(blockSignature)
     .update(giftSignature)
     .update(senderId);
-  // Half of so much is never folded, so the share is the digest itself.
+  // For two grabs, no share is folded back, so it is the random number itself.
   expect(await draw(2n ** 128n, 2)).toBe(BigInt(`0x${digest.digest('hex')}`));
 });
 
-it('gives all to a single grabber, one unit where there are fewer than grabs, and never more than the gift', async () => {
+it('gives all to a single grabber, one unit if there are fewer than grabs, and never more than the gift', async () => {
   expect(await draw(987n, 1)).toBe(987n);
   expect(await draw(5n, 10)).toBe(1n);
   expect(helper.calcGrabAverageGiftAssetNumber('5', 10)).toBe(1n);
@@ -72,7 +72,7 @@ it('gives all to a single grabber, one unit where there are fewer than grabs, an
   }
 });
 
-it('divides a gift among known recipients, and has nothing for others', async () => {
+it('divides a gift among known recipients, and refuses others', async () => {
   const share = async (grabber: string) =>
     helper.calcGrabRecipientRandomGiftAssetNumber(grabber, 'a', blockSignature, 'c', grabbers, '1000000');
   const shares = await Promise.all(grabbers.map(share));

@@ -13,14 +13,14 @@ import { encodeStringToUTF8 } from '#toolkit/bytes';
 import { proveCipherSecret } from './cipher-proofs';
 
 /**
- * How much of a gift one grab takes. Nobody chooses it: all nodes find the same amount from the gift and a lot, which
- * the grabber cannot know before the gift stands in a block. Random shares do not know of each other: together they
- * may be more than the gift, and the ledger refuses the grab for which too little is left.
+ * How much of a gift each grab gets. All nodes compute the same amount from the gift and a random number, which depends
+ * on the signature of the gift's block, so that nobody knows it earlier. Random shares are independent of each other:
+ * together, they can exceed the gift, and the ledger refuses a grab if too little is left.
  */
 
 type Seeds = readonly (string | Uint8Array)[];
 
-/** Nothing for a gift with an unknown rule. */
+/** Returns undefined for a gift with an unknown rule. */
 export function shareOf(
   { giftDistributionRule, amount, totalGrabableTimes }: JsonOf<GiftAssetModel>,
   seeds: Seeds,
@@ -31,15 +31,15 @@ export function shareOf(
       return averageShare(total, grabs);
     case GIFT_DISTRIBUTION_RULE.RANDOM:
     case GIFT_DISTRIBUTION_RULE.RANDOM_IN_RANGE:
-      return randomShare(total, grabs, drawLot(...seeds));
+      return randomShare(total, grabs, randomNumberFrom(...seeds));
     default:
       return undefined;
   }
 }
 
 /**
- * The asset of the grab that answers a gift.
- * @param grabSecret of one of the gift's cipher keys, if it has any.
+ * Makes the asset of a grab for this gift.
+ * @param grabSecret the secret of one of the gift's cipher keys, if it has any.
  */
 export function grabOf(
   { asset: { giftAsset }, signatureBuffer, senderId: giver }: TransactionOf<'GIFT_ASSET'>,
@@ -65,22 +65,22 @@ export function grabOf(
   });
 }
 
-/** A number of 128 bits that follows from the texts and bytes in their order. */
-export function drawLot(...seeds: Seeds): bigint {
+/** Returns a number of 128 bits that only depends on the seeds and their order. */
+export function randomNumberFrom(...seeds: Seeds): bigint {
   const parts = seeds.map((seed) => (typeof seed === 'string' ? encodeStringToUTF8(seed) : seed));
   return bytesToNumberBE(md5(concatBytes(...parts)));
 }
 
-/** Never nothing: a gift of fewer units than grabs goes to the first who come, one unit each. */
+/** At least 1: if a gift has fewer units than grabs, the first grabbers get one unit each. */
 export function averageShare(amount: bigint, grabs: bigint): bigint {
   return amount / grabs || 1n;
 }
 
-/** Up to twice the average; what the lot gives above that is folded back, which now and then leaves nothing. */
-export function randomShare(amount: bigint, grabs: bigint, lot: bigint): bigint {
+/** At most twice the average. A larger random share is folded back into this range, which can give 0. */
+export function randomShare(amount: bigint, grabs: bigint, random: bigint): bigint {
   if (grabs === 1n) return amount;
   const average = amount / grabs;
-  const drawn = (amount * lot) >> 128n;
+  const drawn = (amount * random) >> 128n;
   if (average === 0n || drawn === 0n) return 1n;
   const most = 2n * average;
   if (drawn <= most) return drawn;
@@ -88,15 +88,15 @@ export function randomShare(amount: bigint, grabs: bigint, lot: bigint): bigint 
   return drawn > 2n * most && folded <= average ? folded + average : folded;
 }
 
-/** Divides all of the gift among known recipients, in proportion to the lots that they draw from the seeds. */
+/** Divides the whole gift among known recipients, in proportion to a random number for each. */
 export function recipientShare(
   amount: bigint,
   recipients: readonly string[],
   recipient: string,
   seeds: Seeds,
 ): bigint {
-  const lots = recipients.map((address) => drawLot(...seeds, address) >> 64n);
-  const own = lots[recipients.indexOf(recipient)];
+  const weights = recipients.map((address) => randomNumberFrom(...seeds, address) >> 64n);
+  const own = weights[recipients.indexOf(recipient)];
   ensure(own, 'NOT_EXIST', { prop: `grabId(${recipient})`, target: 'giftTransactionRecipient' });
-  return (own * amount) / lots.reduce((total, lot) => total + lot);
+  return (own * amount) / weights.reduce((total, weight) => total + weight);
 }

@@ -39,7 +39,7 @@ async function create(options: TransactionPowOptions): Promise<Transaction> {
   return core.createTransaction('TRANSFER_ASSET', body, { transferAsset }, keypair, secondKeypair, options);
 }
 
-/** Creates a transaction and gives what the events said, in order, until the last one. */
+/** Creates a transaction, and returns the names of all events and the content of the last one. */
 async function search(
   answers: { [Name in keyof PowEvents]?: () => unknown },
   participation = '10000000000000',
@@ -76,17 +76,20 @@ it('finds the first nonce whose signature shows the work, and signs the result t
   expect(last.nonce).toBe(nonce);
 });
 
-it('has nothing to search for when no work is due', async () => {
+it('searches nothing if no work is required', async () => {
   const { transaction, created, names } = await search({}, '9'.repeat(19));
   expect(names).toEqual(['done']);
   expect([transaction.nonce, transaction.signature]).toEqual([0, created]);
 });
 
-it.each(['start', 'work'] as const)('ends with an error when "%s" is answered with a break', async (name) => {
-  const { transaction, created, names } = await search({ [name]: () => ({ break: 'enough' }) });
-  expect(names).toEqual(name === 'start' ? ['start', 'error'] : ['start', 'work', 'error']);
-  expect([transaction.nonce, transaction.signature]).toEqual([0, created]);
-});
+it.each(['start', 'work'] as const)(
+  'ends with an error if a listener of "%s" returns a break',
+  async (name) => {
+    const { transaction, created, names } = await search({ [name]: () => ({ break: 'enough' }) });
+    expect(names).toEqual(name === 'start' ? ['start', 'error'] : ['start', 'work', 'error']);
+    expect([transaction.nonce, transaction.signature]).toEqual([0, created]);
+  },
+);
 
 it.each([
   ['a listener fails', { work: () => Promise.reject(new Error('broken')) }, 'broken'],
@@ -103,7 +106,7 @@ it.each([
   expect(await isVerified(transaction)).toBe(true);
 });
 
-it('lets a caller search by himself, and says so when that fails', async () => {
+it('lets the caller search, and logs a failure', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const calculator = vi.fn(() => Promise.reject(new Error('no worker')));
   const options = { count: 1, participation: '0', calculator };

@@ -5,12 +5,12 @@ import { sleep } from '#toolkit/deferred';
 import type { QueneEventEmitter } from '#toolkit/emitters';
 
 export interface TransactionPowOptions {
-  /** How many transactions of the sender the block has, as its verifier will count them. */
+  /** The number of the sender's transactions in the block, as the block's verifier will count them. */
   readonly count: number;
   readonly participation: bigint | string;
-  /** Hears how the search goes. Who answers "start" or "work" with a truthy `break` ends it. */
+  /** Emits the progress of the search. A listener of "start" or "work" can end it by returning a truthy `break`. */
   readonly event?: QueneEventEmitter<PowEvents>;
-  /** Searches in place of the built-in search. */
+  /** Replaces the built-in search. */
   readonly calculator?: PowCalculator;
 }
 
@@ -23,16 +23,16 @@ export type PowCalculator = (
 
 export interface PowEvents {
   start: { diff: string; count: number; participation: bigint | string; transaction: Transaction };
-  /** Comes for every candidate, also for the one that will do. */
+  /** Emitted for every candidate, even for the accepted one. */
   work: { nonce: number; offset?: number; transaction: Transaction };
   done: { nonce: number; transaction: Transaction };
   error: { nonce: number; transaction: Transaction; reason: unknown };
 }
 
-/** Signing never waits: after so long a stretch of it, everything else on the thread gets its turn. */
+/** Signing blocks the thread. After this long, the search pauses, so that other work can run. */
 const STRETCH_MS = 10;
 
-/** Gives the transaction the first nonce whose signature shows enough work. */
+/** Sets the first nonce whose signature shows enough work, and signs the transaction with both keys. */
 export async function searchNonce(
   tpowHelper: TpowDiffHelper,
   transaction: Transaction,

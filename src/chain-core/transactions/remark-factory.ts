@@ -1,7 +1,7 @@
 import { TemplateRemark } from '#chain-core/model/transactions/shared-models';
 import { Injectable } from '#toolkit/module-store';
 
-/** Makes the remarks of templates, which travel as messages of their own. */
+/** Makes the remarks of templates, which are sent as separate messages. */
 @Injectable('RemarkFactory')
 export class RemarkFactory {
   createRemark(remark: Readonly<Record<string, string>>): TemplateRemark {

@@ -15,15 +15,15 @@ import { TransactionController } from './transaction-controller';
 import { TransactionCore } from './transaction-core';
 import { TransactionHelper } from './transaction-helper';
 
-/** A chain's first block, as its JSON document has it. */
+/** The JSON document of a chain's first block. */
 export type GenesisDocument = GenesisBlock & { readonly magic: string };
 
 export type Remark = Readonly<Record<string, string>>;
 
-/** What a host hands to the services of a chain. Nodes also have readers and writers of what they keep. */
+/** What a host provides for the services of a chain. Only nodes provide getters, readers and writers. */
 export interface CoreArguments {
   readonly config: ChainConfig;
-  /** The host's hashes, for the modules that a host adds. */
+  /** The host's hash functions, for the modules that the host adds. */
   readonly cryptoHelper?: object;
   readonly blockGetterHelper?: object;
   readonly blobSha256Reader?: object;
@@ -32,7 +32,7 @@ export interface CoreArguments {
   readonly TIME_SPEED?: number;
 }
 
-/** The services of one chain. Each is made when it is first asked for. `node.ts` adds those that only nodes need. */
+/** The services of one chain, each made at its first use. `node.ts` adds the services that only nodes need. */
 @Injectable('BundleCoreModule')
 export class BundleCoreModule {
   @Inject(ModuleStroge) readonly moduleMap!: ModuleStroge;
@@ -51,7 +51,7 @@ export class BundleCoreModule {
 }
 
 /**
- * Fills the modules of a chain, where they lack something, and gives its services.
+ * Adds the missing modules of a chain, and returns its services.
  * @param extraClasses a host's own modules, which are made at once.
  */
 export function coreFactory(
@@ -75,7 +75,7 @@ export function coreFactory(
   return Resolve(BundleCoreModule, moduleMap);
 }
 
-/** What a wallet needs of any chain. A host may tell others of the chain's events through it. */
+/** The services that a wallet needs on every chain. A host can emit events of the chain on this object. */
 @Injectable('DunmoreBundleCore', { dependencies: [ModuleStroge] })
 export class DunmoreBundleCore extends EventEmitter {
   @Inject(BundleCoreModule) readonly orvaneCore!: BundleCoreModule;
@@ -90,7 +90,7 @@ export class DunmoreBundleCore extends EventEmitter {
     this._init_task.resolve();
   }
 
-  /** Ends when the core can be used, which is so as soon as its setup has given it. */
+  /** Resolved from the start; kept for callers. */
   afterInit(): Promise<void> {
     return this._init_task.promise;
   }
@@ -129,8 +129,8 @@ export class LarkspireChainBundleCore extends DunmoreBundleCore {
 export class RavelinBundleCore extends LarkspireChainBundleCore {}
 
 /**
- * Gives the core of a chain: made at the first call for its magic, and the same one ever after.
- * @param customTrsRemark goes into the remark of every transaction that the core creates.
+ * Returns the core of a chain. The first call with a magic makes it, and all later calls return the same one.
+ * @param customTrsRemark is added to the remark of every transaction that the core creates.
  */
 export type Setup<Core> = (
   genesisBlock: GenesisDocument,

@@ -10,7 +10,7 @@ import {
 type Timing = 'applyBlockHeight' | 'effectiveBlockHeight' | 'timestamp';
 
 export interface TransferAssetInfo {
-  /** The chain's own, unless given. */
+  /** The name of this chain by default. */
   readonly sourceChainName?: string;
   readonly sourceChainMagic: string;
   readonly assetType: string;
@@ -40,7 +40,7 @@ export interface SignatureTransactionArgs extends Pick<TransactionBodyOptions, '
   readonly newPaySecret: string;
 }
 
-/** The everyday transactions of a wallet, signed and in JSON, and what they cost at least. */
+/** Makes a wallet's everyday transactions, signed and in JSON, and quotes their fees. */
 @Injectable('transactionController')
 export class TransactionController extends TransactionCreatorBase {
   createTransferTransactionJSON({
@@ -52,13 +52,13 @@ export class TransactionController extends TransactionCreatorBase {
   }
 
   async getTransferTransactionMinFee({ transaction, assetInfo }: TransferMinFeeArgs): Promise<string> {
-    // Always the same one: some addresses are a character shorter.
+    // Always the same address, because some addresses are a character shorter.
     const recipientId = await this.accountBaseHelper.getAddressFromSecret('recipient');
     const body = { ...transaction, recipientId };
     return twice(await this.calcLeastFee('TRANSFER_ASSET', body, this.transferAsset(assetInfo)));
   }
 
-  /** Registers the key of a new pay secret; the present one, if there is one, must sign, too. */
+  /** Registers the key of a new pay secret. If the account already has a pay secret, that one must sign, too. */
   async createSignatureTransactionJSON(
     secrets: TransactionSecrets,
     { newPaySecret, ...options }: SignatureTransactionArgs,

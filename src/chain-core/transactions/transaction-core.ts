@@ -56,10 +56,10 @@ const typeRules: Required<TypeTable> = {
   ...trustTypes,
 };
 
-/** A new transaction without its type, which goes by its key. */
+/** The body of a new transaction. Its type is passed separately, as a key. */
 export type NewTransactionBody = Omit<TransactionBody, 'type'>;
 
-/** Leaves out what belongs to an older transaction: a body made from its JSON also has its signatures and nonce. */
+/** Leaves out the signatures and the nonce, because a caller may pass the JSON of an older transaction. */
 function knownFields(body: NewTransactionBody): NewTransactionBody {
   return {
     version: body.version,
@@ -83,12 +83,12 @@ function knownFields(body: NewTransactionBody): NewTransactionBody {
   };
 }
 
-/** Makes, signs and rebuilds the transactions of a chain, of whatever type. */
+/** Makes, signs and rebuilds the transactions of a chain, of every type. */
 @Injectable('transactionCore', { dependencies: ['config', BaseHelper, TransactionHelper] })
 export class TransactionCore {
   @Inject('customTransactionCenter', { optional: true, dynamics: true })
   readonly customTransactionCenter?: CustomTransactionCenter;
-  /** The typed transactions: they read bytes and plain records. */
+  /** The classes of the typed transactions. They read bytes and plain records. */
   readonly models = transactionModels(this.config.generation.name);
   private readonly types = new EasyMap((key: TransactionKey) => this.makeType(key));
 
@@ -106,7 +106,7 @@ export class TransactionCore {
     return this.types.forceGet(key) as unknown as TransactionTypeBase<Key>;
   }
 
-  /** @param type in full: "RVLN-RAVELIN-AST-02". */
+  /** @param type the full type, such as "RVLN-RAVELIN-AST-02". */
   getTransactionFactoryFromType(type: string): TransactionTypeBase {
     ensure(this.baseHelper.isString(type), 'PROP_IS_REQUIRE', { prop: 'type', target: 'transaction' });
     const key = this.transactionHelper.keyOf(type);
@@ -114,12 +114,12 @@ export class TransactionCore {
     return this.getTransactionFactory(key);
   }
 
-  /** @param code alone: "AST-02". */
+  /** @param code only the code at the end of a type, such as "AST-02". */
   getTransactionFactoryFromBaseType(code: string): TransactionTypeBase {
     return this.getTransactionFactoryFromType(`--${code}`);
   }
 
-  /** The class that reads and holds transactions of the type. */
+  /** Returns the class that reads and holds transactions of the type. */
   getTransactionModelConstructorFromType(type: string): TransactionClass {
     return this.getTransactionModelConstructorFromBaseType(baseTypeOf(type));
   }
@@ -130,7 +130,7 @@ export class TransactionCore {
     return model;
   }
 
-  /** @param name is a key of our table, or the generation's own spelling of one. */
+  /** @param name a key of `transactionTypes`, or the generation's own spelling of it. */
   private makeType(name: TransactionKey): TransactionTypeBase {
     const key = this.transactionHelper.keyOf(this.transactionHelper[name] ?? '');
     ensure(key, 'UNREGISTERED_TRANSACTION_TYPE', { trs_key: name });
@@ -139,7 +139,7 @@ export class TransactionCore {
       : this.getTransactionFactory(key);
   }
 
-  /** Whoever makes blocks asks this, too: types that may not be created are not put into a block either. */
+  /** Forgers call this, too: a type that can't be created isn't put into a block either. */
   canCreateTransaction(type: string): boolean {
     return this.transactionHelper.isTransactionInFilter(type);
   }
@@ -151,8 +151,9 @@ export class TransactionCore {
   // Creating
 
   /**
-   * Checks the transaction as its receivers will, and signs it; the second key pair is that of the pay secret.
-   * @param powOptions starts a search for a proof of work, which goes on in the returned transaction.
+   * Checks the transaction like its receivers will, and signs it. The second key pair is that of the pay secret.
+   * @param powOptions starts a search for a proof of work, which later changes the nonce and the signatures of the
+   * returned transaction.
    */
   async createTransaction<Key extends TransactionTypeKey>(
     key: Key,
@@ -179,13 +180,13 @@ export class TransactionCore {
     return transaction;
   }
 
-  /** Ends with the search: by then, nonce and signatures of the transaction are final. */
+  /** Resolves when the search has ended: then the nonce and the signatures of the transaction are final. */
   async transactionPowCalculator(...work: Parameters<PowCalculator>): Promise<Transaction> {
     const { searchNonce } = await import('./proof-of-work-search');
     return searchNonce(await this.transactionHelper.getTpowHelper(), ...work);
   }
 
-  /** Nobody waits for the search, so its failure must show in the console. */
+  /** Nobody awaits the search, so a failure is logged. */
   private async startWork(...work: Parameters<PowCalculator>): Promise<void> {
     const [, { calculator }] = work;
     try {
@@ -203,7 +204,7 @@ export class TransactionCore {
     return this.build(this.getCreatableType(key), body, asset);
   }
 
-  /** A host may allow fewer types than its chain has. */
+  /** Refuses a type that the host doesn't allow, or only warns if `abortForbiddenTransaction` is false. */
   private getCreatableType<Key extends TransactionTypeKey>(key: Key): TransactionTypeBase<Key> {
     const type = this.getTransactionFactory(key);
     const { transactionHelper } = this;
@@ -228,30 +229,30 @@ export class TransactionCore {
 
   // Rebuilding
 
-  /** The typed transaction of a JSON form. One that comes from outside must be verified. */
+  /** Makes the typed transaction from its JSON form. Set `verify` if the JSON comes from outside. */
   async recombineTransaction(json: TransactionJson, options?: { verify: boolean }): Promise<Transaction> {
     return this.getTransactionFactoryFromType(json.type).fromJSON(json, options);
   }
 
   readonly fromJSON = this.recombineTransaction.bind(this);
 
-  /** A transaction as it stands in a block, from its JSON form. */
+  /** Makes a transaction in a block from its JSON form. */
   recombineTransactionInBlock(json: object): TransactionInBlock {
     return this.models.TransactionInBlock.fromObject(json);
   }
 
-  /** The fields that all types have in common. */
+  /** Reads only the fields that all types have in common. */
   parseBytesToTransaction(bytes: Uint8Array): Transaction {
     return this.models.Transaction.decode(bytes);
   }
 
-  /** The typed transaction. */
+  /** Reads the transaction with the class of its type. */
   parseBytesToSomeTransaction(bytes: Uint8Array): Transaction {
     const { type } = this.parseBytesToTransaction(bytes);
     return this.getTransactionModelConstructorFromType(type).decode(bytes);
   }
 
-  /** How much of the asset the transaction moves, the fee aside. */
+  /** Returns how much of the asset the transaction moves, without the fee. */
   getMoveAmount(transaction: Transaction, asset?: { magic: string; assetType: string }): string {
     return this.getTransactionFactoryFromType(transaction.type).getMoveAmount(transaction as never, asset);
   }

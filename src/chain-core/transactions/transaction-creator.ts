@@ -12,7 +12,7 @@ import { TransactionCore } from './transaction-core';
 export interface TransactionSecrets {
   readonly mainSecret: string;
   readonly paySecret?: string;
-  /** For accounts whose pay secret was set with the first form of its key. The home chain has one form only. */
+  /** For accounts whose pay secret was set with the older form of its key. The home chain has only one form. */
   readonly usePaySecretV1?: boolean;
 }
 
@@ -23,18 +23,25 @@ export interface RecipientRange {
 
 export interface TransactionBodyOptions {
   /**
-   * An amount, or "AUTO" for the least one. "AUTO:*1.5,>2000" multiplies it and sets a minimum, in the order written.
+   * An amount, or "AUTO" for the least fee. "AUTO:*1.5,>2000" multiplies the least fee and then sets a minimum, in this
+   * order.
    */
   readonly fee: string;
   readonly recipientId?: string | RecipientRange;
   readonly remark?: Readonly<Record<string, string>>;
-  /** From this height on it may be applied. Give the last block's: without one, it has expired on every grown chain. */
+  /**
+   * The first height at which the transaction may be applied. Pass the last block's height: with the default of 1, the
+   * transaction has already expired on any longer chain.
+   */
   readonly applyBlockHeight?: number;
-  /** Its last height. A home chain raises it to two rounds: a payment signed anew before that may be made twice. */
+  /**
+   * The last height at which the transaction may be applied. A home chain raises it to at least two rounds later. Don't
+   * sign the same payment again before this height, because both could be applied.
+   */
   readonly effectiveBlockHeight?: number;
-  /** In seconds. Two equal payments of the same second are one transaction. */
+  /** In seconds of chain time. Two equal payments with the same timestamp are one transaction. */
   readonly timestamp?: number;
-  /** Where it is made and where it counts: this chain, unless the caller names others. */
+  /** The chains on which the transaction is made and takes effect. Both are this chain by default. */
   readonly fromMagic?: string;
   readonly toMagic?: string;
   readonly dappid?: string;
@@ -42,9 +49,9 @@ export interface TransactionBodyOptions {
   readonly sourceIP?: string;
 }
 
-/** Makes complete, signed transactions out of secrets, an asset and the options that the caller sets. */
+/** Makes complete, signed transactions from secrets, an asset and options. */
 export class TransactionCreatorBase {
-  /** Blocks in which a new transaction may be applied, unless the caller says otherwise. */
+  /** By default, a new transaction may be applied for this many blocks. */
   protected readonly defaultDiffHeight = 20;
 
   @Inject('config') protected readonly config!: ChainConfig;
@@ -60,7 +67,7 @@ export class TransactionCreatorBase {
   readonly createUsernameTransaction = this.creatorFor('USERNAME');
   readonly createTransferAssetTransaction = this.creatorFor('TRANSFER_ASSET');
   readonly createTransferAnyTransaction = this.creatorFor('TRANSFER_ANY');
-  /** The issuer destroys main assets for it. */
+  /** Destroys main assets of the issuer. */
   readonly createIssueEntityFactoryTransaction = this.creatorFor('ISSUE_ENTITY_FACTORY_V1');
   readonly createIssueEntityTransaction = this.creatorFor('ISSUE_ENTITY');
   readonly createIssueEntityMultiTransaction = this.creatorFor('ISSUE_ENTITY_MULTI');
@@ -79,7 +86,7 @@ export class TransactionCreatorBase {
     ): Promise<TransactionOf<Key>> => this._createSomeTransaction(key, secrets, options, asset);
   }
 
-  /** Of the caller's record, nothing is signed but what a wallet decides. */
+  /** Ignores all options except the six that a wallet sets. */
   protected async createJSON(
     key: TransactionTypeKey,
     secrets: TransactionSecrets,
@@ -92,9 +99,9 @@ export class TransactionCreatorBase {
   }
 
   /**
-   * The least fee of such a transaction from an account with a pay secret. It is measured on a transaction of a made-up
-   * account, so that nobody needs secrets to ask for a fee.
-   * @param fee of that transaction: its digits count, and gifts are refused with too small a one.
+   * The least fee for such a transaction from an account with a pay secret. Measures the transaction of a made-up
+   * account, so that callers need no secrets.
+   * @param fee the fee in that transaction. Its digits count, and gifts with a too small fee are refused.
    */
   protected async calcLeastFee(
     key: TransactionTypeKey,
@@ -102,12 +109,12 @@ export class TransactionCreatorBase {
     asset: object,
     fee = '1',
   ): Promise<bigint> {
-    const secrets = { mainSecret: 'sender', paySecret: '0' }; // of an address as long as they get
+    const secrets = { mainSecret: 'sender', paySecret: '0' }; // its address has the full length
     const transaction = await this._createSomeTransaction(key, secrets, { ...options, fee }, asset);
     return priceOf(this.config, key, transaction, transaction.getBytes().length);
   }
 
-  /** A signed transaction of any type. */
+  /** Makes and signs a transaction of any type. */
   async _createSomeTransaction<Key extends TransactionTypeKey>(
     key: Key,
     { mainSecret, paySecret, usePaySecretV1 }: TransactionSecrets,
@@ -134,7 +141,7 @@ export class TransactionCreatorBase {
       recipientId: typeof recipient === 'object' ? undefined : recipient || undefined,
       rangeType: range.type,
       range: [...range.range],
-      // Both builds of an "AUTO" fee must be the same transaction.
+      // "AUTO" builds the transaction twice, and both must have the same timestamp.
       timestamp: options.timestamp || this.timeHelper.getTimestamp(),
       dappid: options.dappid || undefined,
       lns: options.lns || undefined,
@@ -152,7 +159,7 @@ export class TransactionCreatorBase {
       this.transactionCore.createTransaction(key, { ...body, fee }, asset, keypair, secondKeypair);
     if (!options.fee.startsWith('AUTO')) return build(options.fee);
 
-    // Gifts and trusts are refused without what they pay in advance; for others, the shortest fee will do.
+    // Gifts and trusts are refused without the fee for their answers. For other types, any fee will do.
     const trial = await build(String(advanceFee(this.config, key, type.recordOf(asset)) || 1n));
     return build(this.calcTransactionFee(trial, { modes: feeModesIn(options.fee) }));
   }
@@ -161,14 +168,19 @@ export class TransactionCreatorBase {
     return this.checkEffectiveBlockHeight(applyBlockHeight + this.defaultDiffHeight, applyBlockHeight);
   }
 
-  /** Within what the chain allows; a home-chain transaction stays valid for at least two rounds. */
+  /**
+   * Limits the last height to what the chain allows. On a home chain, transactions stay valid for at least two rounds.
+   */
   checkEffectiveBlockHeight(wanted: number, applyBlockHeight: number): number {
     const { generation, blockPerRound, maxApplyAndConfirmedBlockHeightDiff } = this.config;
     const least = generation.name === 'homeChain' ? applyBlockHeight + 2 * blockPerRound : 0;
     return Math.min(Math.max(wanted, least), applyBlockHeight + maxApplyAndConfirmedBlockHeightDiff);
   }
 
-  /** What "AUTO" stands for. @param transaction with another fee. */
+  /**
+   * Computes the fee for "AUTO".
+   * @param transaction the transaction with any other fee.
+   */
   calcTransactionFee(
     transaction: Transaction,
     { minTransactionFeePerByte = this.config.minTransactionFeePerByte, modes = [] }: FeeOptions = {},

@@ -21,22 +21,22 @@ import { toBigInt, type FractionLike, type IntegerLike } from '#toolkit/exact-nu
 import { Injectable, ModuleStroge, Resolve } from '#toolkit/module-store';
 import { isCipherProof, proveCipherSecret, type CipherAnswer } from './cipher-proofs';
 import { feeOfBytes, leastFee } from './fees';
-import { averageShare, drawLot, grabOf, randomShare, recipientShare, shareOf } from './grab-amounts';
+import { averageShare, randomNumberFrom, grabOf, randomShare, recipientShare, shareOf } from './grab-amounts';
 
-/** The chain's full types by key: `TRANSFER_ASSET` is "RVLN-RAVELIN-AST-02". Empty for what the chain does not have. */
+/** The chain's full types by key: `TRANSFER_ASSET` is "RVLN-RAVELIN-AST-02". Empty if the chain lacks the type. */
 const TypeStrings = class {} as unknown as new () => Readonly<Record<TransactionKey, string>>;
 
-/** Newer types that `ALL_TRANSACTION_TYPES` does not name. They may be created all the same. */
+/** Types that `ALL_TRANSACTION_TYPES` leaves out. They can still be created. */
 const unlisted: readonly string[] = [
   'ISSUE_ENTITY_FACTORY_V1',
   'STAKE_ASSET',
   'UNSTAKE_ASSET',
 ] satisfies TransactionTypeKey[];
 
-/** What is asked about transactions of any type, under the names that all parts of the chain core call it by. */
+/** Functions for transactions of any type, which all parts of the chain core and its hosts call. */
 @Injectable('transactionHelper', { dependencies: ['config', BaseHelper, ModuleStroge] })
 export class TransactionHelper extends TypeStrings {
-  /** A host that clears it gets a warning in place of an error when a type is refused. */
+  /** If a host sets this to false, a forbidden type only causes a warning. */
   abortForbiddenTransaction = true;
 
   readonly ALL_TRANSACTION_TYPES: readonly string[];
@@ -62,7 +62,7 @@ export class TransactionHelper extends TypeStrings {
 
   // Types
 
-  /** Only the code at the end counts: a wrong chain name before it must not change the kind of the transaction. */
+  /** Only uses the code at the end of the type, so a wrong chain name before it doesn't matter. */
   keyOf(type: string): TransactionTypeKey | undefined {
     return this.keys.get(baseTypeOf(type));
   }
@@ -71,7 +71,7 @@ export class TransactionHelper extends TypeStrings {
     return { baseType: baseTypeOf(type) };
   }
 
-  /** For logs. A type that the chain does not have is shown as it is. */
+  /** For logs. Returns a type that the chain lacks unchanged. */
   getTypeName(type: string): string {
     return this.keyOf(type) ?? type;
   }
@@ -80,7 +80,7 @@ export class TransactionHelper extends TypeStrings {
     return entityId.split('_').at(-2);
   }
 
-  /** Every type that the chain has may be created, unless a host puts another rule in place of this one. */
+  /** Whether the type may be created. By default, all types of the chain may; a host can replace this function. */
   isTransactionInFilter(type: string): boolean {
     const key = this.keyOf(type);
     return key !== undefined && this[key] === type;
@@ -108,7 +108,7 @@ export class TransactionHelper extends TypeStrings {
     this.verifyLimit('size', encodeOnce(transaction).length, this.config.maxTransactionSize);
   }
 
-  /** Dunmore limits no blobs. The blobs of an inner transaction count when the inner one is checked. */
+  /** Dunmore has no limit for blobs. The blobs of an inner transaction only count when that transaction is checked. */
   verifyTransactionBlobSize(transaction: Transaction): void {
     const { generation, maxBlobSizePerTransaction, maxTransactionBlobSize } = this.config;
     if (generation.name === 'dunmore') return;
@@ -120,8 +120,8 @@ export class TransactionHelper extends TypeStrings {
   }
 
   /**
-   * The blobs that nodes fetch before they take the transaction. On the home chain, those of the transactions that take
-   * effect with it are among them.
+   * The blobs that nodes download before they accept the transaction. On the home chain, they include those of carried
+   * transactions.
    */
   *blobsOf(transaction: Transaction): Iterable<BlobDownload> {
     const { blobHash, name } = this.config.generation;
@@ -138,22 +138,24 @@ export class TransactionHelper extends TypeStrings {
 
   // Authorities and stakes
 
-  /** Who may sign for a chain towards other chains. */
+  /** The accounts that may sign for a chain in certificates for other chains. */
   genesisDelegates({ generation, nextRoundDelegates, nextRoundGenerators } = this.config): string[] {
     return (generation.delegates ? nextRoundDelegates : nextRoundGenerators).map(({ address }) => address);
   }
 
-  /** The home chain has generators in place of delegates. */
+  /** The home chain has generators instead of delegates. */
   readonly genesisGenerators = this.genesisDelegates.bind(this);
 
-  /** What a stake is frozen under. Ledgers look for the id that its owner gave it, among the owner's own. */
+  /**
+   * The id under which a stake is frozen. Its owner chooses it, and it is unique only among the stakes of this owner.
+   */
   getStakeSaveId(stakeId: string): string {
     return stakeId;
   }
 
   // Proof of work
 
-  /** Whether the signature shows the work that its sender owes after so many transactions in the block. */
+  /** Whether the signature shows enough work from a sender with this many transactions in the block. */
   async checkTransactionProfOfWork(
     signature: Uint8Array,
     count: number,
@@ -162,7 +164,7 @@ export class TransactionHelper extends TypeStrings {
     return (await this.getTpowHelper()).checkTransactionProfOfWork(signature, count, participation);
   }
 
-  /** Wallets do no work, so its rules load when first asked for. */
+  /** Loaded at the first call, because wallets need no proof of work. */
   async getTpowHelper(): Promise<TpowDiffHelper> {
     const { TpowDiffHelper } = await import('#chain-core/model/proof-of-work/difficulty');
     return Resolve(TpowDiffHelper, this.modules);
@@ -171,7 +173,7 @@ export class TransactionHelper extends TypeStrings {
   // Fees: the rules are in `fees.ts`
 
   /**
-   * Of lists for lists, this tells the fee of their size alone. Blocks take them only for that of each entry.
+   * Too low for the two `…_MULTI_ALL` types: blocks demand this fee once per entry of their lists.
    * @param byteLength the size of the signed transaction.
    */
   calcTransactionMinFee(transaction: Transaction, byteLength: number, feePerByte?: FractionLike): string {
@@ -189,7 +191,7 @@ export class TransactionHelper extends TypeStrings {
     return this.feeOf(count * this.config.maxTransactionSize, feePerByte);
   }
 
-  /** A list of items costs as much as a transaction for each of them. */
+  /** A transaction with a list pays its whole size for each entry. */
   calcTransactionMinFeeByMulti(
     transaction: Transaction,
     count: number,
@@ -199,7 +201,7 @@ export class TransactionHelper extends TypeStrings {
     return this.feeOf(count * byteLength, feePerByte);
   }
 
-  /** Blobs travel beside the transaction, and their bytes cost the same. */
+  /** Blobs aren't part of the transaction, but their bytes cost the same. */
   calcTransactionBlobFee(transaction: Transaction, feePerByte?: FractionLike): bigint {
     return this.feeOf(transaction.getBlobSize(), feePerByte);
   }
@@ -208,7 +210,7 @@ export class TransactionHelper extends TypeStrings {
     return feeOfBytes(bytes, feePerByte);
   }
 
-  /** A new factory costs the main assets that its issuer would otherwise have to own. */
+  /** The amount of the main asset that must be destroyed for a new factory. It grows with the number of entities. */
   calcDestroyMainAssetsOfIsseuEntityFactory(
     entityPrealnum: string,
     { maxMultipleOfEntityAndMainAsset }: ChainConfig = this.config,
@@ -219,11 +221,11 @@ export class TransactionHelper extends TypeStrings {
     );
   }
 
-  /** Dunmore's spelling. */
+  /** Dunmore's misspelt name for the same function. */
   readonly calcDestoryMainAssetsOfIsseuEntityFactory =
     this.calcDestroyMainAssetsOfIsseuEntityFactory.bind(this);
 
-  // Secrets that open gifts and offers: `cipher-proofs.ts`
+  // Proofs for the cipher keys of gifts and offers: the rules are in `cipher-proofs.ts`
 
   async getCiphertextSignature({
     secret,
@@ -243,7 +245,7 @@ export class TransactionHelper extends TypeStrings {
     return isCipherProof(ciphertextSignatureBuffer, secretPublicKey, answer);
   }
 
-  // Shares of gifts: `grab-amounts.ts`
+  // Shares of gifts: the rules are in `grab-amounts.ts`
 
   calcGrabAverageGiftAssetNumber(amount: string, totalGrabableTimes: number): bigint {
     return averageShare(toBigInt(amount), BigInt(totalGrabableTimes));
@@ -257,8 +259,8 @@ export class TransactionHelper extends TypeStrings {
     amount: string,
     totalGrabableTimes: number,
   ): Promise<bigint> {
-    const lot = drawLot(grabId, blockSignatureBuffer, giftSignatureBuffer, giftSenderId);
-    return randomShare(toBigInt(amount), BigInt(totalGrabableTimes), lot);
+    const random = randomNumberFrom(grabId, blockSignatureBuffer, giftSignatureBuffer, giftSenderId);
+    return randomShare(toBigInt(amount), BigInt(totalGrabableTimes), random);
   }
 
   async calcGrabRecipientRandomGiftAssetNumber(
@@ -272,7 +274,7 @@ export class TransactionHelper extends TypeStrings {
     return recipientShare(toBigInt(amount), recipients, grabId, [firstSeed, secondSeed, thirdSeed]);
   }
 
-  /** Nothing for a gift with an unknown rule. */
+  /** Returns undefined for a gift with an unknown rule. */
   async calcGrabGiftAssetNumber(
     grabId: string,
     { asset: { giftAsset }, signatureBuffer, senderId }: TransactionOf<'GIFT_ASSET'>,
@@ -282,8 +284,8 @@ export class TransactionHelper extends TypeStrings {
   }
 
   /**
-   * The asset of the grab that answers a gift.
-   * @param grabSecret of one of the gift's cipher keys, if it has any.
+   * Makes the asset of a grab for this gift.
+   * @param grabSecret the secret of one of the gift's cipher keys, if it has any.
    */
   async generateGrabAsset(
     gift: TransactionOf<'GIFT_ASSET'>,
@@ -296,25 +298,27 @@ export class TransactionHelper extends TypeStrings {
 
   // Heights
 
-  /** The first height at which what the transaction froze can be released. */
+  /** The first height at which anything that the transaction froze can be released. */
   getTransactionMinEffectiveHeight(transaction: Transaction): number {
     const { beginUnfrozenBlockHeight, beginUnstakeHeight } = (transaction.record ?? {}) as Beginning;
     return beginUnfrozenBlockHeight || beginUnstakeHeight || transaction.applyBlockHeight;
   }
 
-  /** Until when it can be released. Stakes and deposits for entities never expire: they would be lost. */
+  /** The last height at which it can be released. Stakes and deposits for entities never expire: they would be lost. */
   getTransactionMaxEffectiveHeight(transaction: Transaction): number {
     const key = this.keyOf(transaction.type);
     const isForEver = key === 'STAKE_ASSET' || key === 'ISSUE_ENTITY' || key === 'ISSUE_ENTITY_MULTI';
     return isForEver ? this.baseHelper.MAX_UINT_32_INTEGER - 1 : transaction.effectiveBlockHeight;
   }
 
-  /** The heights at which the transaction that another one answers may stand: it can be of any age. */
+  /**
+   * Where to look for the gift, trust or offer that a transaction answers: at all heights, because it can have any age.
+   */
   calcTransactionQueryRange(height: number): HeightRange {
     return { start: 1, end: height };
   }
 
-  /** The heights at which a transaction may have been applied already: never before its `applyBlockHeight`. */
+  /** Where to look for an earlier copy of a transaction: never below its `applyBlockHeight`. */
   calcTransactionQueryRangeByApplyBlockHeight(applyBlockHeight: number, height: number): HeightRange {
     return { start: applyBlockHeight, end: height };
   }
@@ -330,7 +334,7 @@ export class TransactionHelper extends TypeStrings {
   }
 }
 
-/** Heights from the first to the second, both included. */
+/** All heights from `start` to `end`, both included. */
 export interface HeightRange {
   readonly start: number;
   readonly end: number;

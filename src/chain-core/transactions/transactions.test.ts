@@ -54,10 +54,10 @@ describe.each(Object.entries(chains))('a transfer on a %s chain', (_, core) => {
     expect(json.remark).toEqual({ n: 'Ravelin', a: 'mine', memo: 'for lunch' });
   });
 
-  it('fails with one changed character anywhere', async () => {
+  it('is refused with any changed character', async () => {
     const text = JSON.stringify(await transfer(core, undefined, 'pay secret'));
     const accepted: string[] = [];
-    // Every character would take long.
+    // Testing every character would take too long.
     for (let index = 0; index < text.length; index += 7) {
       const changed =
         text.slice(0, index) + String.fromCharCode(text.charCodeAt(index) ^ 1) + text.slice(index + 1);
@@ -71,7 +71,7 @@ describe.each(Object.entries(chains))('a transfer on a %s chain', (_, core) => {
   });
 });
 
-it('tells hosts about transactions of any type', async () => {
+it('reads transactions of any type for hosts', async () => {
   const { transaction: core, transactionHelper } = chains.general.orvaneCore;
   const json = await transfer(chains.general);
   const inBlock = core.recombineTransactionInBlock({ tIndex: 3, height: 7, transaction: json });
@@ -110,7 +110,7 @@ describe('fees', () => {
     expect(controller.calcTransactionFee(ofSize(size), { modes: feeModesIn(wanted) })).toBe(fee);
   });
 
-  it('is paid by "AUTO" for all bytes, both signatures and the fee itself included', async () => {
+  it('cover all bytes with "AUTO", including both signatures and the fee itself', async () => {
     const json = await transfer(chains.general, 'AUTO', 'pay secret');
     const transaction = await orvaneCore.transaction.recombineTransaction(json);
     expect(Number(json.fee)).toBe(3 * transaction.getBytes().length);
@@ -118,7 +118,7 @@ describe('fees', () => {
     await expect(transfer(chains.general, 'AUTO:>2e3')).rejects.toThrow('"2e3" is not a whole number');
   });
 
-  it('pays in advance for the answers to a gift, and for each entry of a list', () => {
+  it('include the answers to a gift, and each entry of a list', () => {
     const { transactionHelper } = orvaneCore;
     const fee = (key: 'GIFT_ANY' | 'GRAB_ANY' | 'TO_EXCHANGE_ANY_MULTI' | 'MARK', record: object) =>
       transactionHelper.calcTransactionMinFee(
@@ -132,7 +132,7 @@ describe('fees', () => {
     expect(transactionHelper.calcTransactionMinFeeByMaxBytes(2)).toBe(2457600n);
   });
 
-  it('are quoted at twice the least, without the secrets of the account', async () => {
+  it('are quoted at twice the least fee, without the secrets of the account', async () => {
     const assetInfo = { sourceChainMagic: 'W2RHN', assetType: 'CLQ', amount: '9'.repeat(17) };
     const quote = Number(await controller.getTransferTransactionMinFee({ transaction: {}, assetInfo }));
     const longer = { transaction: { remark: { memo: 'ten letters' } }, assetInfo };
@@ -160,15 +160,18 @@ it.each([
   ['home-chain', 100, 128, 200],
   ['home-chain', 100, 300, 300],
   ['home-chain', 100, 50000, 5860],
-] as const)('on a %s chain, from height %d to %s means %d', (chain, first, wanted, last) => {
-  const { transactionController: creator } = chains[chain];
-  const height = wanted
-    ? creator.checkEffectiveBlockHeight(wanted, first)
-    : creator.calcEffectiveBlockHeight(first);
-  expect(height).toBe(last);
-});
+] as const)(
+  'on a %s chain, a transaction from height %d that should end at %s ends at %d',
+  (chain, first, wanted, last) => {
+    const { transactionController: creator } = chains[chain];
+    const height = wanted
+      ? creator.checkEffectiveBlockHeight(wanted, first)
+      : creator.calcEffectiveBlockHeight(first);
+    expect(height).toBe(last);
+  },
+);
 
-it('registers the pay secret by the form of the chain, signed with the present one', async () => {
+it('registers a pay secret in the form of the chain, signed with the old one', async () => {
   const args = { newPaySecret: 'new', fee: '1500' };
   const [general, homeChain] = await Promise.all(
     Object.values(chains).map(async ({ transactionController, orvaneCore }) => {
@@ -190,7 +193,7 @@ it('registers the pay secret by the form of the chain, signed with the present o
   ]);
 });
 
-it("transfers certificates of the chain itself, whatever else the caller's record says", async () => {
+it('transfers certificates of this chain, even if the caller names another chain', async () => {
   const { transactionController, orvaneCore } = chains['home-chain'];
   const recipientId = await orvaneCore.accountBaseHelper.getAddressFromSecret('recipient');
   const assetInfo = { assetType: 'diploma', amount: '1', sourceChainMagic: 'OTHER', parentAssetType: 5 };
@@ -211,7 +214,7 @@ it("transfers certificates of the chain itself, whatever else the caller's recor
   });
 });
 
-it('takes over nothing but the body of an older transaction', async () => {
+it('ignores the nonce and the signatures of an older transaction', async () => {
   const { transaction: core, accountBaseHelper } = chains.general.orvaneCore;
   const { asset, ...old } = await transfer(chains.general, '1500', 'pay secret');
   const body = { ...old, nonce: 7, senderSecondPublicKey: undefined, fee: '1600', storage: undefined };
@@ -224,7 +227,7 @@ it('takes over nothing but the body of an older transaction', async () => {
   expect(json).toMatchObject({ nonce: 0, fee: '1600' });
 });
 
-it('refuses types that its host does not allow before it looks at anything else, or warns of them', async () => {
+it('refuses types that the host forbids before all other checks, or warns about them', async () => {
   const core = await LarkspireChainBundleSetup({
     ...generalGenesis,
     magic: 'HOST',
@@ -241,7 +244,7 @@ it('refuses types that its host does not allow before it looks at anything else,
   warn.mockRestore();
 });
 
-it('sets a chain up once, and builds no service before it is asked for', async () => {
+it('sets up a chain once, and makes each service at its first use', async () => {
   const genesis = { ...generalGenesis, magic: 'AGAIN' } as unknown as GenesisDocument;
   const [core, again] = await Promise.all([
     LarkspireChainBundleSetup(genesis, {}, { n: 'first' }),

@@ -5,9 +5,9 @@ import { base64, hex } from '@scure/base';
 import { encodeStringToUTF8 } from '#toolkit/bytes';
 import { RecentlyUsed } from '#toolkit/recently-used';
 import { base58Check } from './base58-check';
-import { ed2curveHelper, keypairHelper, type Keypair, type SealedMessage } from './keypairs';
+import { ed2curveHelper, keypairHelper, type Keypair, type EncryptedMessage } from './keypairs';
 
-export type { Keypair, SealedMessage };
+export type { Keypair, EncryptedMessage as SealedMessage };
 
 /** Makes the key pair of a secret text, without trimming or normalising the text. */
 export function createKeypair(secret: string): Keypair {
@@ -128,7 +128,7 @@ export function asymmetricEncrypt(
   message: Uint8Array,
   publicKey: Uint8Array,
   secretKey: Uint8Array,
-): SealedMessage {
+): EncryptedMessage {
   const { convertPublicKey, convertSecretKey } = ed2curveHelper;
   return keypairHelper.box(message, convertPublicKey(publicKey), convertSecretKey(secretKey));
 }

@@ -11,7 +11,7 @@ export interface Keypair {
   readonly publicKey: Uint8Array;
 }
 
-export interface SealedMessage {
+export interface EncryptedMessage {
   readonly encryptedMessage: Uint8Array;
   /** Not secret: it is sent with the message, which can't be decrypted without it. */
   readonly nonce: Uint8Array;
@@ -74,7 +74,7 @@ export const keypairHelper = {
     publicKey: Uint8Array,
     secretKey: Uint8Array,
     nonce: Uint8Array = randomBytes(24),
-  ): SealedMessage {
+  ): EncryptedMessage {
     return {
       encryptedMessage: xsalsa20poly1305(boxKey(publicKey, secretKey), nonce).encrypt(message),
       nonce,

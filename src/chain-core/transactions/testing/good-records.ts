@@ -14,7 +14,7 @@ import {
 const fraction = { numerator: '1', denominator: '2' };
 const partners = { general: 'homeChain', homeChain: 'general', dunmore: 'homeChain' } as const;
 
-/** A good transaction of each type that the chain has. */
+/** Returns a valid transaction of each type that the chain has, as arguments for `create`. */
 export async function goodTransactions(chain: Chain): Promise<Parameters<typeof create>[]> {
   const { transactionHelper, config } = chains[chain].orvaneCore;
   const source = { sourceChainName: config.chainName, sourceChainMagic: config.magic };

@@ -9,7 +9,7 @@ export function baseConfigOf(chain: Chain): MigrateChainBaseConfig {
   return { magic, chainName, genesisBlockSignature: signature, generatorPublicKey, genesisDelegates: [] };
 }
 
-/** 500 of an asset, or something else, signed by the sender and by an authority of either chain. */
+/** By default, a certificate for 500 units of an asset. The sender and an authority of each chain have signed it. */
 export async function migrate(
   from: Chain,
   to: Chain,
@@ -29,7 +29,7 @@ export async function migrate(
   return chains[to].orvaneCore.migrateCertificateHelper.toAuthSignMigrateCertificate(authority);
 }
 
-/** @param info changes what is told about the new chain. */
+/** @param info replaces fields of the new chain's description. */
 export function register(
   chain: Chain,
   info: object = {},

@@ -3,7 +3,7 @@ import { chains, recipientId, signature, tax, type Changes, type create } from '
 
 export type ExchangeKey = Extract<TransactionTypeKey, `${'TO' | 'BE'}_EXCHANGE_${string}`>;
 
-/** One thing that is offered or wanted, with changes to the fields of its side. */
+/** An offered or wanted item. Further members replace the fields of its side. */
 export interface Side {
   readonly kind: number;
   readonly id: string;
@@ -22,7 +22,10 @@ export const certificate: Side = { kind: 6, id: 'diploma' };
 
 export const ratio = { toExchangeAssetWeight: '2', beExchangeAssetWeight: '3' };
 
-/** A good transaction, but for the changes to its sides, its record and its body. It takes and pays all that it can. */
+/**
+ * Returns a valid offer or acceptance, as arguments for `create`, with changes to its sides, record and body. An
+ * acceptance takes the whole offer.
+ */
 export function exchange(
   key: ExchangeKey,
   offered: Side | readonly Side[],
@@ -59,7 +62,7 @@ export function exchange(
     Pick<Side, 'taxInformation'>;
   const isAssetOffered = entry.toExchangeParentAssetType === 5;
   const price = isForAsset ? '100' : '1';
-  // Each type of one thing for one takes the fields that it knows.
+  // One record serves all offers of a single item: each type takes the fields that it knows.
   const offer = {
     cipherPublicKeys: [],
     exchangeRate: { prevWeight: '3', nextWeight: '2' },

@@ -13,14 +13,14 @@ import {
 } from '../setup';
 import type { Account, ApplyTransactionEvent } from '../types/apply-events';
 
-/** The documents of main nets do not tell who made the first block, and so who signs for the chain. */
+/** The genesis documents of main nets don't say who made the first block, so the tests use this account. */
 export const generatorSecret = 'generator';
 const firstBlock = {
   generatorPublicKey: bytesToHex(createKeypair(generatorSecret).publicKey),
   signature: '0b'.repeat(64),
 };
 
-/** One chain of each generation, and transactions for them that are not signed yet. */
+/** One chain of each generation. */
 export const chains = {
   general: await LarkspireChainBundleSetup({
     ...generalGenesis,
@@ -34,15 +34,15 @@ export type Chain = keyof typeof chains;
 export const senderKeypair = createKeypair('sender');
 const { publicKey } = senderKeypair;
 export const senderId = await chains.general.orvaneCore.accountBaseHelper.getAddressFromPublicKey(publicKey);
-/** As events tell of it. */
+/** The sender, as events contain it. */
 export const sender: Account = { address: senderId, publicKeyBuffer: publicKey };
 export const recipientId = 'bHMsViFHVaa5VAh1f57Br4e92keVh1HDsu';
 export const tax = { taxCollector: 'bNScoDzZZXbKVtANStZRcwDN4rbHaxmvYY', taxAssetPrealnum: '3' };
 
-/** Stands for that of any transaction. */
+/** The signature of any other transaction. */
 export const signature = '0a'.repeat(64);
 
-/** Changes to the body, and the chain if it is not the general one. */
+/** Replaces fields of the body. `chain` is the general one by default. */
 export interface Changes {
   readonly chain?: Chain;
   readonly [field: string]: unknown;
@@ -50,7 +50,7 @@ export interface Changes {
 export const onHomeChain: Changes = { chain: 'homeChain' };
 export const onDunmore: Changes = { chain: 'dunmore' };
 
-/** @param record stands under its own name in the asset; types without an asset have none. */
+/** @param record the record in the asset, under its own name; undefined for types without one. */
 export async function create(key: TransactionTypeKey, record?: object, changes: Changes = {}) {
   const { chain = 'general', ...body } = changes;
   const { config, transaction: core } = chains[chain].orvaneCore;
@@ -86,7 +86,9 @@ export async function sign(...args: Parameters<typeof create>): Promise<Transact
   return transaction;
 }
 
-/** Signed, the transaction is the same after a way as JSON or as bytes, and nobody takes it with a changed character. */
+/**
+ * Expects that the signed transaction stays the same as JSON and as bytes, and that no changed character is accepted.
+ */
 export async function expectRoundTrip(...args: Parameters<typeof create>): Promise<Transaction> {
   const transaction = await sign(...args);
   const { transaction: core } = chains[args[2]?.chain ?? 'general'].orvaneCore;
@@ -95,7 +97,7 @@ export async function expectRoundTrip(...args: Parameters<typeof create>): Promi
   const text = JSON.stringify(transaction);
   expect(await receive(text)).toBe(text);
   expect(JSON.stringify(core.parseBytesToSomeTransaction(transaction.getBytes()))).toBe(text);
-  // Every character would take long.
+  // Testing every character would take too long.
   for (let index = 0; index < text.length; index += 13) {
     const character = String.fromCharCode(text.charCodeAt(index) ^ 1);
     const changed = text.slice(0, index) + character + text.slice(index + 1);
@@ -104,7 +106,7 @@ export async function expectRoundTrip(...args: Parameters<typeof create>): Promi
   return transaction;
 }
 
-/** What is wrong with the transaction, if anything. */
+/** Returns the message of the error that refuses the transaction, if there is one. */
 export function refusal(...args: Parameters<typeof create>): Promise<string | undefined> {
   return create(...args).then(
     () => undefined,
@@ -122,7 +124,7 @@ export async function eventsOf(...args: Parameters<typeof create>): Promise<stri
   });
 }
 
-/** The events that not all transactions have, and all that they tell. */
+/** The events that are specific to the type, with all their details. */
 export async function changesOf(
   ...args: Parameters<typeof create>
 ): Promise<[event: string, info: object][]> {

@@ -1,9 +1,12 @@
 import { ensure } from '#chain-core/model/errors/refusals';
 import type { TypeTable } from './type-rules';
 
-/** Types that change an account's own standing. They move nothing besides the fee. */
+/** Types that change the state of an account. They only move the fee. */
 export const accountTypes = {
-  /** Sets the pay secret's public key: from then on, the account's transactions are signed with both keys. */
+  /**
+   * Registers the public key of the pay secret. From then on, the account's transactions need signatures with both
+   * keys.
+   */
   SIGNATURE: {
     recipient: 'none',
     verify({ publicKey }) {
@@ -54,7 +57,7 @@ export const accountTypes = {
       const target = 'usernameAsset';
       ensure(alias, 'PROP_IS_REQUIRE', { prop: 'alias', target });
       this.checkForm(alias, this.baseHelper.isString, 'username', target, 'string');
-      // The chain's own accounts are named in its first block, after the chain.
+      // Only in the first block, user names may contain the name of the chain.
       const isGenesis = body.applyBlockHeight === 1;
       const isUsername = /^\w{1,20}$/.test(alias);
       ensure(isUsername, 'PROP_IS_INVALID', {

@@ -5,9 +5,9 @@ import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { Tax } from './holdings';
 
 /**
- * Applying a transaction changes nothing by itself: its type tells in events what changes, in a fixed order that
- * begins with the fee, and the listeners check and book it. An `amount` is signed ("-5" for a debit), the
- * `sourceAmount` beside it never is; a `frozenId` is the signature of the transaction that froze.
+ * Applying a transaction changes nothing by itself. It emits events in a fixed order, beginning with the fee, and the
+ * listeners check and store the changes. An `amount` has a sign ("-5" for a debit), the `sourceAmount` beside it never
+ * has one. A `frozenId` is the signature of the transaction that froze something.
  */
 export interface ApplyTransactionEvent<Name extends ApplyEventName = ApplyEventName> {
   /** The name under which the event is emitted. */
@@ -16,19 +16,19 @@ export interface ApplyTransactionEvent<Name extends ApplyEventName = ApplyEventN
   readonly applyInfo: ApplyEvents[Name];
 }
 
-/** Takes the events: a `QueneEventEmitter`, or whatever answers like one. */
+/** Receives the events, usually a `QueneEventEmitter`. */
 export interface ApplyEmitter {
   emit(event: string, payload: object): unknown;
 }
 
 export type ApplyEventName = keyof ApplyEvents;
 
-/** An event as its type writes it down. */
+/** An event as a type yields it: its name and its details. */
 export type ApplyStep = { [Name in ApplyEventName]: readonly [Name, ApplyEvents[Name]] }[ApplyEventName];
 
 type Spellings = Readonly<Partial<Record<GenerationName, string>>>;
 
-/** Events that listeners of the home chain and of Dunmore hear under names of their own. */
+/** Events that have other names on the home chain and on Dunmore. */
 const spellings: Readonly<Partial<Record<ApplyEventName, Spellings>>> = {
   issueDApp: { homeChain: 'issueDAppid', dunmore: 'issueDAppid' },
   frozenDApp: { homeChain: 'frozenDAppid', dunmore: 'frozenDAppid' },
@@ -46,11 +46,11 @@ export type ApplyEvents = AssetEvents & AccountEvents & HoldingEvents & ChainEve
 
 interface AssetEvents {
   fee: AmountChange;
-  /** Counts the transaction in the block's statistics, on the home chain alone. */
+  /** Counts the transaction in the block's statistics, only on the home chain. */
   count: undefined;
   asset: AmountChange;
   frozenAsset: AmountChange & Frozen & Reason & { totalUnfrozenTimes?: number };
-  /** What the account `recipientId` had frozen goes to `address`. */
+  /** Assets that the account `recipientId` had frozen go to `address`. */
   unfrozenAsset: AmountChange & Reason & { frozenId: string; recipientId: string };
   signForAsset: Account &
     Reason & {
@@ -81,7 +81,7 @@ interface AccountEvents {
   frozenAccount: Account & { accountStatus: typeof STATUS.SILENT | typeof STATUS.FROZEN };
 }
 
-/** What is held as a whole, and the field that names it in events. */
+/** The kinds of holdings, with the fields that identify them in events. */
 interface Holdings {
   DApp: { dappid: string };
   LocationName: { name: string };
@@ -90,14 +90,14 @@ interface Holdings {
 }
 export type HoldingWord = keyof Holdings;
 
-/** An account does something about a holding. */
+/** Something that an account does with a holding. */
 type About<Word extends HoldingWord> = Account & Source & Holdings[Word];
 
 type Freeze<Word extends HoldingWord> = About<Word> & Frozen & Status;
 type Release<Word extends HoldingWord> = About<Word> & NewPossessor & Status & { frozenId: string };
 type HandOver<Word extends HoldingWord> = About<Word> & NewPossessor;
 
-/** What all kinds of holdings have in common: each can be frozen, released and handed over. */
+/** The events that exist for all kinds of holdings: each can be frozen, released and handed over. */
 interface PossessionEvents {
   frozenDApp: Freeze<'DApp'>;
   frozenLocationName: Freeze<'LocationName'>;
@@ -153,7 +153,7 @@ interface ChainEvents {
 
 export interface Account {
   readonly address: string;
-  /** The sender's own key on the sender's events; a transaction does not know the keys of others. */
+  /** Only in events about the sender: a transaction doesn't contain the keys of other accounts. */
   readonly publicKeyBuffer?: Uint8Array;
 }
 
@@ -176,14 +176,14 @@ interface Status {
   readonly status: typeof STATUS.FREE | typeof STATUS.FROZEN | typeof STATUS.GONE;
 }
 
-/** Frozen holdings can be claimed from the first of the heights to the second, both included. */
+/** Something frozen can be claimed from the first to the last height, both included. */
 export interface Frozen {
   readonly frozenId: string;
   readonly minEffectiveHeight: number;
   readonly maxEffectiveHeight: number;
 }
 
-/** What an amount is frozen for. Only the home chain tells it. */
+/** Why an amount is frozen. Only the home chain's events contain it. */
 export type FrozenReason = 'EXCHANGE' | 'GIFT' | 'TRUST' | 'STAKE' | 'ENTITY';
 
 interface Reason {

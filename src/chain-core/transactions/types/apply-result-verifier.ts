@@ -11,10 +11,10 @@ type Verify = (value: unknown) => void;
 
 const target = 'applyResult';
 
-/** Events that take from an account. With "asset" an amount comes or goes, with all others it comes. */
+/** Events that only debit an account. "asset" can debit or credit, all other events credit. */
 const debits: readonly ApplyEventName[] = ['fee', 'frozenAsset', 'destroyMainAsset'];
 
-/** Checks what a host says that its own transactions change: listeners book it without looking again. */
+/** Checks the events of a host's own transactions, because listeners apply them without further checks. */
 @Injectable('applyResultVerifier', { dependencies: ['config', BaseHelper, TransactionHelper] })
 export class ApplyResultVerifier extends BodyChecks {
   constructor(
@@ -39,7 +39,7 @@ export class ApplyResultVerifier extends BodyChecks {
     this.baseHelper.isValidLocationName(name),
   );
 
-  /** By the fields of events. */
+  /** The checks for the fields of events, by field name. */
   private readonly verifiers: Readonly<Record<string, Verify>> = {
     address: this.verifyAddress,
     publicKeyBuffer: verifying('publicKey', isPublicKey),

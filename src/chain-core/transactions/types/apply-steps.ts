@@ -6,10 +6,10 @@ import { cacheGetter } from '#toolkit/members';
 import type { TransactionHelper } from '../transaction-helper';
 import type { Account, ApplyStep, Frozen, FrozenReason, Source } from './apply-events';
 import { BodyChecks } from './body-checks';
-import { isNothing, taxOf, type HoldingChange, type Item, type Tax } from './holdings';
+import { isZero, taxOf, type HoldingChange, type Item, type Tax } from './holdings';
 import type { Parties } from './type-rules';
 
-/** The steps of which most changes consist: something passes on, is frozen, or is released again. */
+/** The events that most changes consist of: an item is handed over, frozen, or released again. */
 export abstract class ApplySteps extends BodyChecks {
   abstract readonly recordName: string;
   abstract readonly transactionHelper: TransactionHelper;
@@ -23,7 +23,7 @@ export abstract class ApplySteps extends BodyChecks {
     } else yield this.aboutHolding('handOver', item, { ...sender, possessorAddress: recipientId });
   }
 
-  /** The tax of an entity is announced at once and frozen by `freezeTaxes`. */
+  /** Announces the tax of an entity, but doesn't freeze it: `freezeTaxes` does that. */
   *freeze(item: Item, sender: Account, frozen: Frozen): Iterable<ApplyStep> {
     if (item.parentAssetType === PARENT_ASSET_TYPE.ASSETS) {
       yield this.freezeAmount(this.assetInfo(item), item.amount, sender, frozen);
@@ -41,8 +41,8 @@ export abstract class ApplySteps extends BodyChecks {
   }
 
   /**
-   * What the recipient had frozen goes to the sender, and the tax to its collector. The amount is what is taken: of a
-   * holding, "0" returns it to the recipient, except on Dunmore.
+   * Releases an item that the recipient had frozen to the sender, and the tax to its collector. The item's amount is
+   * what the sender takes: for a holding, "0" returns it to the recipient, except on Dunmore.
    */
   *release(item: Item, parties: Parties, frozenId: string, taxFrozenId = frozenId): Iterable<ApplyStep> {
     const { sender, recipientId } = parties;
@@ -50,21 +50,21 @@ export abstract class ApplySteps extends BodyChecks {
     if (parentAssetType === PARENT_ASSET_TYPE.ASSETS) {
       return yield this.releaseAmount(this.assetInfo(item), amount, sender, { frozenId, recipientId });
     }
-    const isReturned = isNothing(amount) && this.generation !== 'dunmore';
+    const isReturned = isZero(amount) && this.generation !== 'dunmore';
     const possessorAddress = isReturned ? recipientId : sender.address;
     yield this.aboutHolding('release', item, { ...sender, possessorAddress, status: 0, frozenId });
 
     const tax = taxOf(item);
     if (!tax) return;
     const { taxAssetPrealnum, taxCollector: address } = tax;
-    if (isNothing(taxAssetPrealnum)) yield* this.pay(taxAssetPrealnum, sender, address);
+    if (isZero(taxAssetPrealnum)) yield* this.pay(taxAssetPrealnum, sender, address);
     else {
       const frozen = { frozenId: taxFrozenId, recipientId };
       yield this.releaseAmount(this.mainAsset, taxAssetPrealnum, { address }, frozen);
     }
   }
 
-  /** Has the tax checked against what is known of the item. */
+  /** Lets the listeners compare the tax with that of the item. */
   *payTax(item: Item, tax: Tax | undefined): Iterable<ApplyStep> {
     if (!tax) return;
     const { sourceChainName, sourceChainMagic, parentAssetType, assetType } = item;
@@ -92,9 +92,9 @@ export abstract class ApplySteps extends BodyChecks {
     yield ['asset', { address: to, assetInfo, amount, sourceAmount: amount }];
   }
 
-  /** A tax or a price in the main asset. Dunmore does not mention those that are nothing. */
+  /** Pays a tax or a price in the main asset. Dunmore emits no events for an amount of 0. */
   *pay(amount: string, from: Account, to: string): Iterable<ApplyStep> {
-    if (this.generation !== 'dunmore' || !isNothing(amount)) {
+    if (this.generation !== 'dunmore' || !isZero(amount)) {
       yield* this.move(this.mainAsset, amount, from, to);
     }
   }
@@ -109,7 +109,7 @@ export abstract class ApplySteps extends BodyChecks {
     return ['frozenAsset', { ...change, ...frozen, ...this.frozenReason }];
   }
 
-  /** @param frozen names the account that had it frozen as `recipientId`. */
+  /** @param frozen has the account that froze the amount as `recipientId`. */
   releaseAmount(
     assetInfo: ChainAssetInfo,
     amount: string,
@@ -138,7 +138,7 @@ export abstract class ApplySteps extends BodyChecks {
     return this.assetInfo({ sourceChainName: chainName, sourceChainMagic: magic, assetType });
   }
 
-  /** The home chain tells assets apart by the name of their chain, too. */
+  /** Only the home chain identifies assets by the name of their chain, too. */
   assetInfo({
     sourceChainName,
     sourceChainMagic,

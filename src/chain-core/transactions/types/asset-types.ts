@@ -1,13 +1,15 @@
 import { ensure } from '#chain-core/model/errors/refusals';
 import { STATUS } from '#chain-core/model/statuses';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
-import { checkLength, checkNotNothing } from './body-checks';
+import { checkLength, checkNotZero } from './body-checks';
 import { taxOf } from './holdings';
 import type { TypeTable } from './type-rules';
 
-/** Types that issue, transfer and destroy assets, and the one that hands over whatever can be owned. */
+/** Types that issue, transfer and destroy assets, and `TRANSFER_ANY`, which transfers anything that can be owned. */
 export const assetTypes = {
-  /** The sender applies for the asset, and its account is frozen for good; the recipient gets the whole issue. */
+  /**
+   * The sender applies for the asset, and the sender's account is frozen for ever. The recipient gets the whole issue.
+   */
   ISSUE_ASSET: {
     recipient: 'other than the sender',
     storageKey: 'assetType',
@@ -20,7 +22,7 @@ export const assetTypes = {
       checkLength(assetType, 3, this.generation === 'general' ? 10 : 5, 'assetType', target);
       this.verifyStorageValue(body, record, 'issueAsset');
       this.checkField(amount, isValidAssetNumber, 'expectedIssuedAssets', target, 'asset number');
-      checkNotNothing(amount, 'expectedIssuedAssets', target);
+      checkNotZero(amount, 'expectedIssuedAssets', target);
     },
     *changes(record, { sender, recipientId }) {
       const { sourceChainName, expectedIssuedAssets: amount } = record;
@@ -33,7 +35,7 @@ export const assetTypes = {
     },
   },
 
-  /** The account with the first issue issues more. It pays the recipient, which once applied for the asset. */
+  /** The account that got the first issue issues more, and pays the recipient, who applied for the asset. */
   INCREASE_ASSET: {
     recipient: 'other than the sender',
     storageKey: 'assetType',
@@ -50,7 +52,7 @@ export const assetTypes = {
       });
       this.verifyStorageValue(body, record, 'increaseAsset');
       this.checkField(amount, isValidAssetNumber, 'increasedAssetPrealnum', target, 'asset number');
-      checkNotNothing(amount, 'increasedAssetPrealnum', target);
+      checkNotZero(amount, 'increasedAssetPrealnum', target);
       this.checkField(price, isValidAssetNumber, 'frozenMainAssetPrealnum', target, 'asset number');
     },
     *changes(record, { sender, recipientId }) {
@@ -82,7 +84,7 @@ export const assetTypes = {
     moved: (record) => [record],
   },
 
-  /** The recipient is the account that once applied for the asset. */
+  /** The recipient is the account that applied for the asset. */
   DESTROY_ASSET: {
     recipient: 'other than the sender',
     storageKey: 'assetType',

@@ -4,15 +4,15 @@ import type { ChainConfig } from '#chain-core/model/config/chain-config';
 import { ensure } from '#chain-core/model/errors/refusals';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import type { Source } from './apply-events';
-import { holdingKinds, isNothing, type HoldingKind, type Item, type Tax } from './holdings';
+import { holdingKinds, isZero, type HoldingKind, type Item, type Tax } from './holdings';
 import type { Frame, TransactionBody } from './type-rules';
 
-/** "00" is nothing, too. */
-export function checkNotNothing(amount: string, prop: string, target: string): void {
-  ensure(!isNothing(amount), 'PROP_SHOULD_GT_FIELD', { prop, field: '0', target });
+/** Refuses 0, even if it is written as "00". */
+export function checkNotZero(amount: string, prop: string, target: string): void {
+  ensure(!isZero(amount), 'PROP_SHOULD_GT_FIELD', { prop, field: '0', target });
 }
 
-/** @param text must be one already: a record can hold anything, or nothing, in place of a text. */
+/** @param text must be a string. Check this first, because a record can contain anything. */
 export function checkLength(text: string, min: number, max: number, name: string, target: string): void {
   const isInRange = text.length >= min && text.length <= max;
   ensure(isInRange, 'NOT_IN_EXPECTED_RANGE', { prop: `${name} ${text}`, min, max, target });
@@ -20,7 +20,7 @@ export function checkLength(text: string, min: number, max: number, name: string
 
 type Test = (value: unknown) => boolean;
 
-/** The checks that types share. `name` is the field's name in messages, `target` the record in which it stands. */
+/** The checks that types share. `name` is the field's name in error messages, `target` the record that contains it. */
 export class BodyChecks {
   constructor(
     readonly configHelper: ChainConfig,
@@ -32,7 +32,7 @@ export class BodyChecks {
 
   // Fields
 
-  /** The field is there and well-formed. */
+  /** Refuses a field that is missing or malformed. */
   checkField(value: unknown, isValid: Test, name: string, target: string, type?: string): void {
     ensure(value, 'PROP_IS_REQUIRE', { prop: name, target });
     this.checkForm(value, isValid, name, target, type);
@@ -42,7 +42,6 @@ export class BodyChecks {
     ensure(isValid(value), 'PROP_IS_INVALID', { prop: `${name} ${value}`, type, target });
   }
 
-  /** The list holds nothing but records. */
   checkRecords(entries: unknown, prop: string, target: string): void {
     const { isArray, isObject } = this.baseHelper;
     ensure(isArray(entries) && entries.every(isObject), 'PROP_IS_INVALID', { prop, target });
@@ -60,7 +59,7 @@ export class BodyChecks {
     this.checkField(value, this.baseHelper.isValidAssetType, name, target);
   }
 
-  /** Checks an asset of this chain; those of other chains are not known here. */
+  /** Only checks assets of this chain: those of other chains aren't known here. */
   checkLocalAsset(
     { sourceChainName, sourceChainMagic, assetType }: Source & { readonly assetType: string },
     target: string,
@@ -70,7 +69,7 @@ export class BodyChecks {
     this.checkAsset(assetType, 'assetType', target);
   }
 
-  /** The record is about something of this very chain. */
+  /** Refuses a record about another chain. */
   checkLocalSource({ sourceChainName: name, sourceChainMagic: magic }: Source, target: string): void {
     this.checkChainName(name, 'sourceChainName', target);
     ensure(name === this.configHelper.chainName, 'SHOULD_BE', {
@@ -82,7 +81,10 @@ export class BodyChecks {
     this.checkLocalMagic(magic, 'sourceChainMagic');
   }
 
-  /** As `checkLocalSource`, without checks of the form. Messages about what is destroyed leave the values out. */
+  /**
+   * Like `checkLocalSource`, but doesn't check the format.
+   * @param isShown whether error messages contain the values.
+   */
   checkOwnSource(source: Source, isShown = false): void {
     const { chainName, magic } = this.configHelper;
     const checks = [
@@ -100,10 +102,10 @@ export class BodyChecks {
 
   checkAssetAmount(value: string, name: string, target: string): void {
     this.checkField(value, this.baseHelper.isValidAssetNumber, name, target, 'asset number');
-    checkNotNothing(value, `${name} ${value}`, target);
+    checkNotZero(value, `${name} ${value}`, target);
   }
 
-  /** A gift or offer with keys can only be answered by those who have the secret of one. */
+  /** Checks the cipher keys of a gift or offer. If there are any, only the owner of one of them can answer it. */
   checkCipherPublicKeys(
     keys: readonly string[],
     target: string,
@@ -117,7 +119,7 @@ export class BodyChecks {
 
   // Items of any kind
 
-  /** A kind of item that this generation can move: Dunmore has no certificates. */
+  /** Refuses a kind of item that the generation can't move: Dunmore has no certificates. */
   checkParentAssetType(parent: PARENT_ASSET_TYPE, name: string, target: string): void {
     ensure(parent, 'PROP_IS_REQUIRE', { prop: name, target });
     if (parent !== PARENT_ASSET_TYPE.ASSETS) this.holdingKind(parent, name, target);
@@ -130,7 +132,7 @@ export class BodyChecks {
     return kind;
   }
 
-  /** Checks an item of this chain; those of other chains are not known here. */
+  /** Only checks items of this chain: those of other chains aren't known here. */
   checkLocalItem(
     item: Item,
     target: string,
@@ -141,14 +143,14 @@ export class BodyChecks {
     this.checkAssetType(item.parentAssetType, item.assetType, names.assetType, target);
   }
 
-  /** An asset type, or the id of a holding of that kind. */
+  /** Checks an asset type, or the id of a holding. */
   checkAssetType(parent: PARENT_ASSET_TYPE, value: string, name: string, target: string): void {
     if (parent === PARENT_ASSET_TYPE.ASSETS) return this.checkAsset(value, name, target);
     const { validator } = this.holdingKind(parent, 'parentAssetType', target);
     this.checkField(value, (id) => this.baseHelper[validator](id), name, target);
   }
 
-  /** A holding changes hands as a whole. */
+  /** Refuses any amount but 1, because a holding is only handed over as a whole. */
   checkWhole(amount: string | undefined, name: string, target: string): void {
     ensure(amount === '1', 'SHOULD_BE', {
       to_compare_prop: `${name} ${amount}`,
@@ -157,7 +159,7 @@ export class BodyChecks {
     });
   }
 
-  /** An entity is taxed whenever it changes hands, and nothing else is. */
+  /** Requires the tax of an entity, which is paid at each change of its owner. Refuses a tax on anything else. */
   checkTaxOf(
     item: Pick<Item, 'parentAssetType' | 'taxInformation'>,
     target: string,
@@ -168,7 +170,7 @@ export class BodyChecks {
     ensure(!tax || isStrayTolerated, 'SHOULD_NOT_EXIST', { prop: 'taxInformation', target });
   }
 
-  /** On Dunmore's main net, early transactions carry a tax for anything, without effect. */
+  /** Early transactions on Dunmore's main net have taxes on any item, without effect. */
   toleratesStrayTax({ applyBlockHeight }: TransactionBody): boolean {
     return applyBlockHeight <= this.configHelper.lastLaxHeight;
   }

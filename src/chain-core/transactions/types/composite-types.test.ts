@@ -29,7 +29,7 @@ const home = await sign('TRANSFER_ASSET', homeCoins, onHomeChain);
 const forged = { ...one.toJSON(), fee: '8' };
 const promise = (await sign('PROMISE', { transaction: one })).toJSON();
 
-/** Promises of promises. Their signatures are wrong. */
+/** Nested promises, with wrong signatures. */
 function promises(depth: number): object {
   return { ...promise, asset: { promise: { transaction: depth > 1 ? promises(depth - 1) : one } } };
 }
@@ -90,7 +90,7 @@ it.each<[key: Args[0], record: object, changes: Changes, message?: string]>([
   expect(await refusal(key, record, changes)).toBe(message);
 });
 
-it('carries out nothing twice on the home chain, wherever it stands', async () => {
+it('refuses to apply anything twice on the home chain, at any depth', async () => {
   const signature = id;
   const gift = { ...homeCoins, cipherPublicKeys: [], totalGrabableTimes: 1, giftDistributionRule: 0 };
   const grab = { blockSignature: signature, transactionSignature: signature, amount: '1' };
@@ -116,7 +116,7 @@ it('carries out nothing twice on the home chain, wherever it stands', async () =
   expect(await repeated(called, home)).toBe(message(home.signature));
 });
 
-it('carries out a payment once on a general chain, too, however it is wrapped', async () => {
+it('refuses to apply a payment twice on a general chain, too, at any depth', async () => {
   const inner = await sign('MULTIPLE', { transactions: [one] }, alone);
   const message = `transactions ${one.signature} in multiple should not duplicate`;
   expect(await refusal('MULTIPLE', { transactions: [one, inner] }, alone)).toBe(message);
@@ -139,7 +139,7 @@ it.each<[key: Args[0], record: object, changes: Changes, events: string[]]>([
   expect(await eventsOf(key, record, changes)).toEqual(events);
 });
 
-it('starts nothing more of several transactions when one is refused at once', async () => {
+it('emits no more events of several transactions after one that throws', async () => {
   const { type, transaction } = await create('MULTIPLE', { transactions: [one, two] }, alone);
   const heard: string[] = [];
   const emit = (name: string) => {
@@ -150,7 +150,7 @@ it('starts nothing more of several transactions when one is refused at once', as
   expect(heard).toEqual(['fee', 'fee', 'asset']);
 });
 
-it('finds and counts what takes effect with a transaction, but not what is only promised', async () => {
+it('finds and counts carried transactions, but not promised ones', async () => {
   const { models } = chains.general.orvaneCore.transaction;
   const remark = { picture: `blob+sha256+hex://${'ab'.repeat(32)}?size=100` };
   const withBlob = await sign('TRANSFER_ASSET', coins, { remark });
@@ -166,7 +166,7 @@ it('finds and counts what takes effect with a transaction, but not what is only 
   expect([promised.as(Transfer), promised.getBlobSize()]).toEqual([undefined, 0]);
 });
 
-it('lets the host of a chain check and apply transactions of its own', async () => {
+it('lets the host of a chain check and apply its own type of transactions', async () => {
   const { moduleMap } = chains.general.orvaneCore;
   const events = async (result: object, event = 'asset') => {
     moduleMap.set('customTransactionCenter', {

@@ -3,7 +3,7 @@ import { Transaction, type TransactionJson } from '#chain-core/model/transaction
 import type { TransactionTypeBase } from './type-base';
 import type { TypeTable } from './type-rules';
 
-/** Types that carry out other transactions, at once or later. */
+/** Types that apply other transactions, at once or later. */
 export const compositeTypes = {
   MULTIPLE: {
     recipient: 'none',
@@ -20,13 +20,13 @@ export const compositeTypes = {
         await verifyHeld(this, transaction);
       }
     },
-    /** On the home chain, whoever applies a block applies each inner transaction like one of the block's own. */
+    /** On the home chain, the code that applies a block also applies each inner transaction, like any other. */
     *changes({ transactions }) {
       if (this.generation !== 'homeChain') yield* transactions;
     },
   },
 
-  /** The recipient can have the transaction carried out. */
+  /** The recipient can have the transaction applied later, with `PROMISE_RESOLVE`. */
   PROMISE: {
     recipient: 'required',
     async verify({ transaction }) {
@@ -35,7 +35,7 @@ export const compositeTypes = {
     },
   },
 
-  /** Names the promise by its signature. */
+  /** `promiseId` is the signature of the promise. */
   PROMISE_RESOLVE: {
     recipient: 'required',
     storageKey: 'promiseId',
@@ -55,10 +55,10 @@ export const compositeTypes = {
   },
 } satisfies TypeTable;
 
-/** More transactions inside each other than anybody needs would only keep those busy who check them. */
+/** How deep transactions can be nested. Deeper ones would only cost nodes time. */
 export const MAX_DEPTH = 8;
 
-/** The inner transaction, read with the model of its own type. */
+/** Reads an inner transaction with the model of its type, and refuses one that is nested too deeply. */
 export function takeOut(checks: TransactionTypeBase, held: Transaction | TransactionJson): Transaction {
   const type = checks.transactionCore.getTransactionFactoryFromType(held.type);
   const transaction = held instanceof Transaction ? held : type.init(held, held.asset);
@@ -80,8 +80,8 @@ export async function verifyHeld(
 }
 
 /**
- * No transaction takes effect twice, however deep it stands. The home chain also refuses two answers of one account to
- * the same gift or trust.
+ * Refuses a transaction that would take effect twice, at any depth. The home chain also refuses two answers of one
+ * account to the same gift or trust.
  */
 function checkOnce(checks: TransactionTypeBase, transaction: Transaction, seen: Set<string>): void {
   const remember = (text: string, kind = '') => {

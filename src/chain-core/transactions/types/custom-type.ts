@@ -6,15 +6,15 @@ import type { ApplyStep } from './apply-events';
 import type { TransactionTypeBase } from './type-base';
 import type { TransactionBody, TypeTable } from './type-rules';
 
-/** What a host puts under this name into the modules of a chain, to have transactions of its own. */
+/** Hosts add this object to their modules, as `customTransactionCenter`, to define their own transactions. */
 export interface CustomTransactionCenter {
   verify(
     body: TransactionBody,
     asset: { readonly custom: object },
   ): Promise<{ ret: boolean; message: string }>;
-  /** Whether the transaction is valid against the present state of the chain. */
+  /** Whether the transaction is valid in the present state of the chain. */
   logicVerify?(transaction: Transaction): Promise<{ readonly ret: boolean }>;
-  /** What the transaction changes, as the events that other types emit. */
+  /** Returns the changes of the transaction, as the events that other types emit. */
   apply(transaction: Transaction): Promise<readonly ApplyStep[]>;
 }
 
@@ -32,7 +32,7 @@ export const customType = {
   },
 } satisfies TypeTable;
 
-/** Wallets have no such transactions, so what checks their results loads when it is first needed. */
+/** Loads the verifier of the results at its first use, because wallets have no such transactions. */
 async function* results(
   { transactionCore: core, transactionHelper }: TransactionTypeBase,
   transaction: Transaction,

@@ -4,7 +4,7 @@ import type { JsonOf } from '#chain-core/model/wire/message-model';
 import { checkLength, type BodyChecks } from './body-checks';
 import type { TypeTable } from './type-rules';
 
-/** Types that issue DApp ids, buy their use, and leave marks in their name. */
+/** Types that issue DApp ids, buy the right to use them, and store marks for them. */
 export const dappTypes = {
   /** The recipient becomes the possessor. */
   DAPP: {
@@ -21,7 +21,7 @@ export const dappTypes = {
     },
   },
 
-  /** The recipient is the possessor, who is paid. */
+  /** The recipient is the possessor of the DApp id, who receives the price. */
   DAPP_PURCHASING: {
     recipient: 'required',
     storageKey: 'dappid',

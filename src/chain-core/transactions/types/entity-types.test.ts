@@ -18,7 +18,7 @@ type Key = 'ISSUE_ENTITY_FACTORY' | 'ISSUE_ENTITY_FACTORY_V1' | keyof ReturnType
 
 const { taxCollector: possessor } = tax;
 
-/** A good record of each type that is about entities. */
+/** A valid record of each type for entities. */
 function ofFactory(source: object, factory: object) {
   const entity = {
     ...source,
@@ -39,7 +39,7 @@ function ofFactory(source: object, factory: object) {
   };
 }
 
-/** @param record changes what the record says, and what it says of the factory. */
+/** @param record replaces fields of the record and of its factory. */
 function sample(
   key: Key,
   record: Record<string, unknown> = {},
@@ -124,7 +124,7 @@ it.each<[key: Key, record: Record<string, unknown>, message?: string, chain?: Ch
   expect(await samples.refusal(...sample(key, record, chain, body))).toBe(message);
 });
 
-it('looks at the tax of a new entity first on the home chain, last elsewhere', async () => {
+it('checks the tax of a new entity first on the home chain, last on other chains', async () => {
   const body = { storage: { key: 'entityId', value: 'other' } };
   const refusalOn = (chain: Chain) =>
     samples.refusal(...sample('ISSUE_ENTITY', { taxAssetPrealnum: '' }, chain, body));
@@ -198,7 +198,7 @@ it.each<[key: Key, record: Record<string, unknown>, chain: Chain, events: string
   expect(await eventsOf(...sample(key, record, chain))).toEqual(events);
 });
 
-it('has the deposit frozen for ever, and releases it by the signature of the issue', async () => {
+it('freezes the deposit without an end, and releases it by the signature of the issue', async () => {
   const infoOf = async (event: string, ...args: Parameters<typeof sample>) =>
     new Map(await changesOf(...sample(...args))).get(event);
   const frozen = { frozenId: signature, minEffectiveHeight: 2, totalUnfrozenTimes: 1 };
@@ -215,7 +215,7 @@ it('has the deposit frozen for ever, and releases it by the signature of the iss
   expect(await infoOf('unfrozenAsset', 'DESTROY_ENTITY')).toMatchObject(released);
 });
 
-it('counts deposit and price as moved, of the main asset only', async () => {
+it('counts deposit and price as moved amounts of the main asset', async () => {
   const moved = async (key: Key, assetType = 'CLQ') => {
     const { type, transaction } = await samples.create(...sample(key));
     return type.getMoveAmount(transaction, { magic: 'W2RHN', assetType });

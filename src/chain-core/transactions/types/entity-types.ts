@@ -9,16 +9,16 @@ import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { JsonOf } from '#chain-core/model/wire/message-model';
 import type { ApplyStep } from './apply-events';
 import { checkLength, type BodyChecks } from './body-checks';
-import { isNothing } from './holdings';
+import { isZero } from './holdings';
 import type { TransactionTypeBase } from './type-base';
 import type { AssetAmount, Parties, TransactionBody, TypeTable } from './type-rules';
 
 /**
- * Types that register factories of entities, and issue and destroy the entities. Whoever issues one pays the possessor
- * of its factory and lays down a deposit, which is released when the entity is destroyed.
+ * Types that register factories of entities, and issue and destroy entities. The issuer of an entity pays the possessor
+ * of its factory, and freezes a deposit until the entity is destroyed.
  */
 export const entityTypes = {
-  /** For the factory, the sender's account is frozen for good. */
+  /** The sender pays for the factory with the account, which is frozen for ever. */
   ISSUE_ENTITY_FACTORY: {
     recipient: 'required',
     storageKey: 'factoryId',
@@ -67,7 +67,7 @@ export const entityTypes = {
 
       const checkTax = () =>
         this.checkField(taxAssetPrealnum, is.isValidAssetPrealnum, 'taxAssetPrealnum', target);
-      // The home chain finds fault with the tax before it compares anything.
+      // The home chain checks the tax before it compares anything.
       if (this.generation === 'homeChain') checkTax();
       this.verifyStorageValue(body, record, target);
       verifyFactory(this, entityFactory, [entityId]);
@@ -103,7 +103,7 @@ export const entityTypes = {
     moved: movedByIssue,
   },
 
-  /** The recipient is who issued the entity and had a deposit frozen for it. The deposit goes to the sender. */
+  /** The recipient is the account that issued the entity and froze its deposit. The deposit goes to the sender. */
   DESTROY_ENTITY: {
     recipient: 'required',
     storageKey: 'entityId',
@@ -112,7 +112,7 @@ export const entityTypes = {
       const { entityId, entityFactory, transactionSignature } = record;
       const { isValidEntityId, isValidTransactionSignature } = this.baseHelper;
       const target = this.recordName;
-      // Dunmore's nodes name the wrong record in these two messages, and others compare the texts.
+      // Dunmore's nodes name the wrong record in these two messages, and peers compare the texts.
       const ids = this.generation === 'dunmore' ? 'destoryAssetAsset' : target;
       this.checkOwnSource(record);
       this.checkField(entityId, isValidEntityId, 'entityId', ids);
@@ -132,7 +132,7 @@ export const entityTypes = {
       };
       yield ['destroyEntity', { ...entity, ...factory, frozenId }];
       const { entityFrozenAssetPrealnum: deposit } = record.entityFactory;
-      if (isNothing(deposit)) return;
+      if (isZero(deposit)) return;
       yield this.releaseAmount(this.mainAsset, deposit, sender, { frozenId, recipientId });
     },
     moved({ entityFactory: { sourceChainMagic, entityFrozenAssetPrealnum: amount } }) {
@@ -149,7 +149,7 @@ function verifyNewFactory(this: TransactionTypeBase, record: Factory, body: Tran
   this.verifyStorageValue(body, record, 'issueEntityFactory');
 }
 
-/** @param entityIds must be of the factory. */
+/** @param entityIds must belong to the factory. */
 function verifyFactory(
   checks: TransactionTypeBase,
   factory: Factory | undefined,
@@ -217,7 +217,7 @@ function* issue(
   const { count, deposit, price } = costsOf(record);
   if (deposit) {
     const frozen = this.frozenBy(transaction);
-    // The deposit never expires. The home chain's ledgers and the others have different numbers for "never".
+    // The deposit never expires, for which the home chain's ledgers and those of other chains use different numbers.
     const maxEffectiveHeight =
       this.generation === 'homeChain' ? frozen.maxEffectiveHeight : Number.MAX_SAFE_INTEGER;
     const deposited = { ...frozen, maxEffectiveHeight, totalUnfrozenTimes: count };
@@ -232,7 +232,7 @@ function movedByIssue(this: TransactionTypeBase, record: Issue): AssetAmount[] {
   return [{ sourceChainMagic, assetType: this.configHelper.assetType, amount: String(deposit + price) }];
 }
 
-/** What the issuer lays down and pays for all entities together. */
+/** What the issuer freezes and pays for all entities together. */
 function costsOf(record: Issue) {
   const { entityFrozenAssetPrealnum: deposit, purchaseAssetPrealnum: price } = record.entityFactory;
   const count = 'entityStructList' in record ? record.entityStructList.length : 1;

@@ -33,7 +33,7 @@ type Judged = [
   on?: Changes,
 ];
 
-/** @param target stands as "@" in the messages. */
+/** @param target replaces "@" in the messages. */
 function judge(key: ExchangeKey, target: string, cases: readonly Judged[]): void {
   it.each(cases)(`${key}: %s, of %j for %j with %j`, async (message, offered, wanted, record, changes) => {
     const expected = message?.replaceAll('@', target);
@@ -81,7 +81,7 @@ judge('BE_EXCHANGE_ASSET', 'beExchangeAsset', [
   ['toExchangeNumber 11 in @ should less than or equals to 10', coins, gold, paying('100', '11')],
   ['params toExchangeAsset lost', coins, gold, { exchangeAsset: undefined }],
   ['ciphertextSignature in @ not exist', { ...coins, ...repeatedKey }, gold, {}, onDunmore],
-  // Two for three: for ten that is six and two thirds, which the ledger elsewhere compares.
+  // The rate is two for three, so ten cost six and two thirds. On other chains, the ledger compares this.
   [undefined, coins, gold, paying('0')],
   ['beExchangeNumber 6 in @ should greater than or equals to 7', coins, gold, paying('6'), onDunmore],
   [undefined, coins, gold, paying('7'), onDunmore],
@@ -281,7 +281,7 @@ it.each([
   expect(refused).toMatch(/ should not duplicate$/);
 });
 
-it('checks thousands of items in moments', async () => {
+it('checks thousands of items quickly', async () => {
   const dapps = Array.from({ length: 4000 }, (_, index) => ({ kind: 1, id: String(10_000_000 + index) }));
   expect(await refusal(...exchange('TO_EXCHANGE_ANY_MULTI', dapps, gold))).toBe(undefined);
 });

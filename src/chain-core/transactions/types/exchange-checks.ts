@@ -7,7 +7,7 @@ import {
 } from '#chain-core/model/transactions/exchange-models';
 import type { JsonOf } from '#chain-core/model/wire/message-model';
 import { multiplyByFraction } from '#toolkit/exact-numbers';
-import { checkNotNothing } from './body-checks';
+import { checkNotZero } from './body-checks';
 import {
   isAsset,
   sidesOfAssetOffer,
@@ -21,11 +21,11 @@ import {
   type Sides,
   type SpecialOffer,
 } from './exchange-sides';
-import { holdingKinds, isNothing, type Item } from './holdings';
+import { holdingKinds, isZero, type Item } from './holdings';
 import type { TransactionTypeBase } from './type-base';
 import type { TransactionBody } from './type-rules';
 
-/** What the fields of either side are called, in offers of anything. */
+/** The field names of both sides, in offers of any kind of item. */
 const offeredNames = {
   parentAssetType: 'toExchangeParentAssetType',
   chainName: 'toExchangeChainName',
@@ -59,7 +59,7 @@ export function checkAtMost(amount: string, most: string, prop: string, target: 
   });
 }
 
-/** Whoever takes back an own offer pays nothing, and everybody else at least what the rate says. */
+/** Refuses a payment below the rate. An account that takes back its own offer must pay 0. */
 export function checkPayment(
   { toExchangeNumber: taken, beExchangeNumber: paid, exchangeAsset }: JsonOf<BeExchangeAssetModel>,
   { senderId, recipientId }: TransactionBody,
@@ -67,14 +67,14 @@ export function checkPayment(
 ): void {
   const prop = `beExchangeNumber ${paid}`;
   if (senderId === recipientId)
-    return ensure(isNothing(paid), 'PROP_SHOULD_EQ_FIELD', { prop, field: '0', target });
-  checkNotNothing(paid, prop, target);
+    return ensure(isZero(paid), 'PROP_SHOULD_EQ_FIELD', { prop, field: '0', target });
+  checkNotZero(paid, prop, target);
   const { nextWeight: numerator, prevWeight: denominator } = exchangeAsset.exchangeRate;
   const least = multiplyByFraction(taken, { numerator, denominator }, 'round');
   ensure(BigInt(paid) >= least, 'PROP_SHOULD_GTE_FIELD', { prop, field: String(least), target });
 }
 
-// Offers of one for one
+// Offers of one item for another
 
 export function verifyAssetOffer(type: TransactionTypeBase, offer: AssetOffer): void {
   const target = 'toExchangeAssetAsset';
@@ -89,8 +89,8 @@ export function verifyAssetOffer(type: TransactionTypeBase, offer: AssetOffer): 
   type.checkLocalItem(offered, target, { chainName: 'toExchangeChainName', assetType: 'toExchangeAsset' });
   type.checkLocalItem(wanted, target, { chainName: 'beExchangeChainName', assetType: 'beExchangeAsset' });
   checkNumber(type, offered.amount, 'toExchangeNumber', target);
-  // Dunmore refuses an offer of nothing, but not a copy of one.
-  if (!isDunmore) checkNotNothing(offered.amount, 'toExchangeNumber', target);
+  // Dunmore refuses an offer of 0, but not the copy of such an offer.
+  if (!isDunmore) checkNotZero(offered.amount, 'toExchangeNumber', target);
   ensure(type.baseHelper.isValidRate(rate), 'PROP_IS_INVALID', {
     prop: `exchangeRate ${JSON.stringify(rate)}`,
     target,
@@ -124,7 +124,7 @@ export function verifySpecialOffer(type: TransactionTypeBase, offer: SpecialOffe
   type.checkForm(offer[item], (id) => is[validator](id), item, target);
   type.checkForm(offer[asset], is.isValidAssetType, asset, target);
   type.checkField(exchangeNumber, is.isValidAssetNumber, 'beExchangeNumber', target);
-  if (type.generation === 'dunmore') checkNotNothing(exchangeNumber, 'exchangeNumber', target);
+  if (type.generation === 'dunmore') checkNotZero(exchangeNumber, 'exchangeNumber', target);
 }
 
 export function verifyAnyOffer(
@@ -173,7 +173,7 @@ export function verifyAnyOffer(
 
 // Lists of items, in offers and in acceptances
 
-/** One of several things that are offered for another, or taken of them. */
+/** An item in a list that is offered for another item, or that an acceptance takes. */
 interface Entry {
   readonly type: TransactionTypeBase;
   readonly item: Item;
@@ -183,32 +183,37 @@ interface Entry {
 }
 type EntryCheck = (entry: Entry) => void;
 
-const hasForm: EntryCheck = ({ type, item, target }) => checkEntry(type, item, offeredNames, target);
-const isWhole: EntryCheck = ({ type, item }) => {
+const checkItem: EntryCheck = ({ type, item, target }) => checkEntry(type, item, offeredNames, target);
+const checkHoldingIsWhole: EntryCheck = ({ type, item }) => {
   if (!isAsset(item))
     type.checkWhole(item.amount, offeredNames.amount, `${type.recordName}.toExchangeAssets`);
 };
-const hasRate: EntryCheck = ({ type, item, wanted, ratio, target }) =>
+const checkItemRate: EntryCheck = ({ type, item, wanted, ratio, target }) =>
   checkRatio(type, ratio, isAsset(item) && isAsset(wanted), target);
-/** An asset may be exchanged for itself. */
-const isNoHoldingForItself: EntryCheck = ({ item, wanted }) => {
+/** Refuses a holding in exchange for itself, but not an asset. */
+const checkNoHoldingForItself: EntryCheck = ({ item, wanted }) => {
   if (!isAsset(item) && !isAsset(wanted)) checkIsOther(item, wanted, 'toExchangeAnyMulti.beExchangeAsset');
 };
 
 export function verifyMultiOffer(type: TransactionTypeBase, offer: SeveralForOne) {
   if (type.generation === 'dunmore')
-    return verifyEntries(type, offer, [hasForm, isWhole, hasRate, isNoHoldingForItself]);
-  const sides = verifyEntries(type, offer, [hasForm, isWhole, hasRate]);
+    return verifyEntries(type, offer, [
+      checkItem,
+      checkHoldingIsWhole,
+      checkItemRate,
+      checkNoHoldingForItself,
+    ]);
+  const sides = verifyEntries(type, offer, [checkItem, checkHoldingIsWhole, checkItemRate]);
   for (const item of sides.offered) checkIsOther(item, sides.wanted, 'toExchangeAsset');
   return sides;
 }
 
-/** It may take none of a holding. */
+/** An acceptance may leave a holding out, with the amount 0. */
 export function verifyMultiAcceptance(type: TransactionTypeBase, acceptance: SeveralForOne) {
-  return verifyEntries(type, acceptance, [hasForm, hasRate, isNoHoldingForItself]);
+  return verifyEntries(type, acceptance, [checkItem, checkItemRate, checkNoHoldingForItself]);
 }
 
-/** Each entry passes all checks before the next one. */
+/** Makes all checks of an entry before those of the next one. */
 function verifyEntries(type: TransactionTypeBase, record: SeveralForOne, checks: readonly EntryCheck[]) {
   const { recordName } = type;
   const { toExchangeAssets: entries, beExchangeAsset } = record;
@@ -241,14 +246,16 @@ function checkIsOther({ assetType }: Item, wanted: Item, target: string): void {
   });
 }
 
-/** Assets for another asset have rates in place of a price. */
+/**
+ * Checks the price, and returns whether there is one: assets that are exchanged for another asset have rates instead.
+ */
 export function checkPrice(type: TransactionTypeBase, offered: readonly Item[], wanted: Item): boolean {
   const isPriced = ![...offered, wanted].every(isAsset);
   if (isPriced) checkNumber(type, wanted.amount, wantedNames.amount, `${type.recordName}.beExchangeAsset`);
   return isPriced;
 }
 
-/** An acceptance takes all that is offered, too. What it pays is nothing when an own offer is taken back. */
+/** Also checks acceptances, which must take the whole offer. An account that takes back its own offer pays 0. */
 export function verifyMultiAll(type: TransactionTypeBase, record: SeveralForSeveral): Sides {
   const { recordName } = type;
   const { toExchangeAssets, beExchangeAssets } = record;
@@ -285,7 +292,10 @@ function checkFilled(type: TransactionTypeBase, entries: readonly unknown[], pro
   ensure(entries.length > 0, 'PROP_LENGTH_SHOULD_GT_FIELD', { prop, field: 0, target });
 }
 
-/** Remembers the key. Writing a long list out for every entry, not only when refused, takes up to a minute. */
+/**
+ * Refuses a key that was seen before. Writes the long list as JSON only then: for each entry, this would take up to a
+ * minute.
+ */
 function checkNew(seen: Set<string>, key: string, name: string, repeated: object, target: string): void {
   if (seen.has(key))
     ensure(false, 'SHOULD_NOT_DUPLICATE', { prop: `${name} ${JSON.stringify(repeated)}`, target });
@@ -301,9 +311,9 @@ function checkEntry(type: TransactionTypeBase, item: Item, names: typeof offered
 
 // Amounts
 
-/** Some of an asset, or the whole of a holding. */
+/** Requires more than 0 of an asset, and exactly 1 of a holding. */
 export function checkQuantity(type: TransactionTypeBase, item: Item, prop: string, target: string): void {
-  if (isAsset(item)) checkNotNothing(item.amount, prop, target);
+  if (isAsset(item)) checkNotZero(item.amount, prop, target);
   else type.checkWhole(item.amount, prop, target);
 }
 
@@ -312,7 +322,7 @@ export function checkNumber(type: TransactionTypeBase, amount: string, prop: str
   ensure(type.baseHelper.isValidAssetNumber(amount), 'PROP_IS_INVALID', { prop, target });
 }
 
-/** Assets for another asset have a rate, and nothing else has. */
+/** Requires a rate for an asset in exchange for another asset, and refuses a rate for anything else. */
 function checkRatio(
   type: TransactionTypeBase,
   ratio: JsonOf<AssetExchangeWeightRatioModel> | undefined,

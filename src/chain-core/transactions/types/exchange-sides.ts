@@ -15,7 +15,7 @@ import {
 import type { JsonOf } from '#chain-core/model/wire/message-model';
 import type { Item, Tax } from './holdings';
 
-/** What an offer gives and what it wants; in an acceptance, with the amounts that are taken and paid. */
+/** The offered and the wanted items. In an acceptance, they have the amounts that are taken and paid. */
 export interface Sides {
   readonly offered: readonly Item[];
   readonly wanted: readonly Item[];
@@ -35,7 +35,7 @@ export function isAsset({ parentAssetType }: Item): boolean {
   return parentAssetType === PARENT_ASSET_TYPE.ASSETS;
 }
 
-// Anything for anything
+// Any item for any other
 
 export function sidesOfOffer(offer: JsonOf<ToExchangeAnyModel>): Sides {
   return { offered: [offeredItem(offer)], wanted: [wantedItem(offer)] };
@@ -78,7 +78,7 @@ function offeredItem(side: OfferedSide): Item {
   };
 }
 
-/** The tax comes by itself: in an offer of one item, `taxInformation` is that of the other side. */
+/** The tax is an argument: an offer of one item only has the tax of the other side. */
 function wantedItem(side: WantedSide, taxInformation?: Tax): Item {
   return {
     sourceChainName: side.beExchangeChainName,
@@ -102,7 +102,7 @@ export function sidesOfAssetAcceptance(acceptance: JsonOf<BeExchangeAssetModel>)
   return sidesOfAssetOffer(exchangeAsset, toExchangeNumber, beExchangeNumber);
 }
 
-/** The kinds of special items, in the order of the numbers in `exchangeAssetType`. */
+/** The kinds of special items, indexed by `exchangeAssetType`. */
 export const specialItems = [
   PARENT_ASSET_TYPE.DAPP,
   PARENT_ASSET_TYPE.LOCATION_NAME,

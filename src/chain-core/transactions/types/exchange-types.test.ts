@@ -43,7 +43,7 @@ async function changesOf(...args: Parameters<typeof exchange>): Promise<[event: 
   return samples.changesOf(...exchange(...args));
 }
 
-/** "unfrozenEntity sender > recipient", "asset sender -5 COIN" */
+/** Writes "unfrozenEntity sender > recipient" or "asset sender -5 COIN". */
 function describeChange([event, { address, possessorAddress, amount, assetInfo }]: [string, Info]): string {
   const change = possessorAddress
     ? `> ${names[possessorAddress]}`
@@ -163,12 +163,12 @@ it.each<
   }
 });
 
-it('gives back what was offered for a special item that nobody has', async () => {
+it('returns what was offered for a special item to its owner', async () => {
   const changes = await changesOf('BE_EXCHANGE_SPECIAL_ASSET', coins, entity, {}, { recipientId: senderId });
   expect(changes.map(describeChange)).toEqual(['unfrozenAsset sender 10 COIN']);
 });
 
-it('asks no price for certificates, which Dunmore does not have', async () => {
+it('asks no price for certificates, and refuses them on Dunmore', async () => {
   const offered = [dapp, coins, certificate];
   const acceptance = ['BE_EXCHANGE_ANY_MULTI', offered, fifty] as const;
   expect((await changesOf(...acceptance)).slice(2).map(describeChange).join(', ')).toBe(
@@ -207,7 +207,7 @@ it.each(pairs)('what %s freezes, %s releases', async (offer, acceptance, ...offe
 it.each([
   ['TO_EXCHANGE_ANY', ''],
   ['TO_EXCHANGE_ANY_MULTI_ALL', '5f656e74697479'],
-] as const)('%s tells until when, why and by what signature things are frozen', async (key, taxes) => {
+] as const)('%s emits the heights, the reason and the id of frozen items', async (key, taxes) => {
   const [holding, , amount] = await changesOf(key, entity, gold, {}, onHomeChain);
   const heights = { minEffectiveHeight: 2, maxEffectiveHeight: 3 };
   expect(holding).toEqual([

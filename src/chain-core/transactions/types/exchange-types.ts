@@ -2,7 +2,7 @@ import { ensure } from '#chain-core/model/errors/refusals';
 import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { ApplyStep } from './apply-events';
-import { checkNotNothing } from './body-checks';
+import { checkNotZero } from './body-checks';
 import {
   checkAtMost,
   checkNumber,
@@ -29,11 +29,13 @@ import {
   sidesOfSpecialOffer,
   type Sides,
 } from './exchange-sides';
-import { isNothing, taxOf, type Item } from './holdings';
+import { isZero, taxOf, type Item } from './holdings';
 import type { TransactionTypeBase } from './type-base';
 import type { Parties, TypeTable } from './type-rules';
 
-/** The taxes of several items are frozen as one amount, under the offer's signature and "_entity" in hex. */
+/**
+ * The taxes of several items are frozen as one amount. Its id is the offer's signature, followed by "_entity" in hex.
+ */
 const TAXES = '5f656e74697479';
 
 /** Types by which accounts exchange what they have: one offers, and another accepts. */
@@ -43,11 +45,11 @@ export const exchangeTypes = {
     ...offering(sidesOfAssetOffer),
     verify(offer) {
       verifyAssetOffer(this, offer);
-      checkNotNothing(offer.toExchangeNumber, 'toExchangeNumber', 'toExchangeAsset');
+      checkNotZero(offer.toExchangeNumber, 'toExchangeNumber', 'toExchangeAsset');
     },
   },
 
-  /** Accepts all or a part of an offer, of which it holds a copy. */
+  /** Accepts an offer or a part of it, and contains a copy of the offer. */
   BE_EXCHANGE_ASSET: {
     ...accepting(sidesOfAssetAcceptance),
     async verify(acceptance, body) {
@@ -58,11 +60,11 @@ export const exchangeTypes = {
       checkNumber(this, paid, 'beExchangeNumber', target);
       verifyAssetOffer(this, offer);
       checkAtMost(taken, offer.toExchangeNumber, 'toExchangeNumber', target);
-      // Elsewhere the ledger compares the payment with the rate.
+      // On other chains, the ledger compares the payment with the rate.
       if (this.generation === 'dunmore') checkPayment(acceptance, body, target);
       await this.verifyCipherProof(acceptance, offer.cipherPublicKeys, body, target);
     },
-    /** All nodes apply the payment first, even one of nothing. */
+    /** All nodes apply the payment first, even if it is 0. */
     *changes(acceptance, parties) {
       const { offered, wanted } = sidesOfAssetAcceptance(acceptance);
       yield* this.handOver(wanted[0], parties);
@@ -89,8 +91,8 @@ export const exchangeTypes = {
       await this.verifyCipherProof(acceptance, offer.cipherPublicKeys, body, 'beExchangeSpecialAsset');
     },
     /**
-     * All nodes apply the amount first, then the special item. Whoever takes back an own offer hands nothing over: the
-     * item that was wanted belongs to others.
+     * All nodes apply the amount first, then the special item. An account that takes back its own offer doesn't pay:
+     * the wanted item belongs to somebody else.
      */
     *changes(acceptance, parties) {
       const { offered, wanted } = sidesOfSpecialAcceptance(acceptance);
@@ -106,16 +108,16 @@ export const exchangeTypes = {
     },
   },
 
-  /** One thing of any kind for another. */
+  /** One item of any kind for another. */
   TO_EXCHANGE_ANY: {
     ...offering(sidesOfOffer),
     verify(offer, body) {
       verifyAnyOffer(this, offer, body);
-      checkNotNothing(offer.toExchangeAssetPrealnum, 'toExchangeAssetPrealnum', 'toExchangeAny');
+      checkNotZero(offer.toExchangeAssetPrealnum, 'toExchangeAssetPrealnum', 'toExchangeAny');
     },
   },
 
-  /** Accepts an offer, of which it holds a copy. */
+  /** Accepts an offer, and contains a copy of it. */
   BE_EXCHANGE_ANY: {
     ...accepting(sidesOfAcceptance),
     async verify(acceptance, body) {
@@ -135,7 +137,7 @@ export const exchangeTypes = {
     },
   },
 
-  /** Several things for one. Each of them can be taken by itself. */
+  /** Several items for one. Each of them can be taken separately. */
   TO_EXCHANGE_ANY_MULTI: {
     ...offering(sidesOfMulti, TAXES),
     verify(offer, body) {
@@ -150,15 +152,15 @@ export const exchangeTypes = {
       const isPriced = checkPrice(this, offered, wanted);
       this.checkTaxOf(wanted, priced.target, this.toleratesStrayTax(body));
       const entryTarget = 'toExchangeAnyMulti.toExchangeAssets.toExchangeAsset';
-      for (const { amount } of offered) checkNotNothing(amount, 'toExchangeAssetPrealnum', entryTarget);
+      for (const { amount } of offered) checkNotZero(amount, 'toExchangeAssetPrealnum', entryTarget);
       const { amount: price } = wanted;
       if (!isPriced) ensure(!price, 'SHOULD_NOT_EXIST', priced);
-      else if (isAsset(wanted)) checkNotNothing(price, `${priced.prop} ${price}`, priced.target);
+      else if (isAsset(wanted)) checkNotZero(price, `${priced.prop} ${price}`, priced.target);
       else this.checkWhole(price, priced.prop, priced.target);
     },
   },
 
-  /** Accepts an offer: it lists the items that are taken, and names the price of one. */
+  /** Accepts an offer: lists the items that are taken, and names the price of a single one. */
   BE_EXCHANGE_ANY_MULTI: {
     ...accepting(sidesOfMulti, TAXES, priceOfAll),
     async verify(acceptance, body) {
@@ -178,7 +180,7 @@ export const exchangeTypes = {
     },
   },
 
-  /** Several things for several others, to be taken as a whole. */
+  /** Several items for several others, which are only exchanged as a whole. */
   TO_EXCHANGE_ANY_MULTI_ALL: {
     ...offering(sidesOfMultiAll, TAXES),
     verify(offer) {
@@ -189,7 +191,7 @@ export const exchangeTypes = {
     },
   },
 
-  /** Accepts an offer, of which it repeats both lists. */
+  /** Accepts an offer, and contains a copy of both its lists. */
   BE_EXCHANGE_ANY_MULTI_ALL: {
     ...accepting(sidesOfMultiAll, TAXES),
     async verify(acceptance, body) {
@@ -200,7 +202,7 @@ export const exchangeTypes = {
   },
 } satisfies TypeTable;
 
-/** Freezes what is offered. A range names who may accept; without one, anybody may. */
+/** Rules for offers, which freeze the offered items. The transaction's range can limit who may accept. */
 function offering<Offer>(sidesOf: (offer: Offer) => Sides, taxes = '') {
   return {
     recipient: 'none',
@@ -224,8 +226,8 @@ function offering<Offer>(sidesOf: (offer: Offer) => Sides, taxes = '') {
 }
 
 /**
- * The recipient is who made the offer. The sides have the amounts that are taken and paid. "0" is possible for both:
- * it returns a holding, and hands nothing over.
+ * Rules for acceptances. The recipient is the account that made the offer. Amounts are those taken and paid, and can be
+ * 0: then an offered holding is returned, and a wanted item isn't handed over.
  */
 function accepting<Acceptance>(
   sidesOf: (acceptance: Acceptance) => Sides,
@@ -247,7 +249,7 @@ function accepting<Acceptance>(
       for (const item of wanted) {
         const tax = taxOf(item);
         yield* this.payTax(item, tax);
-        const isPaid = !isNothing(item.amount);
+        const isPaid = !isZero(item.amount);
         if (isPaid) yield* this.handOver({ ...item, amount: priceOf(item, offered) }, parties);
         if (tax) yield* this.pay(isPaid ? tax.taxAssetPrealnum : '0', parties.sender, tax.taxCollector);
       }
@@ -259,7 +261,7 @@ function accepting<Acceptance>(
   } as const;
 }
 
-/** All nodes count the items alike: those of which nothing is taken, too, but no certificates. */
+/** Counts all items, even those of which 0 is taken, but no certificates, like all nodes do. */
 function priceOfAll({ amount }: Item, taken: Sides['offered']): string {
   const items = taken.filter(({ parentAssetType }) => parentAssetType !== PARENT_ASSET_TYPE.CERTIFICATE);
   return String(BigInt(amount) * BigInt(items.length));

@@ -21,7 +21,7 @@ type Key = 'GIFT_ASSET' | 'GRAB_ASSET' | 'GIFT_ANY' | 'GRAB_ANY';
 const cipherPublicKey = bytesToHex(createKeypair('open sesame').publicKey);
 const proof = { publicKey: cipherPublicKey, signature };
 
-/** A good transaction, but for the changes to its gift, to its grab if it is one, and to its body. */
+/** A valid transaction, with changes to its gift, to its grab if it is one, and to its body. */
 function sample(
   key: Key,
   gift: object = {},
@@ -182,7 +182,7 @@ it.each<[key: Key, gift: object, changes: Changes, events: string[]]>([
   expect(heard.filter((event) => event !== 'count')).toEqual(events);
 });
 
-it('tells the ledger how often and until when a gift can be grabbed, and whose it was', async () => {
+it('emits how often and until when a gift can be grabbed, and who gave it', async () => {
   const gift = { beginUnfrozenBlockHeight: 2 };
   const frozen = {
     ...sender,
@@ -205,7 +205,7 @@ it('tells the ledger how often and until when a gift can be grabbed, and whose i
   ]);
 });
 
-it('counts what is given, and what is grabbed', async () => {
+it('counts given and grabbed amounts as moved', async () => {
   const coin = { magic: 'W2RHN', assetType: 'COIN' };
   const moved = async (key: Key, asset?: typeof coin) => {
     const { type, transaction } = await create(...sample(key));
@@ -216,7 +216,7 @@ it('counts what is given, and what is grabbed', async () => {
 });
 
 it.each(['general', 'homeChain', 'dunmore'] as const)(
-  'on a %s chain, a signed gift and its grab read back and verify, at the least fees',
+  'on a %s chain, a signed gift and its grab read back and verify, with the least fees',
   async (chain) => {
     const { orvaneCore, transactionController: creator } = chains[chain];
     const { config, transaction: core, transactionHelper } = orvaneCore;

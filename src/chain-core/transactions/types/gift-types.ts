@@ -5,7 +5,7 @@ import { GIFT_DISTRIBUTION_RULE } from '#chain-core/model/transactions/gift-mode
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { advanceFee } from '../fees';
 import type { ApplyStep } from './apply-events';
-import { isNothing, taxOf, type Item } from './holdings';
+import { isZero, taxOf, type Item } from './holdings';
 import type { TransactionTypeBase } from './type-base';
 import type { Parties, RecordOf, TransactionBody, TypeTable } from './type-rules';
 
@@ -20,7 +20,7 @@ export const giftTypes = {
 type GiftAny = RecordOf<'GIFT_ANY'>;
 type Gift = RecordOf<'GIFT_ASSET'> | GiftAny;
 
-/** What is given, or a share of it. */
+/** Returns the given item, or a share of it. */
 type ItemIn<G> = (gift: G, amount?: string) => Item;
 
 function assetIn(gift: Gift, amount = gift.amount): Item {
@@ -33,7 +33,7 @@ function anyIn(gift: GiftAny, amount = gift.amount): Item {
   return { ...assetIn(gift, amount), parentAssetType, taxInformation };
 }
 
-/** A range names who may grab; without one, anybody may. */
+/** Rules for gifts. The transaction's range can limit who may grab. */
 function giving<G extends Gift>(itemIn: ItemIn<G>) {
   return {
     recipient: 'none',
@@ -81,7 +81,9 @@ function giving<G extends Gift>(itemIn: ItemIn<G>) {
   } as const;
 }
 
-/** The recipient is the giver. The ledger compares the copy of the gift, and works out the share once more. */
+/**
+ * Rules for grabs. The recipient is the giver. The ledger compares the copy of the gift, and computes the share again.
+ */
 function grabbing<Name extends string, G extends Gift>(giftName: Name, itemIn: ItemIn<G>) {
   type Grab = Omit<RecordOf<'GRAB_ASSET'>, 'giftAsset'> & Readonly<Record<Name, G>>;
   const shareIn = (grab: Grab) => itemIn(grab[giftName], grab.amount);
@@ -106,8 +108,8 @@ function grabbing<Name extends string, G extends Gift>(giftName: Name, itemIn: I
       const share = shareIn(grab);
       const tax = taxOf(share);
       yield* this.release(share, parties, grab.transactionSignature);
-      // The ledger checks a tax of nothing again, because nothing was frozen that would show it.
-      if (tax && isNothing(tax.taxAssetPrealnum) && this.generation !== 'dunmore')
+      // A tax of 0 was never frozen, so the ledger checks it again.
+      if (tax && isZero(tax.taxAssetPrealnum) && this.generation !== 'dunmore')
         yield* this.payTax(share, tax);
     },
     moved: (grab: Grab) => [shareIn(grab)],
@@ -137,7 +139,7 @@ function verifyGift(
     target,
   });
   if (begin !== undefined) checks.checkForm(begin, isPositiveInteger, 'beginUnfrozenBlockHeight', target);
-  // A holding goes to one grabber, as a whole.
+  // A holding needs no rule, because one grabber gets it as a whole.
   if (isAmount || rule !== undefined)
     checks.checkForm(rule, isDistributionRule, 'giftDistributionRule', target);
   checks.checkAssetAmount(amount, 'amount', target);

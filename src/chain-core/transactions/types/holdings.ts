@@ -3,7 +3,7 @@ import type { TaxInformationModel } from '#chain-core/model/transactions/shared-
 import type { JsonOf } from '#chain-core/model/wire/message-model';
 import type { HoldingWord, PossessionEventName, Source } from './apply-events';
 
-/** Whatever can change hands: an amount of an asset, or a holding, which is owned as a whole. */
+/** Anything that can change its owner: an amount of an asset, or a holding, which is owned as a whole. */
 export interface Item extends Source {
   readonly parentAssetType: PARENT_ASSET_TYPE;
   /** The type of an asset, the id of a holding. */
@@ -16,10 +16,10 @@ export type Tax = JsonOf<TaxInformationModel>;
 
 export interface HoldingKind {
   readonly word: HoldingWord;
-  /** The event's field for what the transaction calls `assetType`. */
+  /** The field with the holding's id in events. Transactions call this field `assetType`. */
   readonly id: 'dappid' | 'name' | 'entityId' | 'certificateId';
   readonly validator: 'isValidDAppId' | 'isValidLocationName' | 'isValidEntityId' | 'isValidCertificateId';
-  /** What is told when one is frozen, released, or handed over. */
+  /** The events for a holding that is frozen, released, or handed over. */
   readonly events: Readonly<Record<HoldingChange, PossessionEventName>>;
 }
 
@@ -60,12 +60,12 @@ export const holdingKinds: Readonly<Partial<Record<PARENT_ASSET_TYPE, HoldingKin
   },
 };
 
-/** Only entities are taxed: a tax that stands elsewhere has no effect. */
+/** Only entities are taxed. A tax on another item has no effect. */
 export function taxOf({ parentAssetType, taxInformation }: Item): Tax | undefined {
   return parentAssetType === PARENT_ASSET_TYPE.ENTITY ? taxInformation : undefined;
 }
 
-/** "00" is nothing, too. */
-export function isNothing(amount: string): boolean {
+/** Also true for "00". */
+export function isZero(amount: string): boolean {
   return BigInt(amount) === 0n;
 }

@@ -78,7 +78,7 @@ const inputs = [
 ];
 const values = { text: 'for lunch', sum: '100', fee: '4', time: '9', to: recipientId, id: 'ab'.repeat(64) };
 
-it('fills the values of a call into the template, and leaves the template as it was', async () => {
+it('fills the values of a call into a copy of the template', async () => {
   const before = JSON.stringify(templates.general);
   const filled = await generateTransaction(core, templates.general, inputs, values);
   const { asset, ...json } = filled.toJSON();
@@ -115,7 +115,7 @@ it.each<[changes: Record<string, string | undefined>, message?: string]>([
   ).toBe(message);
 });
 
-it('adds no field to the template, and is not held up by a pattern', async () => {
+it('adds no field, and survives a slow pattern', async () => {
   const fill = (input: object, value: string) =>
     generateTransaction(core, templates.general, [{ ...text, ...input }], { text: value });
   await expect(fill({ keyPath: 'dappid' }, 'x')).rejects.toThrow('name text in inputs is invalid');
@@ -123,7 +123,7 @@ it('adds no field to the template, and is not held up by a pattern', async () =>
   await expect(fill({ pattern: '(a?){99}b' }, 'a'.repeat(20_000))).rejects.toThrow(tooMuch(18_711_000));
 });
 
-it('a call on the home chain holds only what a macro can yield', async () => {
+it('a call on the home chain must contain a valid transaction', async () => {
   const template = templates.homeChain.toJSON();
   const call = { macroId: '0a'.repeat(64), inputs: {} };
   const body = { chain: 'homeChain', recipientId: undefined } as const;

@@ -14,7 +14,7 @@ import { takeOut, verifyHeld } from './composite-types';
 import type { TransactionTypeBase } from './type-base';
 import type { TypeTable } from './type-rules';
 
-/** Types that publish a transaction as a template, and have it filled in and carried out. */
+/** Types that publish a transaction as a template, and apply it with the values of a call. */
 export const macroTypes = {
   MACRO: {
     recipient: 'none',
@@ -32,7 +32,7 @@ export const macroTypes = {
     },
   },
 
-  /** Calls the macro with this signature. */
+  /** `macroId` is the macro's signature. */
   MACRO_CALL: {
     recipient: 'none',
     storageKey: 'macroId',
@@ -42,7 +42,7 @@ export const macroTypes = {
       this.checkField(macroId, this.baseHelper.isValidSignature, 'macroId', target, 'transaction signature');
       ensure(inputs, 'PROP_IS_REQUIRE', { prop: 'inputs', target });
       this.verifyStorageValue(body, record, target);
-      // Its signatures are those of the template, and the ledger compares it with the macro.
+      // This transaction still has the signatures of the template. The ledger compares it with the macro.
       if (transaction) await verifyFilledIn(this.transactionCore, takeOut(this, transaction));
     },
     *changes({ macroId, inputs }) {
@@ -82,7 +82,7 @@ async function verifyInput(
   ensure(others.includes(type), 'PROP_IS_INVALID', { prop: `type ${type}`, target });
 }
 
-/** The home chain lets numbers begin at 0, and has a base for their steps. */
+/** The home chain also accepts a minimum of 0, and has a base for the steps. */
 function verifyNumberInput(checks: TransactionTypeBase, input: Input, target: string): void {
   const { type, format, max, step, calc } = input;
   const { isPositiveBigFloatContainZero, isPositiveBigFloatNotContainZero } = checks.baseHelper;
@@ -105,10 +105,16 @@ function verifyNumberInput(checks: TransactionTypeBase, input: Input, target: st
   ensure(type !== INPUT.CALC || calc, 'PROP_IS_REQUIRE', { prop: 'calc', target });
 }
 
-/** Pattern and formula characters times value characters: about a quarter of a second of a node's time. */
+/**
+ * The characters of patterns and formulas, times those of the values. A node needs about a quarter of a second for this
+ * many.
+ */
 const MOST_EFFORT = 10_000_000;
 
-/** Strangers write patterns, formulas and values, and every node works them out. */
+/**
+ * Refuses inputs that would take too long: strangers write patterns, formulas and values, and every node evaluates
+ * them.
+ */
 function checkEffort(inputs: readonly Input[], values: Readonly<Record<string, string>> = {}): void {
   let effort = 0;
   for (const input of inputs) {
@@ -128,22 +134,22 @@ function textIn(input: Input, prop: 'pattern' | 'calc'): string {
   return text;
 }
 
-/** The most that the pattern can grow to when it is read: "a{1000}" becomes a thousand letters. */
+/** The maximal length of the pattern after its expansion: "a{1000}" becomes a thousand letters. */
 function writtenOut(pattern: string): number {
   let [single, grouped] = [1, 1];
   for (const [, group, times] of pattern.matchAll(/(\)?)\{(?:\d+,)?(\d+),?\}/g)) {
     if (group) grouped *= Math.max(1, Number(times));
     else single = Math.max(single, Number(times));
   }
-  // The engine refuses to repeat anything more often.
+  // The engine refuses more repetitions than this.
   return pattern.length * Math.min(1000, single * grouped);
 }
 
 // Calls
 
 /**
- * What the call of a macro stands for: the template with the values of the call in it. The signatures are still those
- * of the template, but nothing else can be in it that its type would refuse, such as an amount below nothing.
+ * Makes the transaction that a macro call applies: the template with the values of the call. Its signatures are still
+ * those of the template. Everything else has passed the checks of its type, so a negative amount is refused.
  * @param values by the names of the inputs.
  */
 export async function generateTransaction(
@@ -192,7 +198,7 @@ async function valueOf(
   return value;
 }
 
-/** Wallets call no macros, so what works formulas out loads when it is first needed. */
+/** Loads the evaluator at its first use, because wallets call no macros. */
 async function calculate(formula: string, values: Readonly<Record<string, string>>): Promise<string> {
   const { ExpressionEvaluator } = await import('#chain-core/model/expressions/expression-evaluator');
   try {
@@ -211,18 +217,18 @@ function toNumber({ name, format, min, max }: Input, value: string): string | nu
   const isTooMuch = max && compareFractions(max, exact) < 0;
   ensure(!isTooMuch, 'PROP_SHOULD_LTE_FIELD', { ...named, field: JSON.stringify(max) });
   if (format !== FORMAT.LITERAL) return value;
-  // A larger one would lose its last digits.
+  // A larger number would lose its last digits.
   ensure(Number.isSafeInteger(Number(value)), 'PROP_IS_INVALID', named);
   return Number(value);
 }
 
-/** Replaces what the path leads to, and adds nothing. */
+/** Replaces the value at the path. Returns false if there is none, and never adds a field. */
 export function trySet(record: object, keyPath: string, value: unknown): boolean {
   const [parent, key] = find(record, keyPath) ?? [];
   return !!parent && Reflect.set(parent, key!, value);
 }
 
-/** Where the path leads, without what records and lists inherit. */
+/** Returns the object and the key that the path leads to. Ignores what records and lists inherit. */
 function find(record: object, keyPath: string): readonly [parent: object, key: string] | undefined {
   const keys = keyPath.split('.');
   const key = keys.pop()!;
@@ -235,7 +241,7 @@ function hasOwn(record: unknown, key: string): record is Record<string, unknown>
   return typeof record === 'object' && Object.prototype.propertyIsEnumerable.call(record ?? {}, key);
 }
 
-/** Strangers write the patterns. With some, the platform's own engine would search for years, this one never does. */
+/** Strangers write the patterns. The built-in engine would need years for some of them, this one never does. */
 async function compile(pattern: string): Promise<RE2JS | undefined> {
   const { RE2JS } = await import('re2js');
   try {

@@ -7,7 +7,7 @@ import { chains, recipientId, sender, senderId, type Chain } from '../testing/sa
 
 type Key = 'EMIGRATE_ASSET' | 'IMMIGRATE_ASSET' | 'REGISTER_CHAIN';
 
-/** Where others go to, and come from: a chain of another generation. */
+/** For each chain, a chain of another generation, which accounts go to and come from. */
 const partners = { general: 'homeChain', homeChain: 'general', dunmore: 'homeChain' } as const;
 
 const certificateFor: Readonly<Record<Key, (chain: Chain) => Promise<object>>> = {
@@ -16,7 +16,9 @@ const certificateFor: Readonly<Record<Key, (chain: Chain) => Promise<object>>> =
   REGISTER_CHAIN: (chain) => register(chain),
 };
 
-/** A good transaction, but for the changes to its certificate, or another text in its place, and to its body. */
+/**
+ * A valid transaction, with changes to its certificate, or another text instead of it, and with changes to its body.
+ */
 async function sample(
   key: Key,
   certificate: object | string = {},
@@ -151,7 +153,7 @@ it.each<[Chain, assetInfo: object]>([
   ['general', { magic: 'RRJJO', assetType: 'COIN' }],
   ['dunmore', { magic: 'RRJJO', assetType: 'COIN' }],
   ['homeChain', { chainName: 'caltris', magic: 'W2RHN', assetType: 'COIN' }],
-])('accounts that leave a %s chain are frozen, and what arrives is booked once', async (chain, assetInfo) => {
+])('freezes accounts that leave a %s chain, and books arriving assets once', async (chain, assetInfo) => {
   expect(await changesOf(LEAVE, {}, {}, chain)).toEqual([
     ['frozenAccount', { ...sender, accountStatus: 17 }],
   ]);
@@ -171,7 +173,7 @@ it.each<[Chain, assetInfo: object]>([
   ]);
 });
 
-it('lets only assets arrive', async () => {
+it("refuses arriving items that aren't assets", async () => {
   const certificate = await migrate('homeChain', 'general', { assetInfo: entity });
   await expect(changesOf(ARRIVE, certificate)).rejects.toThrow('目前只支持权益');
 });

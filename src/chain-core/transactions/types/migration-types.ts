@@ -18,7 +18,10 @@ import type { RecordOf, TransactionBody, TypeTable } from './type-rules';
 
 const { ArgumentIllegalException } = moduleExceptions('TRANSACTION', 'ImmigrateAssetTransactionFactory');
 
-/** Both carry the same certificate: it leaves one chain with the first and comes to the other with the second. */
+/**
+ * Rules of both migration types. They contain the same certificate, first on the chain that the assets leave, then on
+ * the chain where they arrive.
+ */
 const migration = {
   recipient: 'required',
   storageKey: 'assetType',
@@ -29,11 +32,11 @@ const migration = {
 } as const;
 
 /**
- * Types about another chain, each with a certificate that was signed for it. What verifies certificates loads when it
- * is first needed, so wallets never load it.
+ * Types about another chain. Each contains a signed certificate. The code that verifies certificates loads at its first
+ * use, so wallets never load it.
  */
 export const migrationTypes = {
-  /** The sender takes along all that it has, and its account is frozen. */
+  /** The sender takes all assets along, and the sender's account is frozen. */
   EMIGRATE_ASSET: {
     ...migration,
     otherMagic: 'toMagic',
@@ -61,7 +64,7 @@ export const migrationTypes = {
     changes: (_record, { sender }) => [['frozenAccount', { ...sender, accountStatus: STATUS.FROZEN }]],
   },
 
-  /** The amount arrives as an asset of the chain from which it comes. Anybody may bring the certificate. */
+  /** The amount arrives as an asset of the chain that it comes from. Any account can send this transaction. */
   IMMIGRATE_ASSET: {
     ...migration,
     otherMagic: 'fromMagic',
@@ -100,7 +103,7 @@ export const migrationTypes = {
     },
   },
 
-  /** The sender makes a new chain known, and its account is frozen for it. */
+  /** Registers a new chain. The sender's account is frozen for it. */
   REGISTER_CHAIN: {
     recipient: 'none',
     storageKey: 'magic',
@@ -127,7 +130,7 @@ export const migrationTypes = {
           be_compare_prop: this.configHelper[name],
         });
       }
-      // Main nets know no test nets, nor the other way round.
+      // A main net only registers main nets, a test net only test nets.
       const { initials } = this.configHelper;
       ensure(chain.bnid === initials, 'NOT_MATCH', {
         to_compare_prop: `initials ${initials}`,
@@ -166,7 +169,7 @@ function localChain({ configHelper, transactionHelper }: TransactionTypeBase): M
   return { magic, chainName, genesisBlockSignature, generatorPublicKey, genesisDelegates };
 }
 
-/** The transaction says what its certificate says. */
+/** Refuses a transaction that contradicts its certificate. */
 function checkMatch(
   body: TransactionBody,
   name: 'senderId' | 'recipientId' | 'fromMagic' | 'toMagic',
@@ -181,7 +184,7 @@ function checkMatch(
   });
 }
 
-/** What moves, under the names of the chain that it leaves. */
+/** The migrated item, with the name and the magic of the chain that it leaves. */
 function migrationIn({ recordName }: TransactionTypeBase, record: Migration) {
   const certificate = readCertificate(record, `transaction.asset.${recordName}`);
   const { fromChain, asset, assetPrealnum: amount } = parseMigrateCertificateToJson(certificate).body;

@@ -14,7 +14,7 @@ type Key = keyof ReturnType<typeof records>;
 const site = { recordType: 7, recordValue: 'https://example.com' };
 const point = { recordType: 3, recordValue: '121.4,31.2' };
 
-/** A good record of each type that is about a name or a certificate. */
+/** A valid record of each type for names and certificates. */
 function records(sourceChainName: string, sourceChainMagic: string) {
   const source = { sourceChainName, sourceChainMagic };
   const name = { ...source, name: `shop.${sourceChainName}` };

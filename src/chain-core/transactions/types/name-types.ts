@@ -10,9 +10,9 @@ import type { JsonOf } from '#chain-core/model/wire/message-model';
 import type { TransactionTypeBase } from './type-base';
 import type { TransactionBody, TypeTable } from './type-rules';
 
-/** Types that register and cancel location names, and say who manages them and what they stand for. */
+/** Types that register and cancel location names, and set their managers and records. */
 export const nameTypes = {
-  /** The recipient becomes the possessor. Who cancels a name is its own recipient. */
+  /** The recipient becomes the possessor. To cancel a name, the sender must also be the recipient. */
   LOCATION_NAME: {
     recipient: 'required',
     storageKey: 'name',
@@ -76,7 +76,7 @@ export const nameTypes = {
   },
 } satisfies TypeTable;
 
-/** The source is well-formed, but not compared with this chain. */
+/** Checks the format of the source, but doesn't compare it with this chain. */
 function verifyNamed(
   checks: TransactionTypeBase,
   record: JsonOf<SetLnsManagerModel>,

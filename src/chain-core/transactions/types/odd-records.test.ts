@@ -9,7 +9,7 @@ const odd = [undefined, null, '', 'x', 0, 2 ** 40, {}, [null]];
 
 type Path = readonly string[];
 
-/** Where the members stand, at any depth. */
+/** The paths of all members, at any depth. */
 function* pathsIn(value: unknown, path: Path = []): Iterable<Path> {
   if (path.length) yield path;
   if (typeof value !== 'object' || value === null) return;
@@ -24,11 +24,11 @@ function replace(value: unknown, [key, ...rest]: Path, member: unknown): unknown
 }
 
 it.each(['general', 'homeChain'] as Chain[])(
-  'whatever stands in a record on a %s chain, it is refused with a code, or its receivers take it',
+  'any odd value in a record on a %s chain is refused with a code, or accepted by all receivers',
   async (chain) => {
     const { transaction: core } = chains[chain].orvaneCore;
     const wrong: string[] = [];
-    /** A signature holds for the same bytes alone. */
+    /** The received transaction must have the same bytes, or its signature would be invalid. */
     async function receive(sent: Transaction, what: string): Promise<void> {
       const received = await core.recombineTransaction(JSON.parse(JSON.stringify(sent)));
       if (bytesToHex(received.getBytes()) !== bytesToHex(sent.getBytes())) wrong.push(`${what} changes`);
@@ -37,7 +37,7 @@ it.each(['general', 'homeChain'] as Chain[])(
     }
     for (const [key, record, changes] of await goodTransactions(chain)) {
       await create(key, record, changes);
-      // A transaction inside another one is as any of its type.
+      // Deeper paths lead into inner transactions, which are checked like all others.
       const paths = [...pathsIn(record)].filter((path) => path.length < 3);
       for (const [path, member] of paths.flatMap((path) => odd.map((member) => [path, member] as const))) {
         const what = `${key} with ${path.join('.')} ${JSON.stringify(member)}`;

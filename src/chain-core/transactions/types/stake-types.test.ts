@@ -12,7 +12,7 @@ const good = {
   INCREASE_ASSET: { ...source, increasedAssetPrealnum: '70', frozenMainAssetPrealnum: '0' },
 };
 
-/** A good transaction, but for the changes to its record and its body. Only the home chain has these types. */
+/** A valid transaction, with changes to its record and its body. Only the home chain has these types. */
 function sample(key: Key, record: object = {}, body: object = {}): Parameters<typeof samples.create> {
   const recipient = key === 'INCREASE_ASSET' ? recipientId : undefined;
   return [key, { ...good[key], ...record }, { chain: 'homeChain', recipientId: recipient, ...body }];
@@ -68,7 +68,7 @@ it.each<[key: Key, record: object, message?: string, body?: object]>([
 
 const assetInfo = { chainName: 'ravelin', magic: 'RRJJO', assetType: 'COIN' };
 
-it('freezes a stake under its id from its height on, and releases it to its owner', async () => {
+it('freezes a stake under its id, and can release it to its owner from its height on', async () => {
   const frozen = { frozenId: 'my_stake', frozenReason: 'STAKE' };
   const window = { minEffectiveHeight: 9, maxEffectiveHeight: 2 ** 32 - 1 };
   expect(await changesOf(...sample('STAKE_ASSET'))).toEqual([
@@ -82,7 +82,7 @@ it('freezes a stake under its id from its height on, and releases it to its owne
   ]);
 });
 
-it('issues more of an asset, and pays whoever applied for it', async () => {
+it('issues more of an asset, and pays the account that applied for it', async () => {
   const increase = { applyAddress: recipientId, sourceChainName: 'ravelin', frozenMainAssetPrealnum: '0' };
   const mainAsset = { ...assetInfo, assetType: 'RVLN' };
   expect(await changesOf(...sample('INCREASE_ASSET'))).toEqual([

@@ -2,7 +2,7 @@ import { ensure } from '#chain-core/model/errors/refusals';
 import type { BodyChecks } from './body-checks';
 import type { AssetAmount, RecordOf, TypeTable } from './type-rules';
 
-/** Types by which an account lays down an amount under an id of its own choice, and takes it back. */
+/** Types by which an account freezes an amount under an id of its own choice, and releases it later. */
 export const stakeTypes = {
   STAKE_ASSET: {
     recipient: 'none',
@@ -30,7 +30,7 @@ export const stakeTypes = {
     moved: staked,
   },
 
-  /** A part of the stake, or all that is left of it. */
+  /** Releases a part of the stake, or all of it. */
   UNSTAKE_ASSET: {
     recipient: 'none',
     storageKey: 'stakeId',

@@ -17,7 +17,7 @@ type Key = 'TRUST_ASSET' | 'SIGN_FOR_ASSET';
 
 const [bob, eve] = ['bob', 'eve'].map((secret) => addressOf(createKeypair(secret).publicKey, 'b'));
 
-/** A good transaction, but for the changes to the trust, to its body, and to what it says besides the trust. */
+/** A valid transaction, with changes to the trust, to its body, and to the other fields of its record. */
 function sample(
   key: Key,
   trust: object = {},
@@ -103,7 +103,7 @@ it.each<[key: Key, trust: object, message?: string, changes?: Changes, record?: 
   ],
   ['SIGN_FOR_ASSET', {}, 'params trustAsset lost', {}, { trustAsset: undefined }],
   ['SIGN_FOR_ASSET', trustees(senderId, bob), repeated],
-  // The copy of the trust names its sender and its recipient, too, except on Dunmore.
+  // Except on Dunmore, the trustees must include the sender and the recipient of the trust.
   ['SIGN_FOR_ASSET', trustees(senderId, bob, eve), repeated, {}, { trustSenderId: bob }],
   ['SIGN_FOR_ASSET', trustees(senderId, eve), undefined, onDunmore, { trustSenderId: bob }],
   [
@@ -122,7 +122,7 @@ it.each<[chain: Chain, assetInfo: object, reason: object]>([
   ['dunmore', { magic: 'W2RHN', assetType: 'COIN' }, {}],
   ['homeChain', { chainName: 'ravelin', magic: 'RRJJO', assetType: 'COIN' }, { frozenReason: 'TRUST' }],
 ])(
-  'on a %s chain, a trust is frozen for as many signatures as it names',
+  'on a %s chain, a trust is frozen for the number of signatures that it names',
   async (chain, assetInfo, reason) => {
     const window = { minEffectiveHeight: 2, maxEffectiveHeight: 3, frozenId: signature };
     const amount = { amount: '-50', sourceAmount: '50', totalUnfrozenTimes: 2 };

@@ -2,9 +2,9 @@ import { ensure } from '#chain-core/model/errors/refusals';
 import type { RecordOf, TypeTable } from './type-rules';
 import type { BodyChecks } from './body-checks';
 
-/** Types by which an account freezes an amount for another, and trustees sign for it. */
+/** Types by which an account freezes an amount for another account, and trustees sign for it. */
 export const trustTypes = {
-  /** Sender and recipient are trustees themselves. */
+  /** The sender and the recipient must be among the trustees. */
   TRUST_ASSET: {
     recipient: 'other than the sender',
     storageKey: 'assetType',
@@ -14,7 +14,7 @@ export const trustTypes = {
       const target = 'trustAsset';
       verifyTrust(this, trust, senderId, recipientId!);
       const { trustees } = trust;
-      // One trustee who is named twice can hide that another is missing.
+      // `verifyTrust` only counts: a trustee who is named twice could hide that the sender or the recipient is missing.
       const isSender = { prop: 'trustees', value: `senderId ${senderId}`, target };
       ensure(trustees.includes(senderId), 'SHOULD_INCLUDE', isSender);
       const isRecipient = { prop: 'trustee', value: `recipientId ${recipientId}`, target };
@@ -28,7 +28,10 @@ export const trustTypes = {
     moved: (trust) => [trust],
   },
 
-  /** Has the recipient of the trust, and a copy of it, which the ledger compares with the trust itself. */
+  /**
+   * Names the sender and the recipient of the trust, and copies the trust. The ledger compares them with the trust
+   * itself.
+   */
   SIGN_FOR_ASSET: {
     recipient: 'required',
     storageKey: 'transactionSignature',
@@ -77,7 +80,7 @@ function verifyTrust(
   ensure(isArray(trustees), 'PROP_IS_INVALID', { prop: 'trustees', target: 'trustAsset' });
   for (const trustee of trustees) checks.checkForm(trustee, checks.isAddress, 'trustee', 'trustees');
 
-  // Dunmore counts the sender and the recipient on top of the trustees, even when they are among them.
+  // Dunmore counts the sender and the recipient in addition to the trustees, even if they are trustees, too.
   const isDunmore = checks.generation === 'dunmore';
   const accounts = new Set(isDunmore ? trustees : [...trustees, senderId, recipientId]);
   ensure(accounts.size === trustees.length, 'SHOULD_NOT_DUPLICATE', { prop: 'trustee', target });

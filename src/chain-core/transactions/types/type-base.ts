@@ -45,7 +45,7 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     try {
       return this.Model.fromObject({ ...body, asset }) as TransactionOf<Key>;
     } catch (error) {
-      // Checks look at what matters. Any other field may still hold a value of the wrong kind.
+      // The checks don't cover all fields, so another field can still have a value of the wrong type.
       throw asRefusal(error);
     }
   }
@@ -54,7 +54,7 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     try {
       return this.Model.decode(transaction.getBytes()) as TransactionOf<Key>;
     } catch (error) {
-      // A part is missing. The checks say which, in their own words.
+      // A part is missing. The checks throw an error that names it.
       await this.verify(transaction);
       throw asRefusal(error);
     }
@@ -65,8 +65,9 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
   }
 
   /**
-   * The transaction as others will read it from its bytes. JSON can tell apart what is the same there, such as a key in
-   * small letters and in capitals: a node that judged the JSON would make blocks that no other node takes.
+   * Returns the transaction as other nodes will read it from its bytes. Different JSON can have the same bytes, for
+   * example a key in lower and in upper case: a node that judged the JSON could make blocks that all other nodes
+   * refuse.
    */
   async fromJSON(json: TransactionJson, { verify = false } = {}): Promise<TransactionOf<Key>> {
     const transaction = await this.reread(this.init(json, json.asset));
@@ -74,7 +75,7 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     return transaction;
   }
 
-  /** The entry under which a transaction with this asset is looked up. */
+  /** The entry by which a transaction with this asset can be found. */
   storageOf(asset: object): StorageEntry | undefined {
     const { storageKey } = this.rules;
     if (storageKey === undefined) return undefined;
@@ -124,7 +125,7 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     return this.transactionHelper.verifyTransactionSignature(transaction);
   }
 
-  /** Takes the plain record of a new transaction, or a finished transaction. */
+  /** Checks the plain record of a new transaction, or a finished transaction. */
   async verifyTransactionBody(body: TransactionBody, asset: object): Promise<void> {
     ensure(body, 'PARAM_LOST', { param: 'body' });
     ensure(asset, 'PARAM_LOST', { param: 'asset' });
@@ -138,7 +139,7 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     if (checksStorageLast) this.verifyStorageKey(body, this.rules);
   }
 
-  /** The entry under which the transaction is looked up shows what the record says. */
+  /** Refuses a transaction whose storage entry contradicts its record. */
   verifyStorageValue({ storage }: TransactionBody, record: RecordOf<Key>, recordName: string): void {
     const value = this.storageValue(record);
     ensure(storage!.value === value, 'NOT_MATCH', {
@@ -150,9 +151,9 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
   }
 
   /**
-   * Who answers a gift or an offer with cipher keys proves to have the secret of one.
-   * @param keys are unknown where the answer holds no copy of the offer.
-   * @param malformed what a proof of another form is refused with.
+   * Checks the proof in an answer to a gift or offer with cipher keys: its sender must have the secret of one.
+   * @param keys undefined if the answer contains no copy of the gift or offer.
+   * @param malformed the error for a malformed proof.
    */
   async verifyCipherProof(
     { ciphertextSignature: proof, transactionSignature }: CipherAnswer,
@@ -193,8 +194,8 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
   // Applying
 
   /**
-   * Starts all events in their order, without waiting for the listeners of one before the next, and ends when all are
-   * handled. A refused fee holds nothing back; any other event that is refused at once is the last one.
+   * Emits all events in order, without awaiting the listeners of one before the next, then waits for all of them. After
+   * a refused fee it goes on; any other event that throws synchronously is the last one.
    */
   async applyTransaction(transaction: TransactionOf<Key>, emitter: ApplyEmitter): Promise<void> {
     const handled: unknown[] = [];
@@ -206,7 +207,7 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     await Promise.all(handled);
   }
 
-  /** Starts an event whenever it is asked for the next one, and gives what its listeners answer. */
+  /** Emits one event for each item that is read, and yields what its listeners return. */
   private *start(transaction: TransactionOf<Key>, emitter: ApplyEmitter): Iterable<unknown> {
     const emit = ([name, applyInfo]: ApplyStep) => {
       const type = spelledEvent(name, this.generation);
@@ -242,7 +243,7 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     return (asset as unknown as Record<string, ModelOf<Key>>)[this.recordName];
   }
 
-  /** Around the changes of each transaction, a block's maker tells its listeners where it begins and ends. */
+  /** Emitted before the events of each transaction in a new block. `endDealTransaction` is emitted after them. */
   beginDealTransaction(transaction: TransactionOf<Key>, emitter: ApplyEmitter): unknown {
     const type = 'beginDealTransaction';
     return emitter.emit(type, { type, transaction, applyInfo: undefined });
@@ -252,7 +253,7 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     return emitter.emit('endDealTransaction', { transactionInBlock });
   }
 
-  /** How much of the asset the transaction moves, the fee aside. */
+  /** Returns how much of the asset the transaction moves, without the fee. */
   getMoveAmount(
     transaction: TransactionOf<Key>,
     { magic, assetType }: { magic: string; assetType: string } = this.configHelper,

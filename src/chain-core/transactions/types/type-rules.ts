@@ -10,17 +10,16 @@ import type { Account, ApplyStep, FrozenReason } from './apply-events';
 import type { TransactionTypeBase } from './type-base';
 
 /**
- * What a type adds to what all types share. Its functions are called on the type's `TransactionTypeBase`, so that
- * `this` has the chain's configuration and the checks.
+ * The rules of one type, in addition to those that all types share. Its functions are called with the type's
+ * `TransactionTypeBase` as `this`, which has the chain's configuration and the checks.
  */
 export interface TypeRules<Key extends TransactionTypeKey> extends Frame {
-  /** Finds the value for `storageKey`, when it is not a member of the record itself. */
+  /** Returns the value for `storageKey`, if it isn't a field of the record itself. */
   storageValue?(record: RecordOf<Key>): string;
-  /** What messages call the record, where not by its own name. */
+  /** The record's name in error messages, if it differs from its own name. */
   readonly recordLabel?: string;
-  /** Checks the record of the type. */
   verify?(record: RecordOf<Key>, body: TransactionBody): void | Promise<void>;
-  /** Why the home chain has the amounts frozen that the type freezes or releases. */
+  /** The reason that the home chain's freeze events name. */
   readonly frozenReason?: FrozenReason;
   /** What the transaction changes, besides the fee. */
   changes?(record: ModelOf<Key>, parties: Parties, transaction: TransactionOf<Key>): Iterable<Change>;
@@ -28,30 +27,30 @@ export interface TypeRules<Key extends TransactionTypeKey> extends Frame {
   moved?(record: ModelOf<Key>): readonly AssetAmount[];
 }
 
-/** An event, all events of another transaction, or some that only the host of the chain knows. */
+/** An event, all events of another transaction, or the events of a host's own type. */
 export type Change = ApplyStep | Transaction | AsyncIterable<ApplyStep>;
 
-/** Who changes something: the recipient is known by its address alone, and absent in types that have none. */
+/** The accounts of a transaction. The recipient's key isn't known, and some types have no recipient. */
 export interface Parties {
   readonly sender: Account;
   readonly recipientId: string;
 }
 
-/** What the checks of every type ask first. */
+/** The rules for the common fields, which are checked first. */
 export interface Frame {
-  /** 'up to the host' switches off all checks of this frame, for the type that each host defines for itself. */
+  /** 'up to the host' switches off all these checks, for the type that hosts define themselves. */
   readonly recipient: 'none' | 'required' | 'other than the sender' | 'up to the host';
-  /** The transaction can name who may answer it: gifts and offers. All others have an empty range. */
+  /** The transaction's range can limit who may answer it, in gifts and offers. All other types have an empty range. */
   readonly range?: 'any';
-  /** The transaction itself must name a DApp. */
+  /** The transaction must contain a DApp id. */
   readonly namesDApp?: boolean;
-  /** Migrations come from another chain, or go to one: this magic of the body is that chain's. */
+  /** For migrations: the magic that must be that of the other chain. */
   readonly otherMagic?: 'fromMagic' | 'toMagic';
-  /** The member of the record under which the transaction can be looked up; without it, there is no such entry. */
+  /** The field of the record by which the transaction can be found. Without it, the transaction has no such entry. */
   readonly storageKey?: string;
-  /** Whether that entry is looked at after the record, not before. */
+  /** Whether the storage entry is checked after the record instead of before. */
   readonly checksStorageLast?: true;
-  /** What messages call the key of that entry, and the chain's own magic, where not by their usual names. */
+  /** Other names in error messages for the key of the storage entry and for the chain's own magic. */
   readonly labels?: { readonly storageKey: string; readonly localMagic: string };
 }
 
@@ -65,10 +64,10 @@ type AssetOf<Key extends TransactionTypeKey> = (typeof transactionTypes)[Key]['a
 export type ModelOf<Key extends TransactionTypeKey> =
   AssetOf<Key>[keyof AssetOf<Key>] extends RecordModel<infer M> ? M : never;
 
-/** The record as checks see it: the plain one of a new transaction, or the model of a finished one. */
+/** The record as the checks see it: plain in a new transaction, a model in a finished one. */
 export type RecordOf<Key extends TransactionTypeKey> = JsonOf<ModelOf<Key>>;
 
-/** What all transactions have in common: the plain record of a new one, or the finished transaction itself. */
+/** The common fields of all transactions: a plain record for a new one, or the finished transaction itself. */
 export type TransactionBody = Omit<
   TransactionJson,
   'signature' | 'signSignature' | 'asset' | 'nonce' | 'storageKey' | 'storageValue'

@@ -20,7 +20,7 @@ import type { ApplyEmitter, ApplyTransactionEvent } from './apply-events';
 
 const { publicKey } = samples.senderKeypair;
 
-/** A good asset of each type. */
+/** A valid asset of each type. */
 function assets(sourceChainName: string, sourceChainMagic: string) {
   const source = { sourceChainName, sourceChainMagic };
   const dapp = { ...source, dappid: 'ABCDEFG8', type: 0, purchaseAsset: '100' };
@@ -43,7 +43,7 @@ function assets(sourceChainName: string, sourceChainMagic: string) {
 type Key = keyof ReturnType<typeof assets>;
 const withoutRecipient: readonly Key[] = ['SIGNATURE', 'DELEGATE', 'ACCEPT_VOTE', 'REJECT_VOTE', 'USERNAME'];
 
-/** A good transaction, but for the changes to its record and its body. */
+/** A valid transaction, with changes to its record and its body. */
 function sample(key: Key, record: object = {}, changes: Changes = {}): Parameters<typeof samples.create> {
   const { config } = chains[changes.chain ?? 'general'].orvaneCore;
   const [good] = Object.values<object>(assets(config.chainName, config.magic)[key]);
@@ -210,7 +210,7 @@ describe('applied, a transaction', () => {
     expect(await eventsOf(...sample(key, record, changes))).toEqual(events);
   });
 
-  it('tells no key but that of the sender', async () => {
+  it("emits no public key except the sender's", async () => {
     const { type, transaction } = await create('DESTROY_ASSET');
     const emitter = new QueneEventEmitter<Record<string, ApplyTransactionEvent<'asset'>>>();
     const keys: unknown[] = [];
@@ -225,7 +225,7 @@ describe('applied, a transaction', () => {
     ]);
   });
 
-  it('starts all events in order, waits for them, and stops at a refused one unless it is the fee', async () => {
+  it('emits all events in order, waits for them, and stops after one that throws, unless it is the fee', async () => {
     const { type, transaction } = await create('TRANSFER_ASSET');
     const hearUntil = async (refused?: string) => {
       const heard: string[] = [];
@@ -257,7 +257,7 @@ const key = '0a'.repeat(32);
 
 it.each<[what: string, Parameters<typeof samples.create>, refusal: string]>([
   [
-    'remarks whose keys are no texts',
+    'remark keys that are invalid text',
     sample('TRANSFER_ASSET', {}, { remark: { '\ud800': 'a', '\udc00': 'b' } }),
     'Invalid Transaction signature',
   ],
@@ -266,7 +266,7 @@ it.each<[what: string, Parameters<typeof samples.create>, refusal: string]>([
     exchange('TO_EXCHANGE_ASSET', coins, gold, { cipherPublicKeys: [key, key.toUpperCase()] }),
     'cipherPublicKeys in toExchangeAssetAsset should not duplicate',
   ],
-])('refuses %s, which are the same in the bytes that other nodes read', async (_, args, expected) => {
+])('refuses %s, which other nodes would read as the same bytes', async (_, args, expected) => {
   const json = JSON.parse(JSON.stringify(await samples.sign(...args))) as TransactionJson;
   const received = chains.general.orvaneCore.transaction.recombineTransaction(json, { verify: true });
   await expect(received).rejects.toThrow(expected);
@@ -278,7 +278,7 @@ it('says what a transaction from JSON lacks', async () => {
   await expect(received).rejects.toThrow('params transferAsset lost');
 });
 
-it('counts what a transaction moves of the asset that is asked for', async () => {
+it('returns how much a transaction moves of the given asset', async () => {
   const moved = async (key: Key, asset?: { magic: string; assetType: string }) => {
     const { type, transaction } = await create(key);
     return type.getMoveAmount(transaction, asset);
