@@ -92,6 +92,6 @@ it.each([
   [60_000, '1m'],
   [3_599_999, '60m'],
   [129_600_000, '2d'],
-])('%d ms is short for %s', (ms, text) => {
+])('writes %d ms as %s', (ms, text) => {
   expect(shortDuration(ms)).toBe(text);
 });

@@ -172,7 +172,7 @@ describe('QueneEventEmitter', () => {
         return 7;
       },
     ],
-  ])('unwraps %s', async (_, handler) => {
+  ])('uses the return value of %s', async (_, handler) => {
     const emitter = new QueneEventEmitter<{ x: undefined }>();
     expect(emitter.emit('x', undefined)).toBeUndefined();
     emitter.on('x', handler);
@@ -187,7 +187,7 @@ describe('QueneEventEmitter', () => {
       },
     ],
     ['later', () => Promise.reject('broken')],
-  ])('routes a failure that comes %s', async (_, handler) => {
+  ])('sends a failure that comes %s to the error handlers', async (_, handler) => {
     const emitter = new QueneEventEmitter<{ x: number }>();
     emitter.on('x', (_argument, next) => next());
     emitter.on('x', handler);

@@ -75,7 +75,7 @@ export class Exception extends CustomError {
   }
 }
 
-/** These are siblings: a `NetworkIOException` is no `IOException`. */
+/** None extends another: a `NetworkIOException` is no `IOException`. */
 const KIND_NAMES = [
   'OutOfRangeException',
   'ArgumentException',

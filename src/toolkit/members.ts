@@ -20,7 +20,7 @@ interface CachedValue {
   readonly value: unknown;
 }
 
-/** Getter decorator: the value is computed at the first read from an object and kept for the later ones. */
+/** Getter decorator: computes the value at the first read from an object, and keeps it for later reads. */
 export function cacheGetter(
   target: object,
   key: PropertyKey,

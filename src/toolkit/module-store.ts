@@ -135,7 +135,7 @@ export class ModuleStroge {
     return this;
   }
 
-  // These see only the store's own entries, not those of its parent
+  // Only the store's own entries, without those of its parent
 
   delete(key: ModuleKey): boolean {
     return this._stroge.delete(moduleName(key));
@@ -233,7 +233,7 @@ function groupsOf(target: AnyClass): GroupName[] {
 /** The store each instance was resolved in. */
 const stores = new WeakMap<object, ModuleStroge>();
 
-/** The stores of the constructors that run at this moment, the innermost last. */
+/** The stores of the constructors that are running, the innermost last. */
 const constructing: ModuleStroge[] = [];
 
 /** Returns the store's instance of the class. If it has none yet, builds one with all its dependencies. */

@@ -34,7 +34,7 @@ test.each<[one: unknown, other: unknown, equal: boolean]>([
   [new Set([1, 2]), new Set([2, 1]), true],
   [new Set([1, 2]), new Set([1, 3]), false],
   [null, {}, false],
-])('%o and %o hold the same: %s', (one, other, equal) => {
+])('isEqual(%o, %o) is %s', (one, other, equal) => {
   expect([values.isEqual(one, other), values.isEqual(other, one)]).toEqual([equal, equal]);
 });
 

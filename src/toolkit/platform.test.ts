@@ -18,7 +18,7 @@ it.each<[name: string, globals: Record<string, unknown>]>([
   ['Capacitor-Android', { navigator: ANDROID, document: {}, Capacitor: { isNativePlatform: () => true } }],
   ['UNKNOWN', { navigator: undefined }],
   ['UNKNOWN', {}],
-])('calls itself %s', async (name, globals) => {
+])('names the platform %s', async (name, globals) => {
   expect((await startWith(globals)).platformInfo.platformName()).toBe(name);
 });
 

@@ -174,7 +174,7 @@ export class OrderedResultList<T>
     return this.then(undefined, onrejected);
   }
 
-  /** The items in order. A consumer that stops early ends the list for all. */
+  /** Yields the items in order. A consumer that stops early ends the list for everybody. */
   async *[Symbol.asyncIterator](): AsyncGenerator<T, void> {
     let stoppedEarly = false;
     try {

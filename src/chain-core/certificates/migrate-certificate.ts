@@ -50,7 +50,7 @@ interface Countersigning {
 export interface MigrateChainBaseConfig extends MigrateChainInfo {
   readonly generatorPublicKey: string;
   /**
-   * These accounts are the chain's authorities, like the one that made its first block. A home chain has generators
+   * The authorities of the chain, together with the account that made its first block. A home chain has generators
    * instead of delegates.
    */
   readonly genesisDelegates?: readonly string[];

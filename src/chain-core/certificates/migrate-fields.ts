@@ -3,8 +3,8 @@ import { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-models';
 import { shown, type DocumentSignature } from './signed-documents';
 
 /**
- * With this certificate, an account takes an amount to another chain. The account signs it first, then an authority of
- * the chain that it leaves, then an authority of the chain where it arrives.
+ * Allows an account to take an amount to another chain. The account signs it first, then an authority of the chain that
+ * the amount leaves, then an authority of the chain where it arrives.
  */
 export interface MigrateCertificate {
   readonly body: MigrateCertificateBody;
@@ -39,7 +39,7 @@ export interface MigrateAssetInfo {
 
 /** In the order in which they are checked. */
 export const idFields = ['fromChainId', 'toChainId', 'fromId', 'toId', 'assetId'] as const;
-/** Each of these signatures covers those before it. */
+/** Each of these signatures also covers the earlier ones. */
 export const signatureFields = ['signature', 'fromAuthSignature', 'toAuthSignature'] as const;
 
 /** Writes and reads the text of a field, which begins with the version of its format: "1/bAddress". */

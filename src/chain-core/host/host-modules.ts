@@ -33,7 +33,7 @@ export interface AccountInfo {
   isDelegate?: boolean;
   isAcceptVote?: boolean;
   equityInfo?: { round: number; equity: string };
-  /** On the home chain an account's record holds its balances. */
+  /** Only on the home chain, where the record of an account contains its balances. */
   assets?: AccountAssets;
   /** The figures that decide the elections of a round. */
   readonly vote?: bigint;
@@ -42,7 +42,7 @@ export interface AccountInfo {
   readonly numberOfForgeEntities?: number;
 }
 
-/** By the magic of the asset's chain, then by its type. */
+/** All assets of an account, by the magic of the asset's chain and by asset type. */
 export type AccountAssets = Record<string, Record<string, AccountAsset>>;
 
 export interface AccountAsset {
@@ -104,7 +104,7 @@ export interface Certificate extends Possession {
 export interface LocationName extends Possession {
   readonly type: 'TOP_LEVEL' | 'MULTI_LEVEL';
   readonly manager?: string;
-  /** By record type, then by value. */
+  /** The name's records, by record type and value. */
   readonly records: Readonly<Record<string, Readonly<Record<string, true>>>>;
 }
 
@@ -132,7 +132,7 @@ export interface KnownChain {
     readonly chainName: string;
     readonly genesisBlockSignature: string;
     readonly genesisAccount: { readonly publicKey: string };
-    /** Chains like the home chain list generators. */
+    /** Home chains list `genesisGenerators` instead. */
     readonly genesisDelegates?: readonly { readonly address: string }[];
     readonly genesisGenerators?: readonly { readonly address: string }[];
   };
@@ -156,7 +156,7 @@ export interface AccountGetterHelper {
   getCertificate(magic: string, certificateId: string, height: number): Found<Certificate>;
 
   getChain(magic: string): Found<KnownChain>;
-  /** These find magics, names of chains, types of assets, and user names that are already taken. */
+  /** Finds a magic that is already taken. The next two do the same for chain names, asset types and user names. */
   getMagic(magic: string): Found<object>;
   getCurrency(assetTypeOrChainName: string): Found<object>;
   getAlias(alias: string): Found<object>;
@@ -195,7 +195,7 @@ export interface AccountGetterHelper {
   >;
 }
 
-/** By address, magic and asset type. Debits are negative. */
+/** Changes of balances, by address, magic and asset type. Debits are negative. */
 export type AssetsChange = Readonly<
   Record<string, Readonly<Record<string, Readonly<Record<string, bigint>>>>>
 >;
@@ -250,7 +250,7 @@ export interface BlockGetterHelper {
     delegate: string,
     height: number,
   ): MaybePromise<{ readonly address: string; readonly equity: bigint }[]>;
-  /** By voter, then by delegate. */
+  /** Returns all votes, by voter and delegate. */
   getVoteRecords(): MaybePromise<Readonly<Record<string, Readonly<Record<string, bigint>>>>>;
 
   // Optional: without them, the core reads whole blocks.

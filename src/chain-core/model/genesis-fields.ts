@@ -69,7 +69,7 @@ export function roundFields({ delegates }: Generation) {
   };
 }
 
-/** The parameters of a chain in the order of its genesis document. The type has those of all generations. */
+/** The fields of a genesis document, in its order. The type has the fields of all generations. */
 export function genesisFields(generation: Generation) {
   const { delegates } = generation;
   const ratios = {
@@ -156,7 +156,7 @@ export const gainedParameters = {
   maxMultipleOfEntityAndMainAsset: 4,
 } as const;
 
-/** The values of a genesis document under their names. */
+/** The values of a genesis document. */
 export type GenesisParameters = Readonly<
   Required<JsonOf<InstanceType<ModelOf<ReturnType<typeof genesisFields>>>>>
 >;

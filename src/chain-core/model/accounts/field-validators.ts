@@ -52,7 +52,7 @@ export class BaseHelper {
   readonly isValidBlockParticipation = this.isStringNumber;
   readonly isValidEquityRate = this.isStringNumber;
   readonly isFiniteBigInt: Check = (value) => (toWhole(value) ?? -1n) >= 0n;
-  /** These accept a fraction {numerator, denominator} of whole numbers or their texts. The first one also accepts 0. */
+  /** For fractions {numerator, denominator} of whole numbers or their texts. Only the first check accepts 0. */
   readonly isPositiveBigFloatContainZero: Check = (value) => isFractionFrom(0n, value);
   readonly isPositiveBigFloatNotContainZero: Check = (value) => isFractionFrom(1n, value);
   readonly isValidRate = hasAll({

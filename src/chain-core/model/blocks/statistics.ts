@@ -10,7 +10,7 @@ import { defineModel } from '../wire/message-model';
 export class StatisticCountersModel extends defineModel('StatisticCountersModel', {
   changeAmount: text(STATISTIC_COUNTERS.changeAmount),
   changeCount: uint32(STATISTIC_COUNTERS.changeCount),
-  /** The part of the changes that left an account: fees and debits. */
+  /** The part of `changeAmount` that counts as moved, such as fees and debits. */
   moveAmount: text(STATISTIC_COUNTERS.moveAmount),
   transactionCount: uint32(STATISTIC_COUNTERS.transactionCount),
 }) {
@@ -69,7 +69,7 @@ const perChain = {
 };
 
 export class StatisticInfoModel extends defineModel('StatisticInfoModel', { ...totals, ...perChain }) {
-  /** By the magic of the chain. */
+  /** Has the statistics of each chain, by magic. */
   @cacheGetter
   get magicAssetTypeTypeStatisticMap() {
     return new TypedMap(this.magicAssetTypeTypeStatisticHashMap);
@@ -117,7 +117,7 @@ export class DunmoreStatisticInfoModel extends defineModel('StatisticInfoModel',
   ...totals,
   assetStatisticHashMap: map(message(STATISTIC_INFO.assetStatisticHashMap, DunmoreTypeStatisticModel)),
 }) {
-  /** By the index of the asset. */
+  /** Has the statistics of each asset, by the asset's index. */
   @cacheGetter
   get assetStatisticMap() {
     return new TypedMap(this.assetStatisticHashMap);

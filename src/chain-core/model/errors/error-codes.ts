@@ -36,7 +36,7 @@ export const ErrorCodeTable = Object.fromEntries([...general, ...homeChain, ...d
   Record<ErrorKey, ExceptionCode>
 >;
 
-/** The home chain knows no delegates, votes, user names or proofs of work. */
+/** The home chain has no delegates, votes, user names or proofs of work. */
 const absentFromHomeChain: readonly string[] = [
   'TRAN_POW_VERIFY_FAIL',
   'NEED_VOTE_FOR_DAPPID_POSSESSOR_OVCORE_USE',

@@ -6,7 +6,7 @@ export const moduleExceptions = createExceptionGenerator({ channel: 'ORVANE', bu
 
 const refusalOf = (module: string) => moduleExceptions(module).ArgumentIllegalException;
 
-/** By the group of the error code. Each exception contains the name of its module, which peers also receive. */
+/** The exception class for each group of error codes. They contain the module's name, which peers also receive. */
 const refusals: Readonly<Record<string, typeof Exception>> = {
   '00': refusalOf('MODEL'),
   '11': refusalOf('TRANSACTION'),

@@ -1,4 +1,4 @@
-/** An operator that a host adds to formulas: its operation takes and gives decimal texts. */
+/** An operator that a host adds to formulas. `calc` gets and returns decimal texts. */
 export class CustomOperator {
   constructor(
     readonly value: string,

@@ -81,11 +81,11 @@ export class ToExchangeSpecialAssetModel extends defineModel('ToExchangeSpecialA
   toExchangeAsset: text(6),
   beExchangeAsset: text(7),
   exchangeNumber: text(8),
-  /** What the special item is: 0 a DApp id, 1 a location name, 2 an entity. */
+  /** The kind of the special item: 0 for a DApp id, 1 for a location name, 2 for an entity. */
   exchangeAssetType: uint32(9),
   exchangeDirection: uint32(10),
 }) {
-  /** The amount stands on the asset's side only. */
+  /** Only the side with the asset has an amount. */
   @cacheGetter
   get to() {
     return {
@@ -112,7 +112,7 @@ export class BeExchangeSpecialAssetModel extends defineModel('BeExchangeSpecialA
   ...ciphertextSignature(2),
 }) {}
 
-/** Exchanges of anything for anything. */
+/** Exchanges of any item for any other. */
 
 export class AssetExchangeWeightRatioModel extends defineModel('AssetExchangeWeightRatioModel', {
   toExchangeAssetWeight: text(1),

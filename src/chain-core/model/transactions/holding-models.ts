@@ -1,7 +1,7 @@
 import { hex, int32, list, message, optional, text, uint32 } from '../wire/fields';
 import { defineModel } from '../wire/message-model';
 
-/** What transactions say about location names, entities and certificates. */
+/** The records of transactions about location names, entities and certificates. */
 
 export enum LOCATION_NAME_OPERATION_TYPE {
   REGISTER = 0,
@@ -43,7 +43,7 @@ export class IssueEntityFactoryModel extends defineModel('IssueEntityFactoryMode
   factoryId: text(3),
   /** How many entities the factory may issue. */
   entityPrealnum: text(4),
-  /** Main asset frozen for each entity. */
+  /** The amount of the main asset that is frozen for each entity. */
   entityFrozenAssetPrealnum: text(5),
   purchaseAssetPrealnum: text(6),
 }) {}
@@ -60,7 +60,7 @@ export class IssueEntityV1Model extends defineModel('IssueEntityV1Model', {
   sourceChainName: text(1),
   sourceChainMagic: text(2),
   entityId: text(3),
-  /** Paid when the entity changes hands. */
+  /** Paid at each change of the entity's owner. */
   taxAssetPrealnum: text(7),
   entityFactoryPossessor: text(4),
   entityFactory: message(5, IssueEntityFactoryModel),

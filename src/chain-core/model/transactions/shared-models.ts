@@ -4,7 +4,7 @@ import { embedded } from '../wire/embedded';
 import { hex, int32, list, map, message, optional, text, uint32 } from '../wire/fields';
 import { defineModel } from '../wire/message-model';
 
-/** Small models that several others hold. */
+/** Small models that are part of several others. */
 
 export class Fraction extends defineModel('Fraction', {
   numerator: int32(1),
@@ -57,7 +57,7 @@ export const ciphertextSignature = (number: number) => ({
   ciphertextSignatureBuffer: optional(embedded(number, 'ciphertextSignature', AccountSignatureModel)),
 });
 
-/** The entry under which a transaction can be looked up. */
+/** The entry by which a transaction can be found. */
 export class TransactionBaseStorageModel extends defineModel('TransactionBaseStorageModel', {
   key: text(1),
   value: text(2),

@@ -22,7 +22,7 @@ export class AssetPrealnumModel extends defineModel('AssetPrealnumModel', {
   frozenMainAssetPrealnum: text(2),
 }) {}
 
-/** A generation's models that hold one transaction as the code of its type and its bytes. */
+/** A generation's models that contain one transaction, as the code of its type and its bytes. */
 export function holderModels(models: TransactionModelRegistry, generation: Generation) {
   const fields = {
     _trs_base_type: hidden(text(NUMBER._trs_base_type)),
@@ -76,7 +76,7 @@ export function holderModels(models: TransactionModelRegistry, generation: Gener
   return { TypedTransactionHolder, TransactionInBlock };
 }
 
-/** A transaction as it stands in a block, signed by the block's generator. */
+/** A transaction in a block, signed by the block's forger. */
 export type TransactionInBlock = InstanceType<ReturnType<typeof holderModels>['TransactionInBlock']>;
 
 /** The transaction's number, whose field Dunmore calls `index`. */

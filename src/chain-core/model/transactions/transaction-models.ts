@@ -29,10 +29,10 @@ type HolderModels = ReturnType<typeof holderModels>;
 
 /** The typed transactions of one generation. */
 export class TransactionModelRegistry {
-  /** Key to code and back. */
+  /** From the key of a type to its code, and back. */
   readonly KV: ReadonlyMap<string, string>;
   readonly VK: ReadonlyMap<string, string>;
-  /** Code to class and back. */
+  /** From the code of a type to its class, and back. */
   readonly VM = new Map<string, TransactionClass>();
   readonly MV = new Map<TransactionClass, string>();
   /** Reads the common fields of a transaction of any type. */
@@ -44,7 +44,7 @@ export class TransactionModelRegistry {
     const { name, delegates } = generation;
     this.KV = new Map(Object.entries(TransactionTypeCode[name]));
     this.VK = new Map(Array.from(this.KV, ([key, code]) => [code, key]));
-    // The home chain numbers the common fields in its own way.
+    // The common fields have other numbers on the home chain.
     this.Transaction = delegates
       ? Transaction
       : defineModel('Transaction', transactionFields(generation, computed()), Transaction);

@@ -60,7 +60,7 @@ export class Transaction extends defineModel(
   'Transaction',
   transactionFields(GENERATIONS.general, computed<object>()),
 ) {
-  /** The code of the type that a typed class stands for. */
+  /** The type code of a typed class, such as "AST-02". */
   static readonly baseType: string = '';
   declare asset: MessageModel;
 
@@ -141,7 +141,7 @@ export class Transaction extends defineModel(
   }
 }
 
-/** The record of a type whose transactions hold others. */
+/** The record of a type whose transactions contain others. */
 export interface TransactionHolder {
   readonly carried?: readonly Transaction[];
   readonly kept?: Transaction;

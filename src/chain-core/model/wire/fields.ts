@@ -15,7 +15,7 @@ export interface Field<T extends FieldTypes = FieldTypes> {
    */
   readonly rule: 'plain' | 'optional' | 'list' | 'map' | 'computed';
   readonly view?: View;
-  /** The model of a message field, or of bytes that hold a message. */
+  /** The model of a message field, or of bytes that contain a message. */
   readonly model?: ModelClass;
   /** When JSON has the key: always, if the value is neither empty nor 0, if it is set, or never. */
   readonly shown: 'always' | 'filled' | 'set' | 'never';
@@ -27,7 +27,7 @@ export type Fields = Readonly<Record<string, Field>>;
 
 /** How one value is written, read, and made from JSON. */
 export interface Kind<V = unknown> {
-  /** These kinds are so frequent that models read and write them inline, without the functions below. */
+  /** Set for the most frequent kinds: models read and write them inline, without the functions below. */
   readonly common?: 'text' | 'bytes' | 'uint32';
   readonly wireType: 0 | 2 | 5;
   readonly fallback?: V;

@@ -10,7 +10,7 @@ import type { Tax } from './holdings';
  * has one. A `frozenId` is the signature of the transaction that froze something.
  */
 export interface ApplyTransactionEvent<Name extends ApplyEventName = ApplyEventName> {
-  /** The name under which the event is emitted. */
+  /** The name of the event, in the spelling of the generation. */
   readonly type: string;
   readonly transaction: Transaction;
   readonly applyInfo: ApplyEvents[Name];
@@ -60,7 +60,7 @@ interface AssetEvents {
       recipientId: string;
     };
   issueAsset: AmountChange & { genesisAddress: string; sourceChainName: string };
-  /** The account that applied for the asset gets an amount of the main asset for it. */
+  /** The account that applied for the asset receives `frozenMainAssetPrealnum` for it. */
   increaseAsset: AmountChange & {
     applyAddress: string;
     sourceChainName: string;

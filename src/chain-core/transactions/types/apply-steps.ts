@@ -86,7 +86,7 @@ export abstract class ApplySteps extends BodyChecks {
 
   // Amounts
 
-  /** An amount of an asset passes from one account to another. */
+  /** Moves an amount of an asset from one account to another. */
   *move(assetInfo: ChainAssetInfo, amount: string, from: Account, to: string): Iterable<ApplyStep> {
     yield ['asset', { ...from, assetInfo, amount: `-${amount}`, sourceAmount: amount }];
     yield ['asset', { address: to, assetInfo, amount, sourceAmount: amount }];

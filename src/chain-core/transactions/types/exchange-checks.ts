@@ -255,7 +255,7 @@ export function checkPrice(type: TransactionTypeBase, offered: readonly Item[], 
   return isPriced;
 }
 
-/** Also checks acceptances, which must take the whole offer. An account that takes back its own offer pays 0. */
+/** Checks an offer, or an acceptance, which must take the whole offer. Taking back an own offer costs 0. */
 export function verifyMultiAll(type: TransactionTypeBase, record: SeveralForSeveral): Sides {
   const { recordName } = type;
   const { toExchangeAssets, beExchangeAssets } = record;

@@ -6,7 +6,7 @@ import type { HoldingWord, PossessionEventName, Source } from './apply-events';
 /** Anything that can change its owner: an amount of an asset, or a holding, which is owned as a whole. */
 export interface Item extends Source {
   readonly parentAssetType: PARENT_ASSET_TYPE;
-  /** The type of an asset, the id of a holding. */
+  /** The type of an asset, or the id of a holding. */
   readonly assetType: string;
   readonly amount: string;
   readonly taxInformation?: Tax;

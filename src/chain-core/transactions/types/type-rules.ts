@@ -21,9 +21,9 @@ export interface TypeRules<Key extends TransactionTypeKey> extends Frame {
   verify?(record: RecordOf<Key>, body: TransactionBody): void | Promise<void>;
   /** The reason that the home chain's freeze events name. */
   readonly frozenReason?: FrozenReason;
-  /** What the transaction changes, besides the fee. */
+  /** Yields the changes of the transaction, without the fee. */
   changes?(record: ModelOf<Key>, parties: Parties, transaction: TransactionOf<Key>): Iterable<Change>;
-  /** What the transaction moves away from the sender, besides the fee. */
+  /** Returns the amounts that the transaction moves, without the fee. */
   moved?(record: ModelOf<Key>): readonly AssetAmount[];
 }
 
