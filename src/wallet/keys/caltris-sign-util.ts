@@ -1,6 +1,6 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import * as accounts from '#chain-core/model/accounts/account-keys';
-import type { Keypair, SealedMessage } from '#chain-core/model/accounts/account-keys';
+import type { Keypair, EncryptedMessage } from '#chain-core/model/accounts/account-keys';
 import { keypairHelper } from '#chain-core/model/accounts/keypairs';
 
 const joined = accounts.secondKeyOperations('joined');
@@ -61,7 +61,7 @@ export class CaltrisSignUtil {
     return bytesToHex(accounts.detachedSign(message, secretKey));
   }
 
-  asymmetricEncrypt(message: Uint8Array, publicKey: Uint8Array, secretKey: Uint8Array): SealedMessage {
+  asymmetricEncrypt(message: Uint8Array, publicKey: Uint8Array, secretKey: Uint8Array): EncryptedMessage {
     return accounts.asymmetricEncrypt(message, publicKey, secretKey);
   }
 

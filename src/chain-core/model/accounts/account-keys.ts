@@ -7,7 +7,7 @@ import { RecentlyUsed } from '#toolkit/recently-used';
 import { base58Check } from './base58-check';
 import { ed2curveHelper, keypairHelper, type Keypair, type EncryptedMessage } from './keypairs';
 
-export type { Keypair, EncryptedMessage as SealedMessage };
+export type { Keypair, EncryptedMessage };
 
 /** Makes the key pair of a secret text, without trimming or normalising the text. */
 export function createKeypair(secret: string): Keypair {
