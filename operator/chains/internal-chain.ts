@@ -97,7 +97,7 @@ export async function larkspireChain(
     },
     async readTransfer(json) {
       const { type, transaction } = await read(json as TransactionJson);
-      await type.verify(transaction as never);
+      await type.verify(transaction);
       demand(type.key === 'TRANSFER_ASSET', `Transaction type ${transaction.type} is no transfer`);
       const { signature: id, senderId: sender, recipientId: recipient = '', remark, timestamp } = transaction;
       const { transferAsset } = transaction.asset as TransactionOf<'TRANSFER_ASSET'>['asset'];

@@ -44,7 +44,7 @@ describe.each([
     };
     const priced =
       type === 'legacy' ? { type, gasPrice } : { type, maxFeePerGas: gasPrice, maxPriorityFeePerGas: 0n };
-    return Transaction.prepare({ ...fields, ...priced } as never)
+    return Transaction.prepare({ ...fields, ...priced })
       .signBy(privateKey)
       .toHex();
   };

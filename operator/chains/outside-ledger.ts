@@ -265,5 +265,5 @@ interface Credit {
 }
 
 function stored<R>(row: Row): StoredEntry<R> {
-  return { ...row, record: JSON.parse(row['record'] as string) } as unknown as StoredEntry<R>;
+  return { ...row, record: JSON.parse(row['record'] as string) } as StoredEntry<R>;
 }

@@ -70,7 +70,7 @@ function recount(
   const move = (address: string, amount: bigint) =>
     balances.set(address, (balances.get(address) ?? 0n) + amount);
   const apply = ({ senderId, recipientId, fee, asset, carried }: Transaction) => {
-    const { transferAsset } = asset as unknown as { transferAsset?: { amount: string } };
+    const { transferAsset } = asset as { transferAsset?: { amount: string } };
     const amount = BigInt(transferAsset?.amount ?? 0);
     move(senderId, -BigInt(fee) - amount);
     if (amount) move(recipientId!, amount);
@@ -229,7 +229,7 @@ describe.each(generations)('a block of a %s chain', (generation) => {
         : { 'assetChangeHash abab': changeRound({ assetChangeHash: 'ab'.repeat(32) }) }),
     };
     for (const [refusal, lie] of Object.entries(lies)) {
-      const block = honest.with({ signatureBuffer: undefined, blockSize: 0 } as never);
+      const block = honest.with({ signatureBuffer: undefined, blockSize: 0 });
       block.assign(lie);
       chain.sign(block);
       await expect(follower.replay(block), refusal).rejects.toThrow(refusal);

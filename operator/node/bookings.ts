@@ -84,7 +84,7 @@ export class Bookings {
   }
 
   take(event: ApplyTransactionEvent): void {
-    this.booking.get(event.type)?.(event.applyInfo as never, this, event);
+    this.booking.get(event.type)?.(event.applyInfo, this, event);
   }
 
   /** Frozen amounts that nobody claimed in time go back to their senders. */

@@ -62,8 +62,8 @@ export class StateTable<Row extends object> {
     private readonly journal: Change[],
   ) {
     this.names = Object.keys(shape.columns) as (keyof Row & string)[];
-    for (const sql of schema(shape as unknown as TableShape<object>)) store.run(sql);
-    this.sql = statements(store, shape as unknown as TableShape<object>);
+    for (const sql of schema(shape)) store.run(sql);
+    this.sql = statements(store, shape);
   }
 
   get(...key: Key): Row | undefined {
@@ -235,10 +235,8 @@ function isLike<Row extends object>(row: Row, values: Partial<Row>): boolean {
 /** A character that never occurs in an address, name or signature. */
 const SEPARATOR = '\n';
 
-function schema({ name, columns, key, indexes = [] }: TableShape<object>): string[] {
-  const fields = Object.entries(columns as Record<string, Column<unknown>>).map(
-    ([field, { type }]) => `${field} ${type}`,
-  );
+function schema({ name, columns, key, indexes = [] }: TableShape<Record<string, unknown>>): string[] {
+  const fields = Object.entries(columns).map(([field, { type }]) => `${field} ${type}`);
   return [
     `CREATE TABLE IF NOT EXISTS state_${name} (chain TEXT, ${fields}, PRIMARY KEY (chain, ${key})) WITHOUT ROWID`,
     `CREATE TABLE IF NOT EXISTS before_${name} (chain TEXT, height INTEGER, existed INTEGER, ${fields},
@@ -254,7 +252,7 @@ function indexName(table: string, columns: readonly string[]): string {
   return `state_${table}_by_${columns.join('_')}`;
 }
 
-function statements(store: Store, { name, columns, key }: TableShape<object>) {
+function statements(store: Store, { name, columns, key }: TableShape<Record<string, unknown>>) {
   const fields = Object.keys(columns);
   const marks = fields.map(() => '?');
   const isKey = key.map((field) => `AND ${field} = ?`).join(' ');

@@ -239,9 +239,7 @@ class DevelopmentBlock {
 
     const payload = new Payload();
     for (const [index, transaction] of transactions.entries()) {
-      await core
-        .getTransactionFactoryFromType(transaction.type)
-        .applyTransaction(transaction as never, { emit });
+      await core.getTransactionFactoryFromType(transaction.type).applyTransaction(transaction, { emit });
       const accounts = [transaction.senderId, transaction.recipientId].filter(
         (address) => address !== undefined,
       );

@@ -1,8 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { createKeypair } from '#chain-core/model/accounts/account-keys';
 import { MacroInputType } from '#chain-core/model/transactions/composite-models';
-import type { Transaction } from '#chain-core/model/transactions/transaction';
-import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
 import { generateTransaction } from '#chain-core/node';
 import type { RandomPlay } from './random-play';
@@ -226,18 +224,16 @@ export const attempts: Readonly<Record<TransactionTypeKey, Attempt>> = {
   async MACRO_CALL(play) {
     const { chain, random, amount, anybody } = play;
     const { record, signatures } = await play.earlier('MACRO');
-    const { inputs: open, template } = record as unknown as MacroRecord;
+    const { inputs: open, template } = record;
     const inputs: Record<string, string> = open.length ? { it: random.pick([amount(), anybody()]) } : {};
     const { transaction: core, config } = chain.node.core;
     const filledIn = async () =>
-      generateTransaction(core, await core.recombineTransaction(template), open, inputs);
+      generateTransaction(core, await core.recombineTransaction(template!), open, inputs);
     const transaction = config.generation.delegates ? undefined : await filledIn();
     const { transactionSignature: macroId } = signatures;
-    return { record: { macroId, inputs, transaction }, by: template.senderId };
+    return { record: { macroId, inputs, transaction }, by: template!.senderId };
   },
 };
-
-type MacroRecord = TransactionOf<'MACRO'>['asset']['macro'] & { readonly template: Transaction };
 
 /** Paths of all amounts and addresses in a record, written as macros refer to them. */
 function* pathsIn(record: object, path = ''): Iterable<string> {

@@ -83,7 +83,7 @@ it('keeps apart what claims the same, and lets a round have only so many new del
   const name: Step = { key: 'USERNAME', by: 'bob', record: { alias: 'bobby' } };
   const transactions = await Promise.all([passOn, name].map((step) => create(step)));
   const both = await create({ key: 'MULTIPLE', by: 'carol', record: { transactions } });
-  const locks = verifiers.getTransactionLogicVerifierFromType(both.type).getLockData(both as never);
+  const locks = verifiers.getTransactionLogicVerifierFromType(both.type).getLockData(both);
   expect(locks).toEqual(['ABCDEFG8', 'bobby']);
 
   const delegating = verifiers.getTransactionLogicVerifier('DELEGATE');

@@ -301,7 +301,7 @@ it.each(['general', 'homeChain'] as const)(
       const inputs = asPayer(account);
       const transaction =
         generation === 'homeChain'
-          ? await generateTransaction(node.core.transaction, template, payer as never, inputs)
+          ? await generateTransaction(node.core.transaction, template, payer, inputs)
           : undefined;
       const record = { macroId: macro.signature, inputs, transaction };
       return verdict(await create({ key: 'MACRO_CALL', by: 'dave', record }));

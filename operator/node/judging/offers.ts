@@ -68,7 +68,7 @@ export const offers: Readonly<Record<OfferKey, Attempt>> = {
   /** Accepts a part of the offered things. */
   async BE_EXCHANGE_ANY_MULTI(play) {
     const { record, to, by, transactionSignature } = await accepting(play, 'TO_EXCHANGE_ANY_MULTI');
-    const { toExchangeAssets: all, beExchangeAsset } = record as unknown as Lists;
+    const { toExchangeAssets: all, beExchangeAsset } = record;
     const toExchangeAssets = all.slice(play.random.below(all.length));
     const rated = toExchangeAssets.find((side) => side['assetExchangeWeightRatio']);
     const least = BigInt(rated ? atRate(rated['toExchangeAssetPrealnum']) : 1);
@@ -87,7 +87,7 @@ export const offers: Readonly<Record<OfferKey, Attempt>> = {
   },
   async BE_EXCHANGE_ANY_MULTI_ALL(play) {
     const { record, to, by, transactionSignature } = await accepting(play, 'TO_EXCHANGE_ANY_MULTI_ALL');
-    const { toExchangeAssets, beExchangeAssets: all } = record as unknown as Lists;
+    const { toExchangeAssets, beExchangeAssets: all } = record;
     const beExchangeAssets = all.map((side) =>
       by === to ? { ...side, beExchangeAssetPrealnum: '0' } : side,
     );
@@ -96,21 +96,21 @@ export const offers: Readonly<Record<OfferKey, Attempt>> = {
 };
 
 type Side = Readonly<Record<string, string>>;
-interface Lists {
-  readonly toExchangeAssets: readonly Side[];
-  readonly beExchangeAsset: Side;
-  readonly beExchangeAssets: readonly Side[];
+interface Wanted {
+  readonly beExchangeAssetType?: string;
+  readonly beExchangeAsset?: Side;
+  readonly beExchangeAssets?: readonly Side[];
 }
 
 /**
  * Chooses an offer and who accepts it: mostly an account that owns what is wanted, sometimes the one that made the
  * offer.
  */
-async function accepting(play: RandomPlay, key: TransactionTypeKey) {
+async function accepting<Key extends OfferKey>(play: RandomPlay, key: Key) {
   const { record, senderId: to, signatures } = await play.earlier(key);
-  const { beExchangeAsset, beExchangeAssets } = record as unknown as Lists;
+  const { beExchangeAssetType, beExchangeAsset, beExchangeAssets } = record as Wanted;
   const [side] = [beExchangeAssets ?? beExchangeAsset ?? []].flat();
-  const id = side?.['beExchangeAssetType'] ?? record['beExchangeAssetType'] ?? record['beExchangeAsset'];
+  const id = side?.['beExchangeAssetType'] ?? beExchangeAssetType ?? beExchangeAsset;
   const wanted = play.things().find(({ item }) => item.assetType === id);
   const by = play.random.below(5) ? (wanted?.by ?? play.anybody()) : to;
   const { transactionSignature } = signatures;

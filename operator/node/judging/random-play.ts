@@ -5,6 +5,7 @@ import type { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-mod
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
 import { holdingKinds, type Item } from '#chain-core/transactions/types/holdings';
+import type { RecordOf } from '#chain-core/transactions/types/type-rules';
 import { Exception } from '#toolkit/exceptions';
 import { Store } from '../../store';
 import type { ChainNode } from '../chain-node';
@@ -334,7 +335,7 @@ export class RandomPlay {
    * One of the last transactions of a type that others can answer, with its record and the names by which to refer to
    * it.
    */
-  async earlier(key: TransactionTypeKey) {
+  async earlier<Key extends TransactionTypeKey>(key: Key) {
     const { host } = this.chain.node;
     const found = this.random.pick(this.accepted.filter((made) => this.keyOf(made) === key).slice(-4));
     const { signature: transactionSignature, senderId, recipientId } = found;
@@ -343,7 +344,7 @@ export class RandomPlay {
       { start: 1, end: 10_000 },
     );
     const { blockSignature } = block!;
-    const record = found.record!.toJSON() as object as Record<string, string>;
+    const record = found.record!.toJSON() as RecordOf<Key>;
     return { record, senderId, recipientId, signatures: { transactionSignature, blockSignature } };
   }
 

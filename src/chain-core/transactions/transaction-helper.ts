@@ -24,7 +24,7 @@ import { feeOfBytes, leastFee } from './fees';
 import { averageShare, drawLot, grabOf, randomShare, recipientShare, shareOf } from './grab-amounts';
 
 /** The chain's full types by key: `TRANSFER_ASSET` is "RVLN-RAVELIN-AST-02". Empty for what the chain does not have. */
-const TypeStrings = class {} as unknown as new () => Readonly<Record<TransactionKey, string>>;
+const TypeStrings = class {} as new () => Readonly<Record<TransactionKey, string>>;
 
 /** Newer types that `ALL_TRANSACTION_TYPES` does not name. They may be created all the same. */
 const unlisted: readonly string[] = [

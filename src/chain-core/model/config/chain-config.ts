@@ -22,7 +22,7 @@ export type PartialGenesisBlock = DeepPartial<GenesisBlock>;
 type DeepPartial<T> = T extends object ? { readonly [Name in keyof T]?: DeepPartial<T[Name]> } : T;
 
 /** Gets a property for each genesis field, at the end of this file. */
-const GenesisReader = class {} as unknown as abstract new () => GenesisParameters;
+const GenesisReader = class {} as new () => GenesisParameters;
 
 /** The parameters of one chain: its genesis block, with the changes of later consensus versions laid over it. */
 export class ChainConfig extends GenesisReader {

@@ -219,9 +219,7 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     const changes = this.rules.changes?.call(this, this.modelOf(transaction), parties, transaction);
     for (const change of changes ?? []) {
       if (change instanceof Transaction) {
-        yield* this.transactionCore
-          .getTransactionFactoryFromType(change.type)
-          .start(change as never, emitter);
+        yield* this.transactionCore.getTransactionFactoryFromType(change.type).start(change, emitter);
       } else if (Symbol.asyncIterator in change) {
         yield (async () => {
           for await (const step of change) await emit(step);
@@ -239,7 +237,7 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
   }
 
   private modelOf({ asset }: TransactionOf<Key>): ModelOf<Key> {
-    return (asset as unknown as Record<string, ModelOf<Key>>)[this.recordName];
+    return (asset as Record<string, ModelOf<Key>>)[this.recordName];
   }
 
   /** Around the changes of each transaction, a block's maker tells its listeners where it begins and ends. */
