@@ -233,7 +233,7 @@ class DevelopmentBlock {
     const statistic = statistics.forceGetStatisticsInfoByBlock('genesis', 'signing');
     statistics.bindApplyTransactionEventEmiter(emitter, statistic);
     const emit = (name: string, event: object) => {
-      bookings.take(event as ApplyTransactionEvent);
+      bookings.apply(event as ApplyTransactionEvent);
       return emitter.emit(name, event);
     };
 

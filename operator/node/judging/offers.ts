@@ -103,8 +103,8 @@ interface Wanted {
 }
 
 /**
- * Chooses an offer and who accepts it: mostly an account that owns what is wanted, sometimes the one that made the
- * offer.
+ * Chooses an offer and an account to accept it: mostly one that owns what is wanted, sometimes the one that made the
+ * offer, and so takes it back.
  */
 async function accepting<Key extends OfferKey>(play: RandomPlay, key: Key) {
   const { record, senderId: to, signatures } = await play.earlier(key);
@@ -128,7 +128,7 @@ function amounts({ random, source, chain, amount }: RandomPlay): [Item, Item] {
   return [one, { ...one, assetType: second, amount: '70' }];
 }
 
-/** What is offered and wanted: a thing that the account `by` owns or an amount, for another thing or amount. */
+/** Chooses what to offer and what to ask for it: a thing or an amount each. `by` is the owner of an offered thing. */
 function sides(play: RandomPlay): { offered: Item; wanted: Item; by?: string } {
   const [gold, coins] = amounts(play);
   const [first, second] = [play.thing(), play.thing()];
@@ -140,7 +140,7 @@ function sides(play: RandomPlay): { offered: Item; wanted: Item; by?: string } {
   ]);
 }
 
-/** Sometimes a second thing that the account owns. */
+/** Returns one more thing that the account owns, or often none. */
 function others(play: RandomPlay, owner?: string): Item[] {
   const own = play.things().filter(({ by }) => by === owner);
   return own.length && play.random.below(2) ? [play.random.pick(own).item] : [];
@@ -150,7 +150,7 @@ function isRated(...items: readonly Item[]): boolean {
   return items.every(({ parentAssetType }) => parentAssetType === PARENT_ASSET_TYPE.ASSETS);
 }
 
-/** @param wanted if amounts have a rate in place of a price. */
+/** @param wanted given if amounts have a rate in place of a price */
 function offeredSide(item: Item, wanted?: Item) {
   return {
     toExchangeSource: item.sourceChainMagic,
@@ -174,7 +174,7 @@ function wantedSide(item: Item) {
   };
 }
 
-/** The same fields for the transaction types that only exchange one kind of thing. */
+/** The same fields under the names that older transaction types use. */
 function named(offered: Item, wanted: Item) {
   return {
     cipherPublicKeys: [],
