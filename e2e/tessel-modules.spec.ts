@@ -57,7 +57,7 @@ test('the platform scans codes, and its modules get what the page hands them', a
 
   // When the user closes the dialog, nothing was scanned.
   const closed = page.evaluate(async () => {
-    const scanner = document.createElement('tessel-barcode-scanning') as unknown as HTMLElement & KitElement;
+    const scanner = document.createElement('tessel-barcode-scanning') as HTMLElement & KitElement;
     document.body.append(scanner);
     const scan = scanner['startScanning']!();
     setTimeout(() => void scanner['stopScanning']!(), 0);

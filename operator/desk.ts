@@ -5,7 +5,7 @@ import type { Faucet } from './faucet';
 import { Bare, demand, filled, get, post, type Route } from './routes';
 import type { Switches } from './switches';
 
-/** The operator's own page: the state of the chains, a faucet, and the switches that hold for everyone. */
+/** Routes of the operator's own page: the chains' state, a faucet, and the switches that apply to all clients. */
 export function deskRoutes(
   chains: readonly OperatorChain[],
   faucet: Faucet,
@@ -32,7 +32,7 @@ export function deskRoutes(
   ];
 }
 
-/** Holds back an address or releases it. Its transactions wait for a block until then, however long that takes. */
+/** With 'add', keeps an address's transactions out of all blocks until 'delete' releases them. */
 const holdBack =
   (chains: readonly OperatorChain[], change: 'add' | 'delete') =>
   ({ address }: { readonly address: string }) => {

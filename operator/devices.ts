@@ -25,19 +25,19 @@ export interface Device {
   readonly addresses: readonly string[];
 }
 
-/** Addresses that come together for the first time share an invite code, and at most one other has invited it. */
+/** New addresses that a device authorises together share an invite code. `superior` is the code that invited them. */
 export interface Invite {
   readonly addresses: readonly string[];
   readonly superior?: string;
 }
 
-/** Which device sent a request, and which invite codes belong to its addresses. */
+/** Finds the device that sent a request, and the invite codes of addresses. */
 export class Devices {
   constructor(private readonly store: Store) {}
 
   /**
-   * The device of a request's token, with the addresses for which the token was given: not those that it signed for
-   * later.
+   * The device of a request's token, with the addresses that it signed with to get this token. Addresses for which it
+   * signed later are missing.
    */
   of({ token, now }: RequestContext): Device {
     const found = token && this.store.fact<{ device: Device; expires: number }>('token', token);
@@ -45,14 +45,14 @@ export class Devices {
     return found.device;
   }
 
-  /** Fails unless the request's device has signed for the address. */
+  /** Throws unless the request's device has signed for the address. */
   demandAddress(context: RequestContext, address: string): Device {
     const device = this.of(context);
     if (!device.addresses.includes(address)) throw refusal('ADDRESS_NOT_AUTH');
     return device;
   }
 
-  /** Fails unless one of the device's addresses has the invite code. */
+  /** Throws unless one of the device's addresses has the invite code. */
   demandCode(context: RequestContext, code: string): void {
     if (!this.codesOf(this.of(context)).includes(code)) throw refusal('ADDRESS_NOT_AUTH');
   }
@@ -97,7 +97,7 @@ export function deviceRoutes(store: Store, devices: Devices, faucet: Faucet): Ro
       store.atomically(() => {
         store.setFact('device', deviceId, device);
         store.setFact('token', token, { device, expires });
-        // Expired tokens are deleted a day late, because switches can set another clock for single clients.
+        // Deletes expired tokens a day late, because switches can set back the operator's clock for single clients.
         store.run(
           "DELETE FROM fact WHERE topic = 'token' AND json_extract(value, '$.expires') < ?",
           Date.now() - DAY,
@@ -145,7 +145,7 @@ export function deviceRoutes(store: Store, devices: Devices, faucet: Faucet): Ro
         if (own.includes(superiorCode)) throw refusal('CAN_NOT_INVITE_YOURSELF');
         const invite = devices.inviteOf(myCode);
         if (invite.superior) throw refusal('INVITE_CODE_ALREADY_BINDED');
-        // Inviters must not form a circle, or people would earn by their own orders.
+        // Refuses a circle of inviters, in which people would earn by their own orders.
         for (let code: string | undefined = superiorCode; code; code = devices.inviteOf(code).superior) {
           if (code === myCode) throw refusal('CAN_NOT_INVITE_YOURSELF');
         }
@@ -161,7 +161,7 @@ const word: Reader<string> = (value) => (/^\w+$/.test(String(value)) ? String(va
 const publicKeyText: Reader<string> = (value) =>
   /^([\da-f]{64,130})?$/.test(String(value)) ? String(value) : undefined;
 
-/** The address that the authorisation speaks for, if its key has signed for this device. */
+/** Returns the address of an authorisation. Throws unless the address's key has signed for this device. */
 function authorisedAddress(deviceId: string, authorisation: Readonly<Record<string, unknown>>): string {
   const shape = { chainId: filled, address: word, signature: filled, 'publicKey?': publicKeyText };
   const { chainId, address, signature, publicKey } = read(authorisation, shape);
@@ -183,7 +183,7 @@ type Signer = (
   prefix: string,
 ) => string | undefined;
 
-/** How each chain finds out who signed a text. */
+/** For each chain, a function that returns the address that signed a text. */
 const signers: ReadonlyMap<string, Signer> = new Map<string, Signer>([
   [
     'LSK',

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { OperatorChain } from './chains/chain';
 import { Faucet } from './faucet';
 
-test('a newcomer who got nothing because the chain failed gets it when asking again, and once', async () => {
+test('gives a new address its coins once, also if the chain fails at first', async () => {
   const send = vi.fn().mockRejectedValueOnce(new Error('no block'));
   const ledger = { holdings: () => [] };
   const chain = { name: 'X', addressOf: (text: string) => text, coins: [{}], ledger, send };

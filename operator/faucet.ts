@@ -6,7 +6,7 @@ export class Faucet {
 
   constructor(private readonly chains: readonly OperatorChain[]) {}
 
-  /** Fills an address when a wallet asks for it for the first time. */
+  /** Gives some of each asset to an address, unless it has anything. To be called whenever a wallet asks about it. */
   async welcome(address: string): Promise<void> {
     let gifts = this.welcomed.get(address);
     if (!gifts) {
@@ -16,7 +16,7 @@ export class Faucet {
     await gifts;
   }
 
-  /** Gives on every chain that the address belongs to, and names these chains. */
+  /** Gives some of each asset on every chain that has such an address. Returns the chains' names. */
   async give(text: string, onlyToNewcomers = false): Promise<string[]> {
     const given: string[] = [];
     for (const chain of this.chains) {

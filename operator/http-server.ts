@@ -4,11 +4,11 @@ import { Exception } from '#toolkit/exceptions';
 import { attempt, Bare, Refusal, refusal, type Route } from './routes';
 import { clockOf, switchesOf, tamperedResult, type Switches } from './switches';
 
-/** All paths of the operator begin with this; everything else belongs to the site. */
+/** All paths of the operator begin with this. All others belong to the site. */
 const PREFIX = '/operator';
 const OWN_PATHS = /^\/(desk\/.*)?$/;
 const LONGEST_BODY = 2 ** 22;
-/** Where the pages of packed apps come from, on Android and on iPhones. */
+/** The origins of the packed apps' pages, on Android and on iPhones. */
 const PACKED_APPS = ['https://localhost', 'capacitor://localhost'];
 
 type Handler = (request: IncomingMessage, response: ServerResponse) => Promise<void>;
@@ -19,7 +19,7 @@ export function operatorServer(routes: readonly Route[], common: () => Switches,
   const answer: Handler = async (request, response) => {
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://operator');
     const path = pathname.slice(PREFIX.length);
-    // The operator's own page must work even when all other paths are switched to fail.
+    // The operator's own page must work even if switches make all other paths fail.
     const switches = OWN_PATHS.test(path) ? {} : switchesOf(path, request.headers, common());
     if (switches.offline) {
       request.destroy();
@@ -74,12 +74,12 @@ export function operatorServer(routes: readonly Route[], common: () => Switches,
   });
 }
 
-/** Turns an error of the chain core into a refusal, with the least fee where the fee is too low. */
+/** Turns an error of the chain core into a refusal, which names the least fee if the fee was too low. */
 function refusalOf({ message, detail }: Exception): Refusal {
   return new Refusal(message, 400, Number(detail?.['minFee']) || undefined);
 }
 
-/** The one form in which the operator's servers refuse. */
+/** Sends a refusal in the form that all of the operator's servers use. */
 function refuse(response: ServerResponse, status: number, { message, code, minFee }: Refusal): void {
   send(response, status, { success: false, error: { message, code }, minFee });
 }

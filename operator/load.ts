@@ -5,13 +5,13 @@ import { availableParallelism, loadavg, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
-import type { Errand, Sent } from './load/sender';
+import type { LoadTask, Sent } from './load/sender';
 import { startOperator } from './operator';
 
 /**
- * Sends transfers to one chain at a steady rate, kills the operator, and proves from the chain that nothing which was
- * answered is lost, and nothing doubled: `tsx operator/load.ts --rate 2000 --seconds 30`. With `--kill 10` the operator
- * dies after ten seconds, in the middle of the load.
+ * Sends transfers to one chain at a steady rate, and kills the operator. Then proves from the chain that no accepted
+ * transfer is lost, and none was made twice: `tsx operator/load.ts --rate 2000 --seconds 30`. With `--kill 10` the
+ * operator is killed after ten seconds, in the middle of the load.
  */
 const { values } = parseArgs({
   options: {
@@ -30,13 +30,13 @@ const operatorProcess = spawn(process.execPath, args, { stdio: ['ignore', 'pipe'
 const [line] = await once(operatorProcess.stdout, 'data');
 const port = Number(/localhost:(\d+)/.exec(String(line))![1]);
 
-const errand = { port, count: Math.ceil((rate * seconds) / SENDERS), rate: rate / SENDERS };
+const task = { port, count: Math.ceil((rate * seconds) / SENDERS), rate: rate / SENDERS };
 const senders = Array.from({ length: SENDERS }, (_, i) => {
   const sender = fork(join(import.meta.dirname, 'load/sender.ts'), {
     execArgv: tsx,
     serialization: 'advanced',
   });
-  sender.send({ ...errand, name: `load ${i}` } satisfies Errand);
+  sender.send({ ...task, name: `load ${i}` } satisfies LoadTask);
   return sender;
 });
 const nextMessage = <T>(sender: ChildProcess) => once(sender, 'message').then(([message]) => message as T);

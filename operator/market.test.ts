@@ -14,7 +14,7 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
-test('no pool loses by a swap, at old prices neither', () => {
+test('no pool loses by a swap, not even at old prices', () => {
   const market = new Market(store);
   const counters = new Counters(store);
   const products = () =>
@@ -22,15 +22,15 @@ test('no pool loses by a swap, at old prices neither', () => {
       ({ anchorCoinsAmount, quoteCoinsAmount }) => BigInt(anchorCoinsAmount) * BigInt(quoteCoinsAmount),
     );
   const coins = ['RVLN', 'ZUSK', 'PWZ', 'VRLX'];
-  let told = { ...Object.fromEntries(coins.map((coin) => [coin, market.price(coin)])) };
+  let quoted = { ...Object.fromEntries(coins.map((coin) => [coin, market.price(coin)])) };
   let [taken, refused] = [0, 0];
   for (let n = 0; n < 600; n++) {
-    if (n % 20 === 0) told = Object.fromEntries(coins.map((coin) => [coin, market.price(coin)]));
+    if (n % 20 === 0) quoted = Object.fromEntries(coins.map((coin) => [coin, market.price(coin)]));
     const [from, to] = [coins[n % 4], coins[(n + 1 + (n % 3)) % 4]];
     const before = products();
     const amount = BigInt((n * 7919) % 5000) * 10n ** 8n + 1n;
     try {
-      const { gain, changes } = market.exchange(from, to, amount, { paid: told[from], got: told[to] });
+      const { gain, changes } = market.exchange(from, to, amount, { paid: quoted[from], got: quoted[to] });
       expect(gain).toBeGreaterThan(0n);
       counters.change(toTexts(changes), 1n);
       taken++;
@@ -43,7 +43,7 @@ test('no pool loses by a swap, at old prices neither', () => {
   expect(refused).toBeGreaterThan(10);
 });
 
-test('the price history ends at the price of now, and stays the same', () => {
+test('the price history ends at the current price, and its past does not change', () => {
   const market = new Market(store);
   const [{ poolId }] = market.pools;
   const now = Date.now();

@@ -17,7 +17,7 @@ import { pastPrice } from './price-history';
 import { demand, filled, get, paged, post, whole, type Route } from './routes';
 import type { Store } from './store';
 
-/** Each coin, its chain, and its first price in dollars. */
+/** The coins with a price: each with its chain and its first price in dollars. */
 const listed: readonly (readonly [coin: string, chain: string, dollars: string])[] = [
   ['RVLN', 'RAVELIN', '0.02'],
   ['OVT', 'ORVANEV2', '0.5'],
@@ -34,27 +34,27 @@ const listed: readonly (readonly [coin: string, chain: string, dollars: string])
 
 const DOLLAR = 'ZUSK';
 /**
- * How many dollars each pool begins with, in units of 8 decimals like every amount here. All first prices divide it
- * without a rest.
+ * The dollars with which each pool begins. Like all amounts here, in units of 8 decimals. All first prices divide them
+ * without a remainder.
  */
 const POOL_DOLLARS = toBaseUnits('240000', 8);
-/** The part of a swap that stays in the pools. It is taken off the price, so the pools themselves ask for none. */
+/** The part of a swap that stays in the pools. Prices include this fee already, so the pools' `feeRatio` is 0. */
 export const SWAP_FEE = parseDecimal('0.01');
 const ONE = toFraction(1n);
 const HOUR = 3_600_000;
 
-/** Coins for one dollar, as a fraction: the wallet reads prices the other way round. */
+/** Coins for a dollar, not dollars for a coin: the wallet wants them so. */
 export type Price = ExactFraction;
-/** The prices of coins, by their names, as they are told and stored. */
+/** Prices by the names of their coins, in the form that is sent and stored. */
 export type Prices = Readonly<Record<string, { readonly numerator: string; readonly denominator: string }>>;
 
-/** Trading pools, each of one coin and ZUSK. Prices follow from the amounts in the pools, so each swap changes them. */
+/** Trading pools, each with one coin and ZUSK. Prices follow from the pools' amounts, so each swap changes them. */
 export class Market {
   private readonly counters: Counters;
 
   constructor(private readonly store: Store) {
     this.counters = new Counters(store);
-    this.note(Date.now());
+    this.storePrices(Date.now());
   }
 
   get coins(): string[] {
@@ -76,8 +76,8 @@ export class Market {
   }
 
   /**
-   * Converts an amount at prices that the customer was told, and books it in the pools. Fails when a pool would lose by
-   * it.
+   * Calculates what an amount gives at the prices that were quoted to the customer, and how that changes the pools. The
+   * caller applies `changes`. Throws if a pool would lose by the swap.
    */
   exchange(from: string, to: string, amount: bigint, { paid, got }: { paid: Price; got: Price }) {
     const isThroughTwo = from !== DOLLAR && to !== DOLLAR;
@@ -111,11 +111,11 @@ export class Market {
     const held = this.holdings(coin);
     const wanted = multiplyByFraction(held.coins, parseDecimal(dollars), 'floor');
     this.counters.change({ [`pool ${coin} dollars`]: String(wanted - held.dollars) }, 1n);
-    this.note(Date.now());
+    this.storePrices(Date.now());
   }
 
   /** Stores the current prices as the last ones of this hour. */
-  note(now: number): void {
+  storePrices(now: number): void {
     const hour = Math.floor(now / HOUR);
     const prices = Object.fromEntries(listed.map(([coin]) => [coin, this.dollars(coin)]));
     this.store.setFact('market', `hour ${hour}`, prices);
@@ -123,17 +123,17 @@ export class Market {
 
   /** A coin's price at the end of each hour or day, in dollars. */
   candles(poolId: string, start: number, end: number, step: number): { time: number; price: string }[] {
-    const [coin, , beginning] = listed.find(([coin, chain]) => poolId === idOf(coin, chain)) ?? [];
-    demand(coin && beginning, `No such pool: ${poolId}`);
-    const noted = this.store
+    const [coin, , firstPrice] = listed.find(([coin, chain]) => poolId === idOf(coin, chain)) ?? [];
+    demand(coin && firstPrice, `No such pool: ${poolId}`);
+    const stored = this.store
       .facts<Record<string, string>>('market', 'hour ')
       .map(([hour, prices]) => ({ time: Number(hour) * HOUR, price: prices[coin] }))
       .sort((a, b) => a.time - b.time);
-    const opened = noted[0]?.time ?? end;
+    const opened = stored[0]?.time ?? end;
     const candles: { time: number; price: string }[] = [];
     for (let time = Math.ceil(start / step) * step; time <= end; time += step) {
-      const last = noted.findLast((entry) => entry.time < time);
-      candles.push({ time, price: last?.price ?? pastPrice(beginning, (opened - time) / HOUR / 24) });
+      const last = stored.findLast((entry) => entry.time < time);
+      candles.push({ time, price: last?.price ?? pastPrice(firstPrice, (opened - time) / HOUR / 24) });
     }
     return [...candles, { time: end, price: this.dollars(coin) }];
   }

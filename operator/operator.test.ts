@@ -16,7 +16,7 @@ const data = mkdtempSync(join(tmpdir(), 'operator-'));
 let operator: Operator;
 let ask: Ask;
 /**
- * Operators that run in processes of their own. All must end: one that is left keeps the whole test run from ending.
+ * Operators that run in processes of their own. All must be killed, or the whole test run would never end.
  */
 const children: ChildProcess[] = [];
 
@@ -30,7 +30,7 @@ afterAll(async () => {
   rmSync(data, { recursive: true });
 });
 
-test('a device gets a token and coins for the addresses that it signed for, and can be invited once', async () => {
+test('a device gets a token and coins for the addresses that it has signed for, and can be invited once', async () => {
   const [guest, host] = [await customer(ask, 'guest'), await customer(ask, 'host')];
   expect(guest.expiredTime).toBeGreaterThan(Date.now());
   const [{ address }] = guest.authInfos;
@@ -57,7 +57,7 @@ test('a device gets a token and coins for the addresses that it signed for, and 
   });
   expect(await ask(superior)).toMatchObject({ error: { code: 10100 } });
 
-  // A device without a token also learns which wallets it was known by.
+  // A device that has lost its token can still find its invite code and addresses.
   const byDevice = (deviceId: string) => ask(`/payment/invite/getInviteCodeByDevice?deviceId=${deviceId}`);
   expect([await byDevice('guest'), await byDevice('new')]).toMatchObject([
     { result: guest.code },
@@ -84,13 +84,13 @@ test('a device gets a token and coins for the addresses that it signed for, and 
   const login = await signed(`Account:ETH-${lateAddress}-Thank you`);
   expect(await authorise('Account', { ...login, publicKey: 'Thank you' })).toMatchObject({ success: false });
 
-  // An older token does not speak for addresses that the device signs with later.
+  // An older token is not valid for addresses that the device signs with later.
   expect(await authorise('guest', await signed(`guest:ETH-${lateAddress}`))).toMatchObject({ success: true });
   const { result } = await ask<{ addressCode: object }>('/payment/invite/myCode', undefined, guest.headers);
   expect(result.addressCode).toEqual(guest.addressCode);
 });
 
-test('troubles reach only the client and the paths that they are meant for', async () => {
+test('switches affect only their own client and paths, or all clients', async () => {
   const path = '/wallet/eth/trans/prep';
   const body = { from: `0x${'1'.repeat(40)}` };
   const troubled = (switches: Switches, as: 'header' | 'cookie' = 'header') => {
@@ -118,7 +118,7 @@ test('troubles reach only the client and the paths that they are meant for', asy
   expect(await ask(path, body)).toMatchObject({ success: true });
 });
 
-test('the app on a phone may ask from its own origin, and other pages may not', async () => {
+test('allows requests from the origins of the packed apps, and from no other site', async () => {
   const url = `http://localhost:${operator.port}/operator/wallet/eth/trans/prep`;
   for (const [origin, allowed] of [
     ['https://localhost', 'https://localhost'],
@@ -132,7 +132,7 @@ test('the app on a phone may ask from its own origin, and other pages may not', 
   }
 });
 
-test('an accepted transfer whose answer never came is there, even when the operator was killed', async () => {
+test('an accepted transfer survives a killed operator, even if its answer never came', async () => {
   const folder = join(data, 'killed');
   const start = async () => {
     const args = [
@@ -170,7 +170,7 @@ test('an accepted transfer whose answer never came is there, even when the opera
   expect(result).toMatchObject({ trs: [{ transaction }] });
 });
 
-test('an operator whose disk is full for a while goes on, and gives codes that no other one would', async () => {
+test('continues after a full disk, and draws invite codes at random', async () => {
   const folder = join(data, 'full');
   const { port, stop } = await startOperator({ port: 0, site: 'dist', data: folder, forgeInterval: 0.05 });
   const complain = vi.spyOn(console, 'error').mockReturnValue();
@@ -184,7 +184,7 @@ test('an operator whose disk is full for a while goes on, and gives codes that n
   const question = { from: `0x${'1'.repeat(40)}` };
   expect(await askAt(port)('/wallet/eth/trans/prep', question)).toMatchObject({ success: true });
 
-  // Invite codes are drawn. If they followed from addresses, somebody could search for one with another's code.
+  // If invite codes were calculated from addresses, a thief could search for an address with somebody else's code.
   const [here, elsewhere] = [await customer(askAt(port), 'guest'), await customer(ask, 'guest')];
   expect(here.code).not.toBe(elsewhere.code);
   await stop();

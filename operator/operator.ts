@@ -25,21 +25,21 @@ import { Store } from './store';
 import type { Switches } from './switches';
 
 export interface OperatorOptions {
-  /** With 0, the system chooses a free one. */
+  /** The port of localhost. With 0, the system chooses a free port. */
   readonly port: number;
   /** The folder of the built site. */
   readonly site: string;
-  /** The folder in which the ledgers lie. */
+  /** The folder of the database. */
   readonly data: string;
   /** Deletes all earlier data and starts new chains. */
   readonly fresh?: boolean;
   /** Seconds from block to block on every chain, in place of each chain's own. */
   readonly forgeInterval?: number;
-  /** Which of the internal chains' networks run here. */
+  /** The network of the internal chains that this operator runs. */
   readonly network?: ChainNetwork;
 }
 
-/** Starts the operator, which runs until it is stopped. */
+/** Starts the operator, which runs until `stop` is called. */
 export async function startOperator({
   port,
   site,
@@ -81,7 +81,7 @@ export async function startOperator({
   });
   await once(server.listen(port, 'localhost'), 'listening');
 
-  /** The blocks that are being made. A slow chain skips blocks instead of making two at once. */
+  /** The blocks that are being made. A slow chain skips a block rather than make two at once. */
   const underWay = new Map<Forging, Promise<void>>();
   const forge = (ledger: Forging) => {
     if (ledger.isIdle || underWay.has(ledger)) return;
@@ -91,7 +91,7 @@ export async function startOperator({
       .finally(() => underWay.delete(ledger));
     underWay.set(ledger, block);
   };
-  // Make a first block at once: wallets sign by the time of the last one, which may be long ago.
+  // Makes a first block at once: wallets date their transactions by the last block, which may be old.
   for (const { ledger } of chains) forge(ledger);
   await Promise.all(underWay.values());
   const forging = [...chains, { ledger: bitcoin, forgeInterval: bitcoin.forgeInterval }].map((chain) =>
@@ -109,7 +109,7 @@ export async function startOperator({
       server.close();
       server.closeAllConnections();
       await once(server, 'close');
-      // Wait for running work, which still writes to the store.
+      // Waits for running work, which still writes to the store.
       await Promise.all([payments.advance(), ...underWay.values()]);
       store.close();
     },
@@ -119,14 +119,14 @@ export async function startOperator({
 export interface Operator {
   readonly port: number;
   readonly chains: readonly OperatorChain[];
-  /** Takes the next step of all payment orders, as the operator does by itself each second. */
+  /** Carries out the next step of all payment orders, as the operator does by itself each second. */
   advanceOrders(): Promise<void>;
   stop(): Promise<void>;
 }
 
 type Forging = Pick<ChainLedger, 'forge' | 'isIdle'>;
 
-/** Fills an address when its balance is asked for: whoever asks is taken for its owner. */
+/** Lets the faucet give coins to new addresses when their balance is asked for, as if their owner had asked. */
 function welcoming(route: Route, faucet: Faucet): Route {
   if (!/\/(balance|address\/asset|account\/balance\/v2)$/.test(route.path)) return route;
   return {
@@ -138,7 +138,7 @@ function welcoming(route: Route, faucet: Faucet): Route {
   };
 }
 
-/** Routes that belong to no single chain. */
+/** The wallet server's routes that are not about one chain. */
 function commonRoutes(chains: readonly OperatorChain[]): Route[] {
   return [
     post('/wallet/chainData/multiGetAssetInfo', { queryParams: listOf(record) }, ({ queryParams }) =>

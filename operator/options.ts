@@ -29,7 +29,7 @@ export function readOptions(): OperatorOptions {
   };
 }
 
-/** Ends the process after `--help`, and for unknown options. */
+/** Reads the command line. After `--help` and for unknown options, prints the help and ends the process. */
 export function readCommandLine<const Options extends ParseArgsOptionsConfig>(
   help: string,
   options: Options,

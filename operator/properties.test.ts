@@ -11,7 +11,7 @@ interface Page<T> {
 }
 
 test.each(Object.keys(genesisIdentities) as InternalChain[])(
-  'on %s an address finds its entities, page by page, and each one whole',
+  'lists the entities of an address on %s, page by page, and shows their details',
   async (chain) => {
     const { magic } = genesisIdentities[chain].dev;
     const { address } = await internalAccount(chain, 'collector');
@@ -27,7 +27,7 @@ test.each(Object.keys(genesisIdentities) as InternalChain[])(
     ]);
     expect(collections).toMatchObject({ dataList: [{ dpAmount: 3 }], hasMore: false });
     const [{ factoryId }] = collections.dataList;
-    // They are given once. In a later block, the same gift would be another transaction.
+    // Entities are given once, also in later blocks, where the same gift would be another transaction.
     await operator.forge();
     const path = 'dpSet/address/collection/page';
     const page = await post<Page<{ entityId: string }>>(path, { ...wanted, factoryId, pageSize: 2 });

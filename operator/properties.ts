@@ -4,10 +4,10 @@ import type { OperatorChain } from './chains/chain';
 import type { Entity, EntityRegister } from './chains/entities';
 import { demand, filled, paged, post, text, whole, type RequestContext, type Route } from './routes';
 
-/** The wallet's codes for a single item, and for one of an edition. */
+/** The wallet's codes for a single item, and for an item of an edition. */
 const TYPE = { single: 1, edition: 2 };
 
-/** The digital-property server: the entities of the internal chains, with names and pictures. */
+/** Routes of the digital-property server: the entities of the internal chains, with names and pictures. */
 export function propertyRoutes(chains: readonly OperatorChain[]): Route[] {
   const gifts = new Map<string, Promise<void>>();
 
@@ -17,7 +17,7 @@ export function propertyRoutes(chains: readonly OperatorChain[]): Route[] {
     return { chain, register: chain.entities };
   };
 
-  /** Gives a few entities to an address that never had any, as the faucet gives coins. */
+  /** Issues a few entities to a new address, as the faucet gives coins. */
   const welcome = async ({ name }: OperatorChain, register: EntityRegister, owner: string) => {
     const key = `${name} ${owner}`;
     let gift = gifts.get(key);
@@ -86,7 +86,7 @@ export function propertyRoutes(chains: readonly OperatorChain[]): Route[] {
         signature: entity.issueId,
       };
     }),
-    // Lists one edition, or all.
+    // Lists the ids of an entity's whole edition, or of all entities.
     post(
       '/center/dp/entityId',
       { address: filled, 'entityId?': filled },
@@ -108,8 +108,8 @@ interface Exhibit extends Entity {
 }
 
 /**
- * An entity as the wallet shows it. "m_" at the beginning of its name marks an edition: entities that one transaction
- * has issued together.
+ * An entity as the wallet shows it. An id that begins with "m_" marks an edition: entities that one transaction has
+ * issued together.
  */
 function exhibitOf(entity: Entity, quantity: number): Exhibit {
   return {
@@ -121,10 +121,7 @@ function exhibitOf(entity: Entity, quantity: number): Exhibit {
   };
 }
 
-/**
- * A picture made from the name: two colours and a shape. Names have small letters, digits and "_" only, so they need no
- * escaping.
- */
+/** A picture made from a hash of the id: two colours and a turned square. */
 function pictureOf({ id }: Entity): string {
   const [hue, turn, size] = createHash('sha256').update(id).digest();
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 100 100">

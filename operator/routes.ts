@@ -14,12 +14,12 @@ export interface RequestContext {
   readonly now: number;
   /** The token in the authorisation header, without "Bearer ". */
   readonly token?: string;
-  /** The magic of the chain that is meant, where the path does not name it. */
+  /** The magic of the chain that the request is about, for paths that do not name a chain. */
   readonly magic?: string;
   readonly trouble?: OrderTrouble;
 }
 
-/** An error with a message for the user; `minFee` if a higher fee would have been accepted. */
+/** An error with a message for the user. If the fee was too low, `minFee` is the least that would be accepted. */
 export class Refusal extends Error {
   constructor(
     message: string,
@@ -30,7 +30,7 @@ export class Refusal extends Error {
   }
 }
 
-/** A refusal with a code of its own. */
+/** Makes one of the refusals that have a code of their own. */
 export function refusal(key: keyof typeof ErrorCode): Refusal {
   const { code, message } = ErrorCode[key];
   return new Refusal(message, code);
@@ -40,7 +40,7 @@ export function demand(condition: unknown, otherwise: string): asserts condition
   if (!condition) throw new Refusal(otherwise);
 }
 
-/** Returns what the function gives, and refuses the request with this message when it fails. */
+/** Returns the function's result. If the function throws, refuses the request with this message. */
 export function attempt<T>(read: () => T, otherwise: string): T {
   try {
     return read();
@@ -49,19 +49,19 @@ export function attempt<T>(read: () => T, otherwise: string): T {
   }
 }
 
-/** An answer without the operator's usual envelope: JSON, or the text of a page. */
+/** An answer that is sent as it is, without the usual envelope: JSON, or the text of a page. */
 export class Bare {
   constructor(readonly content: unknown) {}
 }
 
-/** Checks and converts a value from a request; undefined if it is invalid. */
+/** Checks and converts a value from a request. Returns undefined for an invalid value. */
 export type Reader<T> = (value: unknown) => T | undefined;
 
 export const text: Reader<string> = (value) => (typeof value === 'string' ? value : undefined);
 export const filled: Reader<string> = (value) => text(value) || undefined;
 export const whole: Reader<number> = (value) =>
   value !== '' && value !== null && Number.isSafeInteger(Number(value)) ? Number(value) : undefined;
-/** The size of a page of history. Larger ones are refused, because they would hold up all other requests. */
+/** The size of a page of history. Refuses large pages, which would hold up all other requests. */
 export const pageOfHistory: Reader<number> = (value) => {
   const size = whole(value) ?? 0;
   return size > 0 && size <= 200 ? size : undefined;
@@ -79,7 +79,7 @@ export const listOf =
   };
 
 export type Shape = Readonly<Record<string, Reader<unknown>>>;
-/** The values that were read. A name that ends in "?" is optional. */
+/** The values that `read` returns. In the shape, names of optional values end with "?". */
 export type Read<S extends Shape> = {
   readonly [Name in keyof S as Name extends `${string}?` ? never : Name]: NonNullable<ReturnType<S[Name]>>;
 } & {
@@ -113,7 +113,7 @@ const route =
 export const get = route('GET');
 export const post = route('POST');
 
-/** One page of a list, under the field name that the path's callers expect. */
+/** Returns one page of a list. The wallet expects the list under `name`. */
 export function paged(name: 'data' | 'dataList', items: readonly unknown[], page: number, pageSize: number) {
   const end = page * pageSize;
   const total = items.length;

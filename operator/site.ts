@@ -19,15 +19,15 @@ const TYPES: Record<string, string> = {
 const PACKED = new Set(['.css', '.html', '.js', '.json', '.md', '.svg']);
 const compress = promisify(brotliCompress);
 
-/** Serves a folder's files. Texts are compressed once and kept in memory. */
+/** Serves the files of a folder. Compresses texts once, and keeps them in memory. */
 export function siteServer(folder: string) {
   const packed = new Map<string, { changed: number; bytes: Buffer }>();
 
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     let file = join(folder, pathOf(request.url ?? '/'));
     let found = await stat(file).catch(() => undefined);
-    // A hard reload or a private window requests the address of a page, which is no file: send the app, which opens the
-    // page.
+    // After a hard reload or in a private window, browsers request the address of a page, which is no file. The app
+    // then opens that page.
     if (!found?.isFile() && request.headers.accept?.includes('text/html')) {
       file = join(folder, 'index.html');
       found = await stat(file).catch(() => undefined);
@@ -37,11 +37,11 @@ export function siteServer(folder: string) {
       return;
     }
     const type = extname(file);
-    // Files with a hash in their name never change. Browsers have to ask for all others each time.
+    // Files with a hash in their name never change. For all others, browsers must ask each time.
     const lasting = /-[\w-]{8}\.(js|css)$/.test(file);
     response.setHeader('content-type', TYPES[type] ?? 'application/octet-stream');
     response.setHeader('cache-control', lasting ? 'public, max-age=31536000, immutable' : 'no-cache');
-    // A weak tag, because it stands for the compressed and the plain file.
+    // A weak tag, because the compressed and the plain file share it.
     const mark = `W/"${found.mtimeMs}-${found.size}"`;
     response.setHeader('etag', mark);
     if (request.headers['if-none-match'] === mark) {
@@ -63,13 +63,13 @@ export function siteServer(folder: string) {
   };
 }
 
-/** The file for a request, which always lies inside the folder. */
+/** The path of the requested file. It never leads out of the folder. */
 function pathOf(url: string): string {
   let [path] = url.split('?');
   try {
     path = decodeURIComponent(path);
   } catch {
-    // A path that cannot be decoded: no file has such a name.
+    // A path that cannot be decoded stays as it is: no file has such a name.
   }
   path = normalize(`/${path}`);
   return path.endsWith('/') ? `${path}index.html` : path;

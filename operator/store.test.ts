@@ -11,7 +11,7 @@ function newFolder(): string {
   return folder;
 }
 
-test('one operator alone writes into a folder, and only he can begin anew', () => {
+test('only one operator at a time can open a folder, and begin it anew', () => {
   const folder = newFolder();
   const first = new Store(folder);
   first.setFact('a', 'b', 1);
@@ -26,7 +26,7 @@ test('one operator alone writes into a folder, and only he can begin anew', () =
   expect([factAfter(false), factAfter(true), factAfter(false)]).toEqual([1, undefined, undefined]);
 });
 
-test('data of another version is put aside, and somebody is told', () => {
+test('puts data of another version aside, and logs where', () => {
   const folder = newFolder();
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   onTestFinished(() => warn.mockRestore());
@@ -52,7 +52,7 @@ test('data of another version is put aside, and somebody is told', () => {
   ]);
 });
 
-test('whoever begins anew gets rid of a damaged file', () => {
+test('refuses a damaged file, and replaces it with `fresh`', () => {
   const folder = newFolder();
   writeFileSync(join(folder, 'operator.sqlite'), 'damaged'.repeat(1000));
   expect(() => new Store(folder)).toThrow('It is damaged');
@@ -60,7 +60,7 @@ test('whoever begins anew gets rid of a damaged file', () => {
   new Store(folder).close();
 });
 
-test('a full disk is called so, and takes nothing along', () => {
+test('reports a full disk, and undoes the whole change', () => {
   const store = new Store();
   store.run('PRAGMA max_page_count = 40');
   const fill = () => {

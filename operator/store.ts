@@ -20,9 +20,9 @@ const SCHEMA = `
   CREATE INDEX referral_reward_by_code ON referral_reward (code);
   CREATE TABLE fact (topic TEXT, key TEXT, value TEXT, PRIMARY KEY (topic, key)) WITHOUT ROWID;
 `;
-/** Raise it only when older data cannot be used any more: it is put aside, and everybody's coins with it. */
+/** Raise this only if older data is of no use any more: its file is put aside, and all accounts begin anew. */
 const SCHEMA_VERSION = 7;
-/** SQLite's error codes for a file that is damaged, or no database. */
+/** SQLite's error codes for a damaged file, and for a file that is no database. */
 const BROKEN = [11, 26];
 
 export type Row = Record<string, SQLInputValue>;
@@ -40,7 +40,7 @@ export class Store {
     this.database = open(folder ? join(folder, 'operator.sqlite') : ':memory:', fresh);
   }
 
-  /** Runs a query. Values are named in it as `:name`, or take the places of `?` in their order. */
+  /** Runs a query. `values` is one object for the query's `:name` parameters, or a list for its `?` parameters. */
   all<R = Row>(sql: string, ...values: [Row] | SQLInputValue[]): R[] {
     return this.prepare(sql).all(...(values as SQLInputValue[])) as R[];
   }
@@ -53,7 +53,7 @@ export class Store {
     this.prepare(sql).run(...(values as SQLInputValue[]));
   }
 
-  /** Runs a database transaction: all of its changes are stored, or none. After it, a killed process loses nothing. */
+  /** Runs a database transaction: stores all of its changes or none. Once stored, they survive a killed process. */
   atomically<T>(change: () => T): T {
     this.database.exec('BEGIN IMMEDIATE');
     try {
@@ -67,7 +67,7 @@ export class Store {
     }
   }
 
-  /** A stored JSON value, for data that needs no table of its own. */
+  /** Reads a stored JSON value. For data that needs no table of its own. */
   fact<T>(topic: string, key: string): T | undefined {
     const row = this.get<{ value: string }>('SELECT value FROM fact WHERE topic = ? AND key = ?', topic, key);
     return row && (JSON.parse(row.value) as T);
@@ -84,7 +84,7 @@ export class Store {
     this.run('INSERT OR REPLACE INTO fact VALUES (?, ?, ?)', topic, key, JSON.stringify(value));
   }
 
-  /** Bytes that can still be stored: what is free on the disk, and what deleted data has left in the database. */
+  /** The bytes that can still be stored: free ones on the disk, and those of deleted data in the database. */
   get room(): number {
     if (!this.folder) return Infinity;
     const { bavail, bsize } = statfsSync(this.folder);
@@ -96,7 +96,7 @@ export class Store {
     this.database.close();
   }
 
-  /** Prepares a statement once, for those that run thousands of times a second. */
+  /** Returns a prepared statement, and the same one for the same SQL: some run thousands of times a second. */
   prepare(sql: string): StatementSync {
     let statement = this.statements.get(sql);
     if (!statement) this.statements.set(sql, (statement = this.database.prepare(sql)));
@@ -108,7 +108,7 @@ function open(file: string, fresh: boolean): DatabaseSync {
   const database = new DatabaseSync(file, { timeout: 1_000 });
   let version: unknown;
   try {
-    // Lock the file: the process keeps parts of its chains in memory, which another writer would make wrong.
+    // Locks the file: the process caches parts of its chains, which another writer would make wrong.
     database.exec('PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL');
     version = database.prepare('PRAGMA user_version').get()?.['user_version'];
   } catch (cause) {
@@ -131,7 +131,7 @@ function open(file: string, fresh: boolean): DatabaseSync {
   return database;
 }
 
-/** Renames the database. It must be closed before: only then it is a single file. */
+/** Renames the database's file. Close the database before, because an open one consists of several files. */
 function putAside(file: string, version: number): void {
   let aside = `${file}.version-${version}`;
   while (existsSync(aside)) aside += '-again';

@@ -2,13 +2,12 @@ import type { IncomingHttpHeaders } from 'node:http';
 import type { OrderTrouble } from './payments/order-book';
 
 /**
- * Faults that can be switched on. They apply to everyone when set on the operator's page, and to one client when they
- * stand as JSON in its cookie or header `operator-switches`, so that browser tests with different faults can run side
- * by side.
+ * Faults that can be switched on: for all clients on the operator's page, or for one client by JSON in its cookie or
+ * header `operator-switches`. So browser tests with different faults can run in parallel.
  */
 export interface Switches {
   /**
-   * Only these paths have faults: a regular expression that is matched from their beginning, as in
+   * Limits the faults to some paths: a regular expression that is matched from their beginning, such as
    * "/payment/(swap|recharge)$".
    */
   readonly paths?: string;
@@ -30,8 +29,8 @@ export interface Switches {
   /** A step of a payment order that fails after the order was accepted, until the step is repeated. */
   readonly order?: OrderTrouble;
   /**
-   * The operator's clock: a date or milliseconds since 1970, at which it stands still, or a difference to the real
-   * time, as in "+3600000" or "-500".
+   * The operator's clock: a date or milliseconds since 1970, at which the clock stands still, or a difference to the
+   * real time in milliseconds, such as "+3600000" or "-500".
    */
   readonly time?: string | number;
 }

@@ -20,7 +20,7 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
-/** What the proxy answers in place of the truth, by the beginning of the path. */
+/** False answers of the proxy, by the beginning of the path. Each is made from the true one. */
 let lies: Record<string, (truth: never) => unknown>;
 let asked: string[];
 beforeEach(() => {
@@ -49,7 +49,7 @@ const phrase = `${'abandon '.repeat(11)}about`;
 const receiver = 'tb1qw508d6qejxtdg4y5r3zarvary0c5xw7kxpjzsx';
 let accounts = 0;
 
-/** A new account that owns these outputs alone. */
+/** A new account that owns only these outputs. */
 async function wallet(purpose: number, values: readonly number[]) {
   const keys = new MnemonicService();
   const account = await keys.recoveryChainAccountByMnemonic(
@@ -124,7 +124,7 @@ describe.each([44, 49, 84, 86])('from an address of purpose %i', (purpose) => {
   });
 });
 
-test('the chain takes nothing that its owner did not sign, and nothing twice', async () => {
+test('the chain refuses a transaction that was changed after signing, or spends an output again', async () => {
   const { address, service, pay } = await wallet(84, [100_000, 100_000]);
   const [first, second] = [await pay(50_000), await pay(60_000)];
   const changed = Transaction.fromHex(first.transaction);
@@ -137,7 +137,7 @@ test('the chain takes nothing that its owner did not sign, and nothing twice', a
   expect(await service.getUtxos(address)).toHaveLength(2);
 });
 
-test('the fee rate is a true one, and asked for anew after a while', async () => {
+test('refuses an impossible fee rate, and asks for the fee rate anew after ten minutes', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const { service, pay } = await wallet(84, [100_000]);
   const estimates = () => asked.filter((url) => url.includes('estimatefee')).length;
@@ -162,7 +162,7 @@ test('the fee rate is a true one, and asked for anew after a while', async () =>
   expect(estimates()).toBe(before + 2);
 });
 
-test('the history tells who paid whom', async () => {
+test('the history shows sender and receiver, page by page', async () => {
   const [payer, payee] = [await wallet(84, [100_000]), await wallet(49, [])];
   const { transaction, txId: signature, fee } = await payer.pay(30_000, payee.address);
   await payer.service.broadcast(transaction);
@@ -177,7 +177,7 @@ test('the history tells who paid whom', async () => {
   expect((await pageOf(payee.address)).list).toMatchObject([{ ...entry, status: CONFIRM }]);
 });
 
-test('an address is judged on the device, before anybody is asked about it', async () => {
+test('refuses a wrong address on the device, before it asks a server', async () => {
   const service = newService();
   const [spoilt, foreign] = [receiver.replace('w508', 'w509'), 'bc1qar0srrr7xfkvy5l643lydnw9re59gtzzwf5mdq'];
   for (const address of [spoilt, foreign, '../../secrets', '']) {
@@ -190,7 +190,7 @@ test('an address is judged on the device, before anybody is asked about it', asy
   expect(await service.isAddress(receiver)).toBe(true);
 });
 
-test('what Bitcoin has none of', async () => {
+test('has no tokens, no device signature, and refuses a broken private key', async () => {
   const service = newService();
   const { privkey, address } = await wallet(44, []);
   expect(await service.getTokenList({ page: 1, pageSize: 10 })).toMatchObject({

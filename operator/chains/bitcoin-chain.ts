@@ -21,17 +21,18 @@ interface StoredTransaction {
   readonly outputs: readonly End[];
 }
 
-/** What the faucet gives to a new address: one whole coin, in two outputs. */
+/** The gift to a new address: one whole coin, in two outputs. */
 const GIFT = [60_000_000n, 40_000_000n];
 /** The fee that the indexer recommends: BTC for 1000 bytes. */
 const FEE_ESTIMATE = '0.00003000';
-/** In satoshi for each virtual byte: with less, no node passes a transaction on. */
+/** In satoshi for each virtual byte. Nodes refuse transactions that pay less. */
 const LEAST_FEE_RATE = 1;
+/** In satoshi. Nodes refuse smaller outputs as dust. */
 const LEAST_OUTPUT = 294n;
 
 /**
- * Bitcoin's test network, as far as a wallet sees it: outputs, and the indexer behind the operator's proxy. Transactions
- * are read and hashed by another library than the one that the wallet signs with.
+ * Bitcoin's test network, as far as a wallet sees it: outputs, and the indexer behind the operator's proxy. Reads and
+ * hashes transactions with another library than the one that the wallet signs with.
  */
 export class BitcoinChain {
   readonly forgeInterval = 10;
@@ -44,7 +45,7 @@ export class BitcoinChain {
 
   constructor(private readonly store: Store) {}
 
-  /** The paths of the indexer's second version. */
+  /** Answers a request to version 2 of the indexer's API. */
   private answer({ pathname, searchParams }: URL): unknown {
     const [, version, question, argument = ''] = /^\/api\/(v2)\/(\w+)\/(.+)$/.exec(pathname) ?? [];
     const value = decodeURIComponent(argument);
@@ -116,7 +117,7 @@ export class BitcoinChain {
     return { txid, vin: ends(inputs), vout: ends(outputs), blockHeight: height, blockTime: time, fees, hex };
   }
 
-  /** Takes a transaction into the next block, or refuses it whole. */
+  /** Accepts a transaction for the next block. If it throws, nothing has changed. */
   broadcast(hex: string, now: number): string {
     const transaction = attempt(() => Transaction.fromHex(hex), 'TX decode failed');
     const txid = transaction.getId();
@@ -167,7 +168,7 @@ export class BitcoinChain {
     });
   }
 
-  /** Creates new coins in a block at once. Each value makes an output. */
+  /** Creates new coins, which are in a block at once, with an output for each value. */
   give(address: string, values: readonly bigint[]): void {
     const transaction = new Transaction();
     transaction.addInput(randomBytes(32), 0xffffffff);
@@ -178,6 +179,7 @@ export class BitcoinChain {
     this.store.atomically(() => this.keep({ txid, hex, height: this.height, time, inputs: [], outputs }));
   }
 
+  /** Gives coins to a new address. */
   private welcome(address: string): void {
     if (scriptOfAddress(address) && !this.fact(`history ${address}`)) this.give(address, GIFT);
   }

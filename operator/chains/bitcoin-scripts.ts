@@ -6,13 +6,13 @@ import { attempt, demand } from '../routes';
 
 const NETWORK = networks.testnet;
 
-/** An output: its value, and the script that says who can spend it. */
+/** A transaction's output: its value, and the script that decides who can spend it. */
 export interface Output {
   readonly script: Uint8Array;
   readonly value: bigint;
 }
 
-/** The four kinds of scripts that wallets pay to, by the form of the whole script with the hash or key left out. */
+/** The four kinds of scripts that wallets pay to. The group in `form` is the script's hash or key. */
 const KINDS = [
   { kind: 'p2pkh', form: /^76a914(.{40})88ac$/ },
   { kind: 'p2sh', form: /^a914(.{40})87$/ },
@@ -24,7 +24,7 @@ const hexOf = (bytes: Uint8Array) => Buffer.from(bytes).toString('hex');
 const bytesOf = (hex: string) => Uint8Array.from(Buffer.from(hex, 'hex'));
 const hash160 = (bytes: Uint8Array) => hexOf(ripemd160(sha256(bytes)));
 
-/** The address that a script pays to; nothing for a script of another kind. */
+/** The address that a script pays to, or undefined for other kinds of scripts. */
 export function addressOfScript(output: Uint8Array): string | undefined {
   const hex = hexOf(output);
   for (const { kind, form } of KINDS) {
@@ -38,7 +38,7 @@ export function addressOfScript(output: Uint8Array): string | undefined {
   return undefined;
 }
 
-/** The script that pays to an address; nothing if the text is no address of this network. */
+/** The script that pays to an address, or undefined if this network has no such address. */
 export function scriptOfAddress(text: string): Uint8Array | undefined {
   const scripts = [
     () => {
@@ -64,7 +64,7 @@ export function scriptOfAddress(text: string): Uint8Array | undefined {
   return undefined;
 }
 
-/** Refuses a transaction one of whose inputs does not open the output that it spends. */
+/** Throws unless an input is signed by the owner of the output that it spends. */
 export function checkInput(transaction: Transaction, index: number, spent: readonly Output[]): void {
   const { script: scriptSig, witness } = transaction.ins[index];
   const { script: output, value } = spent[index];
@@ -86,7 +86,7 @@ export function checkInput(transaction: Transaction, index: number, spent: reado
 
   const pushes = (script.decompile(scriptSig) ?? []).filter((part) => typeof part !== 'number');
   const isLegacy = KINDS[0].form.test(hex);
-  // A nested output holds the hash of the native script, which the input has to reveal.
+  // A nested output has only the hash of the native script. The input has to contain that script.
   const [nested] = KINDS[1].form.test(hex) ? pushes : [output];
   demand(nested && (nested === output || hex === `a914${hash160(nested)}87`), failure);
   const [signature, publicKey] = isLegacy ? pushes : witness;

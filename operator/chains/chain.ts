@@ -4,10 +4,10 @@ import type { Route } from '../routes';
 import type { Entrance } from '../node/network/websocket-connections';
 import type { EntityRegister } from './entities';
 
-/** The secret of the account on each chain that customers pay to. Like every coin here, its coins are worth nothing. */
+/** On each chain, the secret of the account that customers pay to. It can be public: all coins here are worthless. */
 export const TREASURY_SECRET = `${DEVELOPMENT_SECRET} treasury`;
 
-/** What the operator does with a chain of any family. */
+/** A chain of any family, as the operator uses it. */
 export interface OperatorChain {
   /** The operator's tag of the chain. */
   readonly name: string;
@@ -17,25 +17,25 @@ export interface OperatorChain {
   /** The assets that the faucet gives, and that the payment services accept and pay out; the main one first. */
   readonly coins: readonly Coin[];
   readonly routes: readonly Route[];
-  /** The form in which the ledger stores an address; nothing if the text is no address of this chain. */
+  /** Converts an address to the form in which the ledger stores it. Returns undefined for other chains' addresses. */
   addressOf(text: string): string | undefined;
-  /** Sends coins from the development account, by a signed transaction like everyone's. */
+  /** Sends coins from the development account, by a signed transaction like everybody else's. */
   send(recipient: string, gift: Gift): void | Promise<void>;
 
   /** Only internal chains have entities. */
   readonly entities?: EntityRegister;
-  /** Where other nodes come in; only internal chains have it. */
+  /** Lets other nodes connect. Only internal chains have it. */
   readonly entrance?: Entrance;
 
   /** The address of the account that takes customers' payments and pays them out. */
   readonly treasury: string;
-  /** Signs a transfer from the treasury without sending it. Two with different memos are never the same transaction. */
+  /** Signs a transfer from the treasury without sending it. The memo tells equal payouts apart where nonces do not. */
   signPayout(recipient: string, gift: Gift, memo: string): SignedTransfer | Promise<SignedTransfer>;
-  /** Reads what a signed transaction would move, without sending it. Fails if it is no transfer or wrongly signed. */
+  /** Reads what a signed transaction would move, without sending it. Throws if it is no transfer or wrongly signed. */
   readTransfer(transaction: unknown): Transfer | Promise<Transfer>;
-  /** Takes a signed transaction into the next block. Sent again while it waits, it changes nothing. */
+  /** Accepts a signed transaction for the next block. Does nothing if the transaction waits already. */
   broadcast(transaction: unknown, now: number): unknown;
-  /** The state of a transaction that the chain has accepted. Nothing once it has failed in its block. */
+  /** The state of an accepted transaction. Returns undefined once it has expired or failed in its block. */
   receiptOf(id: string): Receipt | undefined;
 }
 
@@ -45,14 +45,14 @@ export interface Block {
   readonly time: number;
 }
 
-/** What the operator asks of any chain: of a ledger that it keeps itself, or of a node. Amounts are in smallest units. */
+/** A chain's balances and blocks, which the operator or a node of the chain keeps. Amounts are in smallest units. */
 export interface ChainLedger {
   /** The address that owned all coins when the chain began, and from which the faucet gives. */
   readonly bank: string;
   readonly lastBlock: Block;
-  /** How many transactions the chain has taken. */
+  /** How many transactions the chain has. */
   readonly size: number;
-  /** Whether nothing waits for a block. Chains that do not say make every block. */
+  /** True while nothing waits for a block: then none is made. Chains without this property make every block. */
   readonly isIdle?: boolean;
   /** Addresses whose transactions wait until the operator's page releases them. */
   readonly heldBack: Set<string>;
@@ -77,7 +77,7 @@ export interface Coin {
   readonly decimals: number;
   /** Empty for the main asset of an outside chain and for every asset of an internal one. */
   readonly contract: string;
-  /** What the faucet gives to a new address, in smallest units. */
+  /** The faucet's gift to a new address, in smallest units. */
   readonly gift: bigint;
 }
 
@@ -99,7 +99,7 @@ export interface Transfer extends Gift {
 
 export interface Receipt {
   readonly isInBlock: boolean;
-  /** False while no block can take it, for example because its sender has spent the amount otherwise. */
+  /** False while no block can take the transaction, for example because its sender has spent the coins elsewhere. */
   readonly isPossible?: boolean;
   readonly feeInfo: OrderFeeInfo;
 }

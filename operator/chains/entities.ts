@@ -8,13 +8,13 @@ import type { ChainNode } from '../node/chain-node';
 import type { PossessionKind, PossessionRow } from '../node/chain-state';
 import { RIGHTS } from './internal-network';
 
-/** A unique item on a chain, or one of a few equal ones. */
+/** A unique item on a chain, or one item of an edition. */
 export interface Entity {
   readonly id: string;
   readonly factoryId: string;
   readonly owner: string;
   readonly creator: string;
-  /** The transaction that issued it, perhaps with others of the same edition. */
+  /** The transaction that issued the entity, perhaps together with others of the same edition. */
   readonly issueId: string;
 }
 
@@ -27,11 +27,11 @@ export interface EntityRegister {
   find(id: string): Promise<Entity | undefined>;
   /** How many entities the transaction has issued. */
   sizeOfIssue(issueId: string): number;
-  /** When it was issued, and when it changed hands for the last time, in milliseconds since 1970. */
+  /** When the entity was issued, and when it last changed hands, in milliseconds since 1970. */
   datesOf(entity: Entity): { readonly issuedAt: number; readonly ownedAt: number };
   /**
-   * Issues entities of the operator's own factory, each with a name of small letters and digits, unless the chain has
-   * them already.
+   * Issues entities of the operator's own factory, unless the chain has them already. Names consist of lower-case
+   * letters and digits.
    */
   issue(owner: string, names: readonly string[]): Promise<void>;
 }
@@ -118,7 +118,7 @@ export function entityRegister(
   };
 }
 
-/** Rights to make blocks are entities, too, but nothing that a wallet should show. */
+/** Whether wallets show an entity. The rights to make blocks are entities, too, but wallets do not show them. */
 function isShown({ status, parent }: PossessionRow): boolean {
   return status !== 255 && !RIGHTS.includes(parent!);
 }

@@ -34,22 +34,22 @@ import {
   type OutsideRecord,
 } from './outside-chain';
 
-/** What tells the two chains apart. They are test networks: Goerli and that of the BNB Smart Chain. */
+/** How the two chains differ. Both are test networks: Ethereum's Goerli, and the BNB Smart Chain's. */
 const profiles = {
   ETH: { prefix: '/wallet/eth', tokens: 'erc20', chainId: 5, forgeInterval: 15, baseFee: 10n ** 10n },
   BSC: { prefix: '/wallet/bsc', tokens: 'bep20', chainId: 97, forgeInterval: 3, baseFee: 5n * 10n ** 9n },
 };
 
-/** What a transfer of a token and of the main asset uses up. */
+/** The gas that a transfer of a token, and of the main asset, uses up. */
 const GAS = { contractGas: 60_000, generalGas: 21_000 };
-/** What a transfer of the main asset uses up when the recipient's code runs with it. */
+/** The gas that a transfer of the main asset uses up if the recipient has code, which then runs, too. */
 const GAS_WITH_CODE = 50_000;
 
 /** The account that gives to newcomers and earns the fees. */
 const development = new Wallet(id(DEVELOPMENT_SECRET));
 const treasury = new Wallet(id(TREASURY_SECRET));
 
-/** Ethereum or BNB Smart Chain. Transactions are judged with another library than the one that the wallet signs with. */
+/** Ethereum or BNB Smart Chain. Checks transactions with another library than the one that the wallet signs with. */
 export class EvmChain implements OperatorChain {
   private readonly profile = profiles[this.name];
   private readonly assets = outsideAssets[this.name];
@@ -82,7 +82,7 @@ export class EvmChain implements OperatorChain {
       post(`${prefix}/trans/${tokens}/data`, { to: evmAddress, amount }, (args) =>
         transferCall(args.to, args.amount),
       ),
-      get(`${prefix}/trans/count`, { address: evmAddress }, ({ address }) => ledger.sentBy(address)),
+      get(`${prefix}/trans/count`, { address: evmAddress }, ({ address }) => ledger.countSentBy(address)),
       get(`${prefix}/gasPrice`, {}, () => String(baseFee)),
       get(`${prefix}/baseGas`, {}, () => GAS),
       get(`${prefix}/getChainId`, {}, () => chainId),
@@ -90,7 +90,7 @@ export class EvmChain implements OperatorChain {
         ...GAS,
         generalGas: generalGasOf(to),
         gasPrice: String(baseFee),
-        txCount: ledger.sentBy(from),
+        txCount: ledger.countSentBy(from),
       })),
       get(`${prefix}/trans/query`, { txHash: filled }, ({ txHash }) => {
         const entry = ledger.find(txHash);
@@ -133,7 +133,7 @@ export class EvmChain implements OperatorChain {
     );
   }
 
-  /** Who the sender is follows from the signature. */
+  /** Decodes a signed transaction. Its sender follows from the signature. */
   private read(raw: string) {
     const transaction = attempt(() => Transaction.from(raw), 'rlp: this is no signed transaction');
     const { hash, from: sender, to } = transaction;
@@ -149,7 +149,7 @@ export class EvmChain implements OperatorChain {
     const { nonce, value, gasLimit, data } = transaction;
     if (ledger.waits(hash)) return hash;
     demand(transaction.chainId === BigInt(chainId), 'invalid chain id for signer');
-    const next = ledger.sentBy(sender);
+    const next = ledger.countSentBy(sender);
     const replaced = ledger.pending(sender).find(({ record }) => nonceOf(record) === nonce);
     demand(
       nonce === next || replaced,
@@ -164,13 +164,13 @@ export class EvmChain implements OperatorChain {
     const wantedPrice = baseFee + (transaction.maxPriorityFeePerGas ?? highestPrice);
     const price = wantedPrice < highestPrice ? wantedPrice : highestPrice;
     demand(price >= baseFee, `max fee per gas less than block base fee ${baseFee}`);
-    // The contracts of tokens take no coins.
+    // Contracts of tokens refuse payments in the main asset.
     demand(!token || value === 0n, 'execution reverted');
     demand(gasLimit >= GAS.generalGas, 'intrinsic gas too low');
     const neededGas = BigInt(token ? GAS.contractGas : generalGasOf(to));
     const hasFailed = gasLimit < neededGas;
     const gasUsed = hasFailed ? gasLimit : neededGas;
-    const freed = replaced ? takenBy(replaced, main.symbol) : 0n;
+    const freed = replaced ? reservedBy(replaced, main.symbol) : 0n;
     const isCovered = ledger.balance(sender, main.symbol) + freed >= value + gasLimit * highestPrice;
     demand(isCovered, 'insufficient funds for gas * price + value');
 
@@ -188,7 +188,7 @@ export class EvmChain implements OperatorChain {
     const transaction = Transaction.from({
       type: 2,
       chainId,
-      nonce: this.ledger.sentBy(owner.address),
+      nonce: this.ledger.countSentBy(owner.address),
       to: contract || recipient,
       value: contract ? 0 : amount,
       data: contract ? transferCall(recipient, amount) : '0x',
@@ -229,11 +229,11 @@ const generalGasOf = (recipient?: string) =>
 const nonceOf = ({ details }: OutsideRecord): number => Number((details as { nonce: string }).nonce);
 const rawOf = ({ extra }: OutsideRecord): string => (extra as { signTransData: string }).signTransData;
 
-/** What a waiting transaction has taken of its sender's main asset. */
-const takenBy = ({ asset, record }: StoredEntry<OutsideRecord>, main: string): bigint =>
+/** How much of its sender's main asset a waiting transaction pays, fee included. */
+const reservedBy = ({ asset, record }: StoredEntry<OutsideRecord>, main: string): bigint =>
   BigInt(record.fee) + (asset === main ? BigInt(record.value) : 0n);
 
-/** Nodes take another transaction in the place of one that waits when it pays a tenth more, by each of its prices. */
+/** Whether nodes replace the waiting transaction by the offered one: each of its gas prices must be a tenth higher. */
 function outbids(offered: Transaction, waiting: Transaction): boolean {
   const prices = ({ gasPrice, maxFeePerGas, maxPriorityFeePerGas }: Transaction) => [
     maxFeePerGas ?? gasPrice ?? 0n,
@@ -243,7 +243,7 @@ function outbids(offered: Transaction, waiting: Transaction): boolean {
   return prices(offered).every((price, index) => price >= least[index]!);
 }
 
-/** Addresses are kept in their mixed-case form. */
+/** Converts an address to its mixed-case form, in which the ledger stores it. */
 function evmAddress(value: unknown): string | undefined {
   return isAddress(value) ? getAddress(value) : undefined;
 }

@@ -49,7 +49,7 @@ describe.each([
   };
   const broadcast = (transaction: TransactionJson) => ask(`${path}/transactions/broadcast`, transaction);
 
-  test('a transfer waits, arrives with the next block, and outlives the operator', async () => {
+  test('a transfer waits, arrives with the next block, and survives a restart of the operator', async () => {
     const sender = await internalAccount(chain, `newcomer on ${chain}`);
     const recipient = await internalAccount(chain, `friend on ${chain}`);
     expect(await balanceOf(sender.address)).toBe(GIFT);
@@ -69,7 +69,7 @@ describe.each([
     expect(await balanceOf(recipient.address)).toBe(700n);
   });
 
-  test('what is wrong is refused and changes nothing', async () => {
+  test('refuses invalid transactions and queries, which change nothing', async () => {
     const sender = await internalAccount(chain, `cheat on ${chain}`);
     const { address: recipient } = await internalAccount(chain, `victim on ${chain}`);
     await balanceOf(sender.address);
@@ -105,7 +105,7 @@ describe.each([
       });
     }
     expect(await ask(`${path}/nowhere`)).toMatchObject({ success: false, error: { code: 404 } });
-    // Without an account, a query would read the whole chain and block everybody else.
+    // A query without an account would read the whole chain, and hold up all other requests.
     for (const query of [{ storageValue: 'nothing' }, { address: recipient, pageSize: -1 }])
       expect(await ask(`${path}/transactions/query`, { maxHeight: 1000, ...query })).toMatchObject({
         success: false,
@@ -113,14 +113,14 @@ describe.each([
     await ledger().forge(Date.now());
     expect([await balanceOf(sender.address), await balanceOf(recipient)]).toEqual([before, 5n]);
 
-    // The wallet repeats a transfer with the least fee that a refusal names.
+    // A refusal names the least fee, with which the wallet repeats the transfer.
     const { success, minFee } = await broadcast(await sender.transfer(recipient, '1000', { fee: '1' }));
     expect(success).toBe(false);
     const raised = await sender.transfer(recipient, '1000', { fee: String(Math.round(minFee! * 1.2)) });
     expect(await broadcast(raised)).toMatchObject({ success: true });
   });
 
-  test('a payment that no block took in time has failed, and its sender sees it', async () => {
+  test('lists an expired payment to its sender as failed', async () => {
     const sender = await internalAccount(chain, `unlucky on ${chain}`);
     await balanceOf(sender.address);
     const { height } = ledger().lastBlock;
@@ -134,7 +134,7 @@ describe.each([
     expect(await broadcast(payment)).toMatchObject({ success: false });
   });
 
-  test('an account with a pay password sends nothing without it', async () => {
+  test('refuses transfers without the pay password once an account has one', async () => {
     const sender = await internalAccount(chain, `careful on ${chain}`);
     const { address: recipient } = await internalAccount(chain, `friend on ${chain}`);
     await balanceOf(sender.address);
@@ -153,7 +153,7 @@ describe.each([
     expect(result).toEqual({ accountStatus: 0, secondPublicKey: transaction.senderSecondPublicKey });
   });
 
-  test('what one offers, another takes, and only once', async () => {
+  test('an exchange offer can be accepted once', async () => {
     const [seller, buyer, late] = ['seller', 'buyer', 'late'].map((name) => `${name} on ${chain}`);
     const accounts = await Promise.all([seller, buyer, late].map((secret) => internalAccount(chain, secret)));
     const [{ address: from, exchanges }, { address: to }] = accounts;
@@ -200,7 +200,7 @@ describe.each([
   });
 });
 
-test('another node joins the running chain, judges it for itself, and catches up after a stop', async () => {
+test('another node joins the running chain, and catches up after a stop', async () => {
   const chain = operator.chain('RAVELIN');
   const [sender, friend] = await Promise.all(
     ['joined', 'friend'].map((name) => internalAccount(CHAIN_NAME.Ravelin, name)),
@@ -213,7 +213,7 @@ test('another node joins the running chain, judges it for itself, and catches up
   };
 
   const store = new Store();
-  /** Starts the same node again: all that it keeps is in its store. */
+  /** Starts the node. With the same store, it is the same node again. */
   const join = async () => {
     const node = await startNode(await firstBlock(CHAIN_NAME.Ravelin, 'dev'), 'homeChain', store);
     const network = new NodeNetwork(node);

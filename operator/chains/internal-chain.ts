@@ -28,7 +28,7 @@ export async function larkspireChain(
   chain: InternalChain,
   network: ChainNetwork,
   store: Store,
-  /** In seconds; by default the chain's own. */
+  /** Seconds from block to block, by default the chain's own. */
   forgeInterval = genesisIdentities[chain][network].forgeInterval,
 ): Promise<OperatorChain> {
   const { operatorTag, serverWord } = chainTable[chain];
@@ -57,7 +57,7 @@ export async function larkspireChain(
     return transaction.signature;
   };
 
-  /** Signs a transfer. The remark makes it unique: two equal transfers of the same second would be one transaction. */
+  /** Signs a transfer. Its remark must be unique: two equal transfers of the same second would be one transaction. */
   const sign = (
     mainSecret: string,
     recipientId: string,
@@ -97,12 +97,12 @@ export async function larkspireChain(
     },
     async readTransfer(json) {
       const { type, transaction } = await read(json as TransactionJson);
-      await type.verify(transaction as never);
+      await type.verify(transaction);
       demand(type.key === 'TRANSFER_ASSET', `Transaction type ${transaction.type} is no transfer`);
       const { signature: id, senderId: sender, recipientId: recipient = '', remark, timestamp } = transaction;
       const { transferAsset } = transaction.asset as TransactionOf<'TRANSFER_ASSET'>['asset'];
       const { sourceChainMagic, sourceChainName, assetType, amount } = transferAsset;
-      // An asset may name its chain by name or by magic.
+      // An asset names its chain twice. If the magic is ours, the name must be ours, too.
       const isKnown = sourceChainMagic !== magic || sourceChainName === config.chainName;
       demand(isKnown, `Asset not exist, no chain ${sourceChainName} has the magic ${magic}`);
       return {

@@ -13,7 +13,7 @@ const chains = Object.keys(genesisIdentities) as InternalChain[];
 const networks: readonly ChainNetwork[] = ['pub', 'dev', 'self'];
 
 it.each(chains)(
-  'starts %s on each of its networks, goes on where it stopped, and leaves the say to nobody else',
+  'starts %s on each of its networks, also after an interrupted start, and keeps control of its blocks',
   async (chain) => {
     onTestFinished(() => void vi.useRealTimers());
     const complain = vi.spyOn(console, 'error');
@@ -24,9 +24,9 @@ it.each(chains)(
       vi.setSystemTime(Date.now() + 1000);
       const { ledger } = await larkspireChain(chain, network, store);
       while (ledger.lastBlock.height < 8) {
-        // The operator's clock and a wallet may ask at once.
+        // The operator's timer and a wallet may ask for a block at the same time.
         await Promise.all([ledger.forge(0), ledger.forge(0)]);
-        // The votes are in the block before which they were sent.
+        // The operator's votes are in the block too, and do not wait for the next.
         expect(ledger.isIdle).toBe(true);
       }
       expect(complain).not.toHaveBeenCalled();

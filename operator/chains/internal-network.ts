@@ -14,14 +14,14 @@ import type { Forgers } from '../node/block-loop';
 import { startNode, type ChainNode } from '../node/chain-node';
 import type { Store } from '../store';
 
-/** The operator's dollar coin exists on every one of these chains. */
+/** The operator's dollar coin, which exists on every internal chain. */
 export const ZUSK = 'ZUSK';
 const ZUSK_SUPPLY = 10n ** 17n;
 
-/** On a home chain, entities of these factories are the rights to make blocks, and to a share in what is paid for them. */
+/** On a home chain, entities of these factories are the rights to make blocks, and to a share of the fees. */
 export const RIGHTS: readonly string[] = ['forge', 'share'];
 
-/** Starts a node of the chain, and gives the keys of all accounts that can forge there. */
+/** Starts a node of the chain. Also returns the keys of the operator's accounts that forge there. */
 export async function startNetwork(
   chain: InternalChain,
   network: ChainNetwork,
@@ -30,7 +30,7 @@ export async function startNetwork(
   const { generation } = genesisIdentities[chain];
   const node = await startNode(await firstBlock(chain, network), generation, store);
   const forgers = forgersOf(node);
-  // An earlier start may have ended after any of these steps. Transactions that it left waiting are in the pool.
+  // An earlier start may have been stopped after any of these steps. `ahead` also sees the transactions that it left.
   if (!(await node.ahead(({ assets }) => assets.get(node.config.magic, ZUSK)))) await issueDollars(node);
   if (!node.config.generation.delegates) await takeRights(node, forgers);
   if (node.height === 1) await node.forge(forgers);
@@ -38,8 +38,8 @@ export async function startNetwork(
 }
 
 /**
- * We hold the keys to accounts of "dev" networks only. For the others, a first block of our own takes the place of the
- * real one.
+ * The first block of a network. The operator has keys only for accounts of "dev" networks, so other networks begin with
+ * a block of its own in place of the real one.
  */
 export async function firstBlock(chain: InternalChain, network: ChainNetwork): Promise<GenesisDocument> {
   if (network === 'dev') {
@@ -56,8 +56,8 @@ export function forgersOf({ core }: ChainNode): Forgers {
 }
 
 /**
- * Issues ZUSK. Applying for an asset freezes the account, so another one than the bank applies; the bank gets the whole
- * issue.
+ * Issues ZUSK, all of it to the bank. Issuing an asset freezes the account that applies for it, so another account than
+ * the bank does that.
  */
 async function issueDollars(node: ChainNode): Promise<void> {
   const { core, config } = node;
@@ -72,8 +72,8 @@ async function issueDollars(node: ChainNode): Promise<void> {
 }
 
 /**
- * Takes all free entities of the factories in `RIGHTS` before anybody else can: they cost nothing. They are shared
- * equally among the accounts that forge here, since the turns of other owners would pass without a block.
+ * Issues all entities that are left in the factories of `RIGHTS` to the operator's forgers, because anybody could have
+ * them free of charge. All forgers get equally many: in the turn of an owner who does not forge, no block is made.
  */
 async function takeRights(node: ChainNode, forgers: Forgers): Promise<void> {
   const { core, host } = node;
@@ -102,8 +102,8 @@ async function takeRights(node: ChainNode, forgers: Forgers): Promise<void> {
 }
 
 /**
- * Where delegates make the blocks, the operator's bank votes for its own in each round. A few votes are enough while
- * nobody else votes.
+ * Where delegates make the blocks, lets the bank vote for the operator's own delegates. Without that, a few votes of
+ * somebody else would win a round.
  */
 export async function voteFor(forgers: Forgers, node: ChainNode): Promise<void> {
   const { config, core, host } = node;
@@ -117,7 +117,7 @@ export async function voteFor(forgers: Forgers, node: ChainNode): Promise<void> 
   for (const forger of forgers.keys()) await submit(node, 'VOTE', forger, { vote: { equity } });
 }
 
-/** Signs one of the operator's own transactions, and adds it to those that wait for a block. */
+/** Signs one of the operator's own transactions, and adds it to the transactions that wait for a block. */
 async function submit(
   node: ChainNode,
   key: TransactionTypeKey,

@@ -55,8 +55,7 @@ export function internalRoutes(
       }
       return { assets };
     }),
-    // Read with the waiting transactions: once a pay password is accepted, the chain refuses all that is signed without
-    // it.
+    // Includes waiting transactions: once a new pay password is accepted, the chain refuses what is signed without it.
     post(`${path}/address/info`, { address }, (args) =>
       node.ahead((state) => {
         const { accountStatus, secondPublicKey } = state.account(args.address);
@@ -96,18 +95,18 @@ export function internalRoutes(
           const found = blocks.transaction(signature, { start: 1, end: maxHeight });
           return { trs: found ? [{ height: found.height, transaction: found.record.transaction }] : [] };
         }
-        // A query without an account would read the whole chain and block everybody else.
+        // A query without an account would read the whole chain, and hold up all other requests.
         demand(address ?? senderId ?? recipientId, 'PARAMETER ERROR, address');
         const conditions = { maxHeight, address, storageValue, sender: senderId, recipient: recipientId };
-        const place = { offset: (page - 1) * pageSize, limit: pageSize };
-        const found = blocks.search(conditions, { isReversed: true, ...place });
+        const range = { offset: (page - 1) * pageSize, limit: pageSize };
+        const found = blocks.search(conditions, { isReversed: true, ...range });
         return {
           trs: Array.from(found, ({ height, record }) => ({ height, transaction: record.transaction })),
         };
       },
     ),
     post(`${path}/pendingTr`, { senderId: address }, async ({ senderId }) => {
-      // Only show transactions as waiting that are on the disk: then they still wait after the operator was killed.
+      // Lists transactions as waiting only once they are on the disk: then they outlive a killed operator.
       await pool.saved();
       const pendingRecord = (state: ExternalTransStateID, trJson: Transaction, since: number) => ({
         state,
@@ -115,14 +114,13 @@ export function internalRoutes(
         createdTime: new Date(since).toISOString(),
       });
       const waiting = pool.sentBy(senderId).reverse();
-      // Transactions that no block took in time: the wallet lists them as failed, unless a peer's block has them after
-      // all.
-      const missed = pool
-        .missedBy(senderId)
+      // Expired transactions are listed as failed, unless a peer's block has them after all.
+      const expired = pool
+        .expiredBy(senderId)
         .filter(({ transaction }) => !blocks.transaction(transaction.signature, everywhere));
       return [
         ...waiting.map((one) => pendingRecord(WAIT_ON_CHAIN, one, pool.waitingSince(one.signature))),
-        ...missed.map(({ transaction, since }) => pendingRecord(ON_CHAIN_FAIL, transaction, since)),
+        ...expired.map(({ transaction, since }) => pendingRecord(ON_CHAIN_FAIL, transaction, since)),
       ];
     }),
 

@@ -10,7 +10,7 @@ import { NodeLedger } from './node-ledger';
 const ledgerOf = (node: ChainNode) =>
   new NodeLedger('', node, (transactions) => node.forge(forgersOf(node), { transactions }));
 
-test('a chain goes on when others are elected, or a forger has a pay password, and other nodes take its blocks', async () => {
+test('a chain goes on after others are elected and a forger gets a pay password, also for another node', async () => {
   const forger = `${DEVELOPMENT_SECRET} 1`;
   const chain = await fundedChain('general', { names: ['alice', forger] });
   const { node } = chain;
@@ -36,7 +36,7 @@ test('a chain goes on when others are elected, or a forger has a pay password, a
   expect(elected.map((delegate) => delegate.address)).toContain(address);
 });
 
-test('whoever asks for a fresh block leaves no payment behind, whatever the clock has done', async () => {
+test('a refresh makes a block with the waiting payments, also after the clock was changed', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const chain = await fundedChain('homeChain');

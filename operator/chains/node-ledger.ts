@@ -3,8 +3,8 @@ import type { ChainNode } from '../node/chain-node';
 import type { Block, ChainLedger } from './chain';
 
 /**
- * An internal chain as the operator's wallet and payment servers see it. A waiting transfer is taken off its sender's
- * balance at once, and reaches the recipient with its block; only gifts from the bank count at once.
+ * An internal chain as the operator's wallet and payment servers see it. A waiting transfer reduces its sender's
+ * balance at once, but reaches the recipient with its block. Only gifts from the bank arrive at once.
  */
 export class NodeLedger implements ChainLedger {
   /** Addresses whose transactions wait until the operator's page releases them. */
@@ -14,13 +14,13 @@ export class NodeLedger implements ChainLedger {
   constructor(
     readonly bank: string,
     private readonly node: ChainNode,
-    /** Makes a block. It reads what waits after it has voted, or the votes would miss their block. */
+    /** Makes a block. If it votes first, it reads `waiting` after that, so that the block includes the votes. */
     private readonly makeBlock: (waiting: Iterable<Transaction>) => Promise<unknown>,
   ) {}
 
   /**
-   * These chains began years before anybody ran them. So their slots follow one another without the gaps of real time,
-   * and a block's time shown to users is the time at which it was made.
+   * Finds a block, with the time at which it was made. Its slot's time would mislead users: these chains began years
+   * before anybody ran them, and their slots follow one another without the gaps of real time.
    */
   findBlock(height: number): Block | undefined {
     const time = this.node.blocks.column<number>('storedAt', height);
@@ -64,14 +64,14 @@ export class NodeLedger implements ChainLedger {
     return this.waiting().next().done === true;
   }
 
-  /** Whoever asks while a block is being made gets that one: votes for two would be more than there are. */
+  /** Makes a block. Calls made meanwhile wait for the same block: the bank's votes do not suffice for two at once. */
   async forge(): Promise<void> {
     await (this.forging ??= this.makeBlock(this.waiting()).finally(() => (this.forging = undefined)));
   }
 
   /**
-   * Makes a block when the last one is older than `longest` milliseconds, because wallets sign by its time; also when
-   * its time lies in the future, after a fast clock was set right.
+   * Makes a block if the last one is older than `longest` milliseconds, because wallets date their transactions by it.
+   * Also makes a block if the last one's time lies in the future, after a fast clock was set right.
    */
   async refresh(longest: number): Promise<void> {
     const age = Date.now() - this.lastBlock.time;

@@ -6,20 +6,20 @@ export interface OutsideAsset {
   readonly name: string;
   readonly decimals: number;
   readonly contract: string;
-  /** What the faucet gives to a new address, in whole coins. */
+  /** The faucet's gift to a new address, in whole coins. */
   readonly gift: number;
 }
 
 /**
- * Stands for all accounts of Ethereum's family that have code, such as wallets with several owners. Coins for them take
- * more gas than usual. Nobody has its key.
+ * Stands for the accounts of Ethereum's family that have code, such as wallets with several owners: a transfer of coins
+ * to them needs more gas. Nobody has the key of this address.
  */
 export const ACCOUNT_WITH_CODE = '0xa61635424e3fCc1e788d9E2c3cde18d28840Ad60';
 
 /** The operator's tag of an outside chain. */
 export type OutsideChainName = `${ExternalChainName}`;
 
-/** The main asset of each chain first. The contracts are the operator's own; on Tron they stand in hex form. */
+/** The assets of each chain, its main asset first. Contract addresses are invented, and on Tron in hex form. */
 export const outsideAssets: Readonly<Record<OutsideChainName, readonly OutsideAsset[]>> = {
   ETH: [
     { symbol: 'ETH', name: 'Ether', decimals: 18, contract: '', gift: 10 },

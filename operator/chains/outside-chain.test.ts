@@ -44,12 +44,12 @@ describe.each([
     };
     const priced =
       type === 'legacy' ? { type, gasPrice } : { type, maxFeePerGas: gasPrice, maxPriorityFeePerGas: 0n };
-    return Transaction.prepare({ ...fields, ...priced } as never)
+    return Transaction.prepare({ ...fields, ...priced })
       .signBy(privateKey)
       .toHex();
   };
 
-  test('coins and tokens wait, then arrive with the next block, fees paid', async () => {
+  test('transfers of coins and tokens wait, then arrive with the next block and cost their fees', async () => {
     const [sender, recipient] = [addr.random(), addr.random().address];
     const gift = await balanceOf(sender.address);
     const question = { from: sender.address, to: recipient, amount: '7', contractAddress: token.contract };
@@ -93,7 +93,7 @@ describe.each([
     expect(held).toMatchObject([{ symbol: token.symbol, amount: '7', contractAddress: token.contract }]);
   });
 
-  test('what a node would not take is refused', async () => {
+  test('refuses what a real node refuses', async () => {
     const { address, privateKey } = addr.random();
     const gift = await balanceOf(address);
     const sent = sign(privateKey, {});
@@ -120,7 +120,7 @@ describe.each([
     expect(await ask(`${path}/trans/count?address=${address}`)).toMatchObject({ result: 1 });
   });
 
-  test('with less gas than the transfer takes, it fails in its block, and costs all of that gas', async () => {
+  test('a transfer with too little gas fails in its block, and costs all its gas', async () => {
     const friend = addr.random().address;
     const failed = { isError: '1', value: '7', to: ACCOUNT_WITH_CODE };
     const failedCall = { isError: '1', value: '0', to: token.contract };
@@ -153,7 +153,7 @@ describe.each([
     }
   });
 
-  test('what waits makes room for another payment with its nonce that pays a tenth more', async () => {
+  test('replaces a waiting payment by one with the same nonce only if that pays a tenth more', async () => {
     const { address, privateKey } = addr.random();
     const second = addr.random().address;
     const gift = await balanceOf(address);
@@ -208,7 +208,7 @@ describe('TRON', () => {
     return result.transaction;
   };
 
-  test('TRX creates an account that was not there; a token burns energy; both arrive', async () => {
+  test('a transfer of TRX creates a new account, one of a token costs energy, and both arrive', async () => {
     const [sender, recipient] = [account(), account()];
     const gift = await balanceOf(sender.address);
     const addresses = { owner_address: sender.address, to_address: recipient.address };
@@ -236,7 +236,7 @@ describe('TRON', () => {
     });
   });
 
-  test('a token costs more where its recipient has none; who cannot pay that burns all, and moves nothing', async () => {
+  test('a token transfer costs more energy for a new holder, and fails if the energy is not paid for', async () => {
     const chain = operator.chain('TRON');
     const friend = account().address;
     await chain.send(friend, { asset: 'USDT', amount: 1n });
@@ -267,18 +267,18 @@ describe('TRON', () => {
       expect(operator.balance('TRON', to, 'USDT') - had).toBe(arrived);
       expect(operator.balance('TRON', sender.address, 'USDT')).toBe(10n - arrived);
       expect(await balanceOf(sender.address)).toBe(trx - cost);
-      // The token's history has only what arrived.
+      // The token's history lists only transfers that arrived.
       const [path, contract_address] = arrived ? ['trc20', token.contract] : ['common'];
       const history = { address: sender.address, limit: 1, contract_address };
       expect((await ask(`/wallet/tron/trans/${path}/history`, history)).result).toMatchObject({
         data: [{ txID, value: String(arrived), ret: [{ contractRet: outcome }] }],
       });
-      // The free bandwidth is not enough for a second one.
+      // The free bandwidth is not enough for a second transfer.
       if (trx === cost) expect((await pay()).error?.message).toContain('resource insufficient');
     }
   });
 
-  test('only what the owner signed counts', async () => {
+  test('refuses transfers that the owner did not sign, that have expired, or that move nothing', async () => {
     const [sender, thief] = [account(), account()];
     await balanceOf(sender.address);
     const create = async (amount: number, to_address = thief.address) => {

@@ -5,31 +5,31 @@ import { outsideAssets, type OutsideAsset, type OutsideChainName } from './outsi
 import { attempt, filled, get, listOf, paged, post, text, whole, type Route } from '../routes';
 import type { Coin, Gift } from './chain';
 
-/** What the ledger keeps of an outside chain's transaction. */
+/** The data that the ledger stores for an outside chain's transaction. */
 export interface OutsideRecord {
-  /** In smallest units, as are all amounts here. */
+  /** In smallest units, like all amounts here. */
   readonly value: string;
   readonly fee: string;
-  /** It fails in its block: it costs its fee, and moves nothing. */
+  /** The transaction fails in its block: it costs its fee, but moves nothing. */
   readonly hasFailed?: boolean;
   /** The signed transaction as it was broadcast. */
   readonly extra: object;
   /** The fields that the chain's own API adds to a line of the history. */
   readonly details: object;
-  /** What its sender is told of it, where its block has something else. */
+  /** The payment that the sender meant, if the block has only a failed call of a token's contract. */
   readonly awaited?: { readonly to: string; readonly value: string; readonly assetSymbol: string };
 }
 
 const { WAIT_ON_CHAIN, ON_CHAIN_FAIL } = ExternalTransStateID;
 
-type Address = (value: unknown) => string | undefined;
+type ReadAddress = (value: unknown) => string | undefined;
 
 /** The paths that Ethereum, BNB Smart Chain and Tron have in common. */
 export function commonPaths(
   prefix: string,
   chain: OutsideChainName,
   ledger: OutsideLedger<OutsideRecord>,
-  address: Address,
+  address: ReadAddress,
 ): Route[] {
   const assets = outsideAssets[chain];
   const [main, ...tokens] = assets;
@@ -101,7 +101,7 @@ export function commonPaths(
   ];
 }
 
-/** What a checked transaction pays, in smallest units; the fee is in the main asset. */
+/** The payment of a checked transaction, in smallest units. The fee is in the main asset. */
 export interface Payment extends Pick<OutsideRecord, 'hasFailed' | 'extra' | 'details'> {
   readonly id: string;
   readonly sender: string;
@@ -128,7 +128,7 @@ export function acceptPayment(
   const value = String(sum);
   const record: OutsideRecord = { value, fee: String(fee), hasFailed, extra, details };
   const entry = { id, sender, recipient, asset: symbol, movements, record };
-  // A token's history has only what was moved: a failed call of its contract is among the payments of the main asset.
+  // A token's history lists only successful transfers. A failed call of its contract is listed for the main asset.
   const awaited = { to: recipient, value, assetSymbol: symbol };
   const call = { recipient: contract, asset: main.symbol, record: { ...record, value: '0', awaited } };
   ledger.accept({ ...entry, ...(hasFailed && contract && call) }, now, settle, replaced);
@@ -139,7 +139,7 @@ export const hasFailedInBlock = ({ height, record }: StoredEntry<OutsideRecord>)
 
 const tokenInterface = new Interface(['function transfer(address to, uint256 amount)']);
 
-/** The call of a token's contract; addresses are in Ethereum's form, also on Tron. */
+/** Encodes a transfer as a call of the token's contract. Addresses are in Ethereum's form, also on Tron. */
 export function transferCall(recipient: string, amount: bigint): string {
   return tokenInterface.encodeFunctionData('transfer', [recipient, amount]);
 }

@@ -3,15 +3,15 @@ import { Refusal } from '../routes';
 import type { Row, Store } from '../store';
 import type { Block, ChainLedger } from './chain';
 
-/** An accepted transaction, as the histories need it. */
+/** An accepted transaction, with what the histories show of it. */
 export interface Entry {
   readonly id: string;
   readonly sender: string;
   readonly recipient: string;
-  /** The asset in whose history the transaction is listed; some are listed in none. */
+  /** The asset in whose history the transaction is listed. */
   readonly asset: string;
   readonly movements: readonly Movement[];
-  /** The data from which the chain's own API answers. */
+  /** Further data for the chain's own API. */
   readonly record: object;
 }
 
@@ -29,7 +29,7 @@ export interface HistoryFilter {
   /** The sender or the recipient. */
   readonly address: string;
   readonly asset: string;
-  /** The `n` of an entry: only what was accepted earlier. */
+  /** The `n` of an entry: the history shows only what was accepted before this entry. */
   readonly before?: number;
 }
 
@@ -40,9 +40,9 @@ const conditions: Readonly<Record<keyof HistoryFilter, string>> = {
 };
 
 /**
- * The balances and transactions of an outside chain. An accepted transaction is taken off its sender's balance at once,
- * so that nobody pays twice with the same coins, and reaches the recipient with its block. Only gifts to newcomers
- * arrive at once.
+ * The balances and transactions of an outside chain. An accepted transaction reduces its sender's balance at once, so
+ * that nobody pays twice with the same coins, but reaches the recipient with its block. Only gifts from the bank arrive
+ * at once.
  */
 export class OutsideLedger<R extends object = object> implements ChainLedger {
   constructor(
@@ -88,9 +88,9 @@ export class OutsideLedger<R extends object = object> implements ChainLedger {
   }
 
   /**
-   * Takes a transaction into the next block, or refuses it whole.
-   * @param settle further changes of the chain's state that stand or fall with it
-   * @param replaced one that waits, and will never be made
+   * Accepts a transaction for the next block. If it throws, nothing has changed.
+   * @param settle makes further changes of the chain's state, in the same database transaction
+   * @param replaced a waiting transaction that this one cancels
    */
   accept(
     { movements, record, ...entry }: Entry,
@@ -99,7 +99,7 @@ export class OutsideLedger<R extends object = object> implements ChainLedger {
     replaced?: StoredEntry<R>,
   ): void {
     this.store.atomically(() => {
-      if (replaced) this.withdraw(replaced);
+      if (replaced) this.cancel(replaced);
       const credits: Movement[] = [];
       for (const movement of summed(movements)) {
         if (movement.amount < 0n || entry.sender === this.bank) this.move(movement);
@@ -120,8 +120,8 @@ export class OutsideLedger<R extends object = object> implements ChainLedger {
     });
   }
 
-  /** Cancels a waiting transaction: what others would have received goes back to its sender. */
-  private withdraw({ n, sender }: StoredEntry<R>): void {
+  /** Cancels a waiting transaction. Its sender gets back what others would have received. */
+  private cancel({ n, sender }: StoredEntry<R>): void {
     const { credits } = this.waiting().find((entry) => entry.n === n)!;
     for (const { asset, amount } of credits) this.move({ address: sender, asset, amount: BigInt(amount) });
     this.store.run('DELETE FROM entry WHERE n = ?', n);
@@ -145,8 +145,8 @@ export class OutsideLedger<R extends object = object> implements ChainLedger {
   }
 
   /**
-   * Whether the transaction waits for a block. Sending it again then changes nothing; once it is in a block, that is
-   * refused.
+   * Whether the transaction waits for a block: then a repeated broadcast has nothing to do. Throws if a block has the
+   * transaction.
    */
   waits(id: string): boolean {
     const entry = this.find(id);
@@ -154,7 +154,7 @@ export class OutsideLedger<R extends object = object> implements ChainLedger {
     return entry !== undefined;
   }
 
-  /** How many transactions the chain has taken. */
+  /** How many transactions the chain has accepted. */
   get size(): number {
     return this.store.get<{ count: number }>(
       'SELECT COUNT(*) AS count FROM entry WHERE chain = ?',
@@ -162,7 +162,8 @@ export class OutsideLedger<R extends object = object> implements ChainLedger {
     )!.count;
   }
 
-  sentBy(sender: string): number {
+  /** How many transactions the address has sent. In Ethereum's family, the next nonce. */
+  countSentBy(sender: string): number {
     const sql = 'SELECT COUNT(*) AS count FROM entry WHERE chain = ? AND sender = ?';
     return this.store.get<{ count: number }>(sql, this.chain, sender)!.count;
   }
@@ -200,7 +201,7 @@ export class OutsideLedger<R extends object = object> implements ChainLedger {
     return this.store.all(sql, this.chain, sender).map((row) => stored(row));
   }
 
-  /** Other stored data about the chain, under a key such as "account" and an address. */
+  /** Further stored data of the chain, under a key of the caller's choice. */
   fact<T>(key: string): T | undefined {
     return this.store.fact(this.chain, key);
   }
@@ -248,7 +249,7 @@ export class OutsideLedger<R extends object = object> implements ChainLedger {
   }
 }
 
-/** Adds up the movements of each balance, so that only their sum has to be covered. */
+/** Adds up the movements of each balance, so that a balance has to cover only their sum. */
 function summed(movements: readonly Movement[]): Movement[] {
   const sums = new Map<string, Movement>();
   for (const { address, asset, amount } of movements) {
@@ -265,5 +266,5 @@ interface Credit {
 }
 
 function stored<R>(row: Row): StoredEntry<R> {
-  return { ...row, record: JSON.parse(row['record'] as string) } as unknown as StoredEntry<R>;
+  return { ...row, record: JSON.parse(row['record'] as string) } as StoredEntry<R>;
 }

@@ -47,11 +47,11 @@ import {
 const PREFIX = '/wallet/tron';
 const assets = outsideAssets.TRON;
 
-/** In sun. A transfer that creates its recipient's account costs that and nothing else. */
+/** In sun, for a byte, a unit of energy, and a transfer that creates its recipient's account, which costs only that. */
 const PRICE = { bandwidth: 1_000, energy: 100, newAccount: 1_100_000 };
-/** The bytes that every account may write into blocks for nothing each day. */
+/** The bytes that every account may write into blocks each day free of charge. */
 const FREE_BANDWIDTH = 600;
-/** A token's contract writes a new line for a recipient who has none of it. */
+/** The energy for a token transfer. A recipient who has none of the token costs more: the contract adds a balance. */
 const TOKEN_ENERGY = { known: 64_285, new: 130_285 };
 const DAY = 86_400_000;
 
@@ -122,7 +122,7 @@ export class TronChain implements OperatorChain {
       },
     ),
     ...['trans/broadcast', 'trans/trc20/broadcast'].map((path) =>
-      post(`${PREFIX}/${path}`, signed, (transaction, { now }) => this.take(transaction, now)),
+      post(`${PREFIX}/${path}`, signed, (transaction, { now }) => this.accept(transaction, now)),
     ),
     post(`${PREFIX}/trans/receipt`, { txId: filled }, ({ txId }) => {
       const entry = this.ledger.find(txId);
@@ -180,8 +180,8 @@ export class TronChain implements OperatorChain {
     return usage?.day === Math.floor(now / DAY) ? usage.used : 0;
   }
 
-  /** Takes a signed transaction into the next block, or refuses it whole. */
-  private take(transaction: SignedTransaction, now: number) {
+  /** Accepts a signed transaction for the next block. If it throws, nothing has changed. */
+  private accept(transaction: SignedTransaction, now: number) {
     const { txID: id, raw_data_hex, signature } = transaction;
     const { sender, asset, recipient, sum, expiration, feeLimit } = readTransfer(transaction);
     const answer = { result: true, txid: id };
@@ -198,7 +198,7 @@ export class TronChain implements OperatorChain {
 
     const isKnown = this.ledger.balance(recipient, asset.symbol) > 0n;
     const energyPrice = asset === TRX ? 0 : TOKEN_ENERGY[isKnown ? 'known' : 'new'] * PRICE.energy;
-    // The contract runs until nothing is left to pay for it.
+    // The contract runs until it is finished, or until the sender can pay for no more energy.
     const energyFee = Math.min(energyPrice, left, feeLimit);
     const hasFailed = energyFee < energyPrice;
     const details = {
@@ -218,11 +218,11 @@ export class TronChain implements OperatorChain {
   }
 
   broadcast(transaction: unknown, now: number) {
-    return this.take(read(Object(transaction), signed), now);
+    return this.accept(read(Object(transaction), signed), now);
   }
 
   send(recipient: string, gift: Gift): void {
-    this.take(makeTransfer(this.ledger.lastBlock.height, developmentKey, recipient, gift), Date.now());
+    this.accept(makeTransfer(this.ledger.lastBlock.height, developmentKey, recipient, gift), Date.now());
   }
 
   signPayout(recipient: string, gift: Gift, memo: string): SignedTransfer {
@@ -251,7 +251,7 @@ export class TronChain implements OperatorChain {
 
 const resultOf = (hasFailed = false) => (hasFailed ? 'OUT_OF_ENERGY' : 'SUCCESS');
 
-/** The free bandwidth that an account has used on a day. */
+/** The free bandwidth that an account has used on one day, given as the number of days since 1970. */
 interface Usage {
   readonly day: number;
   readonly used: number;

@@ -16,7 +16,7 @@ export interface SignedTransaction {
   readonly signature: readonly string[];
 }
 
-/** An unsigned transaction, as a Tron node makes it after the block of that height. */
+/** Makes an unsigned transaction, as a Tron node does after the block with that height. */
 export function makeTransaction(
   height: number,
   type: TronContract['type'],
@@ -41,7 +41,7 @@ export function makeTransaction(
   };
 }
 
-/** A signed transfer of TRX or of a token. */
+/** Makes and signs a transfer of TRX or of a token. */
 export function makeTransfer(
   height: number,
   owner: Wallet,
@@ -61,7 +61,7 @@ export function makeTransfer(
   return { ...transaction, signature: [signature] };
 }
 
-/** Reads what a transaction moves from its signed bytes alone, after checking the signature. */
+/** Checks a transaction's signature, and reads what it moves from nothing but its signed bytes. */
 export function readTransfer({ txID, raw_data_hex, signature }: SignedTransaction) {
   const bytes = Buffer.from(raw_data_hex, 'hex');
   demand(sha256(bytes).toString('hex') === txID, 'The transaction id is not the hash of the raw data');
@@ -91,7 +91,7 @@ function readTokenCall(data: string): [recipient: string, amount: bigint] {
   return [fromEvm(recipient), amount];
 }
 
-/** Addresses are kept in their hex form: "41" and 40 digits. */
+/** Converts an address to its hex form, in which the ledger stores it: "41" and 40 digits. */
 export function tronAddress(value: unknown): string | undefined {
   if (typeof value !== 'string') return undefined;
   const hex = value.startsWith('T') ? fromBase58(value) : value.toLowerCase().replace(/^0x/, '41');

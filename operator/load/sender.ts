@@ -5,7 +5,7 @@ import { askAt, internalAccount } from '../testing/test-client';
 import { useNativeSignatures } from '../node/native-signatures';
 
 /** The task of one process of the load test. */
-export interface Errand {
+export interface LoadTask {
   readonly port: number;
   readonly name: string;
   readonly count: number;
@@ -19,7 +19,7 @@ export interface Sent {
   readonly recipient: string;
   readonly amount: string;
   readonly fee: string;
-  /** The time until the answer; missing when none came. */
+  /** The milliseconds until the answer. Missing if no answer came. */
   readonly milliseconds?: number;
   readonly refusal?: string;
 }
@@ -28,7 +28,7 @@ const ACCOUNTS = 10;
 const PATH = '/wallet/ravelin';
 useNativeSignatures();
 
-process.once('message', async ({ port, name, count, rate }: Errand) => {
+process.once('message', async ({ port, name, count, rate }: LoadTask) => {
   const ask = askAt(port);
   const accounts = await Promise.all(
     Array.from({ length: ACCOUNTS }, (_, i) => internalAccount(CHAIN_NAME.Ravelin, `${name} ${i}`)),
@@ -37,7 +37,7 @@ process.once('message', async ({ port, name, count, rate }: Errand) => {
   const { result: last } = await ask<{ height: number }>(`${PATH}/lastblock`);
   const heights = { applyBlockHeight: last.height, effectiveBlockHeight: last.height + 1000 };
 
-  // All transfers are signed before the first is sent. Each has another amount: equal ones would be the same
+  // Signs all transfers before it sends the first. Amounts differ, because equal transfers would be the same
   // transaction.
   const transfers: (Sent & { readonly body: string })[] = [];
   for (let n = 0; n < count; n++) {

@@ -14,7 +14,7 @@ import type { Bookings } from './bookings';
 import type { Claim, Holdings, PossessionKind, PossessionRow } from './chain-state';
 import type { Elections } from './elections';
 
-/** Answers what the chain core asks about accounts, from all that has been booked so far. */
+/** Answers the chain core's questions about accounts. The state includes the block that is being made. */
 export function accountGetter(bookings: Bookings, elections: Elections): AccountGetterHelper {
   const { state, config } = bookings;
   const { magic: ownMagic, assetType: mainAsset } = config;
@@ -33,7 +33,7 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
 
   return {
     getAccounts: (addresses, round) => addresses.map((address) => elections.infoOf(address, round)),
-    // Every address counts as an account: otherwise nobody could receive a first payment.
+    // Every address counts as an account, because otherwise nobody could receive a first payment.
     getAccountInfo: (address) =>
       Object.assign(elections.infoOf(address), { assets: assetsOf(state.account(address).assets) }),
     getAccountInfoAndAssets: (address) => ({
@@ -57,8 +57,7 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
       );
     },
     getFrozenAsset(address, frozenId, assetType) {
-      // The chain core does not say from which chain the asset comes. Where two chains have the same type, prefer our
-      // own.
+      // The chain core does not tell the asset's chain. If assets of two chains have the same type, prefer our own.
       const frozen =
         state.frozen.get(address, frozenId, assetType, ownMagic) ??
         state.frozen.find({ address, frozenId, assetType }).at(0);
@@ -89,7 +88,7 @@ export function accountGetter(bookings: Bookings, elections: Elections): Account
     getAlias: (alias) => claim('alias', alias),
     getMigrateCertificate: (id) => claim('migration', id),
 
-    // This host forbids no names of assets.
+    // This host forbids no names of assets or locations.
     isCurrencyForbidden: () => false,
     isLocationNameForbidden: () => false,
     isSubLocationNameExist: (magic, name) => has('LocationName', magic, 'parent', name),

@@ -17,7 +17,7 @@ const blobOf = (content: Uint8Array) => ({
 });
 const blobs = [blobOf(randomBytes(10)), blobOf(randomBytes(10))];
 
-/** A payment needs no more than this here. */
+/** A payment that names these blobs, with no more than the store reads of it. */
 const naming = (named: readonly object[], signature = '') => [{ signature, named }] as never[];
 const storeOf = (store = new Store(), chain = 'one') =>
   blobStore(store, chain, (payment) => (payment as unknown as { named: typeof blobs }).named);
@@ -32,7 +32,7 @@ async function save(
   await writer.saveAsBlob(pointer);
 }
 
-it('keeps a blob that comes in pieces, if its content has the hash', async () => {
+it('stores a blob that comes in pieces, if its content has the expected hash', async () => {
   const { blobSha256Reader: reader, blobSha256Writer: writer } = storeOf();
   const content = randomBytes(2500);
   const hash = createHash('sha256').update(content).digest('hex');
@@ -64,7 +64,7 @@ it('keeps a blob that comes in pieces, if its content has the hash', async () =>
   }
 });
 
-it('keeps one of a blob that several peers send at once, and of one that never ends not even its number', async () => {
+it('stores a blob once if several peers send it, and deletes unfinished blobs', async () => {
   const store = new Store();
   const [one, other] = [storeOf(store), storeOf(store)];
   const [blob] = blobs;
@@ -87,7 +87,7 @@ it('keeps one of a blob that several peers send at once, and of one that never e
   expect(count()).toBe(0);
 });
 
-it('deletes blobs that came for nothing, unless another chain has taken them meanwhile', async () => {
+it('deletes blobs that no payment names in the end, unless another chain keeps them', async () => {
   const store = new Store();
   const [one, other] = [storeOf(store, 'one'), storeOf(store, 'two')];
   const areHere = () => blobs.map(({ hash }) => one.blobSha256Reader.has(hash));
@@ -105,12 +105,12 @@ it('deletes blobs that came for nothing, unless another chain has taken them mea
   expect(areHere()).toEqual([true, true]);
 });
 
-it('has each blob that a payment of some chain names, and at the end no other, whoever refuses, leaves or expires', async () => {
+it('keeps exactly the blobs that accepted payments name', async () => {
   const random = new SeededRandom(7);
   const store = new Store();
   const chains = [storeOf(store, 'one'), storeOf(store, 'two')];
   const many = Array.from({ length: 6 }, () => blobOf(randomBytes(10)));
-  /** By the function that releases it, what each payment names. */
+  /** The blobs that each accepted payment names, by the function that releases the payment. */
   const kept = new Map<() => void, typeof many>();
   const late: Promise<unknown>[] = [];
   const LEFT = new Error('The peer has left');
@@ -132,7 +132,7 @@ it('has each blob that a payment of some chain names, and at the end no other, w
       }
     };
     await keeper.use([], async () => {
-      // Fetched ahead, as a part of a larger work, which may end before.
+      // Fetches the blobs as a part of larger work, which may end before.
       const fetched = keeper.use(payments, fetch);
       late.push(orLeft(fetched));
       if (!random.below(8)) throw LEFT;
@@ -154,7 +154,7 @@ it('has each blob that a payment of some chain names, and at the end no other, w
   }
 });
 
-it('leaves room for the chains, unless a block needs the blob', async () => {
+it('leaves 1 GB free for the chains, and 100 MB if a block needs the blob', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'blobs-'));
   const store = new Store(folder);
   onTestFinished(() => {
@@ -169,7 +169,7 @@ it('leaves room for the chains, unless a block needs the blob', async () => {
   const free = (bytes: number) => vi.mocked(statfsSync).mockReturnValue({ bavail: bytes, bsize: 1 } as never);
   free(1024 ** 3 + 500_000);
   await fetch();
-  // The database has the room that the deleted blob has left.
+  // The room of the deleted blob is free again, inside the database.
   free(1024 ** 3 + 10_000);
   await fetch();
   free(1024 ** 3 - 100_000);
@@ -177,12 +177,12 @@ it('leaves room for the chains, unless a block needs the blob', async () => {
   await fetch(true);
   free(100 * 1024 ** 2);
   await expect(fetch(true)).rejects.toThrow('no room');
-  // Not even begun, though its first piece would fit.
+  // A blob that does not fit whole is not even begun, though its first piece would fit.
   free(1024 ** 3 + 100_000);
   expect(() => node.blobSha256Writer.requestStorage(large, 500_000, 50_000, 'x')).toThrow('no room');
 });
 
-it('keeps the blobs of blocks for ten minutes after a try, unless others need the room', async () => {
+it('keeps the blobs of a refused block for ten minutes, unless another block needs the room', async () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   onTestFinished(() => void vi.useRealTimers());
   const store = new Store();
@@ -190,7 +190,7 @@ it('keeps the blobs of blocks for ten minutes after a try, unless others need th
   const [first, second] = blobs;
   const areHere = () => blobs.map(({ hash }) => node.blobSha256Reader.has(hash));
   const passMinutes = (minutes: number) => vi.advanceTimersByTime(minutes * 60_000);
-  /** Says whether the blob had to come. Its block is not taken. */
+  /** Fetches the blob for a block that is then refused. Returns false if the blob was still here. */
   const fetchFor = (blob: (typeof blobs)[number]) => {
     const fetch = async () => {
       const isMissing = !node.blobSha256Reader.has(blob.hash);
@@ -207,7 +207,7 @@ it('keeps the blobs of blocks for ten minutes after a try, unless others need th
   expect(await fetchFor(second)).toBe(false);
   expect(areHere()).toEqual([false, true]);
 
-  // Each announcement of an old block is one. They leave nothing to look through.
+  // Announcements of old blocks cause tries without blobs, which the store must not remember.
   for (let empty = 0; empty < 50; empty++) await node.blobKeeper.use([], async () => {}, true);
   expect(await fetchFor(second)).toBe(false);
   const room = vi.spyOn(store, 'room', 'get').mockImplementation(() => (areHere()[1] ? 0 : 1e9));
@@ -216,7 +216,7 @@ it('keeps the blobs of blocks for ten minutes after a try, unless others need th
   expect(room.mock.calls.length).toBeLessThan(20);
 });
 
-it('begins with the blobs that transactions name, or with all of an older database', async () => {
+it('keeps only named blobs after a restart, but all blobs of an older database', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'blobs-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const open = async (work: (node: ReturnType<typeof storeOf>, store: Store) => unknown) => {

@@ -19,15 +19,15 @@ const SCHEMA = [
   `CREATE TRIGGER IF NOT EXISTS node_blob_deleted AFTER DELETE ON node_blob
     BEGIN DELETE FROM node_blob_chunk WHERE blob = old.id; END`,
 ];
-/** The stored transactions that name each blob. */
+/** For each blob, the stored transactions that name it. */
 const NAMES = `CREATE TABLE node_blob_name (hash TEXT, chain TEXT, signature TEXT, PRIMARY KEY (hash, chain, signature))
   WITHOUT ROWID`;
 
-/** Bytes that the blobs of payments leave free, for which nobody has paid yet: on a full disk, the chains stop. */
+/** Bytes that the blobs of payments leave free: nobody has paid for them yet, and a full disk stops the chains. */
 const ROOM_FOR_CHAINS = 1024 ** 3;
-/** Bytes that all blobs leave free: once a disk is full, SQLite can't even use what deleted data has left. */
+/** Bytes that all blobs leave free: on a full disk, SQLite can't even reuse the room of deleted data. */
 const ROOM_FOR_CHANGES = 100 * 1024 ** 2;
-/** Milliseconds for which the blobs of blocks stay after a try to take these, for the next one. */
+/** Milliseconds for which a block's blobs stay after a failed try to take the block, for the next try. */
 const KEPT_FOR = 10 * 60_000;
 
 export class NoRoom extends Error {}
@@ -39,44 +39,44 @@ interface BlobRow {
   readonly contentType: string;
 }
 
-/** Something that fetches blobs, or relies on them. */
+/** Work that fetches blobs, or relies on them. */
 interface Work {
-  /** The hashes of the blobs that stay until its end. */
+  /** The hashes of the blobs that stay until the work ends. */
   readonly used: string[];
   readonly unfinished: Set<number>;
   readonly isOfBlocks: boolean;
-  /** When it was over. Parts of it may still run then, such as a download from a slow peer. */
+  /** When the work ended. Parts of it may still run then, such as a download from a slow peer. */
   endedAt?: number;
 }
 
-/** What all chains of a store share, as they do the blobs. */
+/** Data that all chains of a store share, like the blobs themselves. */
 const sharedIn = new EasyWeakMap((store: Store) => {
   for (const sql of SCHEMA) store.run(sql);
   if (!store.get("SELECT 1 FROM sqlite_master WHERE name = 'node_blob_name'"))
     store.atomically(() => {
       store.run(NAMES);
-      // An older database does not say which of its blobs are named, so all stay.
+      // An older database does not tell which of its blobs transactions name, so all stay.
       store.run("INSERT OR IGNORE INTO node_blob_name SELECT hash, '', '' FROM node_blob WHERE isWhole");
     });
-  // Left by work that ended with the process.
+  // Deletes the blobs of work that was interrupted when the last process ended.
   store.run('DELETE FROM node_blob WHERE NOT isWhole OR hash NOT IN (SELECT hash FROM node_blob_name)');
   const { lastId } = store.get<{ lastId: number }>('SELECT ifnull(max(id), 0) AS lastId FROM node_blob')!;
   return { users: new Map<string, number>(), tries: new Set<Work>(), lastId };
 });
 
 /**
- * A blob stays as long as a transaction names it that waits or is in a block, or some work uses it. What blocks need
- * stays a little longer.
+ * Decides how long blobs stay: as long as a transaction that waits or is in a block names them, or some work uses them.
+ * Those that blocks need stay a little longer.
  */
 export interface BlobKeeper {
-  /** Like `release`, part of the database transaction that stores these transactions, or deletes them. */
+  /** Call `keep` and `release` within the database transaction that stores or deletes the transactions. */
   keep(transactions: readonly Transaction[]): void;
   release(transactions: readonly Transaction[]): void;
   /**
-   * Runs work that fetches the blobs of transactions, or relies on them. Within a larger work, they stay until the end of
-   * that.
-   * @param isOfBlocks whether blocks need the blobs. Then these may take most of the room that is left for the chains,
-   * which stop without them, too. And they stay for another try.
+   * Runs work that fetches the blobs of transactions, or relies on them. The blobs stay until the work ends, or until
+   * the larger work ends that it is a part of.
+   * @param isOfBlocks whether blocks need the blobs. Then they may use most of the room reserved for the chains, and
+   * stay for another try.
    */
   use<T>(transactions: readonly Transaction[], work: () => Promise<T>, isOfBlocks?: boolean): Promise<T>;
 }
@@ -95,7 +95,7 @@ export function blobStore(
 } {
   const shared = sharedIn.forceGet(store);
   const { users, tries } = shared;
-  /** The chain core does not say for whom it asks for storage. */
+  /** The work that the current call belongs to: the chain core does not tell for which work it saves a blob. */
   const running = new AsyncLocalStorage<Work>();
 
   const find = (hash: BlobHash) =>
@@ -105,7 +105,7 @@ export function blobStore(
     if (!blob) throw new RangeError(`There is no blob ${String(id)}`);
     return blob;
   };
-  /** The bytes of one chunk, empty if it never came. */
+  /** The bytes of one chunk, empty if the chunk never came. */
   const chunk = (blob: number, place: number) =>
     store.get<{ bytes: Uint8Array }>(
       'SELECT bytes FROM node_blob_chunk WHERE blob = ? AND place = ?',
@@ -125,7 +125,7 @@ export function blobStore(
     users.delete(hash);
     return removeUseless(hash);
   };
-  /** Forgets tries to take blocks, the oldest first. */
+  /** Stops keeping blobs after tries to take blocks, the oldest first, until `isDue` returns false. */
   const forgetTries = (isDue: (oldest: Work) => boolean) => {
     for (const oldest of tries) {
       if (!isDue(oldest)) return;
@@ -170,7 +170,7 @@ export function blobStore(
           own.endedAt = performance.now();
           own.unfinished.forEach(remove);
           if (larger && larger.endedAt === undefined) own.used.forEach((hash) => larger.used.push(hash));
-          // Announcements of old blocks name none, and anybody can send them without end.
+          // Only tries with blobs: anybody can announce old blocks, which have none, without end.
           else if (isOfBlocks && own.used.length) tries.add(own);
           else own.used.forEach(end);
           forgetTries(({ endedAt }) => endedAt! < performance.now() - KEPT_FOR);
@@ -202,7 +202,7 @@ export function blobStore(
     blobSha256Writer: {
       requestStorage({ hash }, size, chunkSize, contentType, strategy = 0) {
         checkRoom(size);
-        // A number is never given again: a late chunk of a deleted blob would spoil another one.
+        // Uses no id twice: a late chunk of a deleted blob would damage the new one.
         const id = ++shared.lastId;
         const sql = 'INSERT INTO node_blob VALUES (?, ?, ?, ?, ?, ?, 0)';
         store.run(sql, id, textOf(hash), size, chunkSize, contentType, strategy);
@@ -214,14 +214,14 @@ export function blobStore(
         const expected = Math.min(chunkSize, size - index * chunkSize);
         if (bytes.length !== expected)
           throw new RangeError(`Chunk ${index} has ${bytes.length} bytes, not ${expected}`);
-        // Others may have taken the room since.
+        // Other data may have filled the disk since `requestStorage`.
         checkRoom(expected);
         store.run('INSERT OR REPLACE INTO node_blob_chunk VALUES (?, ?, ?)', id, index, bytes);
       },
       saveAsBlob(pointer) {
         const { id, hash, size, chunkSize } = byId(pointer);
         running.getStore()?.unfinished.delete(id);
-        // Several peers may have sent the same blob at once: one copy is enough.
+        // Several peers may have sent the same blob at the same time: one copy is enough.
         if (find(hash)) return remove(id);
         const sum = createHash('sha256');
         for (let place = 0; place * chunkSize < size; place++) sum.update(chunk(id, place));

@@ -8,7 +8,7 @@ import type { Bookings } from './bookings';
 import { assetKey } from './chain-state';
 import type { Elections } from './elections';
 
-/** Answers what the chain core asks about blocks. */
+/** Answers the chain core's questions about blocks. */
 export function blockGetter(
   bookings: Bookings,
   blocks: BlockStore,
@@ -17,8 +17,8 @@ export function blockGetter(
   const { state } = bookings;
   const byHeight = (height: number) => blocks.byHeight(height);
   /**
-   * The block being made. At the end of a round, the choice of the next forgers needs its forger before the block is
-   * stored.
+   * The last block of a round while it is being made: the choice of the next forgers depends on its forger, who is not
+   * stored yet.
    */
   let current: { readonly height: number; readonly generator: Uint8Array } | undefined;
   const nextForgers = async ({ height }: BlockModel, generatorPublicKey: string) => {
@@ -35,7 +35,7 @@ export function blockGetter(
       return Array.from({ length: Math.max(0, last - min + 1) }, (_, i) => byHeight(min + i)!);
     },
     getCountBlock: ({ signature }) => (blocks.heightOf(signature) === undefined ? 0 : 1),
-    // Nobody asks for the blocks of other chains.
+    // The chain core never asks a node for other chains' blocks.
     chainBlockFork: () => undefined,
     getBlockSignatureByHeight: (height) => blocks.column('signature', height),
     getBlockGeneratorPublicKeyBufferByHeight: (height) =>
@@ -48,7 +48,7 @@ export function blockGetter(
         address,
         numberOfForgeEntities,
       })),
-    /** Accounts that voted for the delegate in the round of that height. */
+    /** The voters who elected the delegate for the round of that height: they voted in the round before. */
     getVoteForDelegate(delegate, height) {
       const round = bookings.roundOf(height) - 1;
       const votes = state.votes.find({ round, delegate }, 'delegate');
@@ -64,18 +64,18 @@ export function blockGetter(
   };
 }
 
-/** Books what a block earns, as the chain core has worked it out. */
+/** Applies what a block pays to its forger and to others, as the chain core has calculated it. */
 export function blockTicks(bookings: Bookings, elections: Elections): BlockTickGetterHelper {
   const { state, config } = bookings;
   const mainAsset = assetKey(config.magic, config.assetType);
-  // Rewards are no transactions, so they must not enter the hash of a block's changes.
+  // Goes past `bookings.move`: the hash of a block's balance changes covers only transactions.
   const reward = (address: string, amount: bigint) => state.move(address, mainAsset, amount);
   return {
     updateForgingAccount(block, amount) {
       const address = addressOf(block.generatorPublicKeyBuffer, config.initials);
       reward(address, amount);
       bookings.change(address, { producedBlocks: state.account(address).producedBlocks + 1 });
-      // On the home chain, the chain core does not name the forgers that missed their turns since the block before.
+      // On the home chain, the chain core does not name the forgers who missed their turns since the last block.
       const missed = config.generation.delegates
         ? block.roundOfflineGeneratersReadonlyMap
         : new Map<number, string[]>();

@@ -15,7 +15,7 @@ const COIN = 10n ** 8n;
 const names = ['alice', 'bob', 'carol'] as const;
 type Name = (typeof names)[number] | 'genesis';
 
-/** A chain whose blocks are all made and checked by the rules, the first one included. */
+/** A chain whose blocks are all made and checked by the rules, also the one that funds the accounts. */
 class JudgedChain extends FundedChain<(typeof names)[number]> {
   static async start(generation: GenerationName): Promise<JudgedChain> {
     const chain = new JudgedChain(await startNode(await firstBlockOf(generation), generation), names);
@@ -49,7 +49,7 @@ class JudgedChain extends FundedChain<(typeof names)[number]> {
     return account?.assets?.[config.magic]?.[config.assetType]?.assetNumber ?? 0n;
   }
 
-  /** Another node of the chain, which has replayed its blocks. */
+  /** Another node of the chain, which has replayed its blocks up to `height`. */
   async follower(height = this.node.height): Promise<ChainNode> {
     const { generation } = this.node.config;
     const node = await startNode(await firstBlockOf(generation.name), generation.name);
@@ -70,7 +70,7 @@ function recount(
   const move = (address: string, amount: bigint) =>
     balances.set(address, (balances.get(address) ?? 0n) + amount);
   const apply = ({ senderId, recipientId, fee, asset, carried }: Transaction) => {
-    const { transferAsset } = asset as unknown as { transferAsset?: { amount: string } };
+    const { transferAsset } = asset as { transferAsset?: { amount: string } };
     const amount = BigInt(transferAsset?.amount ?? 0);
     move(senderId, -BigInt(fee) - amount);
     if (amount) move(recipientId!, amount);
@@ -85,7 +85,7 @@ function recount(
 }
 
 it.each(generations)(
-  'makes three rounds of mixed transactions on a %s chain, which another node comes to as well',
+  'makes three rounds of mixed transactions on a %s chain, and another node gets the same state',
   async (generation) => {
     const chain = await JudgedChain.start(generation);
     const { node, source, accounts } = chain;
@@ -123,7 +123,7 @@ it.each(generations)(
     const round = blocks[7].asset.roundLastAsset!;
     if (generation !== 'homeChain') {
       expect(round.nextRoundDelegates[0]).toMatchObject({ address: favourite, equity });
-      // A vote counts for its own round alone, and in the third, nobody has voted.
+      // A vote counts only for its own round, and in the third round nobody has voted.
       const { nextRoundDelegates } = blocks[11].asset.roundLastAsset!;
       expect(nextRoundDelegates.map((delegate) => delegate.equity)).toEqual(['0', '0', '0', '0']);
     }
@@ -133,7 +133,7 @@ it.each(generations)(
       expect(new Set([...present, ...round.nextRoundGeneratorAddressList]).size).toBe(8);
     }
 
-    /** Alice is the only one who has voted, and who holds a share. */
+    /** Splits a block's income: Alice is the only voter, and the only one with a "share" entity. */
     const sharesOf = ({ height, totalFee, reward }: BlockModel, forger: string) => {
       const [fee, minted] = [BigInt(totalFee), BigInt(reward)];
       const isVoted = generation !== 'homeChain' && forger === favourite && height > 8;
@@ -159,7 +159,7 @@ it.each(generations)(
 );
 
 describe.each(generations)('a block of a %s chain', (generation) => {
-  it('is refused when any one of its bytes is another, and changes nothing', async () => {
+  it('is refused if any of its bytes is changed, and leaves the state as it was', async () => {
     const chain = await JudgedChain.start(generation);
     const follower = await chain.follower();
     const block = await chain.forge(await chain.pay('alice', 'bob', 5n), await chain.pay('bob', 'carol', 6n));
@@ -183,7 +183,7 @@ describe.each(generations)('a block of a %s chain', (generation) => {
     expect(follower.stateHash()).toBe(chain.node.stateHash());
   });
 
-  it('is refused when its forger lies about it, whatever he signs', async () => {
+  it('is refused if its forger has signed false data', async () => {
     const chain = await JudgedChain.start(generation);
     while (chain.node.height < 7) await chain.forge();
     const follower = await chain.follower();
@@ -209,7 +209,7 @@ describe.each(generations)('a block of a %s chain', (generation) => {
       'blockReward 9999': { reward: '9999' },
       'block.magic XXXXX': { magic: 'XXXXX' },
       'blockChain version': { version: 99 },
-      'has a time to come': { timestamp: 4_000_000_000 },
+      'lies in the future': { timestamp: 4_000_000_000 },
       'previousBlockSignature: abab': { previousBlockSignature: 'ab'.repeat(64) },
       'should greater than lastBlock timestamp': { timestamp: chain.blockAt(7).timestamp },
       [delegates ? 'roundOfflineGeneratersHashMap in block' : '该区块的打块人校验不通过']: {
@@ -229,7 +229,7 @@ describe.each(generations)('a block of a %s chain', (generation) => {
         : { 'assetChangeHash abab': changeRound({ assetChangeHash: 'ab'.repeat(32) }) }),
     };
     for (const [refusal, lie] of Object.entries(lies)) {
-      const block = honest.with({ signatureBuffer: undefined, blockSize: 0 } as never);
+      const block = honest.with({ signatureBuffer: undefined, blockSize: 0 });
       block.assign(lie);
       chain.sign(block);
       await expect(follower.replay(block), refusal).rejects.toThrow(refusal);
@@ -247,7 +247,7 @@ describe.each(generations)('a block of a %s chain', (generation) => {
     const isHis = ({ generatorPublicKeyBuffer }: BlockModel) =>
       node.core.blockHelper.addressOf(generatorPublicKeyBuffer) === chain.accounts[forger].address;
     while (node.height < 4 || !isHis(node.blocks.last)) {
-      // Every slot in its turn: by itself, the node passes his.
+      // Names each slot in turn: by itself, the node would skip the slots of this forger.
       const timestamp = node.blocks.last.timestamp + node.config.forgeInterval;
       await node.forge(chain.forgers, { timestamp });
     }
@@ -256,7 +256,7 @@ describe.each(generations)('a block of a %s chain', (generation) => {
     await expect(follower.replay(node.blocks.last)).rejects.toThrow('sign');
   });
 
-  it('leaves out what the chain does not take, without a trace', async () => {
+  it('leaves out refused transactions and all their changes', async () => {
     const chain = await JudgedChain.start(generation);
     const { node, forgers } = chain;
     const good = [await chain.pay('alice', 'bob', 5n), await chain.pay('carol', 'bob', 6n)];
@@ -285,7 +285,7 @@ describe.each(generations)('a block of a %s chain', (generation) => {
   });
 });
 
-it('takes payments as young as their block from a forger whose clock is ahead', async () => {
+it('accepts a block with payments of the same second, even if its forger has a fast clock', async () => {
   const chain = await JudgedChain.start('general');
   const { last } = chain.node.blocks;
   const timestamp = last.timestamp + chain.node.config.forgeInterval;
@@ -298,7 +298,7 @@ it('takes payments as young as their block from a forger whose clock is ahead', 
   expect(follower.stateHash()).toBe(chain.node.stateHash());
 });
 
-it('keeps what waits for its work, and what lives on that, for later blocks', async () => {
+it('leaves payments without proof of work, and those that spend their coins, for later blocks', async () => {
   const chain = await JudgedChain.start('general');
   const { node, accounts } = chain;
   // From an account's second payment in a block on, the chain asks for proof of work, which wallets never do.
@@ -316,7 +316,7 @@ it('keeps what waits for its work, and what lives on that, for later blocks', as
   expect(await chain.balanceOf(accounts.carol.address)).toBe(1n);
 });
 
-it('does not take a payment for impossible that only has no room in this block', async () => {
+it('still counts a payment as possible that found no room in a block', async () => {
   const chain = await JudgedChain.start('general');
   const { node } = chain;
   const payments = [await chain.pay('alice', 'bob', 1n), await chain.pay('alice', 'carol', 2n)];
@@ -327,7 +327,7 @@ it('does not take a payment for impossible that only has no room in this block',
   expect((await node.forge(chain.forgers)).transactions).toHaveLength(1);
 });
 
-it('takes payments without blobs into a block that has no room for more of these', async () => {
+it('includes payments without blobs in a block that has no room for more blobs', async () => {
   const chain = await fundedChain('homeChain');
   const { node, accounts } = chain;
   const picture = await keepBlob(node, Buffer.from('hello'));
@@ -341,14 +341,14 @@ it('takes payments without blobs into a block that has no room for more of these
   expect((await node.forge(chain.forgers)).transactions).toHaveLength(1);
 });
 
-it('stops a node whose rules can not change as they should', async () => {
+it('makes no more blocks if the rules for the next height cannot be loaded', async () => {
   const chain = await JudgedChain.start('general');
   expect(await chain.node.core.patchInstaller.getPatchEffectiveAfterHeightByVersion(2)).toBe(273714);
   chain.node.core.patchInstaller.emit('error', new Error('no such rule'));
   await expect(chain.forge()).rejects.toThrow('no such rule');
 });
 
-it('takes new delegates when others can accept the last block of their round', async () => {
+it('accepts new delegates from the second round on, and other nodes follow', async () => {
   const chain = await JudgedChain.start('general');
   const { node } = chain;
   const register = async () => chain.forgeAccepted([await chain.create('alice', 'DELEGATE')]);

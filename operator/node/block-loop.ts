@@ -26,8 +26,8 @@ export type OnRefused = (transaction: Transaction, reason: unknown) => void;
 type Listeners = Readonly<Record<string, (payload: never) => unknown>>;
 
 /**
- * Has the chain core make or check the next block, and books the events that it reports. The caller stores the result
- * or drops it.
+ * Lets the chain core make or check the next block, and applies the events that it reports. The caller stores or drops
+ * the result.
  */
 export class BlockLoop {
   constructor(
@@ -39,7 +39,7 @@ export class BlockLoop {
 
   /**
    * Makes the block of a slot, by default the next one that belongs to a forger.
-   * @param refused hears of each transaction that the block does not take.
+   * @param refused called for each transaction that the block refuses.
    */
   async forge(
     transactions: Iterable<Transaction>,
@@ -68,7 +68,7 @@ export class BlockLoop {
     let isFull = false;
     let failure: unknown;
     const emitter = this.emitterFor(last, {
-      // Blobs alone fill no block: payments without any still have room.
+      // Not on `nearMaxBlobSize`: payments without blobs still fit.
       nearMaxPayloadLength: () => void (isFull = true),
       beginDealTransaction: ({ transaction }: { transaction: Transaction }) => this.checkBlobs(transaction),
       beforeSignatureBlock: async (made: BlockModel) =>
@@ -101,9 +101,9 @@ export class BlockLoop {
   }
 
   /**
-   * The next slot whose block can be signed here: that of a forger with a pay password needs a second signature. Strangers
-   * can be elected, too, and their slots pass without a block. The search goes on until the accounts that began the chain
-   * have their turn again; otherwise it could stop for ever.
+   * Finds the next slot whose block this node can sign. Skips slots of elected strangers, and of forgers with a pay
+   * password, whose blocks need a second signature. Searches until the chain's first forgers must have another turn:
+   * with a shorter search, the chain could stop for ever.
    */
   private async nextSlot(last: BlockModel, forgers: Forgers): Promise<number> {
     const { bookings, config, core } = this;
@@ -115,8 +115,8 @@ export class BlockLoop {
   }
 
   /**
-   * Fails when a blob is missing here, or has another size. Other nodes fetch the blobs of a block before they take it:
-   * without one of them, all would stop there.
+   * Throws if a blob is missing here, or has another size. Other nodes fetch a block's blobs before they accept the
+   * block: if one is missing, their chains stop.
    */
   async checkBlobs(transaction: Transaction): Promise<void> {
     const { blobSha256Reader: reader } = this.host;
@@ -131,10 +131,10 @@ export class BlockLoop {
   /** Checks a finished block from elsewhere in full, and applies it. */
   async replay(block: BlockModel): Promise<void> {
     const { core } = this;
-    // Clocks differ a little. But a block from the far future would keep out all others until its time has come.
+    // Clocks differ a little. But after a block from the far future, no other could follow until then.
     const slot = core.time.getSlotNumberByTimestamp(block.timestamp);
     if (slot > core.time.getNextSlotNumberByTimestamp())
-      throw new RangeError(`Block ${block.height} has a time to come`);
+      throw new RangeError(`Block ${block.height} lies in the future`);
     const last = await this.host.blockGetterHelper.getLastBlock();
     const generator = await this.host.accountGetterHelper.getAccountInfo(
       core.blockHelper.addressOf(block.generatorPublicKeyBuffer),
@@ -149,16 +149,16 @@ export class BlockLoop {
     await core.blockTicker.getBlockTickerFromHeight(block.height).tick(block);
   }
 
-  /** Books what transactions change, and undoes the changes of a refused one. */
+  /** Applies the events of transactions, and undoes the changes of a refused transaction. */
   private emitterFor(last: BlockModel, listeners: Listeners = {}): BlockEmitter {
     const { bookings, config } = this;
     const { state } = bookings;
-    let place = nextPlace(last);
+    let index = nextIndex(last);
     let accepted = state.mark;
     const own: Listeners = {
       ...listeners,
       endDealTransaction() {
-        place++;
+        index++;
         accepted = state.mark;
       },
       error(refusal: never) {
@@ -169,14 +169,14 @@ export class BlockLoop {
     return {
       has: (event) => event in own,
       emit: (event, payload) =>
-        event in own ? own[event](payload as never) : bookings.take(payload as ApplyTransactionEvent),
+        event in own ? own[event](payload as never) : bookings.apply(payload as ApplyTransactionEvent),
       blockRewardsGetter: () => config.basicRewards,
-      tIndexGetter: () => place,
-      startTindexGetter: () => place,
+      tIndexGetter: () => index,
+      startTindexGetter: () => index,
     };
   }
 
-  // What a block says of the chain
+  // The data about its round that a block contains
 
   private async assetOf(block: BlockModel, figures: RoundFigures | undefined): Promise<object> {
     const { accountGetterHelper, blockGetterHelper, transactionGetterHelper } = this.host;
@@ -198,7 +198,7 @@ export class BlockLoop {
     return { roundLastAsset: { ...figures, nextRoundDelegates, newDelegates, hash } };
   }
 
-  /** The round's data in a block before its transactions are known. */
+  /** Stands for the round's data until the block's transactions are known. */
   private async emptyRound(height: number): Promise<object> {
     const hash = await this.core.blockHelper.calcChainOnChainHash(height);
     const nobody = { nextRoundDelegates: [], newDelegates: [], nextRoundGenerators: [] };
@@ -215,8 +215,8 @@ export class BlockLoop {
   }
 }
 
-/** The number of the next transaction in the chain. Dunmore's blocks number their own. */
-function nextPlace({ transactions, startTindex }: BlockModel): number {
+/** The index of the next transaction in the chain. On Dunmore, each block begins with 0. */
+function nextIndex({ transactions, startTindex }: BlockModel): number {
   if (startTindex === undefined) return 0;
   return startTindex + transactions.length;
 }

@@ -4,15 +4,15 @@ import type { Transaction } from '#chain-core/model/transactions/transaction';
 import { subjectOf } from './block-store';
 import type { ChainState } from './chain-state';
 
-/** What the chain core asks about the block being made, besides the balances and other state. */
+/** Notes about the block that is being made, for the chain core's questions that the state does not answer. */
 export class BlockNotes {
-  /** All transactions that took effect, those inside others included, by their ids. */
+  /** All transactions that took effect, carried ones included, by their ids. */
   readonly applied = new Map<string, Transaction>();
   /** How many transactions each account has sent. */
   readonly sent = new Map<string, number>();
-  /** Who has sent a transaction about which subject, as `aboutKey` writes it: of any type, and of each type. */
+  /** Senders with the subjects of their transactions, as `aboutKey` writes them: with and without the type. */
   private readonly about = new Map<string, true>();
-  /** How the block has changed balances so far: by account, then by asset. */
+  /** How the block has changed balances so far, by account and then by asset. */
   private readonly changes = new Map<string, Map<string, bigint>>();
 
   constructor(private readonly state: ChainState) {}
@@ -21,7 +21,7 @@ export class BlockNotes {
     for (const notes of [this.applied, this.sent, this.about, this.changes]) notes.clear();
   }
 
-  /** Sets a note, or removes it if there is no value. Undone if the transaction is refused. */
+  /** Sets a note, or removes it if `value` is undefined. Undone if the transaction is refused. */
   private note<K, V>(notes: Map<K, V>, key: K, value: V | undefined): void {
     const before = notes.get(key);
     const set = (value: V | undefined) => (value === undefined ? notes.delete(key) : notes.set(key, value));

@@ -25,8 +25,8 @@ const SCHEMA = [
 ];
 
 /**
- * The subject by which a transaction can be looked up: the transaction that it answers, or the name that it is about.
- * Assets are left out, because too many transactions are about the same one.
+ * The subject by which a transaction can be looked up: another transaction that it responds to, or the name that it is
+ * about. Assets are no such subject, because too many transactions are about the same asset.
  */
 export function subjectOf({ storage }: Transaction): string | undefined {
   return storage?.key === 'assetType' ? undefined : storage?.value;
@@ -51,13 +51,13 @@ export interface SearchOptions {
 
 const RECENT_BLOCKS = 8;
 
-/** The blocks of a chain and their transactions, in separate rows, so that one is found without reading the others. */
+/** The blocks of a chain. Each transaction has a row of its own, and can be read without the rest of its block. */
 export class BlockStore {
   private readonly TransactionInBlock = transactionModels(this.config.generation.name).TransactionInBlock;
 
   private knownHeight?: number;
 
-  /** The last blocks, which are read again and again; with all their transactions they can be large. */
+  /** The last blocks, which are read again and again. Only a few, because blocks can be large. */
   private readonly recent = new Map<number, BlockModel>();
 
   constructor(
@@ -68,7 +68,7 @@ export class BlockStore {
     for (const sql of SCHEMA) store.run(sql);
   }
 
-  /** @param applied all transactions that took effect, those inside others included, in their order and by their ids. */
+  /** @param applied all transactions that took effect, carried ones included, by their ids and in their order. */
   save(block: BlockModel, applied: Iterable<[id: string, transaction: Transaction]>): void {
     const { height, transactions } = block;
     const { magic } = this.config;
@@ -122,14 +122,14 @@ export class BlockStore {
 
   // Blocks
 
-  /** Cached until the next change, and then read again: that change may have been undone. */
+  /** The height of the last block. Cached only until the next change, because that change may be undone. */
   get height(): number {
     const sql = 'SELECT max(height) AS height FROM node_block WHERE chain = ?';
     return (this.knownHeight ??=
       this.store.get<{ height: number | null }>(sql, this.config.magic)?.height ?? 0);
   }
 
-  /** The last block. There always is one: every node stores the first block when it starts. */
+  /** The last block. It always exists, because every node stores the chain's first block when it starts. */
   get last(): BlockModel {
     return this.byHeight(this.height)!;
   }
@@ -172,7 +172,7 @@ export class BlockStore {
 
   // Transactions
 
-  /** The transaction in which the signed one took effect: itself, or one that carries it. */
+  /** Finds the transaction with this signature, or the one that carries it. */
   transaction(
     signature: string,
     { start, end }: HeightRange,
@@ -189,7 +189,7 @@ export class BlockStore {
     return found && { record: this.TransactionInBlock.decode(found.bytes), height: found.height };
   }
 
-  /** Transactions of one block, from a given place in it. */
+  /** Transactions of one block, in their order. @param from the index of the first. */
   records(height: number, from: number, count: number): TransactionInBlock[] {
     const sql = `SELECT bytes FROM node_transaction WHERE chain = ? AND height = ? AND place >= ?
       ORDER BY place LIMIT ?`;
@@ -198,7 +198,7 @@ export class BlockStore {
   }
 
   /**
-   * Finds transactions one by one, the first or the last of the chain first. Conditions that are missing do not count.
+   * Finds transactions one by one, the oldest first, or with `isReversed` the latest. Missing conditions do not count.
    */
   *search(
     { minHeight = 0, maxHeight = Number.MAX_SAFE_INTEGER, address, ...columns }: RecordConditions,
@@ -211,7 +211,7 @@ export class BlockStore {
       WHERE chain = :chain AND height BETWEEN :minHeight AND :maxHeight
       ${given.map(([name]) => `AND ${name} = :${name}`).join(' ')} ${side ? `AND ${side} = :address` : ''}
       ${order} LIMIT :most`;
-    // Senders and recipients have an index each. Without them, a search for an unused address would read the whole
+    // Searches senders and recipients apart, because each column has its index. A search with OR would read the whole
     // chain.
     const found = address
       ? `SELECT * FROM (${select('sender')}) UNION SELECT * FROM (${select('recipient')})`
@@ -233,7 +233,7 @@ export class BlockStore {
     }
   }
 
-  /** How many transactions there are. */
+  /** How many transactions the chain's blocks have. */
   get size(): number {
     const sql = 'SELECT count(*) AS count FROM node_transaction WHERE chain = ?';
     return this.store.get<{ count: number }>(sql, this.config.magic)!.count;
@@ -255,15 +255,15 @@ export class BlockStore {
     return this.store.get<{ count: number }>(sql, this.config.magic, sender, start, end)!.count;
   }
 
-  /** How many transactions each account has sent. */
+  /** How many transactions each account has sent in these blocks. */
   senders({ start, end }: HeightRange): { sender: string; count: number }[] {
-    // The plus keeps SQLite from using the index of senders, which covers the whole chain.
+    // The "+" keeps SQLite from using the index by sender, for which it would read the whole chain.
     const sql = `SELECT sender, count(*) AS count FROM node_transaction
       WHERE chain = ? AND height BETWEEN ? AND ? GROUP BY +sender`;
     return this.store.all(sql, this.config.magic, start, end);
   }
 
-  /** Whether a transaction of this account about this subject took effect. */
+  /** Whether the account has sent a transaction about this subject, as `subjectOf` returns it. */
   hasSent(sender: string, about: string, { start, end }: HeightRange, type?: string): boolean {
     const sql = `SELECT 1 FROM node_applied INDEXED BY node_applied_about
       WHERE chain = ? AND about = ? AND sender = ? AND height BETWEEN ? AND ? AND type = ifnull(?, type)`;

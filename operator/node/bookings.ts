@@ -21,15 +21,15 @@ export interface Movement {
   readonly amount: bigint;
 }
 
-/** Applies the events of transactions to the state of a chain. The chain core has checked them before. */
+/** Applies the events of transactions to a chain's state. The chain core has checked the events before. */
 export class Bookings {
   /** The functions that apply events, by the chain core's names for the events. */
   private readonly booking = new Map<string, Booking>();
   private readonly mainAsset: string;
   readonly notes = new BlockNotes(this.state);
-  /** All changes of balances since the last block, in the order in which they were tried; some were undone. */
+  /** All balance changes since the last block, in their order, also those of refused transactions. */
   readonly movements: Movement[] = [];
-  /** Height of the block that is being made. */
+  /** The height of the block that is being made. */
   height = 0;
 
   constructor(
@@ -55,7 +55,7 @@ export class Bookings {
     return this.booking.keys();
   }
 
-  /** Gives the whole supply of the main asset to the genesis account. */
+  /** Begins the state of a new chain: the genesis account gets the first supply of the main asset. */
   beginChain(): void {
     const { config, state } = this;
     const { magic, assetType, chainName, generatorPublicKey, initials, genesisAmount } = config;
@@ -83,11 +83,11 @@ export class Bookings {
     this.returnExpired();
   }
 
-  take(event: ApplyTransactionEvent): void {
-    this.booking.get(event.type)?.(event.applyInfo as never, this, event);
+  apply(event: ApplyTransactionEvent): void {
+    this.booking.get(event.type)?.(event.applyInfo, this, event);
   }
 
-  /** Frozen amounts that nobody claimed in time go back to their senders. */
+  /** Returns frozen amounts and possessions to their owners if nobody claimed them in time. */
   private returnExpired(): void {
     const { state, height } = this;
     for (const frozen of state.frozen.findBelow('maxEffectiveHeight', height)) {
@@ -118,7 +118,7 @@ export class Bookings {
     this.state.accounts.put({ ...this.state.account(address), ...changes });
   }
 
-  /** Pays a part of a frozen amount to an account. */
+  /** Pays a part of a frozen amount to an account, and counts that as one of its claims. */
   claim(frozen: FrozenAmount, amount: bigint, to: string): void {
     const { remainUnfrozenTimes: times } = frozen;
     if (amount > frozen.amount) throw new RangeError(`${frozen.frozenId} holds less than ${amount}`);

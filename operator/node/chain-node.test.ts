@@ -47,7 +47,7 @@ it.each(Object.entries(genesisIdentities))(
 );
 
 it.each(['general', 'homeChain', 'dunmore'] as const)(
-  'loses and makes no coin on a %s chain',
+  'neither loses nor invents coins on a %s chain',
   async (generation) => {
     const store = new Store();
     const busy = await BusyChain.start(generation, store);
@@ -74,7 +74,7 @@ it.each(['general', 'homeChain', 'dunmore'] as const)(
   },
 );
 
-it('takes payments while it makes a block, and makes none while it changes over to others', async () => {
+it('accepts payments while it makes or replaces blocks, and includes each payment once', async () => {
   const chain = await fundedChain('homeChain');
   const { node, forgers, accounts } = chain;
   const pay = (coins: bigint) =>
@@ -85,7 +85,7 @@ it('takes payments while it makes a block, and makes none while it changes over 
     node.inTurn(async (steps) => {
       const { last } = node.blocks;
       await steps.rollBack();
-      // With nothing checked before, the replay waits for other threads, and payments arrive meanwhile.
+      // Without earlier results, the replay waits for other threads, and payments arrive meanwhile.
       forgetChecked();
       await steps.replay(last);
     }),
@@ -105,7 +105,7 @@ it('takes payments while it makes a block, and makes none while it changes over 
 });
 
 it.each(['general', 'homeChain', 'dunmore'] as const)(
-  'has nothing wait that no block of a %s chain takes, or no other node',
+  'accepts on a %s chain only what its blocks and other nodes accept',
   async (generation) => {
     const chain = await fundedChain(generation);
     const { node, accounts } = chain;
@@ -127,7 +127,7 @@ it.each(['general', 'homeChain', 'dunmore'] as const)(
       [await pay(5n, { remark: picture(10) }), 'Blob abab'],
       [await pay(5n, { remark: { picture: await keepBlob(node, new Uint8Array(0)) } }), 'of 0 bytes'],
     ];
-    // On Dunmore, no transaction holds several others.
+    // Dunmore has no transactions that carry several others.
     if (generation !== 'dunmore') {
       const { maxTransactionBlobSize, maxBlobSizePerTransaction: largest = maxTransactionBlobSize } =
         node.config;
@@ -153,7 +153,7 @@ it.each(['general', 'homeChain', 'dunmore'] as const)(
   },
 );
 
-it('accepts no payment whose turn would come too late, where a block takes one of each sender without work', async () => {
+it('refuses a payment without proof of work if it would expire before a block can include it', async () => {
   const genesis = structuredClone(await firstBlockOf('general'));
   Object.assign(genesis.asset.genesisAsset, { tpowOfWorkExemptionBlocks: 0 });
   const chain = new FundedChain(await startNode(genesis, 'general'), ['alice']);

@@ -40,32 +40,32 @@ export async function startNode(
     await node.applyBlock(Genesis.fromObject(genesis) as BlockModel);
   }
   await node.followRules();
-  await node.takeUpWaiting();
+  await node.loadWaiting();
   return node;
 }
 
 export interface ForgeOptions {
   /** The time of the block's slot, by default the next one of a forger. */
   readonly timestamp?: number;
-  /** The transactions for the block, by default all that wait. */
+  /** The transactions for the block, by default all waiting ones. */
   readonly transactions?: Iterable<Transaction>;
   /** Called for each transaction that the block refuses. Later blocks try them again. */
   readonly onRefused?: OnRefused;
 }
 
-/** What changes a chain, one block at a time. */
+/** The steps that change a chain, one block at a time. */
 export interface ChainSteps {
   /** Makes the next block, if it is the turn of one of the forgers. */
   forge(forgers: Forgers, options?: ForgeOptions): Promise<BlockModel>;
   /** Checks a block from elsewhere in full, and applies it. */
   replay(block: BlockModel): Promise<void>;
-  /** Undoes the last block. Its transactions wait for another one, even if the process ends at this moment. */
+  /** Undoes the last block. Its transactions wait for another block, even if the process is killed at this moment. */
   rollBack(): Promise<void>;
 }
 
 /** Stores one chain: its blocks, and the state that follows from their transactions. */
 export class ChainNode implements ChainSteps {
-  /** Each node has a chain core of its own, so that two nodes of one chain can run side by side. */
+  /** Each node has a chain core of its own, so that two nodes of one chain can run in one process. */
   readonly bundle: LarkspireChainBundleCore;
   readonly core: BundleCoreModule;
   readonly config: ChainConfig;
@@ -83,7 +83,7 @@ export class ChainNode implements ChainSteps {
   private readonly passage: TransactionPassage;
   private readonly generator: GenerateBlockCore;
   /**
-   * Set when the rules for the next height could not be loaded. The node then takes no more blocks: with wrong rules it
+   * Set if the rules for the next height could not be loaded. The node then accepts no more blocks: with wrong rules it
    * would leave its peers' chain.
    */
   private failure: unknown;
@@ -140,7 +140,7 @@ export class ChainNode implements ChainSteps {
     return this.blocks.height;
   }
 
-  // Each step waits for its turn. Whoever takes several gets one turn for all of them.
+  // Each step waits for its turn. `inTurn` runs several steps in one turn.
 
   forge(forgers: Forgers, options?: ForgeOptions): Promise<BlockModel> {
     return this.inTurn((steps) => steps.forge(forgers, options));
@@ -166,9 +166,9 @@ export class ChainNode implements ChainSteps {
 
   readonly steps: ChainSteps = {
     forge: (forgers, { timestamp, transactions = this.pool.values(), onRefused } = {}) => {
-      const setAside = this.pool.sieve();
+      const noteRefusal = this.pool.refusalListener();
       const refuse: OnRefused = (transaction, reason) => {
-        setAside(transaction, reason);
+        noteRefusal(transaction, reason);
         onRefused?.(transaction, reason);
       };
       return this.build(() => this.loop.forge(transactions, forgers, refuse, timestamp));
@@ -194,14 +194,14 @@ export class ChainNode implements ChainSteps {
         });
       } finally {
         state.clearCache();
-        this.startAfresh();
+        this.beginNextBlock();
       }
       this.pool.putBack(transactions);
       await this.followRules();
     },
   };
 
-  /** Adds a transaction to the pool. It stays there until a block takes it or its last height has passed. */
+  /** Adds a transaction to the pool, where it waits until a block includes it or it expires. */
   async accept(transaction: Transaction): Promise<void> {
     await this.checkAhead([transaction]);
     const add = async () => {
@@ -223,42 +223,42 @@ export class ChainNode implements ChainSteps {
   }
 
   /**
-   * The rule for all that waits: the next block, made of it and of what waits before it, takes it, and a node that knows
-   * only the chain's messages can follow. So this asks what the making of a block asks, with the same functions.
+   * Applies a transaction to the state if the next block can include it after all that waits before it, and if other
+   * nodes can then accept that block. So this runs the same checks as making a block does.
    */
   private async tryNext(transaction: Transaction): Promise<void> {
     const { bookings, loop, passage, pool } = this;
     const height = this.height + 1;
     await this.admit(transaction);
     await loop.checkBlobs(transaction);
-    // Where transactions need a proof of work, a block takes one of each sender without it. So a new one must have it
-    // if it would expire before its turn.
+    // Where transactions need proof of work, a block includes one without it from each sender. So a new transaction
+    // must have proof of work if it would expire before its turn.
     const turn = height + (bookings.notes.sent.get(transaction.senderId) ?? 0);
     const isLate = transaction.effectiveBlockHeight < turn && !pool.has(transaction.signature);
     if (isLate) await passage.checkWork(transaction, height);
     await this.apply(transaction);
   }
 
-  /** The part of the rule that can be asked, inside `ahead`, before the transaction's blobs are here. */
+  /** The checks of `tryNext` that need no blobs. To be called inside `ahead`. */
   async admit(transaction: Transaction): Promise<void> {
     await this.passage.admit(transaction, this.height + 1);
     await this.generator.checkRoom(encodeOnce(transaction).length, transaction.getBlobSize());
   }
 
   /**
-   * Checks signatures in other threads at once, also of what others carry: that can be a thousand. The chain core then
-   * finds the results ready when it checks them again.
+   * Checks signatures in parallel, in other threads, also those of carried transactions: they can be a thousand. When
+   * the chain core checks them again, it finds the results ready.
    */
   private async checkAhead(transactions: readonly Transaction[]): Promise<void> {
     await Promise.all(
-      signedIn(transactions).map((transaction) => {
+      withCarried(transactions).map((transaction) => {
         const message = sha256(transaction.freeze().getBytes(true, true));
         return verifyAhead(message, transaction.signatureBuffer, transaction.senderPublicKeyBuffer);
       }),
     );
   }
 
-  /** Reads the state as it will be once all waiting transactions are in a block. */
+  /** Reads the state as it will be after the next block, if that includes all waiting transactions. */
   ahead<T>(read: (state: ChainState) => T): Promise<T> {
     return this.inTurn(async () => {
       await this.lookahead.reach();
@@ -267,25 +267,25 @@ export class ChainNode implements ChainSteps {
   }
 
   /** Loads the transactions that waited when the node stopped, and tries them again: some may have expired. */
-  async takeUpWaiting(): Promise<void> {
+  async loadWaiting(): Promise<void> {
     this.pool.restore();
     await this.ahead(() => undefined);
   }
 
-  /** Drops the effects of waiting transactions from the state. */
+  /** Undoes the effects of waiting transactions on the state. */
   private returnToLastBlock(): void {
     this.state.discard();
-    this.startAfresh();
+    this.beginNextBlock();
   }
 
-  /** To be called once the state is that of the last block. */
-  private startAfresh(): void {
+  /** To be called when the state is that of the last block. */
+  private beginNextBlock(): void {
     this.lookahead.isReached = false;
     this.cache.clear();
     this.bookings.begin(this.height + 1);
   }
 
-  /** Applies the next block without checking it: the first one of a chain, or one of a test. */
+  /** Applies the next block without checks: for a chain's first block, and for tests. */
   async applyBlock(block: BlockModel): Promise<void> {
     const apply = async () => {
       this.checkFollows(block);
@@ -314,11 +314,11 @@ export class ChainNode implements ChainSteps {
       this.state.discard();
       throw error;
     } finally {
-      this.startAfresh();
+      this.beginNextBlock();
     }
   }
 
-  /** Whether the node itself is at fault, for example its disk or its rules, and not the block or transaction. */
+  /** Whether the node itself failed, for example its disk or its rules, and not the block or transaction. */
   isOwnFailure(error: unknown): boolean {
     return (
       error === this.failure ||
@@ -327,7 +327,7 @@ export class ChainNode implements ChainSteps {
     );
   }
 
-  /** Loads the rules for the next height: some change as the chain grows. */
+  /** Loads the rules for the next height, because some rules change as the chain grows. */
   async followRules(): Promise<void> {
     try {
       await this.core.patchInstaller.changeHeight(this.height);
@@ -337,7 +337,7 @@ export class ChainNode implements ChainSteps {
     }
   }
 
-  /** The account after the last block, without the changes of one that is being made. */
+  /** The account after the last block, without the changes of a block that is being made. */
   account(address: string): Account {
     return this.state.settledAccount(address);
   }
@@ -352,36 +352,36 @@ export class ChainNode implements ChainSteps {
     return given - asset.destroyed;
   }
 
-  /** A hash of the whole state: nodes with the same blocks have the same one. */
+  /** A hash of the whole state. Nodes with the same blocks have the same hash. */
   stateHash(): string {
     return this.state.hash();
   }
 
   private async apply(transaction: Transaction): Promise<void> {
-    const emit = (_: string, event: object) => this.bookings.take(event as ApplyTransactionEvent);
+    const emit = (_: string, event: object) => this.bookings.apply(event as ApplyTransactionEvent);
     await this.utils.applyTransaction({ emit }, this.host.transactionGetterHelper, transaction);
   }
 
   private commit(block: BlockModel): void {
     const { height } = block;
     const taken = new Set(block.transactions.map(({ transaction }) => transaction.signature));
-    const missed = [...this.pool.passedAt(height)].filter(({ signature }) => !taken.has(signature));
-    const gone = [...taken, ...missed.map(({ signature }) => signature)];
+    const expired = [...this.pool.expiredAt(height)].filter(({ signature }) => !taken.has(signature));
+    const gone = [...taken, ...expired.map(({ signature }) => signature)];
     this.store.atomically(() => {
       this.state.save(height, height - this.config.maxApplyAndConfirmedBlockHeightDiff);
       this.blocks.save(block, this.bookings.notes.applied);
       this.pool.forgetSaved(gone);
-      this.pool.saveMissed(missed);
+      this.pool.saveExpired(expired);
       this.blobs.keep(block.transactions.map(({ transaction }) => transaction));
-      this.blobs.release(missed);
+      this.blobs.release(expired);
     });
     this.state.settle();
     for (const signature of gone) this.pool.drop(signature);
   }
 }
 
-/** The transactions and all that they carry, as deep as the chain allows. */
-function signedIn(transactions: readonly Transaction[], depth = MAX_DEPTH): readonly Transaction[] {
+/** The transactions and all that they carry, down to the deepest level that the chain allows. */
+function withCarried(transactions: readonly Transaction[], depth = MAX_DEPTH): readonly Transaction[] {
   const carried = transactions.flatMap((transaction) => transaction.carried);
-  return carried.length && depth ? [...transactions, ...signedIn(carried, depth - 1)] : transactions;
+  return carried.length && depth ? [...transactions, ...withCarried(carried, depth - 1)] : transactions;
 }

@@ -17,11 +17,11 @@ export interface Account {
   readonly address: string;
   /** Unknown until the account has sent its first transaction. */
   readonly publicKey?: string;
-  /** 0 for a normal account; with 16 it can receive the main asset only, with 17 nothing. */
+  /** A value of the chain core's `STATUS`, which limits what the account can send and receive. */
   readonly accountStatus: number;
   readonly secondPublicKey?: string;
   readonly username?: string;
-  /** The height at which it became a delegate. */
+  /** The height at which the account became a delegate. */
   readonly delegateSince?: number;
   readonly acceptsVotes: number;
   readonly producedBlocks: number;
@@ -37,7 +37,7 @@ export function assetKey(magic: string, assetType: string): string {
   return `${magic}/${assetType}`;
 }
 
-/** An amount that has left an account and belongs to nobody yet, such as a gift that was not claimed. */
+/** An amount that has left an account and belongs to nobody yet, such as an unclaimed gift. */
 export interface FrozenAmount {
   readonly address: string;
   readonly frozenId: string;
@@ -58,7 +58,7 @@ export interface Asset {
   readonly genesisAddress: string;
   readonly issued: bigint;
   readonly destroyed: bigint;
-  /** The home chain's main asset only: how much of the issue has been paid out so far. */
+  /** How much of `issued` was paid out so far. Not kept for the main asset where delegates make the blocks. */
   readonly circulated: bigint;
 }
 
@@ -73,10 +73,10 @@ export interface PossessionRow {
   readonly possessor: string;
   readonly applicant: string;
   readonly manager?: string;
-  /** 0 in use, 17 frozen, 255 destroyed. */
+  /** A value of the chain core's `STATUS`: free, frozen or gone. */
   readonly status: number;
   readonly frozenId?: string;
-  /** The last height at which it can be claimed. */
+  /** The last height at which the frozen possession can be claimed. */
   readonly frozenUntil?: number;
   /** For a location name, the name above it; for an entity, its factory. */
   readonly parent?: string;
@@ -84,7 +84,7 @@ export interface PossessionRow {
   readonly details: Readonly<Record<string, unknown>>;
 }
 
-/** A name that can be taken only once: of users, chains and assets; also registered chains and used certificates. */
+/** A name that can be claimed only once: of a user, chain or asset, a registered chain, or a used certificate. */
 export interface Claim {
   readonly kind: 'alias' | 'magic' | 'currency' | 'chain' | 'migration';
   readonly name: string;
@@ -198,8 +198,8 @@ const votes: TableShape<Vote> = {
 };
 
 /**
- * The state that follows from a chain's transactions: that after the last block, and on top the changes of the block
- * being applied.
+ * The state that follows from a chain's transactions: the state after the last block, and on top the changes of the
+ * block that is being applied.
  */
 export class ChainState {
   private readonly journal: Change[] = [];
@@ -235,7 +235,7 @@ export class ChainState {
     return this.accounts.settled(address) ?? { ...NEW_ACCOUNT, address };
   }
 
-  /** Adds an amount to a balance. Fails when the balance would fall below zero. */
+  /** Adds an amount to a balance. Throws if the balance would fall below zero. */
   move(address: string, asset: string, amount: bigint): void {
     const account = this.account(address);
     const balance = (account.assets.get(asset) ?? 0n) + amount;
@@ -246,7 +246,7 @@ export class ChainState {
     this.accounts.put({ ...account, assets });
   }
 
-  /** Undoes all changes when the function fails. */
+  /** Runs a function, and undoes all its changes if it throws. */
   async attempt<T>(change: () => Promise<T>): Promise<T> {
     const begin = this.journal.length;
     try {
@@ -257,7 +257,7 @@ export class ChainState {
     }
   }
 
-  /** Drops what the block has changed so far. */
+  /** Undoes all changes since the last block. */
   discard(): void {
     this.revert(0);
   }
@@ -267,7 +267,7 @@ export class ChainState {
     return this.journal.length;
   }
 
-  /** Adds a function that `revert` calls, to undo a change outside the tables. */
+  /** Adds a function with which `revert` undoes a change outside the tables. */
   remember(undo: Change): void {
     this.journal.push(undo);
   }
@@ -276,11 +276,14 @@ export class ChainState {
     while (this.journal.length > begin) this.journal.pop()!();
   }
 
-  /** Part of the database transaction that also stores the block. */
-  save(height: number, forgotten: number): void {
+  /**
+   * Stores the changes of a block, within the database transaction that also stores the block.
+   * @param finalHeight the block of this height can never be undone from now on
+   */
+  save(height: number, finalHeight: number): void {
     for (const table of this.tables) {
       table.save(height);
-      if (forgotten > 0) table.forget(forgotten);
+      if (finalHeight > 0) table.forget(finalHeight);
     }
   }
 
@@ -289,10 +292,9 @@ export class ChainState {
     this.journal.length = 0;
   }
 
-  /** Undoes the last block. Fails if it is too old: how the rows were before it is no longer stored. */
+  /** Undoes the last block. Throws if the block is too old: the rows from before it are no longer stored. */
   restore(height: number): void {
-    // Every block changes some account, because it pays its forger. So no stored change means that the block is too
-    // old.
+    // Every block changes an account, because it pays its forger. Without a stored change, the block is too old.
     if (!this.accounts.hasChanged(height)) throw new RangeError(`Block ${height} is final`);
     for (const table of this.tables) table.restore(height);
   }
@@ -301,7 +303,7 @@ export class ChainState {
     for (const table of this.tables) table.clearCache();
   }
 
-  /** The same blocks give the same hash. */
+  /** A hash of the whole state after the last block. The same blocks give the same hash. */
   hash(): string {
     const hash = createHash('sha256');
     for (const table of this.tables) for (const value of table.values()) hash.update(`${value}\n`);

@@ -16,7 +16,7 @@ const BLOCKS = 60;
 const KILLS = 3;
 
 it.each(['general', 'homeChain', 'dunmore'] as const)(
-  'takes back block after block of a %s chain',
+  'undoes the blocks of a %s chain one by one, each with all its changes',
   async (generation) => {
     const busy = await BusyChain.start(generation);
     const { node } = busy;
@@ -33,7 +33,7 @@ it.each(['general', 'homeChain', 'dunmore'] as const)(
   },
 );
 
-it('keeps a payment out of the blocks that it takes back, and the one that lives on it', async () => {
+it('keeps the payments of undone blocks waiting, in their order, also after a restart', async () => {
   const store = new Store();
   const chain = await fundedChain('general', { store });
   const pay = (from: 'alice' | 'bob', to: 'bob' | 'carol', coins: bigint) =>
@@ -56,7 +56,7 @@ it('keeps a payment out of the blocks that it takes back, and the one that lives
   }
 });
 
-it('keeps what it has accepted, and its blobs, until it can be made, or its last height has passed', async () => {
+it('keeps accepted payments and their blobs until a block includes them or they expire', async () => {
   const store = new Store();
   const chain = await fundedChain('homeChain', { store });
   const { node, forgers, accounts } = chain;
@@ -69,7 +69,7 @@ it('keeps what it has accepted, and its blobs, until it can be made, or its last
   const pictures = () => store.all<{ size: number }>('SELECT size FROM node_blob').map(({ size }) => size);
   const [large, short] = [await pay('alice', 'bob', 900_000n), await pay('alice', 'bob', 90_000n, 2)];
   for (const payment of [large, short]) await node.accept(payment);
-  // A block from another node spends the coins otherwise: for now, the accepted payments cannot be made.
+  // A block from another node spends the coins elsewhere: for now, the accepted payments are impossible.
   await node.forge(forgers, { transactions: [await pay('alice', 'carol', 950_000n)] });
   await node.ahead(() => undefined);
   const restarted = await startNode(await firstBlockOf('homeChain'), 'homeChain', store);
@@ -82,14 +82,14 @@ it('keeps what it has accepted, and its blobs, until it can be made, or its last
   await node.forge(forgers);
   expect(pictures()).toEqual([6, 6]);
   const { signature } = short;
-  expect(node.pool.missedBy(accounts.alice.address)).toMatchObject([{ transaction: { signature } }]);
+  expect(node.pool.expiredBy(accounts.alice.address)).toMatchObject([{ transaction: { signature } }]);
   await node.accept(await pay('carol', 'alice', 950_000n));
   for (let block = 0; block < 2; block++) await node.forge(forgers);
   const { last } = node.blocks;
   expect([last.transactions[0].transaction.signature, node.pool.size]).toEqual([large.signature, 0]);
 });
 
-it('lets no more than a thousand wait that can not be made', async () => {
+it('keeps at most a thousand impossible payments waiting', async () => {
   const chain = await fundedChain('homeChain');
   const { node, forgers, accounts } = chain;
   const pay = (to: 'bob' | 'carol', amount: bigint) =>
@@ -101,7 +101,7 @@ it('lets no more than a thousand wait that can not be made', async () => {
   expect(node.pool.size).toBe(1000);
 });
 
-it('makes no payment that it could not write down, and takes it once there is room again', async () => {
+it('refuses payments while the disk is full, and accepts them once there is room again', async () => {
   const store = new Store();
   const chain = await fundedChain('homeChain', { store });
   const { node, forgers, accounts } = chain;
@@ -123,7 +123,7 @@ it('makes no payment that it could not write down, and takes it once there is ro
   expect((await node.forge(forgers)).transactions).toHaveLength(payments.length);
 });
 
-it('takes back no block that is final', async () => {
+it('refuses to undo a final block', async () => {
   const genesis = structuredClone(await firstBlockOf('homeChain'));
   Object.assign(genesis.asset.genesisAsset, { maxApplyAndConfirmedBlockHeightDiff: 3 });
   const chain = new FundedChain(await startNode(genesis, 'homeChain'), []);
@@ -134,7 +134,7 @@ it('takes back no block that is final', async () => {
   expect([chain.node.height, chain.node.stateHash()]).toEqual([6, hash]);
 });
 
-it('goes on from the last whole block, whenever it is killed', async () => {
+it('continues from the last whole block, whenever the process was killed', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'node-'));
   // A second node with the same blocks, which is never killed.
   const { node: calm } = await BusyChain.start('homeChain');

@@ -5,9 +5,8 @@ import type { Bookings } from './bookings';
 import { assetKey, type Account } from './chain-state';
 
 /**
- * Who can be elected to make blocks, and by what they are ranked. A delegate is ranked by the votes of the round; an
- * account's votes weigh what it owned at the end of the round before. On the home chain, candidates are ranked by how
- * many "forge" entities they own.
+ * Decides who makes the next blocks. Delegates are ranked by their votes in the round, and a voter has as many votes as
+ * his balance was worth at the end of the last round. On the home chain, accounts are ranked by their "forge" entities.
  */
 export class Elections {
   constructor(
@@ -16,7 +15,7 @@ export class Elections {
     private readonly blockHelper: BlockHelper,
   ) {}
 
-  /** Rankings and voting power are getters: most callers never read them, and they are slow to calculate. */
+  /** Votes, voting power and entities are getters: most callers never read them, and they are slow to calculate. */
   infoOf(address: string, round = this.bookings.round): AccountInfo {
     const account = this.bookings.state.account(address);
     const { producedBlocks } = account;
@@ -87,7 +86,7 @@ export class Elections {
   }
 
   /**
-   * Of the accounts that sent transactions in the round: the highest balance at its beginning, and the most
+   * Figures about the accounts that sent transactions in the round: the highest balance at its beginning, and the most
    * transactions of one account.
    */
   activity(round: number) {
@@ -112,7 +111,7 @@ export class Elections {
 
   // Rounds
 
-  /** The candidates with the highest rank. Where the chain wants a change, the forgers of this round are left out. */
+  /** The candidates with the highest rank, without this round's forgers where nobody may forge two rounds in a row. */
   elected(): AccountInfo[] {
     const { generation, blockPerRound, ...rules } = this.bookings.config;
     const { ranking } = this.blockHelper.rules;

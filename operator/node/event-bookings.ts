@@ -16,7 +16,7 @@ type BookingsOf<Name extends ApplyEventName> = { readonly [N in Name]: Booking<N
 
 export const RELEASED = { status: 0, frozenId: undefined, frozenUntil: undefined };
 
-/** For events that only have something checked, or announce a transaction that follows. */
+/** For events that change nothing: they trigger a check, or announce the events of another transaction. */
 const nothing = (): void => undefined;
 
 const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEventName>> = {
@@ -39,7 +39,7 @@ const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEventName>> = {
     const { magic, assetType } = assetInfo;
     const { state, config } = books;
     books.move(address, assetKey(magic, assetType), BigInt(amount));
-    // An offer can freeze an amount of an asset, and also taxes for other things in the same asset: add them up.
+    // An offer can freeze an amount, and also taxes in the same asset: add them up.
     const before = state.frozen.get(address, frozenId, assetType, magic);
     state.frozen.put({
       address,
@@ -48,7 +48,7 @@ const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEventName>> = {
       assetType,
       chainName: state.assets.get(magic, assetType)?.chainName ?? config.chainName,
       amount: (before?.amount ?? 0n) + BigInt(sourceAmount),
-      // What is added to a stake must not release the rest of it early.
+      // An addition to a stake must not release the earlier part sooner.
       minEffectiveHeight: Math.max(before?.minEffectiveHeight ?? 0, info.minEffectiveHeight),
       maxEffectiveHeight: info.maxEffectiveHeight,
       remainUnfrozenTimes: times && times + (before?.remainUnfrozenTimes ?? 0),
@@ -57,7 +57,7 @@ const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEventName>> = {
   unfrozenAsset({ address, recipientId, frozenId, assetInfo, sourceAmount }, books) {
     books.claim(books.frozen(recipientId, frozenId, assetInfo), BigInt(sourceAmount), address);
   },
-  /** Once enough trustees have signed, the recipient gets the amount. */
+  /** The recipient gets the whole amount once enough trustees have signed. */
   signForAsset({ frozenAddress, frozenId, assetInfo, recipientId }, books) {
     const frozen = books.frozen(frozenAddress, frozenId, assetInfo);
     const isLast = frozen.remainUnfrozenTimes === 1;
@@ -88,13 +88,13 @@ const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEventName>> = {
     books.state.assets.put({ ...asset, issued, circulated });
     books.move(address, assetKey(asset.magic, asset.assetType), BigInt(sourceAmount));
   },
-  /** An event just before has paid the amount to the account that applied for the asset. */
+  /** The event before this one has paid the amount to the account that applied for the asset. */
   destroyAsset({ assetsApplyAddress, assetInfo, sourceAmount }, books) {
     const { magic, assetType } = assetInfo;
     books.move(assetsApplyAddress, assetKey(magic, assetType), -BigInt(sourceAmount));
     destroy(books, assetInfo, sourceAmount);
   },
-  /** An event just before has taken the amount from the sender. */
+  /** The event before this one has subtracted the amount from the sender's balance. */
   destroyMainAsset({ assetInfo, sourceAmount }, books) {
     destroy(books, assetInfo, sourceAmount);
   },
@@ -169,7 +169,7 @@ const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEventName>> = {
     state.claims.put({ kind: 'magic', name: magic, about: { chainName } });
     for (const name of [chainName, assetType]) state.claims.put({ kind: 'currency', name, about: { magic } });
   },
-  /** An event just before has paid the amount to the recipient. It may be the first of its asset on this chain. */
+  /** The event before this one has paid the amount to the recipient. The asset may be new on this chain. */
   migrateCertificate({ migrateCertificateId, assetInfo: { magic, assetType }, assets }, { state }) {
     state.claims.put({ kind: 'migration', name: migrateCertificateId, about: {} });
     const asset = state.assets.get(magic, assetType);
@@ -189,7 +189,7 @@ const ownBookings: BookingsOf<Exclude<ApplyEventName, PossessionEventName>> = {
   macroCall: nothing,
 };
 
-/** Gives a name to another account. The manager whom the last owner appointed loses the right. */
+/** Gives a possession to another account. A manager whom the last owner appointed loses his right. */
 function handOver({ possessor, manager }: PossessionRow, to: string): Partial<PossessionRow> {
   return { possessor: to, manager: to === possessor ? manager : undefined };
 }

@@ -3,11 +3,11 @@ import type { Bookings } from './bookings';
 import type { TransactionPool } from './transaction-pool';
 
 /**
- * Applies all waiting transactions to the state, so that the next one is checked after them. Each new block begins
- * again from the state of the last one.
+ * Applies all waiting transactions to the state, so that a new transaction is checked after them. Each new block begins
+ * again with the state of the last block.
  */
 export class Lookahead {
-  /** Whether the state includes the waiting transactions, or is that of the last block. */
+  /** Whether the state includes the waiting transactions. If not, it is the state of the last block. */
   isReached = false;
 
   constructor(
@@ -18,22 +18,22 @@ export class Lookahead {
   ) {}
 
   /**
-   * Applies all waiting transactions. Those that have become impossible meanwhile go on waiting, and change nothing.
+   * Applies all waiting transactions. Those that have become impossible meanwhile go on waiting, but change nothing.
    */
   async reach(): Promise<void> {
     if (this.isReached) return;
-    const setAside = this.pool.sieve();
+    const noteRefusal = this.pool.refusalListener();
     for (const transaction of this.pool.values()) {
       try {
         await this.add(transaction);
       } catch (reason) {
-        setAside(transaction, reason);
+        noteRefusal(transaction, reason);
       }
     }
     this.isReached = true;
   }
 
-  /** Adds a transaction to the pool. Fails, and changes nothing, when the chain would refuse it. */
+  /** Adds a transaction to the pool. Throws, and changes nothing, if the chain would refuse the transaction. */
   async add(transaction: Transaction): Promise<void> {
     const { movements, state } = this.bookings;
     const begin = movements.length;

@@ -7,7 +7,7 @@ import { createKeypair } from '#chain-core/model/accounts/account-keys';
 import { signatures, verifyStrictly } from '#chain-core/model/accounts/keypairs';
 import { signNatively, verifyNatively } from './native-signatures';
 
-/** Whether a signature is accepted. Fails when the native check and the wallet's own disagree. */
+/** Whether a signature is accepted. Throws if the native check and the wallet's own disagree. */
 function accepts(message: Uint8Array, signature: Uint8Array, publicKey: Uint8Array): boolean {
   const strict = verifyStrictly(message, signature, publicKey);
   const sample = [message, signature, publicKey].map((bytes) => bytesToHex(bytes)).join(' ');
@@ -33,7 +33,7 @@ const smallOrder = (() => {
 })();
 
 it('signs as a phone does', () => {
-  // One buffer for all keys: none of them may be remembered by it.
+  // Uses one buffer for all keys: a key that is cached by its buffer would be wrong for the next run.
   const secretKey = new Uint8Array(64);
   for (let run = 0; run < 20; run++) {
     secretKey.set(createKeypair(`${run}`).secretKey);
@@ -133,7 +133,7 @@ describe('a node and a phone accept the same signatures', () => {
     expect(accepts(hexToBytes(message), hexToBytes(signature), hexToBytes(publicKey))).toBe(isValid);
   });
 
-  it('of a message whose signature was checked before', () => {
+  it('also after another signature of the message was accepted', () => {
     const [own, other] = [createKeypair('own'), createKeypair('other')];
     const message = randomBytes(32);
     const signature = signNatively(message, own.secretKey);
@@ -143,7 +143,7 @@ describe('a node and a phone accept the same signatures', () => {
   });
 
   // The cases of ZIP 215: valid by its rules, but invalid here.
-  it('of small order, with S as 0, in every way of writing', () => {
+  it('with keys and commitments of small order, in all encodings', () => {
     const { encodings } = smallOrder;
     expect(encodings).toHaveLength(14);
     for (const publicKey of encodings) {
@@ -154,7 +154,7 @@ describe('a node and a phone accept the same signatures', () => {
     }
   });
 
-  it('of keys whose coordinate is written too large', () => {
+  it('with keys whose coordinate is too large for the field', () => {
     for (let y = 0n; y < 19n; y++) {
       for (const sign of [0n, 1n]) {
         accepts(randomBytes(32), randomBytes(64), numberToBytesLE(y + P + (sign << 255n), 32));
@@ -162,7 +162,7 @@ describe('a node and a phone accept the same signatures', () => {
     }
   });
 
-  it('made at random, with parts of small order, and damaged', () => {
+  it('with random keys, some with parts of small order, and damaged signatures', () => {
     const { points } = smallOrder;
     const pick = <T>(list: readonly T[]) => list[Math.floor(Math.random() * list.length)];
     const seen = { accepted: 0, refused: 0 };

@@ -2,13 +2,13 @@ import { createPrivateKey, createPublicKey, sign, verify, type KeyObject } from 
 import { signatures, verifyStrictly } from '#chain-core/model/accounts/keypairs';
 import { RecentlyUsed } from '#toolkit/recently-used';
 
-/** Makes this process sign and check with Node's own cryptography, which is ten times as fast. */
+/** Makes this process sign and verify with Node's own cryptography, which is ten times as fast. */
 export function useNativeSignatures(): void {
   signatures.sign = signNatively;
   signatures.verify = verifyNatively;
 }
 
-/** Gives the same signature as the wallet's library: Ed25519 has only one for each key and message. */
+/** Returns the same signature as the wallet's library: Ed25519 has only one for each key and message. */
 export function signNatively(message: Uint8Array, secretKey: Uint8Array): Uint8Array {
   const [d, x] = [secretKey.subarray(0, 32), secretKey.subarray(32)].map(toBase64Url);
   const key = createPrivateKey({ key: { kty: 'OKP', crv: 'Ed25519', d, x }, format: 'jwk' });
@@ -16,9 +16,8 @@ export function signNatively(message: Uint8Array, secretKey: Uint8Array): Uint8A
 }
 
 /**
- * Accepts exactly the signatures that a phone accepts. For ordinary keys, all that Node accepts pass the phone's strict
- * check, too. But Node refuses some that the strict check accepts, those with a part of small order: so a refusal is
- * checked again.
+ * Accepts exactly the signatures that a phone accepts. For ordinary keys, the phone's strict check accepts all that
+ * Node accepts, and some more, which have a part of small order. So what Node refuses is checked strictly, too.
  */
 export function verifyNatively(message: Uint8Array, signature: Uint8Array, publicKey: Uint8Array): boolean {
   if (signature.length !== 64 || publicKey.length !== 32) return false;
@@ -31,8 +30,8 @@ export function verifyNatively(message: Uint8Array, signature: Uint8Array, publi
 }
 
 /**
- * Checks the hash of a message in another thread, and stores the result for `verifyNatively`. A wrong signature is not
- * stored, but checked again there.
+ * Checks the signature of a message's hash in another thread, and stores for `verifyNatively` that it is right. Wrong
+ * signatures are not stored, and so are checked again.
  */
 export async function verifyAhead(
   hash: Uint8Array,
@@ -49,7 +48,7 @@ export async function verifyAhead(
   if (isRight) foundRight.set(check, true);
 }
 
-/** Starts the checks together: waking other threads costs more than a single check. */
+/** Lets the checks of one turn start together: waking other threads costs more than a single check. */
 let turn: Promise<void> | undefined;
 function endOfTurn(): Promise<void> {
   return (turn ??= new Promise((resolve) =>
@@ -60,15 +59,15 @@ function endOfTurn(): Promise<void> {
   ));
 }
 
-/** Signatures that were found right. Each transaction is checked twice: when it arrives, and with its block. */
+/** Signatures that were found right, because each transaction is checked twice: when it arrives, and with its block. */
 const foundRight = new RecentlyUsed<string, true>(50_000);
 
-/** Forgets all results, as after a start: for measurements. */
+/** Forgets all results, as after a start, for tests and measurements. */
 export function forgetChecked(): void {
   foundRight.clear();
 }
 
-/** The key of a stored result. Only hashes are stored, because they are short. */
+/** The key under which a result is stored. Returns undefined for messages that are no hashes: keys must be short. */
 function nameOf(hash: Uint8Array, signature: Uint8Array, publicKey: Uint8Array): string | undefined {
   if (hash.length !== 32 || signature.length !== 64 || publicKey.length !== 32) return undefined;
   return Buffer.concat([hash, signature, publicKey]).toString('latin1');
@@ -89,8 +88,8 @@ function toBase64Url({ buffer, byteOffset, length }: Uint8Array): string {
 }
 
 /**
- * Keys that Node accepts and the strict check refuses: points of small order, for which anybody can sign, and encodings
- * whose coordinate is too large for the field.
+ * Whether Node accepts a key that the strict check refuses: a point of small order, for which anybody can sign, or an
+ * encoding whose coordinate is too large for the field.
  */
 function isOddKey(publicKey: Uint8Array): boolean {
   const last = publicKey[31] & 0x7f;
@@ -101,8 +100,8 @@ function isOddKey(publicKey: Uint8Array): boolean {
 }
 
 /**
- * The coordinates of the points of small order, without the sign bit. The point of order 2 is found with the
- * coordinates that are too large.
+ * The coordinates of the points of small order, without the sign bit. The point of order 2 is missing: the check for
+ * too large coordinates finds it.
  */
 const smallOrder = [
   '0000000000000000000000000000000000000000000000000000000000000000',

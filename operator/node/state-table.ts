@@ -43,12 +43,12 @@ export type Change = () => void;
 
 /**
  * Rows of one kind: those after the last block, and on top the changes of the block that is being applied. Rows are
- * never changed in place. The old rows are kept with each block, so that it can be undone.
+ * never changed in place. For each block, the rows from before it are stored, too, so that it can be undone.
  */
 export class StateTable<Row extends object> {
   /**
-   * Changes that are not in the database yet: it is written only when the block is complete. Null stands for a deleted
-   * row.
+   * Changes that are not in the database yet, because they are written only with a complete block. Null stands for a
+   * deleted row.
    */
   private changes = new Map<string, Row | null>();
   private readonly stored = new RecentlyUsed<string, Row | null>(100_000);
@@ -62,8 +62,8 @@ export class StateTable<Row extends object> {
     private readonly journal: Change[],
   ) {
     this.names = Object.keys(shape.columns) as (keyof Row & string)[];
-    for (const sql of schema(shape as unknown as TableShape<object>)) store.run(sql);
-    this.sql = statements(store, shape as unknown as TableShape<object>);
+    for (const sql of schema(shape)) store.run(sql);
+    this.sql = statements(store, shape);
   }
 
   get(...key: Key): Row | undefined {
@@ -85,7 +85,7 @@ export class StateTable<Row extends object> {
     this.change(this.idOf(row), null);
   }
 
-  /** All rows that have these values. @param by the column whose index finds them; without it, the key does. */
+  /** All rows with these values. @param by the column whose index is used; by default the primary key is. */
   find(values: Partial<Row>, by?: keyof Row & string): Row[] {
     const conditions = Object.keys(values).map((name) => `AND ${name} = ?`);
     return this.select(by, conditions.join(' '), Object.values(values), (row) => isLike(row, values));
@@ -131,14 +131,14 @@ export class StateTable<Row extends object> {
     return rows;
   }
 
-  /** Names the table and the index to use. On its own, SQLite chooses others, and reads the whole table. */
+  /** The table with the index to use. Left to itself, SQLite chooses other indexes, and reads the whole table. */
   private foundBy(column: (keyof Row & string) | undefined): string {
     const { name, indexes = [] } = this.shape;
     const index = indexes.find(([first]) => first === column);
     return `state_${name} ${index ? `INDEXED BY ${indexName(name, index)}` : 'NOT INDEXED'}`;
   }
 
-  /** The row after the block of that height. Works only as far back as blocks can be undone. */
+  /** The row as it was after the block of that height. Works only as far back as blocks can be undone. */
   at(height: number, ...key: Key): Row | undefined {
     const before = this.sql.before.get(this.chain, ...key, height);
     if (!before) return this.settled(...key);
@@ -147,7 +147,7 @@ export class StateTable<Row extends object> {
 
   // Blocks
 
-  /** Writes the block's changes. The caller puts this into one database transaction with the block. */
+  /** Writes a block's changes. To be called within the database transaction that stores the block. */
   save(height: number): void {
     const { insert, remove, keep } = this.sql;
     for (const [id, row] of this.changes) {
@@ -164,13 +164,13 @@ export class StateTable<Row extends object> {
     }
   }
 
-  /** After `save`: the changes now belong to the last block. */
+  /** To be called after `save`: the changes now belong to the last block. */
   settle(): void {
     for (const [id, row] of this.changes) this.stored.set(id, row);
     this.changes = new Map();
   }
 
-  /** Whether the rows from before this block are still stored, so that it can be undone. */
+  /** Whether the rows from before the block are still stored, so that the block can be undone. */
   hasChanged(height: number): boolean {
     return !!this.sql.changed.get(this.chain, height);
   }
@@ -180,7 +180,7 @@ export class StateTable<Row extends object> {
     for (const statement of this.sql.restore) statement.run(this.chain, height);
   }
 
-  /** Deletes the rows from before the block, which can then never be undone. */
+  /** Deletes the stored rows from before a block, which can then never be undone. */
   forget(height: number): void {
     this.sql.forget.run(this.chain, height);
   }
@@ -235,10 +235,8 @@ function isLike<Row extends object>(row: Row, values: Partial<Row>): boolean {
 /** A character that never occurs in an address, name or signature. */
 const SEPARATOR = '\n';
 
-function schema({ name, columns, key, indexes = [] }: TableShape<object>): string[] {
-  const fields = Object.entries(columns as Record<string, Column<unknown>>).map(
-    ([field, { type }]) => `${field} ${type}`,
-  );
+function schema({ name, columns, key, indexes = [] }: TableShape<Record<string, unknown>>): string[] {
+  const fields = Object.entries(columns).map(([field, { type }]) => `${field} ${type}`);
   return [
     `CREATE TABLE IF NOT EXISTS state_${name} (chain TEXT, ${fields}, PRIMARY KEY (chain, ${key})) WITHOUT ROWID`,
     `CREATE TABLE IF NOT EXISTS before_${name} (chain TEXT, height INTEGER, existed INTEGER, ${fields},
@@ -254,12 +252,12 @@ function indexName(table: string, columns: readonly string[]): string {
   return `state_${table}_by_${columns.join('_')}`;
 }
 
-function statements(store: Store, { name, columns, key }: TableShape<object>) {
+function statements(store: Store, { name, columns, key }: TableShape<Record<string, unknown>>) {
   const fields = Object.keys(columns);
   const marks = fields.map(() => '?');
   const isKey = key.map((field) => `AND ${field} = ?`).join(' ');
   const [state, before] = [`state_${name}`, `before_${name}`];
-  // Only rows of one block. By the key, SQLite would read those of all blocks.
+  // The rows of one block. By the primary key, SQLite would read the rows of all blocks.
   const ofBlock = `${before} INDEXED BY ${before}_by_height WHERE chain = ? AND height = ?`;
   const prepare = (sql: string): StatementSync => store.prepare(sql);
   return {

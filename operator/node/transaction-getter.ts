@@ -13,7 +13,7 @@ import type { Elections } from './elections';
 /** Transactions that are not in a block yet, by their signatures. */
 export type Pool = ReadonlyMap<string, Transaction>;
 
-/** Answers what the chain core asks about transactions. */
+/** Answers the chain core's questions about transactions. */
 export function transactionGetter(
   bookings: Bookings,
   blocks: BlockStore,
@@ -34,7 +34,7 @@ export function transactionGetter(
   ): Promise<Transaction | undefined> => {
     if (isSigned && transaction.signature === signature) return transaction;
     const { carried, asset } = transaction;
-    // Some chains store only the id of the promise or macro, without the transaction that it releases.
+    // Some chains store only the id of the promise or macro, not the transaction that comes from it.
     const inner = carried.length ? carried : [await releasedBy(transaction)];
     // The transaction of a macro call has the signature of the macro's template, but other contents.
     const isFilledIn = 'call' in asset;
@@ -49,7 +49,7 @@ export function transactionGetter(
     if (resolve) return (await findOf('PROMISE', resolve.promiseId))?.kept;
     return call && resultOf(call.macroId, call.inputs);
   };
-  /** Finds a transaction of that type, also inside another one. */
+  /** Finds a transaction of that type, also inside another transaction. */
   const findOf = async (key: TransactionTypeKey, signature: string) => {
     const Model = core.models.getModel(core.models.KV.get(key)!) as TransactionClass;
     return (await find(signature, everywhere))?.transaction.as(Model, signature);
@@ -58,7 +58,7 @@ export function transactionGetter(
     const { macro } = ((await findOf('MACRO', macroId))?.asset ?? {}) as Partial<AssetOf<'MACRO'>>;
     return macro?.template && generateTransaction(core, macro.template, macro.inputs, inputs);
   };
-  /** Counts transactions in the chain, and in the block that is being made. */
+  /** Counts transactions in stored blocks, and in the block that is being made. */
   const count = (signatures: readonly string[], range: HeightRange) => {
     const isNow = range.end >= bookings.height;
     const now = isNow ? signatures.filter((signature) => bookings.notes.applied.has(signature)).length : 0;

@@ -15,8 +15,8 @@ interface WaitingRow {
   readonly bytes: Uint8Array;
 }
 
-/** A transaction that no block took in time, and when it arrived, in milliseconds since 1970. */
-export interface Missed {
+/** An expired transaction, and when it arrived, in milliseconds since 1970. */
+export interface Expired {
   readonly transaction: Transaction;
   readonly since: number;
 }
@@ -34,16 +34,16 @@ const SCHEMA = [
  * can send many.
  */
 const MOST_IMPOSSIBLE = 1000;
-const MOST_MISSED = 20_000;
-const MISSED_FOR = 3 * 86_400_000;
+const MOST_EXPIRED = 20_000;
+const EXPIRED_LISTED_FOR = 3 * 86_400_000;
 
 /**
- * The transactions that wait for a block, by their signatures and in their order, until a block takes them or their
- * last height has passed. They are stored, and so survive the end of the process.
+ * The transactions that wait for a block, by their signatures and in their order, until a block includes them or they
+ * expire. They are stored, and so survive the end of the process.
  */
 export class TransactionPool extends Map<string, Transaction> {
   private readonly times = new Map<string, number>();
-  /** The balance changes that each transaction will cause. Missing for those that no block can take at the moment. */
+  /** The balance changes that each transaction will cause. Missing while no block can include the transaction. */
   private readonly movements = new Map<string, readonly Movement[]>();
   private readonly byAddress = new EasyMap((_address: string) => new Set<string>());
   private unsaved: string[] = [];
@@ -59,7 +59,10 @@ export class TransactionPool extends Map<string, Transaction> {
     for (const sql of SCHEMA) store.run(sql);
   }
 
-  /** @param movements what it will change, for `movementsOf`. */
+  /**
+   * Adds a transaction, or notes that a waiting one is possible.
+   * @param movements the balance changes that it will cause
+   */
   keep(transaction: Transaction, movements: readonly Movement[]): void {
     const { signature } = transaction;
     if (this.has(signature)) this.dropMovements(signature);
@@ -93,7 +96,7 @@ export class TransactionPool extends Map<string, Transaction> {
   private saveSoon(): void {
     const saving = new Promise((resolve) => setImmediate(resolve)).then(() => this.save());
     this.saving = saving;
-    // Callers of `saved` get the error. The next call starts afresh.
+    // Callers of `saved` get the error, but only those that wait now.
     saving.catch(() => {
       if (this.saving === saving) this.saving = Promise.resolve();
     });
@@ -101,7 +104,7 @@ export class TransactionPool extends Map<string, Transaction> {
 
   private save(): void {
     const insert = this.store.prepare('INSERT OR IGNORE INTO node_waiting VALUES (NULL, ?, ?, ?, ?, ?)');
-    // Some are in a block already, or came back from one and are on the disk.
+    // Some may be in a block by now. IGNORE is for those that an undone block has already put back on the disk.
     const signatures = this.unsaved.filter((signature) => this.has(signature));
     this.unsaved = [];
     try {
@@ -114,13 +117,13 @@ export class TransactionPool extends Map<string, Transaction> {
         }
       });
     } catch (error) {
-      // Their senders are told that they were refused, so no block may take them later.
+      // Their senders get an error, so no block may include them later.
       for (const signature of signatures) this.drop(signature);
       throw error;
     }
   }
 
-  /** Loads the transactions that an earlier process has left, in their order. */
+  /** Loads the transactions that waited when the last process ended, in their order. */
   restore(): void {
     const sql = 'SELECT since, type, bytes FROM node_waiting WHERE chain = ? ORDER BY n';
     for (const row of this.store.all<WaitingRow>(sql, this.chain)) this.add(this.read(row), row.since);
@@ -133,8 +136,8 @@ export class TransactionPool extends Map<string, Transaction> {
   // Blocks
 
   /**
-   * Stores the transactions of an undone block, within the database transaction that undoes it. They come before those
-   * that already wait, which may spend their coins.
+   * Stores the transactions of an undone block, within the database transaction that undoes the block. They come first:
+   * others that already wait may spend their coins.
    */
   savePutBack(transactions: readonly Transaction[]): void {
     const first = this.store.get<{ n: number | null }>('SELECT min(n) AS n FROM node_waiting')?.n ?? 1;
@@ -146,6 +149,7 @@ export class TransactionPool extends Map<string, Transaction> {
     }
   }
 
+  /** Adds the transactions of an undone block in memory, after `savePutBack`. */
   putBack(transactions: readonly Transaction[]): void {
     if (!transactions.length) return;
     const others = [...this.values()];
@@ -154,17 +158,17 @@ export class TransactionPool extends Map<string, Transaction> {
     for (const transaction of others) this.set(transaction.signature, transaction);
   }
 
-  /** Transactions whose last height has passed once the chain has this height. */
-  *passedAt(height: number): Iterable<Transaction> {
+  /** Transactions that expire with the block of this height, unless that block includes them. */
+  *expiredAt(height: number): Iterable<Transaction> {
     for (const transaction of this.values())
       if (transaction.effectiveBlockHeight <= height) yield transaction;
   }
 
   /**
-   * Stores transactions that no block took in time. Like `forgetSaved`, part of the database transaction that stores a
-   * block.
+   * Stores expired transactions, which their senders can still list. To be called, like `forgetSaved`, within the
+   * database transaction that stores a block.
    */
-  saveMissed(transactions: readonly Transaction[]): void {
+  saveExpired(transactions: readonly Transaction[]): void {
     if (!transactions.length) return;
     const insert = this.store.prepare('INSERT INTO node_missed VALUES (NULL, ?, ?, ?, ?, ?)');
     for (const transaction of transactions) {
@@ -172,14 +176,14 @@ export class TransactionPool extends Map<string, Transaction> {
       insert.run(this.chain, senderId, this.waitingSince(signature), type, encodeOnce(transaction));
     }
     const old = 'DELETE FROM node_missed WHERE n <= (SELECT max(n) FROM node_missed) - ?';
-    this.store.run(old, MOST_MISSED);
+    this.store.run(old, MOST_EXPIRED);
   }
 
-  /** Transactions that the account has sent in the last days and no block took in time; the latest first. */
-  missedBy(sender: string): Missed[] {
+  /** The account's transactions of the last three days that have expired, the latest first. */
+  expiredBy(sender: string): Expired[] {
     const sql = `SELECT since, type, bytes FROM node_missed WHERE chain = ? AND sender = ? AND since > ?
       ORDER BY n DESC`;
-    const rows = this.store.all<WaitingRow>(sql, this.chain, sender, Date.now() - MISSED_FOR);
+    const rows = this.store.all<WaitingRow>(sql, this.chain, sender, Date.now() - EXPIRED_LISTED_FOR);
     return rows.map((row) => ({ transaction: this.read(row), since: row.since }));
   }
 
@@ -193,12 +197,13 @@ export class TransactionPool extends Map<string, Transaction> {
     return this.drop(signature);
   }
 
-  /** The part of `delete` that a database transaction can undo. */
+  /** The part of `delete` that changes the database. */
   forgetSaved(signatures: Iterable<string>): void {
     const statement = this.store.prepare('DELETE FROM node_waiting WHERE chain = ? AND signature = ?');
     for (const signature of signatures) if (this.has(signature)) statement.run(this.chain, signature);
   }
 
+  /** The part of `delete` that changes the memory. */
   drop(signature: string): boolean {
     const transaction = this.get(signature);
     if (!transaction) return false;
@@ -208,13 +213,13 @@ export class TransactionPool extends Map<string, Transaction> {
     return super.delete(signature);
   }
 
-  // What can not be made at the moment
+  // Transactions that no block can include at the moment
 
   /**
-   * Returns a listener for a run through the pool, which marks refused transactions as impossible for now. After one
-   * that only comes too early, nothing more is marked: later ones may spend its coins.
+   * Returns a listener for one run through the pool, which marks refused transactions as impossible for now. After a
+   * transaction that only comes too early, it marks no more: later ones may spend that transaction's coins.
    */
-  sieve(): OnRefused {
+  refusalListener(): OnRefused {
     let isEarly = false;
     let impossible = 0;
     return ({ signature }, reason) => {
@@ -225,7 +230,7 @@ export class TransactionPool extends Map<string, Transaction> {
     };
   }
 
-  /** Whether a block could have taken it when it was last tried. */
+  /** Whether the next block could have included the transaction when it was last tried. */
   isPossible(signature: string): boolean {
     return this.movements.has(signature);
   }
@@ -267,8 +272,8 @@ export class TransactionPool extends Map<string, Transaction> {
 }
 
 /**
- * Whether a later block may accept the transaction: some payments need proof of work only while their sender has others
- * in the block.
+ * Whether a refused transaction may just fit into a later block: some payments need proof of work only while the block
+ * has others of their sender.
  */
 function isOnlyEarly({ SEVERIFY, CODE }: Exception): boolean {
   return SEVERIFY === 'minor' || CODE === ErrorCodeTable.VERIFY_TRANSACTION_POW_OF_WORK_ERROR.code;

@@ -10,7 +10,7 @@ export class Counters {
     return BigInt(this.store.fact<string>('counter', name) ?? 0);
   }
 
-  /** Adds an order's changes when it is taken, and subtracts them (-1) when its payment is refused. */
+  /** Adds changes to the counters, or with -1 subtracts them again. */
   change(changes: Readonly<Record<string, string>>, direction: 1n | -1n): void {
     for (const [name, amount] of Object.entries(changes)) {
       this.store.setFact('counter', name, String(this.get(name) + direction * BigInt(amount)));
@@ -18,7 +18,7 @@ export class Counters {
   }
 }
 
-/** The changes in the form in which an order stores them. */
+/** Converts changes to the form in which orders store them. */
 export function toTexts(changes: Changes): Record<string, string> {
   return Object.fromEntries(Object.entries(changes).map(([name, amount]) => [name, String(amount)]));
 }

@@ -20,7 +20,7 @@ const DOLLAR = { decimals: 8 };
 const ONE = toFraction(1n);
 const WEEK = 7 * 86_400_000;
 
-/** The coins that can be paid with, and how many times the paid amount the payer's address has to hold. */
+/** The coins that customers can pay with. The payer's address has to hold `rate` times the paid amount. */
 const payable: readonly (readonly [chain: string, asset: string, rate: string])[] = [
   ['BSC', 'BNB', '2'],
   ['BSC', 'USDT', '2'],
@@ -32,7 +32,7 @@ const payable: readonly (readonly [chain: string, asset: string, rate: string])[
 ];
 
 const dollars = (whole: number) => BigInt(whole) * 10n ** 8n;
-/** The most that one invite code and that everybody together can swap on a day, and the least for one order. */
+/** In dollars with 8 decimals: what one invite code and all codes together can swap in a day, and the least order. */
 const quotas = { code: dollars(1000), all: dollars(100_000), order: dollars(1) };
 
 /**
@@ -68,7 +68,7 @@ export function limitedSwap(swaps: SwapDesk): {
       const gainAt = (paidPrice: typeof paid, gotPrice: typeof got) =>
         convert(transfer.amount, coin, divideFractions(gotPrice, paidPrice), received.coin);
       const gain = gainAt(paid, got);
-      // The price that the payer was told still holds if the market has moved by less than the fee of a swap.
+      // Refuses a quoted price that gives the payer more than the market does, by more than a swap's fee.
       const lost = gain - gainAt(market.price(coin.symbol), market.price(HOME.assetType));
       if (lost > multiplyByFraction(gain, SWAP_FEE, 'floor')) throw outdated();
 
@@ -138,7 +138,7 @@ export function limitedSwap(swaps: SwapDesk): {
       { inviteCode: filled, assetType: filled, chainName: filled },
       ({ inviteCode, assetType, chainName }, context) => {
         const [, coin] = payableAsset(chainName, assetType);
-        // The limits use the price that the payer was told, as the swap itself does.
+        // The limits use the quoted price, as the swap itself does.
         const price = quotedPrice(swaps, desk.devices.of(context), 'limited', coin);
         const left = leftOf(inviteCode, context.now);
         return {

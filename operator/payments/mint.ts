@@ -13,7 +13,7 @@ import { outdated, type Quotes } from './quotes';
 const HOME = InternalChainName.RAVELIN;
 const ZUSK = 'ZUSK';
 
-/** The counter of everything that was minted, which decides the promotion's tier. */
+/** The counter of all minted ZUSK, on which the promotion's tier depends. */
 const MINTED = 'minted';
 
 /** A token deposited on an outside chain becomes ZUSK on an internal one, with a gift and the promotion's reward. */
@@ -38,7 +38,7 @@ export function mintRoutes(
       demand(outside.includes(chain) && coin.contract, `${coin.symbol} is not taken for a mint`);
       demandRange(amount, coin, settings.units('mintMinimum'), settings.units('mintMaximum'));
       const price = priceOf(now);
-      if (!isDeepStrictEqual(quotes.told(device, 'mint') ?? price, price)) throw outdated();
+      if (!isDeepStrictEqual(quotes.latest(device, 'mint') ?? price, price)) throw outdated();
       const [{ symbol: mainAsset }] = desk.book.chain(chainName).coins;
       const [{ symbol: homeAsset }] = desk.book.chain(HOME).coins;
       const zusk = desk.payout(chainName, address, ZUSK);
@@ -90,7 +90,7 @@ export function mintRoutes(
       return { ...promotion.rule, giftMainAsset: settings.units('mintGift') };
     }),
     get('/payment/recharge/currentrule', {}, (_, context) => {
-      quotes.tell(desk.devices.of(context), 'mint', priceOf(context.now));
+      quotes.remember(desk.devices.of(context), 'mint', priceOf(context.now));
       const { depositId, depositFactor } = currentRule(context.now);
       return { depositId, depositFactor };
     }),
@@ -107,7 +107,7 @@ export function mintRoutes(
     }),
     post('/payment/recharge', { fromTrJson: record, toTrInfo: record }, async (args, context) => {
       const { chainName, address } = read(args.toTrInfo, { chainName: filled, address: filled });
-      await desk.take('recharge', args, context, agreement(chainName, address, context.now));
+      await desk.accept('recharge', args, context, agreement(chainName, address, context.now));
       return true;
     }),
     ...desk.routes(

@@ -6,10 +6,10 @@ import { demand, get, type Route } from '../routes';
 import { toTexts } from './counters';
 import { ratioText, quotePrices, quotedPrice, type SwapAgreement, type SwapDesk } from './swap-prices';
 
-/** The least amount for a swap: a tenth of any coin. */
+/** The least amount for a swap: a tenth of a coin. All coins of internal chains have 8 decimals. */
 const MINIMUM = 10n ** 7n;
 
-/** Assets of internal chains are swapped through the market's pools at any time. */
+/** The normal swap: exchanges assets of internal chains through the market's pools, at any time. */
 export function normalSwap(swaps: SwapDesk): { readonly agreement: SwapAgreement; readonly routes: Route[] } {
   const { desk, market } = swaps;
   const internal = desk.chains.filter(({ name }) => name in InternalChainName);

@@ -8,7 +8,7 @@ import type { Counters } from './counters';
 
 export type OrderKind = 'recharge' | 'redemption' | 'swap' | 'withdrawal';
 
-/** The customer's payment has to be in a block before the operator pays out. */
+/** 'taken': it is not known yet whether the chain has the payment. 'paying': the payment waits for its block. */
 export type OrderState = 'taken' | 'paying' | 'paymentFailed' | 'payingOut' | 'payoutFailed' | 'done';
 
 /** One side of an order: the customer's payment, or the operator's payout. */
@@ -30,20 +30,20 @@ export interface SentLeg extends Leg {
 
 export interface OrderDraft {
   readonly kind: OrderKind;
-  /** To whom the order is shown: an address with its chain, or an invite code. */
+  /** Only this owner can see the order: an address with its chain, or an invite code. */
   readonly owner: string;
-  /** Missing for withdrawals, which the customer does not pay for. */
+  /** Missing for withdrawals: the customer pays nothing for them. */
   readonly payment?: SentLeg;
-  /** The text of the request, to recognise the same order when it is sent again. */
+  /** The request as a text, by which a repeated request is recognised. */
   readonly request?: string;
   readonly payouts: readonly (Leg | SentLeg)[];
   /** Further fields of the order's record, which depend on its kind. */
   readonly terms: Readonly<Record<string, string | number>>;
-  /** Counters and the amounts to add to them; subtracted again when the payment is refused. */
+  /** Counters and the amounts to add to them. They are subtracted again when the payment is refused. */
   readonly changes?: Readonly<Record<string, string>>;
-  /** In ZUSK with 8 decimals; set when somebody who invited the payer earns by the order. */
+  /** In ZUSK, with 8 decimals: the value of which the payer's inviters earn a share. Missing if they earn nothing. */
   readonly worth?: string;
-  /** A fault that someone has switched on for this order. */
+  /** A fault to simulate, from the switches of the request. */
   readonly trouble?: OrderTrouble;
 }
 
@@ -55,22 +55,23 @@ export interface Order extends OrderDraft {
   readonly state: OrderState;
   readonly failReason?: string;
   /**
-   * The payment has failed, or cannot be made at the moment. Meanwhile, the order's changes to the counters are undone.
+   * The payment has failed, or no block can take it at the moment. Meanwhile, the order's changes to the counters are
+   * undone.
    */
   readonly isSetAside?: boolean;
 }
 
-/** How many orders that were given up are looked at in each run: anybody can cause many. */
-const LOOKED_AT_ONCE = 100;
+/** How many failed orders one run of `advance` checks: anybody can cause many of them. */
+const CHECKED_PER_RUN = 100;
 
 /**
- * The orders of all kinds. Each step is stored before it is taken, and repeated only with the same signed bytes. So
- * each order is paid once and paid out once, whatever breaks in between.
+ * The orders of all kinds. Each step is stored before it is carried out, and repeated only with the same signed bytes.
+ * So each order is paid once and paid out once, whatever breaks in between.
  */
 export class OrderBook {
   private readonly submissions = new Map<string, Promise<unknown>>();
   private advancing?: Promise<void>;
-  private lastLookedAt = 0;
+  private lastChecked = 0;
 
   constructor(
     private readonly store: Store,
@@ -90,7 +91,7 @@ export class OrderBook {
     return chain;
   }
 
-  /** The order that a payment belongs to, so that the same payment is never used for a second one. */
+  /** Finds the order that a payment belongs to, because a payment pays for one order only. */
   ofPayment(txHash: string): Order | undefined {
     return this.read('payment = ?', txHash)[0];
   }
@@ -101,7 +102,7 @@ export class OrderBook {
     return order;
   }
 
-  /** The latest first. Returns one more than fits on the page if there is another page. */
+  /** The owners' orders, the latest first. Returns one more than `pageSize` if there is another page. */
   list(kind: OrderKind, owners: readonly string[], page: number, pageSize: number, type?: number): Order[] {
     const sql = `kind = ? AND owner IN (SELECT value FROM json_each(?))
       AND (?3 IS NULL OR json_extract(content, '$.terms.swapType') = ?3) ORDER BY n DESC LIMIT ? OFFSET ?`;
@@ -114,10 +115,10 @@ export class OrderBook {
   }
 
   /**
-   * Takes an order and broadcasts its payment. If the chain refuses the payment, the order is dropped. If the chain's
+   * Stores an order and broadcasts its payment. If the chain refuses the payment, the order is deleted. If the chain's
    * answer is unknown, the order stays, and the next run of `advance` looks for the payment.
    */
-  async take(draft: OrderDraft, now: number): Promise<void> {
+  async accept(draft: OrderDraft, now: number): Promise<void> {
     const order: Order = {
       ...draft,
       id: randomBytes(16).toString('hex'),
@@ -139,17 +140,17 @@ export class OrderBook {
     await this.submit(order);
   }
 
-  /** Waits for the payment's broadcast, so that a customer who sends the same payment again gets the same answer. */
-  async repeated({ id }: Order): Promise<void> {
+  /** Waits for a running broadcast of the payment, so that a repeated request gets the same answer as the first. */
+  async waitForBroadcast({ id }: Order): Promise<void> {
     await this.submissions.get(id);
   }
 
-  /** Repeats a failed step. Fails at once when the chain refuses the payment again. */
+  /** Repeats a failed step. Throws if the order has no such step, or if the chain refuses the payment again. */
   async retry(id: string, failed: 'paymentFailed' | 'payoutFailed', trouble?: OrderTrouble): Promise<void> {
     const isPayment = failed === 'paymentFailed';
     const { state: before, payment } = this.find(id);
     if (isPayment && before === failed && !trouble) {
-      // Without an answer, the next run of `advance` looks for the payment.
+      // If the chain's answer is unknown, the next run of `advance` looks for the payment.
       const refusal = await this.send(payment!).catch(() => undefined);
       demand(!refusal, 'This payment can no longer be made. Please place a new order');
     }
@@ -162,7 +163,7 @@ export class OrderBook {
     );
   }
 
-  /** Takes the next step of every order for which the chains allow it. */
+  /** Carries out the next step of every order whose chains allow it. */
   advance(): Promise<void> {
     return (this.advancing ??= this.advanceAll().finally(() => (this.advancing = undefined)));
   }
@@ -171,8 +172,8 @@ export class OrderBook {
     const ignoreRefusal = (id: string) => (error: unknown) => {
       if (!isRefusal(error)) logUnknown(id, error);
     };
-    for (const id of this.broughtBack()) await this.retry(id, 'paymentFailed').catch(ignoreRefusal(id));
-    // One after the other, the oldest first: the treasury's transactions on Ethereum are numbered.
+    for (const id of this.revivedOrders()) await this.retry(id, 'paymentFailed').catch(ignoreRefusal(id));
+    // One after the other, the oldest first: on Ethereum, the treasury's transactions need consecutive nonces.
     for (const { id } of this.read("state IN ('taken', 'paying', 'payingOut') ORDER BY n")) {
       for (const step of [this.submit, this.watchPayment, this.payOut]) {
         const [order] = this.read('id = ?', id);
@@ -183,23 +184,23 @@ export class OrderBook {
   }
 
   /**
-   * Orders whose payment was given up when its last height had passed, and is in a block all the same: a fork of the
-   * chain can bring back payments of any age. Each run looks at the next ones, and begins again after the last.
+   * Failed orders whose payment is in a block after all: when a chain changes to another fork, expired payments of any
+   * age can come back. Each run checks the next `CHECKED_PER_RUN` failed orders, and after the last begins again.
    */
-  private broughtBack(): string[] {
+  private revivedOrders(): string[] {
     const givenUp = this.store.all<{ n: number; id: string; payment: string; chain: string }>(
       `SELECT n, id, payment, json_extract(content, '$.payment.chainName') AS chain FROM payment_order
         WHERE state = 'paymentFailed' AND n > ? ORDER BY n LIMIT ?`,
-      this.lastLookedAt,
-      LOOKED_AT_ONCE,
+      this.lastChecked,
+      CHECKED_PER_RUN,
     );
-    this.lastLookedAt = givenUp.length < LOOKED_AT_ONCE ? 0 : givenUp.at(-1)!.n;
+    this.lastChecked = givenUp.length < CHECKED_PER_RUN ? 0 : givenUp.at(-1)!.n;
     const isInBlock = (name: string, payment: string) =>
       this.chains.find((chain) => chain.name === name)?.receiptOf(payment)?.isInBlock;
     return givenUp.filter(({ chain, payment }) => isInBlock(chain, payment)).map(({ id }) => id);
   }
 
-  /** Broadcasts an order's payment, once for all who wait for it. */
+  /** Broadcasts an order's payment. Calls made meanwhile wait for the same broadcast. */
   private async submit(order: Order): Promise<void> {
     let submission = this.submissions.get(order.id);
     if (!submission && order.state === 'taken') {
@@ -239,16 +240,16 @@ export class OrderBook {
       else if (isSetAside !== !!order.isSetAside) this.update(order, { isSetAside });
       return;
     }
-    // The chain had accepted the payment, and now refuses it. The payer reads why, not the chain's own words.
+    // The chain had accepted the payment, but now refuses it. Its own error text would tell the payer little.
     if (await this.send(payment)) this.failPayment(order, 'The chain has not made the payment');
   }
 
-  /** Marks the payment as failed. Until it is tried again, the order's changes to the counters are undone. */
+  /** Marks the payment as failed. Until a retry, the order's changes to the counters are undone. */
   private failPayment(order: Order, failReason: string): void {
     this.update(order, { isSetAside: true, state: 'paymentFailed', failReason });
   }
 
-  /** Stores changes of an order. Setting it aside also undoes its changes to the counters, until it is taken up again. */
+  /** Stores changes of an order. If `isSetAside` changes, undoes or repeats the order's changes to the counters. */
   private update(order: Order, changes: Partial<Order> & { readonly isSetAside: boolean }): void {
     const { isSetAside } = changes;
     this.store.atomically(() => {
@@ -267,7 +268,7 @@ export class OrderBook {
     let isDone = true;
     for (const [i, payout] of payouts.entries()) {
       const chain = this.chain(payout.chainName);
-      // An earlier payout may be too old by now. If the chain refuses it, it can never arrive, so a new one is signed.
+      // An earlier payout may have expired. Once the chain refuses it, it can never arrive, so a new one is signed.
       if (!('txHash' in payout) || (await this.send(payout))) {
         const { chainName, address, asset: symbol, amount, decimals } = payout;
         const { asset } = chain.coins.find((coin) => coin.symbol === symbol)!;
@@ -293,8 +294,8 @@ export class OrderBook {
   }
 
   /**
-   * Broadcasts a transaction that the chain does not have yet. Returns the error if the chain refuses it, and then
-   * still does not have it.
+   * Broadcasts a transaction unless the chain has it already. Returns the error if the chain refuses it. Throws if the
+   * chain's answer is unknown.
    */
   private async send({ chainName, txHash, transaction }: SentLeg): Promise<Error | undefined> {
     const chain = this.chain(chainName);
@@ -303,7 +304,7 @@ export class OrderBook {
       await chain.broadcast(transaction, Date.now());
     } catch (error) {
       if (!isRefusal(error)) throw error;
-      // The transaction may have come into a block while the chain was checking it again.
+      // A block may have included the transaction while the chain was checking it again.
       return chain.receiptOf(txHash) ? undefined : error;
     }
     return undefined;
@@ -323,12 +324,12 @@ export class OrderBook {
   }
 }
 
-/** Logs an error that does not tell whether the chain has the transaction. The next run of `advance` looks. */
+/** Logs an error that leaves open whether the chain has the transaction. The next run of `advance` finds out. */
 function logUnknown(id: string, error: unknown): void {
   console.error(`order ${id}`, error);
 }
 
-/** Whether an error is a refusal, by the operator's own checks or those of the chain core, and not a fault. */
+/** Whether an error is a refusal by the operator's checks or the chain core's, not a fault. */
 function isRefusal(error: unknown): error is Error {
   return error instanceof Refusal || error instanceof Exception;
 }

@@ -18,7 +18,7 @@ import type { Leg, OrderBook, OrderDraft, OrderKind } from './order-book';
 import { orderRecord } from './order-records';
 import { OPERATOR_DECIMALS } from './payment-settings';
 
-/** A payment that was checked: the device's own, signed, and to the operator. */
+/** A checked payment: signed by an address of the device, and made to the operator. */
 export interface CheckedPayment {
   readonly device: Device;
   readonly chain: OperatorChain;
@@ -26,19 +26,19 @@ export interface CheckedPayment {
   readonly transfer: Transfer;
 }
 
-/** The wallet's request for an order: its signed payment, and what it wants in return. */
+/** The wallet's request for an order: its signed payment, and what the customer wants in return. */
 export interface OrderRequest {
   readonly fromTrJson: Readonly<Record<string, unknown>>;
   readonly toTrInfo?: Readonly<Record<string, unknown>>;
   readonly swapType?: number;
 }
 
-/** Decides what an order pays out for its payment; fails if the terms of its kind do not allow it. */
+/** Decides what an order pays out for its payment. Throws if the terms for its kind of order do not allow it. */
 export type Agreement = (
   payment: CheckedPayment,
 ) => Pick<OrderDraft, 'payouts' | 'terms' | 'changes' | 'worth'>;
 
-/** Checks requests for orders: who pays, what, and with which signature. Shows orders only to their owners. */
+/** Checks requests for orders: the payer, the payment and its signature. Shows orders only to their owners. */
 export class OrderDesk {
   constructor(
     readonly book: OrderBook,
@@ -46,10 +46,10 @@ export class OrderDesk {
     readonly chains: readonly OperatorChain[],
   ) {}
 
-  /** Takes an order. The same payment with the same request is the same order, not a new one. */
-  async take(
+  /** Accepts an order. A repeated request with the same payment makes no second order. */
+  async accept(
     kind: OrderKind,
-    { fromTrJson, ...wish }: OrderRequest,
+    { fromTrJson, ...wanted }: OrderRequest,
     context: RequestContext,
     agree: Agreement,
   ): Promise<void> {
@@ -58,18 +58,18 @@ export class OrderDesk {
     const transfer = await chain.readTransfer(transaction);
     this.devices.demandAddress(context, transfer.sender);
     const known = this.book.ofPayment(transfer.id);
-    const request = JSON.stringify(wish);
+    const request = JSON.stringify(wanted);
     if (known) {
       const isSame = known.kind === kind && known.request === request;
       demand(isSame, 'This payment belongs to another order');
-      return this.book.repeated(known);
+      return this.book.waitForBroadcast(known);
     }
 
     demand(transfer.recipient === chain.treasury, `${transfer.recipient} does not belong to the operator`);
     const coin = chain.coins.find(({ asset }) => asset === transfer.asset);
     demand(coin && transfer.amount > 0n, 'This asset is not taken');
     const agreed = agree({ device, chain, coin, transfer });
-    await this.book.take(
+    await this.book.accept(
       {
         kind,
         owner: ownerKey(chain.name, transfer.sender),
@@ -86,7 +86,7 @@ export class OrderDesk {
     );
   }
 
-  /** The receiving side of an order; fails if its chain, address or coin does not exist. */
+  /** The receiving side of an order. Throws if its chain, address or coin does not exist. */
   payout(chainName: string, address: string, symbol: string) {
     const chain = this.book.chain(chainName);
     const recipient = chain.addressOf(address);
@@ -141,7 +141,7 @@ export class OrderDesk {
     ];
   }
 
-  /** The signed transaction of a request. Its key in the JSON depends on the chain's family. */
+  /** Reads the signed transaction of a request. Its key in the JSON depends on the chain's family. */
   private signedTransaction(json: Readonly<Record<string, unknown>>) {
     const [[form, content] = []] = Object.entries(json);
     if (form === 'eth' || form === 'bsc') {
@@ -168,7 +168,7 @@ export function convert(amount: bigint, from: Scale, rate: FractionLike, to: Sca
   );
 }
 
-/** Fails if an amount is outside the limits, which have the operator's decimals. */
+/** Throws if an amount is outside the limits, which have `OPERATOR_DECIMALS`. */
 export function demandRange(amount: bigint, { symbol, decimals }: Coin, least: string, most: string): void {
   const scale = 10n ** BigInt(decimals);
   const units = amount * 10n ** BigInt(OPERATOR_DECIMALS);

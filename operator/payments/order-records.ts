@@ -10,7 +10,7 @@ import type { Leg, Order, OrderBook, OrderState, SentLeg } from './order-book';
 
 type Codes = Readonly<Record<OrderState, Pick<PaymentOrderRecord, 'state' | 'orderState'>>>;
 
-/** State codes of redemptions and swaps: both have two steps, whichever chain comes first. */
+/** State codes of orders with a payment and a payout, whichever chain the payment is on. */
 const codes: Codes = {
   taken: { state: RechargeRecordState.PENDING, orderState: RechargeOrderStateID.INIT },
   paying: { state: RechargeRecordState.PENDING, orderState: RechargeOrderStateID.EXTERNAL_WAIT_ON_CHAIN },
@@ -26,7 +26,7 @@ const codes: Codes = {
   done: { state: RechargeRecordState.POSTED, orderState: RechargeOrderStateID.SUCCESS },
 };
 
-/** State codes of withdrawals, which have a payout only. */
+/** State codes of withdrawals, which have only a payout. */
 const withdrawalCodes: Codes = {
   ...codes,
   payingOut: { state: WithdrawRecordState.REVIEW, orderState: WithdrawOrderStateID.INTERNAL_WAIT_ON_CHAIN },

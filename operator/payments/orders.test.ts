@@ -94,7 +94,7 @@ const morning = { 'operator-switches': JSON.stringify({ time: '2026-12-31T10:00:
 
 type Customer = Awaited<ReturnType<typeof customer>>;
 
-/** Returns a function that tells how much the payer has received since. */
+/** Returns a function that returns how much the payer has received since this call. */
 function gainOf(payer: Customer, { to, gift = to }: Case): () => bigint[] {
   const held = () => [to, gift].map(({ chain, coin }) => operator.balance(chain, payer.address(chain), coin));
   const had = held();
@@ -102,8 +102,8 @@ function gainOf(payer: Customer, { to, gift = to }: Case): () => bigint[] {
 }
 const wholeGain = ({ to, gift = to }: Case) => [to.amount, gift.amount];
 
-/** Signs an order's payment. The returned function sends the order, as often as it is called. */
-async function place(payer: Customer, order: Case, headers: Record<string, string> = morning) {
+/** Signs an order's payment. Each call of the returned function sends the same order. */
+async function prepare(payer: Customer, order: Case, headers: Record<string, string> = morning) {
   const { kind, from, to, swapType } = order;
   const remark = { chainName: to.chain, address: payer.address(to.chain), assetType: to.coin };
   const { treasury, ledger } = chainOf(from.chain);
@@ -135,12 +135,12 @@ const feeOf = ({ fromTxInfo }: PaymentOrderRecord) => {
   return BigInt(fee ?? BigInt(gasUsed) * BigInt(gasPrice));
 };
 
-test.each(cases)('$kind: $from.coin on $from.chain is paid once and out once', async (order) => {
+test.each(cases)('$kind: takes $from.coin on $from.chain once, and pays out once', async (order) => {
   const payer = await customer(ask, `${order.kind} ${order.from.chain}`);
   const { from, to } = order;
   const paid = () => operator.balance(from.chain, payer.address(from.chain), from.coin);
   const [had, gain] = [paid(), gainOf(payer, order)];
-  const send = await place(payer, order);
+  const send = await prepare(payer, order);
 
   for (const answer of await Promise.all([send(), send()])) expect(answer).toMatchObject({ success: true });
   expect(await records(payer, order)).toMatchObject([{ state: 1, orderState: 2 }]);
@@ -169,12 +169,12 @@ test.each(cases)('$kind: $from.coin on $from.chain is paid once and out once', a
   expect([had - paid(), gain()]).toEqual([from.amount + fee, wholeGain(order)]);
 });
 
-test('a failed payout is made good by a retry, once', async () => {
+test('a retry repeats a failed payout, and further retries pay nothing', async () => {
   const payer = await customer(ask, 'patient');
   const [order] = cases;
   const gain = gainOf(payer, order);
   const trouble = { 'operator-switches': JSON.stringify({ order: 'payoutFails' }) };
-  expect(await (await place(payer, order, trouble))()).toMatchObject({ success: true });
+  expect(await (await prepare(payer, order, trouble))()).toMatchObject({ success: true });
   await operator.pass(2);
   const [{ orderId, state, orderState }] = await records(payer, order);
   expect([state, orderState, gain()]).toEqual([4, 301, [0n, 0n]]);
@@ -194,7 +194,7 @@ test('a failed payout is made good by a retry, once', async () => {
   await ask('/desk/pool', { ...usdt, amount: '5' });
   const back = cases[3];
   await (
-    await place(payer, back)
+    await prepare(payer, back)
   )();
   await operator.pass(2);
   const [failed] = await records(payer, back);
@@ -205,7 +205,7 @@ test('a failed payout is made good by a retry, once', async () => {
   expect(await records(payer, back)).toMatchObject([{ state: 3 }]);
 });
 
-test('a chain whose answer is lost gets the same transactions again, never others', async () => {
+test('after a lost answer, a chain gets the same signed transactions again, never new ones', async () => {
   const payer = await customer(ask, 'unlucky');
   const [order] = cases;
   const gain = gainOf(payer, order);
@@ -222,34 +222,34 @@ test('a chain whose answer is lost gets the same transactions again, never other
       throw new Error('The line is broken');
     };
   }
-  const send = await place(payer, order);
+  const send = await prepare(payer, order);
   expect(await send()).toMatchObject({ success: true });
   await send();
   await operator.pass(4);
   expect(await records(payer, order)).toMatchObject([{ state: 3 }]);
-  await Promise.resolve(arrive()).catch(() => {}); // the chain may say that it has it
+  await Promise.resolve(arrive()).catch(() => {}); // the chain may refuse a transaction that it already has
   await operator.pass();
   expect(gain()).toEqual(wholeGain(order));
   expect(errors).toHaveBeenCalledTimes(2);
   errors.mockRestore();
 });
 
-test('a payment that was given up and arrives all the same gets its order', async () => {
+test('a failed order is carried out if its payment still comes into a block', async () => {
   const payer = await customer(ask, 'late');
   const order = cases.find(({ kind }) => kind === 'redemption')!;
   const gain = gainOf(payer, order);
   const chain = chainOf(order.from.chain);
   const read = vi.spyOn(chain, 'readTransfer');
   const trouble = { 'operator-switches': JSON.stringify({ order: 'paymentFails' }) };
-  expect(await (await place(payer, order, trouble))()).toMatchObject({ success: true });
+  expect(await (await prepare(payer, order, trouble))()).toMatchObject({ success: true });
   await operator.pass();
   expect(await records(payer, order)).toMatchObject([{ state: 4, orderState: 201 }]);
   const [payment] = read.mock.lastCall!;
-  // However many others were placed since.
+  // More failed orders than one run checks.
   const other = await customer(ask, 'busy');
   for (let amount = order.from.amount; amount < order.from.amount + 101n; amount++)
     await (
-      await place(other, { ...order, from: { ...order.from, amount } }, trouble)
+      await prepare(other, { ...order, from: { ...order.from, amount } }, trouble)
     )();
   await chain.broadcast(payment, Date.now());
   read.mockRestore();
@@ -258,13 +258,13 @@ test('a payment that was given up and arrives all the same gets its order', asyn
   expect(gain()).toEqual(wholeGain(order));
 });
 
-test('an order whose payment can not be made at the moment waits for it, and uses up no pool meanwhile', async () => {
+test('an order waits while no block can take its payment, and leaves the pools unchanged meanwhile', async () => {
   const payer = await customer(ask, 'waiting');
   const order = cases.find(({ swapType }) => swapType === SwapType.NORMAL_SWAP)!;
   const pools = async () => (await ask('/desk/market')).result;
   const untouched = await pools();
   await (
-    await place(payer, order)
+    await prepare(payer, order)
   )();
   const used = await pools();
   expect(used).not.toEqual(untouched);
@@ -280,7 +280,7 @@ test('an order whose payment can not be made at the moment waits for it, and use
   expect(await pools()).toEqual(used);
 });
 
-test('an order ends, and gives back what it used of a pool, once no block has taken its payment in time', async () => {
+test('an order fails once its payment has expired, and its change to the pools is undone', async () => {
   const payer = await customer(ask, 'late at night');
   const order = cases.find(({ swapType }) => swapType === SwapType.NORMAL_SWAP)!;
   const chain = chainOf(order.from.chain);
@@ -288,7 +288,7 @@ test('an order ends, and gives back what it used of a pool, once no block has ta
   const untouched = await pools();
   chain.ledger.heldBack.add(payer.address(chain.name));
   await (
-    await place(payer, order)
+    await prepare(payer, order)
   )();
   const [{ fromTxInfo }] = await records(payer, order);
   while (chain.receiptOf(fromTxInfo!.txHash!)) await operator.pass();
@@ -302,21 +302,21 @@ test('an order ends, and gives back what it used of a pool, once no block has ta
   expect(await pools()).toEqual(untouched);
 });
 
-test('a payment that fails in its block pays for no order', async () => {
+test('an order fails if its payment fails in a block', async () => {
   const [order] = cases;
-  // Who has a token already gets no TRX from the faucet, and cannot pay for the transfer.
+  // An address that already has a token gets no TRX from the faucet, and cannot pay for the transfer.
   const usdt = { asset: order.from.coin, amount: order.from.amount };
   await chainOf('TRON').send(fromEvm(new Wallet(id('poor')).address), usdt);
   const payer = await customer(ask, 'poor');
   const gain = gainOf(payer, order);
-  expect(await (await place(payer, order))()).toMatchObject({ success: true });
+  expect(await (await prepare(payer, order))()).toMatchObject({ success: true });
   await operator.pass(3);
   const orderFailReason = 'The chain has not made the payment';
   expect(await records(payer, order)).toMatchObject([{ state: 4, orderState: 201, orderFailReason }]);
   expect(gain()).toEqual([0n, 0n]);
 });
 
-test('what is not exactly right is refused, and nothing moves', async () => {
+test('refuses an order with a wrong payer, receiver, coin or amount, and moves nothing', async () => {
   const payer = await customer(ask, 'careless');
   const stranger = await customer(ask, 'thief');
   const [mint, , , redeem] = cases;
@@ -365,14 +365,14 @@ test('what is not exactly right is refused, and nothing moves', async () => {
   });
 
   // The ratio changes after the payment was signed.
-  const late = await place(payer, redeem);
+  const late = await prepare(payer, redeem);
   await sleep(1100);
   await ask('/desk/payments', { redemptionRatio: '0.5' });
   expect(await late()).toMatchObject({ error: { message: 'Data has been updated, please resubmit' } });
   await ask('/desk/payments', { redemptionRatio: '0.98' });
 });
 
-test('the least and the most that a payer is told are taken, to the last unit', async () => {
+test('accepts the least and the most amount that the payer was told, to the last unit', async () => {
   const payer = await customer(ask, 'exact');
   const limited = cases.find(({ swapType }) => swapType === SwapType.TIME_LIMITED_SWAP)!;
   const headers = { ...payer.headers, ...morning };
@@ -383,14 +383,14 @@ test('the least and the most that a payer is told are taken, to the last unit', 
     const { result } = await ask<Record<string, string>>(path, undefined, headers);
     const left = BigInt(result['eachAddSwapPerDay']) - BigInt(result['alreadySwapValue']);
     const amount = (bound === 'min' ? BigInt(result['min']) : left) * 10n ** 10n;
-    const send = await place(payer, { ...limited, from: { ...limited.from, amount } });
+    const send = await prepare(payer, { ...limited, from: { ...limited.from, amount } });
     expect(await send()).toMatchObject({ success: true });
-    // Other people's swaps move the market's price, but not the one that this payer was told.
+    // Other people's swaps change the market's price, but not the price that was quoted to this payer.
     await ask('/desk/market', { coin: 'BNB', price: '600' });
   }
 });
 
-test('a swap is carried out at the price that its payer was told, or refused in words', async () => {
+test('a swap uses the price that was quoted to its payer, or is refused with the reason', async () => {
   const payer = await customer(ask, 'trader');
   const [limited, , normal] = cases.filter(({ kind }) => kind === 'swap');
   const at = (time: string) => ({ 'operator-switches': JSON.stringify({ time }) });
@@ -400,7 +400,7 @@ test('a swap is carried out at the price that its payer was told, or refused in 
     operator.balance('PELLOR', payer.address('PELLOR'), 'PWZ');
   const had = holdings();
   const refused = async (order: Case, message: string, headers?: Record<string, string>) => {
-    const { error } = await (await place(payer, order, headers))();
+    const { error } = await (await prepare(payer, order, headers))();
     expect(error?.message).toContain(message);
   };
 
@@ -427,7 +427,7 @@ test('a swap is carried out at the price that its payer was told, or refused in 
   await operator.pass();
   expect(holdings()).toBe(had);
 
-  // Today's remaining limit depends on what was swapped today.
+  // A swap counts for its day's limit only while its payment has not failed.
   const rangeAt = async (headers: Record<string, string>) => {
     const path = `/payment/swap/range?inviteCode=${payer.code}&assetType=BNB&chainName=BSC`;
     const { result } = await ask<Record<string, string>>(path, undefined, { ...payer.headers, ...headers });
@@ -436,7 +436,7 @@ test('a swap is carried out at the price that its payer was told, or refused in 
   const failing = {
     'operator-switches': JSON.stringify({ time: '2026-12-31T10:00:00+08:00', order: 'paymentFails' }),
   };
-  expect(await (await place(payer, limited, failing))()).toMatchObject({ success: true });
+  expect(await (await prepare(payer, limited, failing))()).toMatchObject({ success: true });
   expect(await rangeAt(morning)).toBe(166_666_666);
   const [{ orderId }] = await records(payer, limited);
   expect(await ask('/payment/swap/retryFromTxOnChain', { orderId }, payer.headers)).toMatchObject({

@@ -2,11 +2,11 @@ import { parseDecimal, toBaseUnits } from '#toolkit/exact-numbers';
 import { demand } from '../routes';
 import type { Store } from '../store';
 
-/** Terms that the operator's page can change: decimal texts, amounts in whole coins. */
-const beginning = {
+/** The initial terms, which the operator's page can change. All are decimal texts, and amounts are in whole coins. */
+const defaults = {
   mintMinimum: '10',
   mintMaximum: '10000',
-  /** The gift with every mint, in the receiving chain's main asset. */
+  /** A gift with every mint, in the receiving chain's main asset. */
   mintGift: '0.1',
   redemptionMinimum: '10',
   redemptionMaximum: '10000',
@@ -16,17 +16,17 @@ const beginning = {
   redemptionFee: '1',
 };
 
-export type PaymentSetting = keyof typeof beginning;
+export type PaymentSetting = keyof typeof defaults;
 export type PaymentTerms = Readonly<Record<PaymentSetting, string>>;
 
-/** The decimals of all amounts that the operator sends and receives. */
+/** The decimals of limits, fees and statistics, whatever decimals the coin itself has. */
 export const OPERATOR_DECIMALS = 8;
 
 export class PaymentSettings {
   constructor(private readonly store: Store) {}
 
   get terms(): PaymentTerms {
-    return { ...beginning, ...this.store.fact<Partial<PaymentTerms>>('payments', 'settings') };
+    return { ...defaults, ...this.store.fact<Partial<PaymentTerms>>('payments', 'settings') };
   }
 
   /** When the terms were last changed, in milliseconds since 1970. */
@@ -37,7 +37,7 @@ export class PaymentSettings {
   change(values: Readonly<Record<string, unknown>>): PaymentTerms {
     const terms: Record<string, string> = { ...this.terms };
     for (const [name, value] of Object.entries(values)) {
-      demand(name in beginning && /^\d{1,12}(\.\d{1,8})?$/.test(String(value)), `PARAMETER ERROR, ${name}`);
+      demand(name in defaults && /^\d{1,12}(\.\d{1,8})?$/.test(String(value)), `PARAMETER ERROR, ${name}`);
       terms[name] = String(value);
     }
     if (Object.entries(this.terms).some(([name, value]) => terms[name] !== value)) {

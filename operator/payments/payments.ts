@@ -17,7 +17,7 @@ import { withdrawalRoutes, withdrawn } from './withdrawal';
 
 export interface Payments {
   readonly routes: readonly Route[];
-  /** Takes the next step of all orders; to be called regularly. */
+  /** Carries out the next step of all orders. To be called regularly. */
   advance(): Promise<void>;
 }
 
@@ -53,7 +53,7 @@ export async function openPayments(
 
 /**
  * Fills an empty treasury: with a hundred thousand times the faucet's gift, or a quarter of the supply if that is less.
- * Checks each asset, because an earlier start may have ended between two.
+ * Checks each asset, because an earlier start may have been stopped between two assets.
  */
 async function fillTreasury(chain: OperatorChain): Promise<void> {
   for (const { asset, gift } of chain.coins) {
@@ -78,7 +78,7 @@ function treasuryRoutes(chains: readonly OperatorChain[], settings: PaymentSetti
       ),
     })),
     { method: 'POST', path: '/desk/payments', answer: (values) => settings.change(values) },
-    // Sets the treasury's balance to the amount: with little in it, payouts fail.
+    // Sets the treasury's balance of a coin. With too little, payouts fail.
     post('/desk/pool', { chain: filled, asset: filled, amount }, async (wanted) => {
       const chain = chains.find(({ name }) => name === wanted.chain);
       const coin = chain?.coins.find(({ symbol }) => symbol === wanted.asset);

@@ -4,8 +4,8 @@ import type { Store } from '../store';
 const MONTH = 30 * 86_400_000;
 
 /**
- * The tiers of the mint promotion: what one deposited dollar gives, and how much ZUSK has to be minted for the tier to
- * begin early. In the last tier the promotion is over, and a deposit gives ZUSK only.
+ * The tiers of the mint promotion: what one deposited dollar gives, and after how much minted ZUSK the tier begins even
+ * before its date. In the last tier the promotion is over, and a deposit gives only ZUSK.
  */
 const tiers = [
   { zusk: '1', rvln: '0.5', minted: 0 },
@@ -25,7 +25,7 @@ export class Promotion {
     store.setFact('payments', 'promotion start', this.start);
   }
 
-  /** The tier at a time. Each begins on its date, or earlier when enough is minted. */
+  /** The tier at a time. Each tier begins on its date, or earlier if enough ZUSK was minted. */
   current(now: number, minted: number) {
     const begun = tiers.findLastIndex(
       (tier, i) => now >= this.startOf(i) || (i > 0 && minted >= tier.minted),

@@ -2,19 +2,20 @@ import type { Device } from '../devices';
 import { Refusal } from '../routes';
 import type { Store } from '../store';
 
-/** The prices that each device was told last. Its next order uses these, or is refused. */
+/** The last prices that each device got. Its next order uses these prices, or is refused. */
 export class Quotes {
   constructor(private readonly store: Store) {}
 
-  tell(device: Device, subject: string, prices: object): void {
+  remember(device: Device, subject: string, prices: object): void {
     this.store.setFact('quote', `${subject} ${device.id}`, prices);
   }
 
-  told<Prices>(device: Device, subject: string): Prices | undefined {
+  latest<Prices>(device: Device, subject: string): Prices | undefined {
     return this.store.fact('quote', `${subject} ${device.id}`);
   }
 }
 
+/** The refusal of an order whose quoted prices no longer hold. */
 export function outdated(): Refusal {
   return new Refusal('Data has been updated, please resubmit');
 }

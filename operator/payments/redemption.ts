@@ -14,7 +14,7 @@ const payingChains: readonly string[] = [
 
 /**
  * ZUSK on an internal chain becomes a token on an outside one. The payment's remark names the token and the recipient,
- * so that they are signed.
+ * so that the payer's signature covers both.
  */
 export function redemptionRoutes(desk: OrderDesk, settings: PaymentSettings): Route[] {
   const outside = Object.values(ExternalChainName).map((name) => desk.book.chain(name));
@@ -22,7 +22,7 @@ export function redemptionRoutes(desk: OrderDesk, settings: PaymentSettings): Ro
   const agree: Agreement = ({ chain, coin, transfer: { amount, remark = {}, signedAt = 0 } }) => {
     demand(payingChains.includes(chain.name) && coin.symbol === ZUSK, `${coin.symbol} is not redeemed here`);
     demandRange(amount, coin, settings.units('redemptionMinimum'), settings.units('redemptionMaximum'));
-    // Transactions store their time in whole seconds.
+    // Transactions store whole seconds: this one may have been signed up to a second after `signedAt`.
     if (signedAt + 1000 <= settings.changed) throw outdated();
     const { chainName, address, assetType } = read(remark, {
       chainName: filled,
@@ -66,7 +66,7 @@ export function redemptionRoutes(desk: OrderDesk, settings: PaymentSettings): Ro
         })),
     ),
     post('/payment/redemption', { fromTrJson: record }, async (args, context) => {
-      await desk.take('redemption', args, context, agree);
+      await desk.accept('redemption', args, context, agree);
       return true;
     }),
     ...desk.routes(

@@ -7,15 +7,15 @@ const operator = new TestOperator();
 const { ask } = operator;
 type Customer = Awaited<ReturnType<typeof customer>>;
 
-/** Sends requests with another time on the operator's clock. */
+/** Sends requests for which the operator's clock shows another time. */
 const at =
   (time: string | number): Ask =>
   (path, body, headers) =>
     ask(path, body, { 'operator-switches': JSON.stringify({ time }), ...(headers as object) });
-const asked = async <T>(by: Customer, path: string, clock = ask) =>
+const resultFor = async <T>(by: Customer, path: string, clock = ask) =>
   (await clock<T>(`/payment/${path}`, undefined, by.headers)).result;
 
-test('both inviters earn by a mint once, and withdraw what they earned to their ledger', async () => {
+test('a mint rewards both inviters once, and they can withdraw no more than that', async () => {
   const [first, second, guest] = await Promise.all(
     ['first', 'second', 'guest'].map((id) => customer(ask, id)),
   );
@@ -29,7 +29,7 @@ test('both inviters earn by a mint once, and withdraw what they earned to their 
   const fromTrJson = await guest.pay({ chain: 'TRON', coin: 'USDT', amount: 100_000_000n, to: treasury });
   const toTrInfo = { chainName: 'RAVELIN', address: guest.address('RAVELIN') };
   const bonusOf = (by: Customer, clock?: Ask) =>
-    asked<object>(by, `invite/myBonus?inviteCode=${by.code}`, clock);
+    resultFor<object>(by, `invite/myBonus?inviteCode=${by.code}`, clock);
   await ask('/payment/recharge', { fromTrJson, toTrInfo }, guest.headers);
   expect(await bonusOf(second)).toMatchObject({ totalBonus: '0' });
   await operator.pass(4);
@@ -41,12 +41,12 @@ test('both inviters earn by a mint once, and withdraw what they earned to their 
     yesterdayBonus: '2000000000',
   });
 
-  const levels = await asked(first, `invite/inviteLevelRewardInfo?inviteCode=${first.code}`);
+  const levels = await resultFor(first, `invite/inviteLevelRewardInfo?inviteCode=${first.code}`);
   expect(levels).toMatchObject([
     { level: 1, depositNum: 0, reward: '0' },
     { level: 2, depositNum: 1, addressNum: 1, reward: '1000000000' },
   ]);
-  expect(await asked(first, 'invite/getInviteTopList')).toMatchObject([
+  expect(await resultFor(first, 'invite/getInviteTopList')).toMatchObject([
     { rank: 1, inviteCode: second.code },
     { rank: 2, inviteCode: first.code },
   ]);
@@ -71,7 +71,7 @@ test('both inviters earn by a mint once, and withdraw what they earned to their 
   await operator.pass(2);
   expect(await bonusOf(second)).toMatchObject({ withdrawn: '1500000000', withdrawable: '500000000' });
   expect(held() - had).toBe(1_500_000_000n);
-  const records = await asked(second, `withdraw/records?inviteCode=${second.code}&page=1&pageSize=20`);
+  const records = await resultFor(second, `withdraw/records?inviteCode=${second.code}&page=1&pageSize=20`);
   expect(records).toMatchObject({
     dataList: [
       { state: 2, orderState: 3 },
@@ -80,16 +80,16 @@ test('both inviters earn by a mint once, and withdraw what they earned to their 
   });
 });
 
-test('the promotion moves to its next tier by the clock', async () => {
+test('the next tier of the promotion begins on its date', async () => {
   const visitor = await customer(ask, 'visitor');
-  const { depositTimeRule } = await asked<{ depositTimeRule: { startDate: string }[] }>(
+  const { depositTimeRule } = await resultFor<{ depositTimeRule: { startDate: string }[] }>(
     visitor,
     'recharge/rule',
   );
   const begin = new Date(depositTimeRule[1].startDate).getTime();
   const tierAt = async (time: number) => {
     const later = await customer(at(time), `visitor at ${time}`);
-    return (await asked<{ depositId: number }>(later, 'recharge/currentrule', at(time))).depositId;
+    return (await resultFor<{ depositId: number }>(later, 'recharge/currentrule', at(time))).depositId;
   };
   expect([await tierAt(begin - 1000), await tierAt(begin)]).toEqual([1, 2]);
 });

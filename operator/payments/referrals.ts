@@ -5,7 +5,7 @@ import type { Store } from '../store';
 import type { Order } from './order-book';
 import { swapDay } from './swap-stages';
 
-/** The shares of the first and the second inviter in an order's worth, in percent. */
+/** The percentages of an order's `worth` for the payer's inviter, and for that inviter's own inviter. */
 export const REWARDS = [20, 10] as const;
 const DAY = 86_400_000;
 /** How many of the latest rewards the summary shows. */
@@ -52,7 +52,7 @@ export class Referrals {
     }
   }
 
-  /** The rewards of an invite code, the latest first. */
+  /** The rewards of an invite code, or of all codes, the latest first. */
   of(code?: string): Reward[] {
     const sql = `SELECT code, level, time, amount, address AS orderAddress, paid AS orderAmount, asset AS orderAsset,
       created AS createdTime FROM referral_reward WHERE ?1 IS NULL OR code = ?1 ORDER BY n DESC`;
@@ -65,7 +65,7 @@ export class Referrals {
   }
 }
 
-/** @param withdrawn what of a code's rewards was paid out, or is about to be */
+/** @param withdrawn returns how much of a code's rewards was paid out, or is on its way */
 export function referralRoutes(
   referrals: Referrals,
   devices: Devices,
@@ -136,7 +136,7 @@ export function referralRoutes(
       ({ inviteCode, level, page, pageSize }, context) => {
         demand(page > 0 && pageSize > 0, 'PARAMETER ERROR, page');
         const begin = (page - 1) * pageSize;
-        // One more entry than fits on the page tells that there is another page.
+        // One entry more than `pageSize` tells the wallet that there is another page.
         const dataList = own(inviteCode, context)
           .filter((reward) => reward.level === level)
           .slice(begin, begin + pageSize + 1)

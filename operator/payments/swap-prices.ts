@@ -22,7 +22,7 @@ export type SwapAgreement = (target: SwapTarget, now: number) => Agreement;
 
 type Kind = 'limited' | 'normal';
 
-/** Answers with the current prices, in coins for a dollar, and remembers them for the device's next swap. */
+/** Returns the current prices, in coins for a dollar, and stores them for the device's next swap. */
 export function quotePrices(
   { market, quotes }: SwapDesk,
   device: Device,
@@ -30,12 +30,13 @@ export function quotePrices(
   coins: readonly string[],
 ): Prices {
   const prices = market.prices(coins);
-  quotes.tell(device, kind, prices);
+  quotes.remember(device, kind, prices);
   return prices;
 }
 
+/** The price that the device got last, or else the market's. */
 export function quotedPrice({ market, quotes }: SwapDesk, device: Device, kind: Kind, coin: string): Price {
-  const price = quotes.told<Prices>(device, kind)?.[coin];
+  const price = quotes.latest<Prices>(device, kind)?.[coin];
   return price ? toFraction(price.numerator, price.denominator) : market.price(coin);
 }
 

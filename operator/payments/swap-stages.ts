@@ -12,7 +12,7 @@ export function isStageOpen(now: number): boolean {
   return openings.some((opening) => (hour - opening + 24) % 24 < HOURS_OPEN);
 }
 
-/** The date in UTC+8, by which daily limits are counted. */
+/** The date in UTC+8. Daily limits begin anew with it. */
 export function swapDay(now: number): string {
   return new Date(now + EAST).toISOString().slice(0, 10);
 }

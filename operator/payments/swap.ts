@@ -24,11 +24,11 @@ export function swapRoutes(swaps: SwapDesk): Route[] {
         const agreement = agreements.get(swapType);
         demand(agreement, `No swap of type ${swapType} takes place`);
         demand(agreement !== limited.agreement || (Ticket && Randstr), 'The captcha was not solved');
-        await desk.take('swap', { fromTrJson, toTrInfo, swapType }, context, (payment) => {
+        await desk.accept('swap', { fromTrJson, toTrInfo, swapType }, context, (payment) => {
           demandSameTarget(payment, target, desk);
           return agreement(target, context.now)(payment);
         });
-        market.note(Date.now());
+        market.storePrices(Date.now());
         return true;
       },
     ),
@@ -37,7 +37,7 @@ export function swapRoutes(swaps: SwapDesk): Route[] {
       { chain: 'fromChain', address: 'fromAddress' },
       { retryFromTxOnChain: 'paymentFailed', retryToTxOnChain: 'payoutFailed' },
     ),
-    // A third kind of swap that the wallet asks about, but the operator does not offer.
+    // The wallet asks about a third kind of swap, which the operator does not offer.
     get('/payment/swap/everydayRange', {}, (_, context) => {
       desk.devices.of(context);
       return { maxSwapNum: '0', alreadySwapNum: '0', decrease: '0', increase: '0', curSwapRate: '0' };
@@ -45,7 +45,7 @@ export function swapRoutes(swaps: SwapDesk): Route[] {
   ];
 }
 
-/** Fails unless the recipient is the one in the payment's remark, which the payer has signed on internal chains. */
+/** Throws if the payment's signed remark names another receiver. Payments on outside chains have no remark. */
 function demandSameTarget(
   { transfer: { remark } }: CheckedPayment,
   target: SwapTarget,

@@ -9,7 +9,7 @@ import { swapDay } from './swap-stages';
 const COIN = 10n ** 8n;
 const limits = { min: COIN, max: 1000n * COIN, limitPerDay: 3 };
 
-/** Withdrawals that are paid out or on their way. A failed one never arrives, so its amount can be withdrawn again. */
+/** Withdrawals that are paid out or on their way. Failed ones never arrive, so their amounts can be withdrawn again. */
 function withdrawnOrders(book: OrderBook, code: string): Order[] {
   return book.ofOwner('withdrawal', code).filter(({ state }) => state !== 'payoutFailed');
 }
@@ -50,7 +50,7 @@ export function withdrawalRoutes(desk: OrderDesk, referrals: Referrals): Route[]
       if (args.amount < limits.min || args.amount > limits.max) throw refusal('EACH_WITHDRAW_RANGE_ERROR');
       if (args.amount > withdrawable(args.inviteCode)) throw refusal('WITHDRAW_LIMIT_BE_NOT_ENOUGH');
       const payouts = [received.leg(args.amount)];
-      await book.take(
+      await book.accept(
         { kind: 'withdrawal', owner: args.inviteCode, payouts, terms: {}, trouble: context.trouble },
         context.now,
       );
@@ -71,7 +71,7 @@ export function withdrawalRoutes(desk: OrderDesk, referrals: Referrals): Route[]
       devices.demandCode(context, order.owner);
       return orderRecord(order, book);
     }),
-    // An older reward programme that the wallet asks about: there is nothing left from it.
+    // The wallet also asks about an older reward programme, from which nothing is left to withdraw.
     get('/payment/withdraw/oldRewardInfo', {}, (_, context) => {
       devices.of(context);
       return { withdrawable: '0' };

@@ -109,7 +109,7 @@ test.each([
 
 test('what an exchange of anything gives in return', () => {
   const beExchangeAny = { exchangeAny: { ...offer, beExchangeParentAssetType: PARENT_ASSET_TYPE.ENTITY } };
-  const transaction = { type: 'CLQ-CALTRIS-ECA-01', asset: { beExchangeAny } } as unknown as TransactionJson;
+  const transaction = { type: 'CLQ-CALTRIS-ECA-01', asset: { beExchangeAny } } as TransactionJson;
   expect(getParentAssetType(transaction, 'Caltris')).toBe(PARENT_ASSET_TYPE.ENTITY);
   expect(getParentAssetType({ ...transaction, type: 'CLQ-CALTRIS-AST-01' }, 'Caltris')).toBeUndefined();
 });

@@ -129,12 +129,12 @@ function easySet(Base: unknown, typeTag: string) {
   };
 }
 
-export const EasyMap = easyMap(Map, 'EasyMap') as unknown as {
+export const EasyMap = easyMap(Map, 'EasyMap') as {
   new <K, V, Key = K>(...args: MapArguments<K, V, Key>): EasyMap<K, V, Key>;
   from<K, V, Key = K>(options: EasyMapOptions<K, V, Key>): EasyMap<K, V, Key>;
 };
 
-export const EasyWeakMap = easyMap(WeakMap, 'EasyWeakMap') as unknown as {
+export const EasyWeakMap = easyMap(WeakMap, 'EasyWeakMap') as {
   new <K extends WeakKey, V, Key = K>(...args: MapArguments<K, V, Key>): EasyWeakMap<K, V, Key>;
   from<K extends WeakKey, V, Key = K>(options: EasyMapOptions<K, V, Key>): EasyWeakMap<K, V, Key>;
 };

@@ -97,7 +97,7 @@ describe('EventEmitter', () => {
   });
 });
 
-it.each([new EventEmitter(), new QueneEventEmitter() as unknown as EventEmitter])(
+it.each([new EventEmitter(), new QueneEventEmitter()])(
   "has the method names of Node's emitters",
   (emitter) => {
     const [first, second] = [vi.fn(), vi.fn()];

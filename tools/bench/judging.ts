@@ -1,6 +1,7 @@
 import { createPublicKey, verify } from 'node:crypto';
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { sha256 } from '@noble/hashes/sha2.js';
+import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import { forgetChecked } from '../../operator/node/native-signatures';
 import { fundedChain } from '../../operator/node/testing/funded-chain';
 import type { BenchRow } from './bench-row';
@@ -30,7 +31,7 @@ async function rowsOf(generation: 'general' | 'homeChain'): Promise<BenchRow[]> 
     {
       name: `the same, body and signature checked before (${generation})`,
       ours: async () => {
-        await type.verify(transfer as never);
+        await type.verify(transfer as TransactionOf<'TRANSFER_ASSET'>);
         await judge();
       },
       undo: forgetChecked,

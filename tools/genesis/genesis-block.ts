@@ -233,15 +233,13 @@ class DevelopmentBlock {
     const statistic = statistics.forceGetStatisticsInfoByBlock('genesis', 'signing');
     statistics.bindApplyTransactionEventEmiter(emitter, statistic);
     const emit = (name: string, event: object) => {
-      bookings.take(event as ApplyTransactionEvent);
+      bookings.apply(event as ApplyTransactionEvent);
       return emitter.emit(name, event);
     };
 
     const payload = new Payload();
     for (const [index, transaction] of transactions.entries()) {
-      await core
-        .getTransactionFactoryFromType(transaction.type)
-        .applyTransaction(transaction as never, { emit });
+      await core.getTransactionFactoryFromType(transaction.type).applyTransaction(transaction, { emit });
       const accounts = [transaction.senderId, transaction.recipientId].filter(
         (address) => address !== undefined,
       );

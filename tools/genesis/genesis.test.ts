@@ -49,7 +49,7 @@ describe.each(chains)('%s', (chain) => {
       );
       expect(Number(fee)).toBe(3 * transaction.getBytes().length);
       move(senderId, -BigInt(fee));
-      const { transferAsset } = transaction.asset as unknown as { transferAsset?: { amount: string } };
+      const { transferAsset } = transaction.asset as { transferAsset?: { amount: string } };
       if (!transferAsset) continue;
       move(senderId, -BigInt(transferAsset.amount));
       move(recipientId!, BigInt(transferAsset.amount));

@@ -44,9 +44,9 @@ const accounts: readonly Step[] = [
   },
 ];
 
-it.each(generations)('judges what accounts do about themselves on a %s chain', async (generation) => {
+it.each(generations)('checks what accounts change about themselves on a %s chain', async (generation) => {
   const story = await Story.begin(generation);
-  await story.tell(accounts);
+  await story.run(accounts);
   const vote: Step = { key: 'VOTE', by: 'carol', to: 'dave', record: { equity: '0' } };
   if (generation !== 'homeChain')
     expect(await story.verdict(await story.create(vote))).toContain('not an delegate');

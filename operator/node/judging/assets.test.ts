@@ -93,21 +93,21 @@ it.each([
   ['general', { bob: '650', carol: '300' }],
   ['homeChain', { bob: '1110', carol: '300' }],
   ['dunmore', { bob: '650', carol: '300' }],
-] as const)('judges what happens to an asset on a %s chain', async (generation, balances) => {
+] as const)('checks what accounts do with an asset on a %s chain', async (generation, balances) => {
   const story = await Story.begin(generation);
-  await story.tell(assets(story));
+  await story.run(assets(story));
   expect(await story.balances('GOLD')).toEqual(balances);
 });
 
-it('releases no stake early because something was added to it', async () => {
+it('an addition to a stake does not release the stake sooner', async () => {
   const story = await Story.begin('homeChain');
   const { create, chain, verdict } = story;
   const { assetType } = chain.node.config;
   const stake = { ...chain.source, stakeId: 'mine', assetType, assetPrealnum: '100' };
-  const lay = (beginUnstakeHeight: number) =>
+  const stakeUntil = (beginUnstakeHeight: number) =>
     create({ key: 'STAKE_ASSET', by: 'bob', record: { ...stake, beginUnstakeHeight } });
-  await chain.forge(await lay(100));
-  await chain.forge(await lay(chain.node.height + 1));
+  await chain.forge(await stakeUntil(100));
+  await chain.forge(await stakeUntil(chain.node.height + 1));
   const early = await create({ key: 'UNSTAKE_ASSET', by: 'bob', record: stake });
   expect(await verdict(early)).toContain('not begin to unfrozen yet');
 });

@@ -1,30 +1,28 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { createKeypair } from '#chain-core/model/accounts/account-keys';
 import { MacroInputType } from '#chain-core/model/transactions/composite-models';
-import type { Transaction } from '#chain-core/model/transactions/transaction';
-import type { TransactionOf } from '#chain-core/model/transactions/transaction-models';
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
 import { generateTransaction } from '#chain-core/node';
 import type { RandomPlay } from './random-play';
 import { offers } from './offers';
 
-/** The pay password keys of all accounts that have set one. */
+/** The pay password's keys, the same for all accounts that have set one. */
 export const payKeys = createKeypair('pay');
 
-/** A transaction to send: its record, its recipient, and the account that may send it, if not everybody may. */
-export interface Said {
+/** A transaction to send: its record, its recipient, and the account that can send it, if not everybody can. */
+export interface Draft {
   readonly record?: object;
   readonly to?: string;
   readonly by?: string;
   /** Changes to the fields around the record. */
   readonly changes?: object;
 }
-export type Attempt = (play: RandomPlay) => Said | Promise<Said>;
+export type Attempt = (play: RandomPlay) => Draft | Promise<Draft>;
 
 const once = { cipherPublicKeys: [], totalGrabableTimes: 2, giftDistributionRule: 0 };
 export const prices = { entityPrealnum: '10', entityFrozenAssetPrealnum: '500', purchaseAssetPrealnum: '70' };
 
-/** For each type, a function that makes a random transaction, mostly a correct one. */
+/** For each type, a function that makes a random transaction, mostly a valid one. */
 export const attempts: Readonly<Record<TransactionTypeKey, Attempt>> = {
   ...offers,
 
@@ -218,7 +216,7 @@ export const attempts: Readonly<Record<TransactionTypeKey, Attempt>> = {
   async MACRO(play) {
     const { random } = play;
     const template = await play.anything(100);
-    // Fees are left out: all of them are the same.
+    // Leaves out fees, because the test counts on equal ones.
     const keyPath = random.pick([...pathsIn(template.toJSON())].filter((path) => path !== 'fee'));
     const input = { name: 'it', keyPath, type: MacroInputType.TEXT };
     return { record: { inputs: random.below(3) ? [input] : [], template } };
@@ -226,20 +224,18 @@ export const attempts: Readonly<Record<TransactionTypeKey, Attempt>> = {
   async MACRO_CALL(play) {
     const { chain, random, amount, anybody } = play;
     const { record, signatures } = await play.earlier('MACRO');
-    const { inputs: open, template } = record as unknown as MacroRecord;
+    const { inputs: open, template } = record;
     const inputs: Record<string, string> = open.length ? { it: random.pick([amount(), anybody()]) } : {};
     const { transaction: core, config } = chain.node.core;
     const filledIn = async () =>
-      generateTransaction(core, await core.recombineTransaction(template), open, inputs);
+      generateTransaction(core, await core.recombineTransaction(template!), open, inputs);
     const transaction = config.generation.delegates ? undefined : await filledIn();
     const { transactionSignature: macroId } = signatures;
-    return { record: { macroId, inputs, transaction }, by: template.senderId };
+    return { record: { macroId, inputs, transaction }, by: template!.senderId };
   },
 };
 
-type MacroRecord = TransactionOf<'MACRO'>['asset']['macro'] & { readonly template: Transaction };
-
-/** Paths of all amounts and addresses in a record, written as macros refer to them. */
+/** The paths of all amounts and addresses in a record, as macros write them. */
 function* pathsIn(record: object, path = ''): Iterable<string> {
   for (const [key, value] of Object.entries(record) as [string, unknown][]) {
     if (typeof value === 'string' && /^(\d+|\w{34})$/.test(value)) yield path + key;
@@ -252,7 +248,7 @@ function dappOf(play: RandomPlay) {
   return { record: { ...play.source, dappid, ...details }, possessor };
 }
 
-/** What an issue of entities has to say about their factory; a random factory if no id is given. */
+/** The fields about their factory in an issue of entities. Without an id, chooses a random factory. */
 function factoryOf(play: RandomPlay, factoryId?: string) {
   const { id, possessor, applicant } = play.possession('EntityFactory', factoryId);
   const entityFactory = { ...play.source, factoryId: id, ...prices };

@@ -6,7 +6,7 @@ import type { HomeChainVerifier } from '#chain-core/verify/calling-forms';
 import { fundedChain } from '../testing/funded-chain';
 import { Story, type Step } from './story';
 
-/** Each generation calls a type's verifier with other arguments. */
+// Hosts of each generation call the verifiers of transaction types with other arguments.
 
 const outcome = (work: Promise<unknown>) =>
   work.then(
@@ -14,7 +14,7 @@ const outcome = (work: Promise<unknown>) =>
     (error: Error) => error.message,
   );
 
-it('books what transactions of the home chain change in the accounts that a host brings, if they pass', async () => {
+it('applies valid transactions of the home chain to the accounts that the host passes', async () => {
   const chain = await fundedChain('homeChain');
   const { core, height, config } = chain.node;
   const accounts: Record<string, AccountInfo> = {};
@@ -42,7 +42,7 @@ it('books what transactions of the home chain change in the accounts that a host
   expect(balances()).toEqual([0n, all - 2n * fee - 1n, 2n * all + 1n]);
 });
 
-it('forgets for a host of the home chain what promises and macros stand for', async () => {
+it('clears the cached promises and macros when a host of the home chain asks for it', async () => {
   const { core, host } = (await fundedChain('homeChain')).node;
   await host.memoryCache.setCache('promise', {});
   const verifier = core.transactionLogicVerifier.getTransactionLogicVerifier('PROMISE');
@@ -50,7 +50,7 @@ it('forgets for a host of the home chain what promises and macros stand for', as
   expect(await host.memoryCache.getCache('promise')).toBeUndefined();
 });
 
-it('takes the accounts that hosts of delegates hold already, and leaves them as they are', async () => {
+it('checks a transaction with the accounts that a host with delegates passes, and leaves them unchanged', async () => {
   const chain = await fundedChain('general');
   const { core, height, host } = chain.node;
   const made = await chain.create('alice', 'TRANSFER_ASSET', chain.coins(5n), {
@@ -74,7 +74,7 @@ it('takes the accounts that hosts of delegates hold already, and leaves them as 
   expect(await outcome(verifier.verify(made, height + 1, { recipient }))).toContain('sender');
 });
 
-it('keeps apart what claims the same, and lets a round have only so many new delegates', async () => {
+it('lists the names that carried transactions claim, and limits the new delegates of a round', async () => {
   const story = await Story.begin('general');
   const { chain, create } = story;
   const { transactionLogicVerifier: verifiers } = chain.node.core;
@@ -83,7 +83,7 @@ it('keeps apart what claims the same, and lets a round have only so many new del
   const name: Step = { key: 'USERNAME', by: 'bob', record: { alias: 'bobby' } };
   const transactions = await Promise.all([passOn, name].map((step) => create(step)));
   const both = await create({ key: 'MULTIPLE', by: 'carol', record: { transactions } });
-  const locks = verifiers.getTransactionLogicVerifierFromType(both.type).getLockData(both as never);
+  const locks = verifiers.getTransactionLogicVerifierFromType(both.type).getLockData(both);
   expect(locks).toEqual(['ABCDEFG8', 'bobby']);
 
   const delegating = verifiers.getTransactionLogicVerifier('DELEGATE');
@@ -92,7 +92,7 @@ it('keeps apart what claims the same, and lets a round have only so many new del
   expect([await quota(9), await quota(10)]).toEqual(['accepted', expect.stringContaining('full')]);
 });
 
-it('tells which of several transactions are there already', async () => {
+it('names the transactions that the chain already has when it refuses them', async () => {
   for (const generation of ['general', 'homeChain'] as const) {
     const { chain, create, verdict } = await Story.begin(generation);
     const pay = await create({ key: 'TRANSFER_ASSET', by: 'alice', to: 'bob', record: chain.coins(5n) });
@@ -105,7 +105,7 @@ it('tells which of several transactions are there already', async () => {
   }
 });
 
-it('follows promises of promises only so far', async () => {
+it('limits how deep promises can be nested', async () => {
   const story = await Story.begin('general');
   const { chain, create, signature } = story;
   const promise = (n: number, record: Step['record']): Step => ({
@@ -122,10 +122,10 @@ it('follows promises of promises only so far', async () => {
     record: { promiseId: signature(`promise ${n}`) },
   });
   const pay: Step = { key: 'TRANSFER_ASSET', by: 'alice', to: 'bob', record: chain.coins(5n) };
-  await story.tell([promise(1, async () => ({ transaction: await create(pay) }))]);
+  await story.run([promise(1, async () => ({ transaction: await create(pay) }))]);
   for (let n = 2; n < 8; n++) {
     const inner = await create(resolve(n - 1));
-    await story.tell([promise(n, { transaction: inner })]);
+    await story.run([promise(n, { transaction: inner })]);
   }
   const resolves = Array.from({ length: 101 }, (_, timestamp) =>
     create({ ...resolve(1), changes: { timestamp } }),
@@ -143,12 +143,12 @@ it('follows promises of promises only so far', async () => {
   await chain.forge(last);
 });
 
-it('leaves early blocks of Dunmore as they are: their answers match nothing', async () => {
+it('still accepts grabs in early blocks of Dunmore that do not match their gift', async () => {
   const story = await Story.begin('dunmore');
   const { chain, create } = story;
   const { core, config, host } = chain.node;
   const gift = { ...chain.coins(300n), cipherPublicKeys: [], totalGrabableTimes: 3, giftDistributionRule: 0 };
-  await story.tell([{ key: 'GIFT_ASSET', by: 'alice', as: 'gift', record: gift }]);
+  await story.run([{ key: 'GIFT_ASSET', by: 'alice', as: 'gift', record: gift }]);
   const getter = host.transactionGetterHelper;
   const everywhere = { start: 1, end: 1000 };
   const atAnyAge: Partial<TransactionGetterHelper> = {
@@ -179,24 +179,27 @@ it.each([
   [100, 'accepted', 'should be 100'],
   [120, 'accepted', 'accepted'],
   [121, 'greater than or equals to 121', 'should be 121'],
-])('knows from when a certificate is, also inside others: at %i', async (height, isSince, isFrom) => {
-  const { chain, create } = await Story.begin('general');
-  const certificate = { ...chain.source, certificateId: '120:diploma', type: 2 };
-  const issue = await create({ key: 'ISSUE_CERTIFICATE', by: 'alice', to: 'bob', record: certificate });
-  const both = await create({ key: 'MULTIPLE', by: 'carol', record: { transactions: [issue] } });
-  const { transactionLogicVerifier: verifiers } = chain.node.core;
-  for (const transaction of [issue, both]) {
-    const verifier = verifiers.getTransactionLogicVerifierFromType(transaction.type);
-    const since = async () => verifier.checkCertificateOnChainHeight(transaction, height);
-    const from = async () => verifier.isCertificateOnChainHeight(transaction, height);
-    expect(await outcome(since())).toContain(isSince);
-    expect(await outcome(from())).toContain(isFrom);
-    expect(() => verifier.checkOnChainHeight('diploma', height)).not.toThrow();
-  }
-});
+])(
+  'checks the height in a certificate id, also in carried transactions: at %i',
+  async (height, isSince, isFrom) => {
+    const { chain, create } = await Story.begin('general');
+    const certificate = { ...chain.source, certificateId: '120:diploma', type: 2 };
+    const issue = await create({ key: 'ISSUE_CERTIFICATE', by: 'alice', to: 'bob', record: certificate });
+    const both = await create({ key: 'MULTIPLE', by: 'carol', record: { transactions: [issue] } });
+    const { transactionLogicVerifier: verifiers } = chain.node.core;
+    for (const transaction of [issue, both]) {
+      const verifier = verifiers.getTransactionLogicVerifierFromType(transaction.type);
+      const since = async () => verifier.checkCertificateOnChainHeight(transaction, height);
+      const from = async () => verifier.isCertificateOnChainHeight(transaction, height);
+      expect(await outcome(since())).toContain(isSince);
+      expect(await outcome(from())).toContain(isFrom);
+      expect(() => verifier.checkOnChainHeight('diploma', height)).not.toThrow();
+    }
+  },
+);
 
 it.each(['general', 'dunmore'] as const)(
-  'asks the host about its own transactions on a %s chain',
+  'lets the host check its custom transactions on a %s chain',
   async (generation) => {
     const story = await Story.begin(generation);
     const { chain, create, verdict, address } = story;
@@ -215,7 +218,7 @@ it.each(['general', 'dunmore'] as const)(
     });
     expect(await verdict(await create(own))).toContain('invalid');
     isGood = true;
-    await story.tell([own]);
+    await story.run([own]);
     amount = `-${'9'.repeat(20)}`;
     expect(await verdict(await create(own))).toContain('not enough');
   },

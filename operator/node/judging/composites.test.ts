@@ -9,7 +9,7 @@ import { Story, type Name, type Step } from './story';
 
 type MacroRecord = TransactionOf<'MACRO'>['asset']['macro'] & { readonly template: Transaction };
 
-/** Each transaction inside another is checked by itself, after the changes of those before it. */
+/** Each carried transaction is checked on its own, after the changes of those before it. */
 function composites({ address, chain, create, generation }: Story): readonly Step[] {
   const { source, node } = chain;
   const pay = (
@@ -142,7 +142,7 @@ function composites({ address, chain, create, generation }: Story): readonly Ste
       by: 'erin',
       as: 'resolved inside',
       record: () => multiple(resolve(), pay('bob', 'carol', '1')),
-      // On other chains than the home chain, the promised transaction comes after all the others.
+      // Except on the home chain, the promised transaction takes effect after all others.
       wrong: [
         [() => multiple(resolve(), pay('bob', 'carol', '150')), 'spendAsset: -150', {}, ['general']],
         [() => multiple(resolve(), resolve(11)), 'should not duplicate', {}, ['general']],
@@ -163,13 +163,13 @@ function composites({ address, chain, create, generation }: Story): readonly Ste
       wrong: [
         [{ inputs: { fee: '1' } }, 'should not exist'],
         [call('MACRO', '5000'), 'spendAsset: -5000'],
-        // Bob signed this payment, but no macro that repeats it.
+        // Bob signed this payment, but not a macro that repeats it.
         [call('theft', '1'), 'Permission denied'],
       ],
     },
     // A macro can be called more than once.
     { key: 'MACRO_CALL', by: 'erin', as: 'another call', record: call('MACRO', '20') },
-    // A macro that calls another one: whatever its values, the inner call has the signature of its template.
+    // This macro calls another macro. The inner call has its template's signature, whatever its values are.
     {
       key: 'MACRO',
       by: 'alice',
@@ -188,7 +188,7 @@ function composites({ address, chain, create, generation }: Story): readonly Ste
       record: call('nested', '2'),
       wrong: [[call('nested', '5000'), 'spendAsset: -5000']],
     },
-    // A transaction that others have signed takes effect only once, whatever macros are built around it.
+    // A transaction that somebody else has signed takes effect only once, whatever macros carry it.
     { key: 'MACRO', by: 'dave', as: 'round', record: () => macro(around(pay('bob', 'dave', '3')), []) },
     { key: 'MACRO_CALL', by: 'dave', as: 'once', record: call('round'), again: 'already exist' },
     {
@@ -208,14 +208,14 @@ function composites({ address, chain, create, generation }: Story): readonly Ste
 it.each([
   ['general', { alice: '147', bob: '225', carol: '611', dave: '7' }],
   ['homeChain', { alice: '149', bob: '223', carol: '611', dave: '7' }],
-] as const)('judges transactions with others inside on a %s chain', async (generation, balances) => {
+] as const)('checks transactions that carry others on a %s chain', async (generation, balances) => {
   const story = await Story.begin(generation);
-  await story.tell(composites(story));
+  await story.run(composites(story));
   expect(await story.balances('GOLD')).toEqual(balances);
 });
 
 it.each(['general', 'homeChain'] as const)(
-  'has what a promise gave answered on a %s chain',
+  'lets others grab a gift on a %s chain that came from a promise',
   async (generation) => {
     const story = await Story.begin(generation);
     const { create, chain, signature } = story;
@@ -227,7 +227,7 @@ it.each(['general', 'homeChain'] as const)(
     };
     const gift = await create({ key: 'GIFT_ASSET', by: 'alice', record });
     const transactionSignature = gift.signature;
-    await story.tell([
+    await story.run([
       { key: 'PROMISE', by: 'alice', to: 'bob', record: { transaction: gift } },
       {
         key: 'PROMISE_RESOLVE',
@@ -261,7 +261,7 @@ it.each(['general', 'homeChain'] as const)(
   },
 );
 
-it('knows inside others, too, that a manager goes with the possessor', async () => {
+it('the manager of a name loses his right with a new possessor, also within one transaction', async () => {
   const { create, chain, verdict } = await Story.begin('general');
   const name = { ...chain.source, name: `shop.${chain.source.sourceChainName}` };
   const register = { ...name, operationType: 0 };
@@ -279,7 +279,7 @@ it('knows inside others, too, that a manager goes with the possessor', async () 
   expect(await judge(...transactions)).toContain('possessor or manager can set record value');
 });
 
-/** Inputs that let the caller of a macro choose who pays. */
+/** Inputs with which the caller of a macro chooses the payer. */
 const payer = [
   { name: 'who', keyPath: 'senderId', type: MacroInputType.ADDRESS },
   { name: 'key', keyPath: 'senderPublicKey', type: MacroInputType.TEXT },
@@ -290,7 +290,7 @@ const asPayer = ({ address, keypair }: FundedAccount) => ({
 });
 
 it.each(['general', 'homeChain'] as const)(
-  'lets nobody name another payer than himself, nor who published the macro, on a %s chain',
+  'refuses a macro call on a %s chain that names another payer than its caller',
   async (generation) => {
     const { create, chain, verdict } = await Story.begin(generation);
     const { accounts, node } = chain;
@@ -301,7 +301,7 @@ it.each(['general', 'homeChain'] as const)(
       const inputs = asPayer(account);
       const transaction =
         generation === 'homeChain'
-          ? await generateTransaction(node.core.transaction, template, payer as never, inputs)
+          ? await generateTransaction(node.core.transaction, template, payer, inputs)
           : undefined;
       const record = { macroId: macro.signature, inputs, transaction };
       return verdict(await create({ key: 'MACRO_CALL', by: 'dave', record }));
@@ -311,7 +311,7 @@ it.each(['general', 'homeChain'] as const)(
   },
 );
 
-it('does not take what a macro made of a gift for the gift', async () => {
+it('finds a gift by its signature, even if a macro call has made another gift with the same signature', async () => {
   const story = await Story.begin('general');
   const { create, chain } = story;
   const { node } = chain;
@@ -335,7 +335,7 @@ it('does not take what a macro made of a gift for the gift', async () => {
   expect(found?.senderId).toBe(story.address('alice'));
 });
 
-it('gives back the deposits of all entities that a macro has issued', async () => {
+it('returns the deposits of all entities that a macro has issued', async () => {
   const story = await Story.begin('general');
   const { create, chain, address } = story;
   const coins = async () => Number((await story.balances(chain.node.config.assetType))['alice']);

@@ -8,7 +8,7 @@ const elections = ['general', 'dunmore'] as const;
 const withCertificates = ['general', 'homeChain'] as const;
 
 /** Gives Alice gold, a DApp and two names. */
-function beginning({ chain: { source } }: Story): readonly Step[] {
+function belongings({ chain: { source } }: Story): readonly Step[] {
   const { sourceChainName: chainName } = source;
   return [
     {
@@ -46,7 +46,7 @@ const proofBy =
     return { ciphertextSignature: { publicKey: publicKeyOf(secret), signature: bytesToHex(proof) } };
   };
 
-/** Whoever accepts an offer pays at least its price, rounded, and gets no more than is left in it. */
+/** An account that accepts an offer pays at least the rounded price, and gets no more than the offer still has. */
 function exchanges({ address, chain, generation }: Story): readonly Step[] {
   const { sourceChainName: chainName, sourceChainMagic: magic } = chain.source;
   const { assetType: coin } = chain.node.config;
@@ -239,7 +239,7 @@ function exchanges({ address, chain, generation }: Story): readonly Step[] {
       wrong: [
         [{ beExchangeAsset: { beExchangeAssetPrealnum: '69' } }, 'should greater than or equals to 70'],
         [{ toExchangeAssets: [{ ...to, ...name('inn') }] }, 'should not inclue'],
-        // It would not be paid for.
+        // Nothing would be paid for the diploma.
         [{ toExchangeAssets: [{ ...to, ...diploma }] }, 'should greater than 0', {}, withCertificates],
         [{ beExchangeAsset: { beExchangeAssetType: 'GOLD' } }, 'not match'],
         [proofBy('a guess'), 'cipherPublicKeys'],
@@ -296,10 +296,10 @@ it.each([
   ['general', { alice: '695', bob: '110' }],
   ['homeChain', { alice: '695', bob: '110' }],
   ['dunmore', { alice: '795', bob: '10' }],
-] as const)('judges exchanges on a %s chain', async (generation, balances) => {
+] as const)('checks offers and who accepts them on a %s chain', async (generation, balances) => {
   const story = await Story.begin(generation);
-  await story.tell(beginning(story));
-  await story.tell(exchanges(story));
+  await story.run(belongings(story));
+  await story.run(exchanges(story));
   expect(await story.balances('GOLD')).toEqual(balances);
 });
 
@@ -311,7 +311,7 @@ it.each([
   ['1000', '1', '400', '1'],
   ['1000', '1', '1400', '2'],
 ])(
-  'at %s for %s, %s cost at least %s',
+  'at a rate of %s for %s, an amount of %s costs at least %s',
   async (toExchangeAssetWeight, beExchangeAssetWeight, taken, price) => {
     const story = await Story.begin('general');
     const { chain, create, verdict } = story;
@@ -333,7 +333,7 @@ it.each([
         assetExchangeWeightRatio: { toExchangeAssetWeight, beExchangeAssetWeight },
       },
     };
-    await story.tell([...beginning(story), offer]);
+    await story.run([...belongings(story), offer]);
     const pay = async (beExchangeAssetPrealnum: bigint) =>
       verdict(
         await create({

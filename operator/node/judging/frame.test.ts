@@ -3,7 +3,7 @@ import { generations, Story, type Name, type Step } from './story';
 
 type Fields = Readonly<Record<string, unknown>>;
 
-/** Transfers that only the chain's state can refuse: their form was checked before. */
+/** Transfers that are valid in form, and can be refused only because of the chain's state. */
 const transfers: readonly (readonly [changes: Fields, refusal: string])[] = [
   [{}, 'accepted'],
   [{ version: 99 }, 'version 99'],
@@ -15,7 +15,7 @@ const transfers: readonly (readonly [changes: Fields, refusal: string])[] = [
   [{ lns: 'constructor.there' }, 'not exist'],
 ];
 
-it.each(generations)('judges what all transactions of a %s chain have', async (generation) => {
+it.each(generations)('checks the fields that all transactions of a %s chain have', async (generation) => {
   const story = await Story.begin(generation);
   const { chain } = story;
   const transfer: Step = { key: 'TRANSFER_ASSET', by: 'alice', to: 'bob', record: chain.coins(5n) };
@@ -51,7 +51,7 @@ const poor: readonly (readonly [Step['key'], Fields | undefined, to?: Name])[] =
 ];
 
 it.each(generations)(
-  'asks on a %s chain for the coins that a transaction takes or demands',
+  'refuses transactions on a %s chain if their sender has too few coins for them',
   async (generation) => {
     const story = await Story.begin(generation);
     const { chain } = story;

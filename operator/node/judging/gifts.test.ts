@@ -8,7 +8,7 @@ const grabsOnce = 'Can not secondary grab asset';
 
 const secret = 'open sesame';
 
-/** Grabs a gift in the way in which wallets do. */
+/** Grabs a gift as wallets do. */
 const grabAs = (name: Name) => async (story: Story) => {
   const { blockSignature } = await story.signatures('secret gift');
   const { transactionHelper } = story.chain.node.core.transaction;
@@ -20,7 +20,7 @@ const grabAs = (name: Name) => async (story: Story) => {
   return grab.toJSON() as object as Record<string, unknown>;
 };
 
-/** A gift pays its calculated shares, only to accounts that may grab it and know its secret, and only once to each. */
+/** A gift pays calculated shares, once to each account that may grab the gift and knows its secret. */
 function gifts({ address, chain }: Story): readonly Step[] {
   const { source, node } = chain;
   const gift = {
@@ -108,9 +108,9 @@ function gifts({ address, chain }: Story): readonly Step[] {
   ];
 }
 
-it.each(generations)('judges gifts on a %s chain', async (generation) => {
+it.each(generations)('checks gifts and who grabs them on a %s chain', async (generation) => {
   const story = await Story.begin(generation);
-  await story.tell(gifts(story));
+  await story.run(gifts(story));
   const stranger: Step = { key: 'GRAB_ASSET', by: 'dave', to: 'alice', record: grabAs('dave') };
   expect(await story.verdict(await story.create(stranger))).toContain('should be giftAssetTransaction.range');
 });
@@ -161,10 +161,10 @@ function trusts({ address, chain }: Story): readonly Step[] {
   ];
 }
 
-it.each(generations)('judges trusts on a %s chain', async (generation) => {
+it.each(generations)('checks trusts and their trustees on a %s chain', async (generation) => {
   const story = await Story.begin(generation);
   const before = await mainBalance(story, 'bob');
-  await story.tell(trusts(story));
+  await story.run(trusts(story));
   expect((await mainBalance(story, 'bob')) - before).toBe(500n);
 });
 

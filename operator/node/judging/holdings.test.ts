@@ -37,7 +37,7 @@ function dapps({ address, chain: { source } }: Story): readonly Step[] {
   ];
 }
 
-/** Names are registered, administrated and given up. */
+/** Names are registered, managed and cancelled. */
 function names({ chain: { source } }: Story): readonly Step[] {
   const name = { ...source, name: `shop.${source.sourceChainName}` };
   const inner = { ...source, name: `a.${name.name}` };
@@ -94,7 +94,7 @@ function names({ chain: { source } }: Story): readonly Step[] {
   ];
 }
 
-/** A factory's entities are issued at its price, given with their tax, and taken apart for their deposit. */
+/** Entities are issued at their factory's price, passed on for a tax, and destroyed for their deposit. */
 function entities({ address, chain }: Story): readonly Step[] {
   const { source } = chain;
   const factory = {
@@ -252,7 +252,7 @@ function entities({ address, chain }: Story): readonly Step[] {
   ];
 }
 
-/** Certificates go back to who issued them. */
+/** Certificates are issued and passed on, and destroyed by returning them to their issuer. */
 function certificates({ address, chain: { source } }: Story): readonly Step[] {
   const certificate = { ...source, certificateId: 'diploma', type: 2 };
   return [
@@ -279,16 +279,16 @@ function certificates({ address, chain: { source } }: Story): readonly Step[] {
   ];
 }
 
-it.each(generations)('judges what is held as a whole on a %s chain', async (generation) => {
+it.each(generations)('checks DApps, names, entities and certificates on a %s chain', async (generation) => {
   const story = await Story.begin(generation);
-  await story.tell(dapps(story));
-  await story.tell(names(story));
-  await story.tell(entities(story));
-  if (generation !== 'dunmore') await story.tell(certificates(story));
+  await story.run(dapps(story));
+  await story.run(names(story));
+  await story.run(entities(story));
+  if (generation !== 'dunmore') await story.run(certificates(story));
 });
 
 it.each(['general', 'homeChain'] as const)(
-  'looks up many new entities on a %s chain only when their factory has issued some',
+  'looks up new entities on a %s chain only if their factory has issued any before',
   async (generation) => {
     const story = await Story.begin(generation);
     const [factory, one, many] = entities(story);

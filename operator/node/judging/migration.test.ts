@@ -4,7 +4,7 @@ import { generations, Story, type Step } from './story';
 
 const FEE = 10_000_000n;
 
-/** One account leaves for another chain, and one arrives from there. */
+/** One account moves to another chain, and one arrives from there. */
 function migrations({ generation }: Story, neighbour: Neighbour): readonly Step[] {
   const leaving = (amount: bigint) => neighbour.leaving('alice', amount);
   const arriving = neighbour.arriving(500n);
@@ -37,11 +37,11 @@ function migrations({ generation }: Story, neighbour: Neighbour): readonly Step[
   ];
 }
 
-it.each(generations)('judges who leaves a %s chain, and who arrives', async (generation) => {
+it.each(generations)('checks moves of accounts from and to a %s chain', async (generation) => {
   const story = await Story.begin(generation);
   const neighbour = await Neighbour.of(story.chain);
   if (generation === 'homeChain') neighbour.register();
-  await story.tell(migrations(story, neighbour));
+  await story.run(migrations(story, neighbour));
   const { assetType } = neighbour.there.node.config;
   expect(await story.balances(assetType, neighbour.magic)).toEqual({ dave: '500' });
 });

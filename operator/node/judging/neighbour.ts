@@ -5,7 +5,7 @@ import type { ChainNode } from '../chain-node';
 import { fundedChain, type FundedChain } from '../testing/funded-chain';
 
 /**
- * Another chain to which accounts can move, and from which they can come. Authorities of both chains sign each move.
+ * Another chain, to and from which accounts can move. Authorities of both chains sign each move.
  */
 export class Neighbour {
   private constructor(
@@ -61,18 +61,18 @@ export class Neighbour {
     });
   }
 
-  /** @param senderSecret of the account that leaves with the amount. */
+  /** @param senderSecret the secret of the account that leaves with the amount */
   leaving(senderSecret: string, amount: bigint) {
     return certificate(this.here, this.there, senderSecret, amount, { from: DEVELOPMENT_SECRET });
   }
 
-  /** @param from the secret of the authority that lets the amount go. */
+  /** @param from the secret of the other chain's authority, which signs the move */
   arriving(amount: bigint, from = DEVELOPMENT_SECRET) {
     return certificate(this.there, this.here, 'alice', amount, { from, to: DEVELOPMENT_SECRET });
   }
 }
 
-/** Made once for each generation: it never changes, and takes a moment to make. */
+/** The neighbours by their generation. Each is made once, because it takes a moment and never changes. */
 const made = new Map<GenerationName, Promise<FundedChain<'alice' | 'dave'>>>();
 
 function chainBeside(generation: GenerationName) {

@@ -68,7 +68,7 @@ export const offers: Readonly<Record<OfferKey, Attempt>> = {
   /** Accepts a part of the offered things. */
   async BE_EXCHANGE_ANY_MULTI(play) {
     const { record, to, by, transactionSignature } = await accepting(play, 'TO_EXCHANGE_ANY_MULTI');
-    const { toExchangeAssets: all, beExchangeAsset } = record as unknown as Lists;
+    const { toExchangeAssets: all, beExchangeAsset } = record;
     const toExchangeAssets = all.slice(play.random.below(all.length));
     const rated = toExchangeAssets.find((side) => side['assetExchangeWeightRatio']);
     const least = BigInt(rated ? atRate(rated['toExchangeAssetPrealnum']) : 1);
@@ -87,7 +87,7 @@ export const offers: Readonly<Record<OfferKey, Attempt>> = {
   },
   async BE_EXCHANGE_ANY_MULTI_ALL(play) {
     const { record, to, by, transactionSignature } = await accepting(play, 'TO_EXCHANGE_ANY_MULTI_ALL');
-    const { toExchangeAssets, beExchangeAssets: all } = record as unknown as Lists;
+    const { toExchangeAssets, beExchangeAssets: all } = record;
     const beExchangeAssets = all.map((side) =>
       by === to ? { ...side, beExchangeAssetPrealnum: '0' } : side,
     );
@@ -96,21 +96,21 @@ export const offers: Readonly<Record<OfferKey, Attempt>> = {
 };
 
 type Side = Readonly<Record<string, string>>;
-interface Lists {
-  readonly toExchangeAssets: readonly Side[];
-  readonly beExchangeAsset: Side;
-  readonly beExchangeAssets: readonly Side[];
+interface Wanted {
+  readonly beExchangeAssetType?: string;
+  readonly beExchangeAsset?: Side;
+  readonly beExchangeAssets?: readonly Side[];
 }
 
 /**
- * Chooses an offer and who accepts it: mostly an account that owns what is wanted, sometimes the one that made the
- * offer.
+ * Chooses an offer and an account to accept it: mostly one that owns what is wanted, sometimes the one that made the
+ * offer, and so takes it back.
  */
-async function accepting(play: RandomPlay, key: TransactionTypeKey) {
+async function accepting<Key extends OfferKey>(play: RandomPlay, key: Key) {
   const { record, senderId: to, signatures } = await play.earlier(key);
-  const { beExchangeAsset, beExchangeAssets } = record as unknown as Lists;
+  const { beExchangeAssetType, beExchangeAsset, beExchangeAssets } = record as Wanted;
   const [side] = [beExchangeAssets ?? beExchangeAsset ?? []].flat();
-  const id = side?.['beExchangeAssetType'] ?? record['beExchangeAssetType'] ?? record['beExchangeAsset'];
+  const id = side?.['beExchangeAssetType'] ?? beExchangeAssetType ?? beExchangeAsset;
   const wanted = play.things().find(({ item }) => item.assetType === id);
   const by = play.random.below(5) ? (wanted?.by ?? play.anybody()) : to;
   const { transactionSignature } = signatures;
@@ -128,7 +128,7 @@ function amounts({ random, source, chain, amount }: RandomPlay): [Item, Item] {
   return [one, { ...one, assetType: second, amount: '70' }];
 }
 
-/** What is offered and wanted: a thing that the account `by` owns or an amount, for another thing or amount. */
+/** Chooses what to offer and what to ask for it: a thing or an amount each. `by` is the owner of an offered thing. */
 function sides(play: RandomPlay): { offered: Item; wanted: Item; by?: string } {
   const [gold, coins] = amounts(play);
   const [first, second] = [play.thing(), play.thing()];
@@ -140,7 +140,7 @@ function sides(play: RandomPlay): { offered: Item; wanted: Item; by?: string } {
   ]);
 }
 
-/** Sometimes a second thing that the account owns. */
+/** Returns one more thing that the account owns, or often none. */
 function others(play: RandomPlay, owner?: string): Item[] {
   const own = play.things().filter(({ by }) => by === owner);
   return own.length && play.random.below(2) ? [play.random.pick(own).item] : [];
@@ -150,7 +150,7 @@ function isRated(...items: readonly Item[]): boolean {
   return items.every(({ parentAssetType }) => parentAssetType === PARENT_ASSET_TYPE.ASSETS);
 }
 
-/** @param wanted if amounts have a rate in place of a price. */
+/** @param wanted given if amounts have a rate in place of a price */
 function offeredSide(item: Item, wanted?: Item) {
   return {
     toExchangeSource: item.sourceChainMagic,
@@ -174,7 +174,7 @@ function wantedSide(item: Item) {
   };
 }
 
-/** The same fields for the transaction types that only exchange one kind of thing. */
+/** The same fields under the names that older transaction types use. */
 function named(offered: Item, wanted: Item) {
   return {
     cipherPublicKeys: [],

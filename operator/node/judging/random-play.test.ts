@@ -3,13 +3,13 @@ import { playRandomly } from './random-play';
 import { generations } from './story';
 
 /**
- * Plays random transactions. `SEQUENCES=10000 npx vitest run chance` plays more of them and prints the counts. Another
- * `SEED` plays others, so several processes can share the work.
+ * Sends random transactions. `SEQUENCES=10000 npx vitest run random-play` sends more of them and prints the counts.
+ * With another `SEED` it sends others, so several processes can share the work.
  */
 const { SEQUENCES = '30', SEED = '27' } = process.env;
 
 it.each(generations)(
-  'nothing comes up or gets lost on a %s chain, whatever few accounts try',
+  'no amount appears or vanishes on a %s chain, whatever a few accounts try',
   async (generation) => {
     const counts = await playRandomly(generation, Number(SEED), Number(SEQUENCES));
     const accepted = [...counts].filter(([, count]) => count.accepted);

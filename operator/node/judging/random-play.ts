@@ -5,6 +5,7 @@ import type { PARENT_ASSET_TYPE } from '#chain-core/model/transactions/asset-mod
 import type { Transaction } from '#chain-core/model/transactions/transaction';
 import type { TransactionTypeKey } from '#chain-core/model/transactions/transaction-types';
 import { holdingKinds, type Item } from '#chain-core/transactions/types/holdings';
+import type { RecordOf } from '#chain-core/transactions/types/type-rules';
 import { Exception } from '#toolkit/exceptions';
 import { Store } from '../../store';
 import type { ChainNode } from '../chain-node';
@@ -17,7 +18,7 @@ import { Follower } from './follower';
 import { Neighbour } from './neighbour';
 
 const names = ['alice', 'bob', 'carol', 'dave'] as const;
-/** Accounts with nothing but coins: they can send transactions that freeze their account. */
+/** Accounts with nothing but coins, which can send the transactions that freeze an account. */
 const newcomers = ['erin', 'frank', 'grace', 'heidi', 'ivan', 'judy'] as const;
 type Name = (typeof names)[number] | (typeof newcomers)[number];
 
@@ -31,15 +32,15 @@ interface Count {
 }
 
 /**
- * Has a few accounts send random transactions, right and wrong ones, and answer each other's. Checks after each block
- * that no amount has appeared or vanished, and that another node follows.
- * @returns how many transactions were accepted and refused, by type.
+ * Lets a few accounts send random transactions, valid and invalid ones, and respond to each other's. Checks after each
+ * block that no amount has appeared or vanished, and that another node follows.
+ * @returns how many transactions were accepted and refused, by type
  */
 export async function playRandomly(generation: GenerationName, seed: number, sequences: number) {
   const random = new SeededRandom(seed);
   const counts = new Map<TransactionTypeKey, Count>();
   for (let left = sequences; left > 0; left -= SEQUENCES_PER_CHAIN) {
-    const play = await RandomPlay.lay(generation, random);
+    const play = await RandomPlay.start(generation, random);
     const follower = await play.follow();
     for (let n = 0; n < Math.min(left, SEQUENCES_PER_CHAIN); n++) await play.run(counts, follower);
     follower.stop();
@@ -70,7 +71,7 @@ export class RandomPlay {
    * Gives Alice gold, Bob a factory of entities, Carol a name, and Dave a DApp. Carol has few coins, so that she soon
    * cannot pay her fees.
    */
-  static async lay(generation: GenerationName, random: SeededRandom): Promise<RandomPlay> {
+  static async start(generation: GenerationName, random: SeededRandom): Promise<RandomPlay> {
     const store = new Store();
     const chain = await fundedChain(generation, { names: [...names, ...newcomers], store });
     const neighbour = await Neighbour.of(chain);
@@ -94,7 +95,7 @@ export class RandomPlay {
     return play;
   }
 
-  /** What a node of this chain needs beside its first block. */
+  /** Gives a node what it needs beside its first block: the neighbour chain, and rules for custom transactions. */
   private prepare(node: ChainNode): void {
     const { core, config: assetInfo } = node;
     if (!assetInfo.generation.delegates) this.neighbour.register(node);
@@ -131,10 +132,10 @@ export class RandomPlay {
         if (!(reason instanceof Exception)) throw reason;
         refused.add(made.signature);
       });
-    // The next block refuses nothing that was accepted, and a node that has heard of none of it follows.
+    // The next block must include all accepted transactions, and a node that does not know them must accept the block.
     const block = await this.chain.forge();
     expect(block.transactions).toHaveLength(transactions.length - refused.size);
-    await follower.take(block);
+    await follower.waitForBlock(block);
     this.state.clearCache();
     this.rewards += BigInt(block.reward);
     this.accepted.push(...transactions.filter(({ signature }) => !refused.has(signature)));
@@ -148,8 +149,8 @@ export class RandomPlay {
     this.checkSenders(block, owned);
   }
 
-  /** Makes a block for one transaction, and tells whether the chain has accepted it. */
-  async takes(made: Transaction): Promise<boolean> {
+  /** Makes a block for one transaction. Returns whether the chain has accepted the transaction. */
+  async tryInBlock(made: Transaction): Promise<boolean> {
     const { refused } = await this.chain.forgeAccepted([made]);
     this.state.clearCache();
     if (!refused.size) this.accepted.push(made);
@@ -157,8 +158,8 @@ export class RandomPlay {
   }
 
   /**
-   * For each asset, how much more there is (destroyed amounts included) than was issued or paid as rewards. Has to be
-   * 0.
+   * For each asset, how much more exists (destroyed amounts included) than was issued or paid as rewards. It must never
+   * change.
    */
   private sums(): Readonly<Record<string, bigint>> {
     const { state, chain } = this;
@@ -178,7 +179,7 @@ export class RandomPlay {
     return Object.fromEntries(Object.entries(sums).filter(([, amount]) => amount));
   }
 
-  /** Everything that accounts can dispose of: amounts, and 1 for each thing that cannot be divided. */
+  /** Everything that accounts own and can spend: amounts, and 1 for each indivisible thing. */
   owned(): Map<string, [address: string, amount: bigint]> {
     const { accounts, possessions } = this.state;
     const owned = new Map<string, [string, bigint]>();
@@ -190,8 +191,7 @@ export class RandomPlay {
   }
 
   /**
-   * Checks that no transaction takes effect twice, and that only accounts that have sent something own less than
-   * before.
+   * Checks that no transaction takes effect twice, and that only senders of transactions own less than before.
    */
   private checkSenders({ height, statisticInfo }: BlockModel, before: ReturnType<RandomPlay['owned']>): void {
     const sql = 'SELECT hex(signature) AS id, sender FROM node_applied WHERE height = ?';
@@ -207,14 +207,14 @@ export class RandomPlay {
       if ((after.get(key)?.[1] ?? 0n) < amount) expect(senders).toContain(address);
   }
 
-  /** A random transaction, mostly a correct one from an account that may send it. */
+  /** A random transaction, mostly a valid one from an account that can send it. */
   async anything(lasts = this.random.pick([2, 6, 100])): Promise<Transaction> {
     const { chain, random, state } = this;
     const key = random.pick(this.keys);
     const { record, to: recipientId, by = this.anybody(), changes } = await attempts[key](this);
     const sender = this.nameOf(random.below(8) ? by : this.anybody());
     const { secondPublicKey: senderSecondPublicKey } = state.account(chain.accounts[sender].address);
-    const said = record && (random.below(6) ? record : this.forge(record));
+    const sentRecord = record && (random.below(6) ? record : this.damage(record));
     const around = {
       recipientId,
       fee: FEE,
@@ -225,24 +225,24 @@ export class RandomPlay {
       remark: this.remark(),
       ...changes,
     };
-    return chain.create(sender, key, said, around, senderSecondPublicKey ? payKeys : undefined);
+    return chain.create(sender, key, sentRecord, around, senderSecondPublicKey ? payKeys : undefined);
   }
 
   /**
-   * Refers to a blob that this node has, to one that has another size or is too large, or to one that nobody has. Or has
-   * two keys that are no Unicode, and reach others as one.
+   * A remark that names a blob: one that this node has, one with a wrong size, or one that nobody has. Or a remark with
+   * two keys that are no valid Unicode, and are the same key for other nodes.
    */
   private remark(): Readonly<Record<string, string>> {
     const { random, picture } = this;
     if (!picture || random.below(4)) return {};
-    const loud = picture.replace(/\w{64}/, (hash) => hash.toUpperCase());
+    const upperCase = picture.replace(/\w{64}/, (hash) => hash.toUpperCase());
     const missing = picture.replace(/\w{64}/, 'ab'.repeat(32));
-    const blobs = [picture, loud, `${picture}0`, `${picture}000000000`, missing];
+    const blobs = [picture, upperCase, `${picture}0`, `${picture}000000000`, missing];
     return random.pick([...blobs.map((blob) => ({ picture: blob })), { '\ud800': 'a', '\ud801': 'b' }]);
   }
 
-  /** Changes an amount somewhere in the record, or puts a text where another one belongs. */
-  private forge(record: object): object {
+  /** Changes an amount somewhere in the record, or replaces a text by another. */
+  private damage(record: object): object {
     const { random } = this;
     const text = JSON.stringify(record);
     const amounts = text.match(/"\d+"/g) ?? ['""'];
@@ -274,13 +274,13 @@ export class RandomPlay {
     return all.find((name) => this.chain.accounts[name].address === address) ?? 'alice';
   }
 
-  /** All coins of the account, less a fee. */
+  /** All coins of the account except a fee. */
   rest(address: string): bigint {
     const { magic, assetType } = this.chain.node.config;
     return (this.state.account(address).assets.get(assetKey(magic, assetType)) ?? 0n) - BigInt(FEE);
   }
 
-  // What transactions are about
+  // Subjects of transactions
 
   get source() {
     return this.chain.source;
@@ -303,7 +303,7 @@ export class RandomPlay {
     return this.random.pick(found.filter((asset) => asset.assetType !== assetType));
   }
 
-  /** A random possession that is still in use, if there is any. */
+  /** A random possession, if possible one that is in use. */
   possession(kind: PossessionKind, id?: string) {
     const found = this.state.possessions.find(id ? { kind, id } : { kind });
     const all = this.everybody();
@@ -311,7 +311,7 @@ export class RandomPlay {
     return this.random.pick(open.length ? open : found);
   }
 
-  /** All things that can only be given as a whole, with their owners. */
+  /** All indivisible things, with their owners. */
   things(): { readonly item: Item; readonly by: string }[] {
     return Object.entries(holdingKinds).flatMap(([type, { word }]) =>
       this.state.possessions
@@ -331,10 +331,10 @@ export class RandomPlay {
   }
 
   /**
-   * One of the last transactions of a type that others can answer, with its record and the names by which to refer to
-   * it.
+   * One of the last transactions of a type to which others can respond, with its record and the signatures by which
+   * others name it.
    */
-  async earlier(key: TransactionTypeKey) {
+  async earlier<Key extends TransactionTypeKey>(key: Key) {
     const { host } = this.chain.node;
     const found = this.random.pick(this.accepted.filter((made) => this.keyOf(made) === key).slice(-4));
     const { signature: transactionSignature, senderId, recipientId } = found;
@@ -343,7 +343,7 @@ export class RandomPlay {
       { start: 1, end: 10_000 },
     );
     const { blockSignature } = block!;
-    const record = found.record!.toJSON() as object as Record<string, string>;
+    const record = found.record!.toJSON() as RecordOf<Key>;
     return { record, senderId, recipientId, signatures: { transactionSignature, blockSignature } };
   }
 

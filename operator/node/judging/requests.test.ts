@@ -34,8 +34,8 @@ const services = rootInjector(
 it.each([
   ['general', CHAIN_NAME.Caltris],
   ['homeChain', CHAIN_NAME.Ravelin],
-] as const)('a %s chain books what the wallet has said of a request', async (generation, name) => {
-  const play = await RandomPlay.lay(generation, new SeededRandom(9));
+] as const)('the wallet shows what a request really moves on a %s chain', async (generation, name) => {
+  const play = await RandomPlay.start(generation, new SeededRandom(9));
   const { magic, assetType } = play.chain.node.config;
   const holdingsOf = (address: string) => {
     const owned = [...play.owned()].filter(([, [owner]]) => owner === address);
@@ -51,7 +51,7 @@ it.each([
     if (!made) continue;
     const { gives, gets } = await movementsOf(services.get(name), made.toJSON());
     const expected = holdingsOf(made.senderId);
-    if (!(await play.takes(made))) continue;
+    if (!(await play.tryInBlock(made))) continue;
     taken.add(key);
 
     const add = (symbol: string, units = 1n) => expected.set(symbol, (expected.get(symbol) ?? 0n) + units);

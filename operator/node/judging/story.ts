@@ -12,18 +12,18 @@ export type Name = (typeof names)[number];
 type Fields = Readonly<Record<string, unknown>>;
 type Made = Fields | ((story: Story) => Fields | Promise<Fields>);
 
-/** One step of a test: a transaction that is checked by the state after the steps before it. */
+/** One step of a test: a transaction that is checked against the state after the steps before it. */
 export interface Step {
   readonly key: TransactionTypeKey;
   readonly by: Name;
   readonly to?: Name;
   /** The name by which later steps refer to the transaction. */
   readonly as?: string;
-  /** A function if it depends on earlier steps. */
+  /** The transaction's record, or a function that makes it from earlier steps. */
   readonly record?: Made;
   /** Changes to the fields of the transaction around the record. */
   readonly changes?: Fields;
-  /** Changes to the record, and to the transaction around it, each with the refusal that it causes. */
+  /** Changes to the record, each with the refusal that it causes. `around` changes the fields around the record. */
   readonly wrong?: readonly (readonly [
     changes: Made,
     refusal: string,
@@ -58,7 +58,7 @@ export class Story {
 
   readonly signature = (step: string): string => this.transaction(step).signature;
 
-  /** The two signatures by which a gift is named: its own, and that of its block. */
+  /** The two signatures by which other transactions name a gift: its own, and its block's. */
   readonly signatures = async (step: string) => {
     const transactionSignature = this.signature(step);
     const { transactionGetterHelper } = this.chain.node.host;
@@ -73,9 +73,9 @@ export class Story {
     return this.made.get(step)!;
   };
 
-  async tell(steps: readonly Step[]): Promise<void> {
+  async run(steps: readonly Step[]): Promise<void> {
     for (const step of steps) {
-      if (!step.only || step.only.includes(this.generation)) await this.take(step);
+      if (!step.only || step.only.includes(this.generation)) await this.runStep(step);
     }
   }
 
@@ -121,7 +121,7 @@ export class Story {
    * Checks that the step's transaction is accepted exactly once, and refused when its sender cannot pay the fee, when
    * the account is frozen, and with each wrong change.
    */
-  private async take(step: Step): Promise<void> {
+  private async runStep(step: Step): Promise<void> {
     const { key, by, as = key, wrong = [], again } = step;
     const label = `${this.generation} ${as}`;
     for (const [changes, refusal, around, only = generations] of wrong) {
@@ -129,8 +129,8 @@ export class Story {
       const forged = await this.create(step, changes, around);
       expect(await this.verdict(forged), `${label} ${JSON.stringify(changes)}`).toContain(refusal);
     }
-    const dear = await this.create(step, {}, { fee: '9'.repeat(25) });
-    expect(await this.verdict(dear), label).toMatch(/spendFee|Need emigrate total asset/);
+    const tooExpensive = await this.create(step, {}, { fee: '9'.repeat(25) });
+    expect(await this.verdict(tooExpensive), label).toMatch(/spendFee|Need emigrate total asset/);
 
     const transaction = await this.create(step);
     for (const changes of wrongCopies(transaction)) {
@@ -145,6 +145,7 @@ export class Story {
     if (again) expect(await this.verdict(await this.create(step)), `${label} again`).toContain(again);
   }
 
+  /** Runs a function while the account counts as frozen. */
   private async asFrozen(name: Name, ask: () => Promise<string>): Promise<string> {
     const { moduleMap } = this.chain.node.core;
     const getter = moduleMap.get<AccountGetterHelper>('accountGetterHelper')!;
@@ -164,7 +165,7 @@ export class Story {
   }
 }
 
-/** Fields that repeat something which the chain knows already, and so must equal it. */
+/** Fields that repeat data of an earlier transaction, and must equal that data. */
 const copies = [
   'dappAsset',
   'dapp',
@@ -176,7 +177,7 @@ const copies = [
   'exchangeSpecialAsset',
   'exchangeAny',
 ];
-/** The lists of things in an acceptance repeat those of the offer. In the offer itself they are no copies. */
+/** Lists that repeat an offer's lists in the transaction that accepts the offer. In the offer, they are no copies. */
 const lists = ['toExchangeAssets', 'beExchangeAssets'];
 
 /** Changes to the record, each of which makes one of the repeated fields wrong. */
@@ -184,7 +185,7 @@ function* wrongCopies({ record }: Transaction): Iterable<Fields> {
   const all = JSON.parse(JSON.stringify(record ?? {})) as Fields;
   for (const name of 'transactionSignature' in all ? [...copies, ...lists] : copies)
     for (const changed of othersThan(all[name] ?? {})) {
-      // In these offers, the chain core accepts any name of a chain.
+      // The chain core does not check the chain's name in copies of these offers.
       const isFree = name === 'exchangeAny' && JSON.stringify(changed).includes('ExchangeChainName');
       if (!isFree) yield { [name]: changed };
     }

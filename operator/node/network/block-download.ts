@@ -10,21 +10,21 @@ import { PromiseOut, cancelSleep, sleep } from '#toolkit/deferred';
 import type { ChainNode } from '../chain-node';
 
 /** How many blocks are requested from one peer at a time. */
-const STRETCH = 16;
-/** How many stretches are fetched ahead of the reader. */
-const STRETCHES_AHEAD = 16;
-/** How many stretches one peer delivers at the same time: enough where an answer takes a tenth of a second. */
-const STRETCHES_PER_PEER = 4;
+const BATCH_SIZE = 16;
+/** How many batches are fetched ahead of the reader. */
+const BATCHES_AHEAD = 16;
+/** How many batches one peer delivers at the same time: enough where an answer takes a tenth of a second. */
+const BATCHES_PER_PEER = 4;
 /**
- * Milliseconds after which a second peer is asked for the stretch that the reader waits for. Each kilobyte adds one: on an
- * ordinary line, two peers at once would take twice the time.
+ * Milliseconds after which a second peer is asked for the batch that the reader waits for. Each kilobyte adds one more,
+ * because two peers that send at once share an ordinary line, and take twice the time.
  */
 const PATIENCE = 1000;
 const MOST_PATIENCE = 30_000;
 const MOST_FAILURES = 3;
 /**
- * The most bytes for the headers of a stretch. Honest ones are small, but before they are checked, a peer can put
- * anything in.
+ * The most bytes for the headers of a batch. Honest headers are small, but a peer can put anything into them until they
+ * are checked.
  */
 const LARGEST_HEADERS = 64 * 1024 * 1024;
 /**
@@ -32,29 +32,29 @@ const LARGEST_HEADERS = 64 * 1024 * 1024;
  * silent.
  */
 const MOST_AHEAD = 4 * 1024 * 1024;
-/** How many blobs of one block are fetched at once. A peer opens only 64, for all blocks together. */
+/** The most blobs of one block that are fetched at once. A peer opens only 64 at once, for all blocks together. */
 const MOST_BLOBS = 16;
-/** The most bytes for one answer, estimated from the average size of the block's transactions. */
+/** The most bytes of transactions for one answer. The average size in the block tells how many these are. */
 const LARGEST_ANSWER = 2 * 1024 * 1024;
 
-/** A block with its transactions, none of which has been checked against the chain. */
+/** A block with its transactions, which have not been checked against the chain yet. */
 export interface FetchedBlock {
   readonly block: BlockModel;
   readonly channel: ChainChannel;
 }
 
-/** Fails for a header that does not continue the chain. Headers come in the order of their blocks. */
+/** Throws for a header that does not continue the chain. To be called in the order of the blocks. */
 export type HeaderCheck = (header: BlockModel, from: ChainChannel) => Promise<void>;
 
-interface Stretch {
+interface Batch {
   readonly from: number;
   to: number;
-  readonly askedOf: Map<ChainChannel, number>;
-  /** The size of its blocks in bytes, known once it is checked. */
+  readonly askedAt: Map<ChainChannel, number>;
+  /** The size of the batch's blocks in bytes, known once their headers are checked. */
   size?: number;
   /** Resolves once the headers are known to continue the chain. */
   readonly checked: PromiseOut;
-  /** The same promise of the stretch before. */
+  /** The `checked` of the batch before. */
   readonly before?: PromiseOut;
   blocks?: readonly FetchedBlock[];
 }
@@ -66,7 +66,7 @@ export async function withTransactions(
   node: ChainNode,
 ): Promise<BlockModel> {
   const { height, startTindex: first = 0 } = block;
-  // On chains that also count transactions inside others, the block states separately how many stand by themselves.
+  // Some chains also count carried transactions in `numberOfTransactions`. Then `offset` is the number without them.
   const count = block.offset ?? block.numberOfTransactions;
   const records: BlockModel['transactions'][number][] = [];
   const payload = new Payload();
@@ -85,12 +85,12 @@ export async function withTransactions(
     if (payload.length > Math.min(block.payloadLength, channel.config.maxBlockSize))
       throw new RangeError(`${channel.address} sends more than block ${height} holds`);
   }
-  // Not blamed on the peer: it may have changed to another chain since it gave the header.
+  // Does not blame the peer, which may have changed to another chain since it sent the header.
   if (bytesToHex(payload.digest().payloadHashBuffer) !== block.payloadHash)
     throw new Error(`${channel.address} has another block ${height}`);
-  // Checked before any blobs are fetched: those of invented transactions would fill the disk.
+  // Fetches blobs only after this check: those of invented transactions would fill the disk.
   const atOnce = blobsAtOnce(block, records);
-  // Each part cleans up after itself, also when another one has failed.
+  // Each part has a `use` of its own, which deletes its blobs even if another part has failed before.
   const fetchPart = (_: unknown, part: number) => {
     const own = records.filter((_, i) => i % atOnce === part);
     const transactions = own.map(({ transaction }) => transaction);
@@ -103,21 +103,21 @@ export async function withTransactions(
 }
 
 /**
- * Fetches a run of blocks from several peers at once. Each peer gets its next stretch when it has delivered one, so
- * fast peers do most of the work. When one is slow, another is asked as well; a peer that fails again and again gets
- * no more requests. Of a block that does not continue the chain, only the header is fetched.
+ * Fetches successive blocks from several peers at once. A peer that has delivered a batch is asked for the next, so
+ * fast peers do most of the work. If a peer is slow, another is asked for the same batch; a peer that fails several
+ * times is asked no more. Of a block that does not continue the chain, only the header is fetched.
  */
 export class BlockDownload {
-  private readonly stretches: Stretch[] = [];
+  private readonly batches: Batch[] = [];
   private readonly failures = new Map<ChainChannel, number>();
   private next: number;
   private lastChecked?: PromiseOut;
   private change = new PromiseOut();
-  private taken = new PromiseOut();
+  private delivered = new PromiseOut();
   private failure: unknown;
   private isOver = false;
   readonly began = Date.now();
-  /** When the last whole block arrived, or was found right. */
+  /** When the last whole block arrived or was accepted, in milliseconds since 1970. */
   lastProgress = 0;
 
   constructor(
@@ -130,19 +130,19 @@ export class BlockDownload {
     this.next = from;
   }
 
-  /** Waits for the next blocks, in their order. Nothing at the end. */
-  async take(): Promise<readonly FetchedBlock[] | undefined> {
+  /** Waits for the next blocks, and returns them in their order. Returns undefined at the end. */
+  async nextBlocks(): Promise<readonly FetchedBlock[] | undefined> {
     while (!this.isOver) {
       this.assign();
-      const [first] = this.stretches;
+      const [first] = this.batches;
       if (!first) return undefined;
       if (first.blocks) {
-        this.stretches.shift();
-        this.taken.resolve();
-        this.taken = new PromiseOut();
+        this.batches.shift();
+        this.delivered.resolve();
+        this.delivered = new PromiseOut();
         return first.blocks;
       }
-      if (!first.askedOf.size) throw this.failure ?? new Error(`Nobody has block ${first.from}`);
+      if (!first.askedAt.size) throw this.failure ?? new Error(`Nobody has block ${first.from}`);
       this.change = new PromiseOut();
       const timer = sleep(PATIENCE, () => this.change.resolve());
       await this.change.promise;
@@ -152,57 +152,57 @@ export class BlockDownload {
   }
 
   /**
-   * Rejects the blocks that were taken last, from this height on. They are fetched again from other peers, as is all
-   * else that this peer gave.
+   * Rejects the last returned blocks from this height on. They are fetched again from other peers, and so is everything
+   * else that came from this peer.
    */
   refuse(height: number, channel: ChainChannel): void {
     this.failures.set(channel, MOST_FAILURES);
-    for (const stretch of this.stretches) {
-      if (stretch.blocks?.some((fetched) => fetched.channel === channel)) stretch.blocks = undefined;
+    for (const batch of this.batches) {
+      if (batch.blocks?.some((fetched) => fetched.channel === channel)) batch.blocks = undefined;
     }
-    const end = this.stretches[0]?.from ?? this.next;
-    this.stretches.unshift({ from: height, to: end - 1, askedOf: new Map(), checked: new PromiseOut() });
+    const end = this.batches[0]?.from ?? this.next;
+    this.batches.unshift({ from: height, to: end - 1, askedAt: new Map(), checked: new PromiseOut() });
   }
 
   stop(): void {
     this.isOver = true;
     this.change.resolve();
-    this.taken.resolve();
+    this.delivered.resolve();
   }
 
   private assign(): void {
-    while (this.stretches.length < STRETCHES_AHEAD && this.next <= this.to) {
-      const to = Math.min(this.next + STRETCH - 1, this.to);
+    while (this.batches.length < BATCHES_AHEAD && this.next <= this.to) {
+      const to = Math.min(this.next + BATCH_SIZE - 1, this.to);
       const before = this.lastChecked;
       this.lastChecked = new PromiseOut();
-      this.stretches.push({ from: this.next, to, askedOf: new Map(), before, checked: this.lastChecked });
+      this.batches.push({ from: this.next, to, askedAt: new Map(), before, checked: this.lastChecked });
       this.next = to + 1;
     }
     for (const channel of this.peers()) {
       if (channel.isClosed || (this.failures.get(channel) ?? 0) >= MOST_FAILURES) continue;
-      for (const stretch of this.stretches) {
-        // All later stretches wait for the first one, so it is fetched even by a busy peer.
-        const hasTime = stretch === this.stretches[0] || this.workOf(channel) < STRETCHES_PER_PEER;
-        if (hasTime && this.isWanted(stretch, channel)) void this.fetch(stretch, channel);
+      for (const batch of this.batches) {
+        // All later batches wait for the first, so even a busy peer is asked for it.
+        const hasTime = batch === this.batches[0] || this.countBatchesOf(channel) < BATCHES_PER_PEER;
+        if (hasTime && this.isWanted(batch, channel)) void this.fetch(batch, channel);
       }
     }
   }
 
-  private workOf(channel: ChainChannel): number {
-    return this.stretches.filter(({ blocks, askedOf }) => !blocks && askedOf.has(channel)).length;
+  private countBatchesOf(channel: ChainChannel): number {
+    return this.batches.filter(({ blocks, askedAt }) => !blocks && askedAt.has(channel)).length;
   }
 
-  private isWanted(stretch: Stretch, channel: ChainChannel): boolean {
-    const { blocks, askedOf, to, size = 0 } = stretch;
-    if (blocks || askedOf.has(channel) || channel.maybeHeight < to) return false;
-    if (!askedOf.size) return true;
-    const waited = Date.now() - Math.max(...askedOf.values());
-    return stretch === this.stretches[0] && waited >= Math.min(PATIENCE + size / 1000, MOST_PATIENCE);
+  private isWanted(batch: Batch, channel: ChainChannel): boolean {
+    const { blocks, askedAt, to, size = 0 } = batch;
+    if (blocks || askedAt.has(channel) || channel.maybeHeight < to) return false;
+    if (!askedAt.size) return true;
+    const waited = Date.now() - Math.max(...askedAt.values());
+    return batch === this.batches[0] && waited >= Math.min(PATIENCE + size / 1000, MOST_PATIENCE);
   }
 
-  private async fetch(stretch: Stretch, channel: ChainChannel): Promise<void> {
-    const { from, to, askedOf, before, checked } = stretch;
-    askedOf.set(channel, Date.now());
+  private async fetch(batch: Batch, channel: ChainChannel): Promise<void> {
+    const { from, to, askedAt, before, checked } = batch;
+    askedAt.set(channel, Date.now());
     try {
       const heights = Array.from({ length: to - from + 1 }, (_, i) => from + i);
       let size = 0;
@@ -223,10 +223,10 @@ export class BlockDownload {
         await this.checkHeader(header, channel);
         headers.push(header);
       }
-      const fitting = this.shorten(stretch, headers);
+      const fitting = this.shorten(batch, headers);
       checked.resolve();
-      await this.roomFor(stretch);
-      askedOf.set(channel, Date.now());
+      await this.waitForRoom(batch);
+      askedAt.set(channel, Date.now());
       const blocks = await Promise.all(
         fitting.map(async (header) => {
           const block = await withTransactions(header, channel, this.node);
@@ -234,19 +234,19 @@ export class BlockDownload {
           return { block, channel };
         }),
       );
-      stretch.blocks ??= blocks;
+      batch.blocks ??= blocks;
     } catch (error) {
       this.failure = error;
       this.failures.set(channel, (this.failures.get(channel) ?? 0) + 1);
     }
-    askedOf.delete(channel);
+    askedAt.delete(channel);
     if (this.isOver) return;
     this.assign();
     this.change.resolve();
   }
 
-  /** Moves blocks that are too large for one answer into a stretch of their own. */
-  private shorten(stretch: Stretch, headers: readonly BlockModel[]): readonly BlockModel[] {
+  /** Cuts the batch down to `MOST_AHEAD` bytes, and returns its headers. The other blocks become a new batch. */
+  private shorten(batch: Batch, headers: readonly BlockModel[]): readonly BlockModel[] {
     let size = 0;
     let count = 0;
     for (const header of headers) {
@@ -254,31 +254,32 @@ export class BlockDownload {
       size += sizeOf(header);
       count++;
     }
-    const { from, to } = stretch;
-    const place = this.stretches.indexOf(stretch);
-    if (from + count <= to && place >= 0) {
-      stretch.to = from + count - 1;
+    const { from, to } = batch;
+    const index = this.batches.indexOf(batch);
+    if (from + count <= to && index >= 0) {
+      batch.to = from + count - 1;
       const left = headers.slice(count).reduce((sum, header) => sum + sizeOf(header), 0);
-      const rest = { from: stretch.to + 1, to, askedOf: new Map(), checked: new PromiseOut(), size: left };
-      this.stretches.splice(place + 1, 0, rest);
+      const rest = { from: batch.to + 1, to, askedAt: new Map(), checked: new PromiseOut(), size: left };
+      this.batches.splice(index + 1, 0, rest);
     }
-    stretch.size = size;
+    batch.size = size;
     return headers.slice(0, count);
   }
 
-  /** Waits until the reader has taken most of the earlier blocks. */
-  private async roomFor(stretch: Stretch): Promise<void> {
+  /** Waits until `nextBlocks` has returned most of the earlier blocks. */
+  private async waitForRoom(batch: Batch): Promise<void> {
     const isFar = () => {
-      const before = this.stretches.slice(0, Math.max(0, this.stretches.indexOf(stretch)));
+      const before = this.batches.slice(0, Math.max(0, this.batches.indexOf(batch)));
       return before.reduce((sum, { size = 0 }) => sum + size, 0) > MOST_AHEAD;
     };
-    while (!this.isOver && isFar()) await this.taken.promise;
+    while (!this.isOver && isFar()) await this.delivered.promise;
   }
 }
 
 /**
- * Small blobs take longer to ask for than to send, so they come in parallel. Other blocks are under way, too, so a smaller
- * one gets its share; on Dunmore, where that is not known, its blobs come one by one.
+ * How many of a block's blobs to fetch in parallel. Small blobs take longer to ask for than to send. But other blocks
+ * are fetched meanwhile, so blocks with few bytes of blobs get fewer requests. On Dunmore, headers do not tell these
+ * bytes, and blobs come one by one.
  */
 function blobsAtOnce({ blobSize = 0 }: BlockModel, records: BlockModel['transactions']): number {
   const share = blobSize / MOST_AHEAD;
@@ -286,14 +287,14 @@ function blobsAtOnce({ blobSize = 0 }: BlockModel, records: BlockModel['transact
   return Math.floor(Math.min(MOST_BLOBS, MOST_BLOBS * share, length / share)) || 1;
 }
 
-/** With its blobs, of which Dunmore's headers do not tell. */
+/** The bytes of a block and its blobs. Dunmore's headers do not tell the size of the blobs. */
 function sizeOf({ payloadLength, blobSize = 0 }: BlockModel): number {
   return payloadLength + blobSize;
 }
 
 /**
- * Keeps a header as bytes until it is checked: one that consists of empty parts takes a hundred times the memory once
- * it is decoded.
+ * Keeps a header as bytes until it is checked. Decoded, a header of many empty parts would take a hundred times the
+ * memory.
  */
 function readerOf({ constructor }: BlockModel, bytes: Uint8Array): () => BlockModel {
   return () => (constructor as ModelClass<BlockModel>).decode(bytes);

@@ -16,7 +16,7 @@ const { SYNC_BLOCKS } = process.env;
 const BLOCKS = Number(SYNC_BLOCKS ?? 200);
 
 it(
-  `takes over ${BLOCKS} blocks from four peers, of whom one dies and one lies`,
+  `fetches ${BLOCKS} blocks from four peers, of which one disconnects and one lies`,
   async () => {
     const genesis = await firstBlockOf('homeChain');
     const chain = new FundedChain(await startNode(genesis, 'homeChain'), ['alice']);
@@ -68,7 +68,7 @@ it(
   BLOCKS * 50 + 120_000,
 );
 
-it('asks for no more of large blocks at a time than a slow line can bring, and for small pictures abreast', async () => {
+it('fetches no more of large blocks at a time than a slow line can bring, and small blobs in parallel', async () => {
   const genesis = await firstBlockOf('homeChain');
   const chain = new FundedChain(await startNode(genesis, 'homeChain'), ['alice']);
   const recipientId = chain.accounts.alice.address;
@@ -101,7 +101,7 @@ it('asks for no more of large blocks at a time than a slow line can bring, and f
   expect(opened.mock.invocationCallOrder[9]).toBeLessThan(closed.mock.invocationCallOrder[0]);
 }, 120_000);
 
-it('asks a second peer for a block only when the first had the time to send its blobs', async () => {
+it('asks a second peer for a block only after the first had the time to send its blobs', async () => {
   const chain = new FundedChain(await startNode(await firstBlockOf('homeChain'), 'homeChain'), ['alice']);
   const recipientId = chain.accounts.alice.address;
   const block = await chain.forge(
@@ -122,7 +122,7 @@ it('asks a second peer for a block only when the first had the time to send its 
     2,
     2,
   );
-  void download.take();
+  void download.nextBlocks();
   try {
     for (const [time, asked] of [
       [5000, [1, 0]],
@@ -136,7 +136,7 @@ it('asks a second peer for a block only when the first had the time to send its 
   }
 });
 
-it('tells its owner, once, that it and a peer have gone apart for good', async () => {
+it('logs once that it and a peer have no recent block in common', async () => {
   const tell = vi.spyOn(console, 'error').mockReturnValue();
   const genesis = structuredClone(await firstBlockOf('homeChain'));
   Object.assign(genesis.asset.genesisAsset, { maxApplyAndConfirmedBlockHeightDiff: 3 });

@@ -8,9 +8,9 @@ import type { ChainNode } from '../chain-node';
 type Query = ArgumentOf<'QUERY_TRANSACTION'>;
 type Run = AnswerOf<'INDEX_TRANSACTION'>['tIndexes'][number];
 
-/** The most transactions in one answer. Our own nodes ask for no more. */
+/** The most transactions in one answer. Nodes like this one ask for no more. */
 const MOST_RECORDS = 100;
-/** The most transactions that one search reads. Whoever looks for rare ones has to name more than the height. */
+/** The most transactions that one search reads. To find rare ones, a peer has to name more than a range of heights. */
 const MOST_SEARCHED = 5000;
 
 /** The request is valid, but costs more work than this node does for others. */
@@ -23,7 +23,7 @@ export class ChainArchive {
 
   constructor(private readonly node: ChainNode) {}
 
-  /** Answers with the stored bytes of the block, without decoding them: peers that catch up ask for thousands. */
+  /** Answers with the block's stored bytes, without decoding them: peers that catch up ask for thousands of blocks. */
   block({ query }: ArgumentOf<'QUERY_BLOCK'>): Uint8Array {
     const { blocks, core } = this.node;
     const height = query.signature ? blocks.heightOf(query.signature) : query.height;
@@ -64,6 +64,7 @@ export class ChainArchive {
     return found;
   }
 
+  /** Finds transactions, and returns their heights and indexes. */
   places(query: Query): object[] {
     return this.transactions(query).map((record) => {
       const tIndex = tIndexOf(record);
@@ -71,7 +72,7 @@ export class ChainArchive {
     });
   }
 
-  /** Transactions by the positions that are written in their records. */
+  /** Finds runs of transactions by their heights and indexes, as `places` returns them. */
   recordsAt(runs: readonly Run[]): TransactionInBlock[] {
     const found: TransactionInBlock[] = [];
     for (const run of runs.slice(0, MOST_RECORDS)) {

@@ -22,22 +22,23 @@ export interface FollowerEvents {
   readonly lied: (channel: ChainChannel, reason: unknown) => void;
 }
 
+/** Milliseconds without a new block after which a download no longer keeps the node from forging. */
 const STALLED = 5000;
-/** How many new blocks are fetched from a single peer at once. */
+/** How many new blocks are fetched from a single peer while a download from all peers stands still. */
 const MOST_FROM_ONE = 16;
-/** Milliseconds after which a peer is asked again for a block that it did not deliver; doubled each time. */
+/** Milliseconds after which a peer is asked again for a block that it did not deliver. Doubled with each failure. */
 const RETRY_AFTER = 5000;
 const MOST_FAILURES = 5;
 const REPORTED_AGAIN_AFTER = 10 * 60_000;
 
 /**
- * Keeps a node's chain in step with those of its peers. Blocks are fetched first, while the node goes on. Then the
- * chain changes in one step, which is undone if the peer's blocks turn out to be wrong.
+ * Keeps a node's chain in step with the chains of its peers. First it fetches a peer's blocks, while the node goes on.
+ * Then it changes the node's chain in one step, and undoes that if the blocks turn out to be wrong.
  */
 export class ChainFollower {
-  /** The last block that each peer has announced. */
+  /** The last block that each peer has announced, until it is handled. */
   private readonly heard = new WeakMap<ChainChannel, Announcement>();
-  /** The last one that each did not deliver, and will be asked for again. */
+  /** The last announced block that each peer did not deliver. The peer will be asked for it again. */
   private readonly missed = new WeakMap<ChainChannel, Announcement>();
   private readonly busy = new WeakSet<ChainChannel>();
   private readonly lastReports = new Map<string, number>();
@@ -72,12 +73,12 @@ export class ChainFollower {
     for (let next = this.heard.get(channel); next; next = this.heard.get(channel)) {
       this.heard.delete(channel);
       try {
-        // The blobs of its blocks are needed until these are in the chain, or refused.
+        // Keeps the blobs of the peer's blocks until these blocks are in the chain, or refused.
         await this.node.blobs.use([], () => this.compare(channel, next!), true);
       } catch (error) {
         // The peer has gone or is slow, or this node has moved on meanwhile.
         log('%s is not followed: %o', channel.address, error);
-        void this.hearAgain(channel, next);
+        void this.retryLater(channel, next);
         if (this.node.isOwnFailure(error))
           this.tellOwner('This node can take no blocks', (error as Error).message);
       }
@@ -85,8 +86,8 @@ export class ChainFollower {
     this.busy.delete(channel);
   }
 
-  /** Gives a busy peer another chance: where little is sent, its next block may be long in coming. */
-  private async hearAgain(channel: ChainChannel, announced: Announcement): Promise<void> {
+  /** Asks a busy peer again after a pause, because its next announcement may be long in coming. */
+  private async retryLater(channel: ChainChannel, announced: Announcement): Promise<void> {
     const { failures = 0, height, signature } = announced;
     if (failures === MOST_FAILURES) return;
     const isWaiting = this.missed.has(channel);
@@ -124,8 +125,8 @@ export class ChainFollower {
   }
 
   /**
-   * Logs a problem that the node's owner has to solve; not each time, because every new block, or a stranger, can cause
-   * it again.
+   * Logs a problem that the node's owner has to solve. Logs the same one at most every ten minutes, because each new
+   * block, or a stranger, can cause it again.
    */
   private tellOwner(trouble: string, detail: string): void {
     const now = Date.now();
@@ -134,7 +135,7 @@ export class ChainFollower {
     console.error(`${trouble}: ${detail}`);
   }
 
-  /** Makes a check for headers that follow this block, to be used before their transactions are fetched. */
+  /** Returns a check for headers that follow this block. It is made before their transactions are fetched. */
   private checkerAfter(base: BlockModel): HeaderCheck {
     const headers = new HeaderChain(this.node, base);
     return async (header, channel) => {
@@ -148,8 +149,8 @@ export class ChainFollower {
   }
 
   /**
-   * Reports a peer for a wrong block, but not for a fault of this node, such as a full disk: it would lose its honest
-   * peers.
+   * Reports a peer for a wrong block, but not for a failure of this node, such as a full disk: the node would lose its
+   * honest peers.
    */
   private blame(channel: ChainChannel, error: unknown): void {
     if (!(error instanceof Unfitting) && !this.node.isOwnFailure(error)) this.events.lied(channel, error);
@@ -166,7 +167,7 @@ export class ChainFollower {
     }
   }
 
-  /** Replaces the node's own blocks after the common one with those of a peer, if they turn out to be right. */
+  /** Replaces the node's blocks after the last common one with a peer's blocks, if these turn out to be right. */
   private async changeOver(channel: ChainChannel, common: number, to: number): Promise<void> {
     const { node } = this;
     const ours = node.blocks.last;
@@ -177,26 +178,27 @@ export class ChainFollower {
     const check = this.checkerAfter(node.blocks.byHeight(common)!);
     const download = new BlockDownload(node, () => [channel], check, common + 1, to);
     const theirs: FetchedBlock[] = [];
-    for (let part = await download.take(); part; part = await download.take()) theirs.push(...part);
+    for (let part = await download.nextBlocks(); part; part = await download.nextBlocks())
+      theirs.push(...part);
 
     await node.inTurn(async (steps) => {
       if (node.blocks.last.signature !== ours.signature) throw new Unfitting('The node has gone on');
       const own: BlockModel[] = [];
-      let taken = 0;
+      let added = 0;
       try {
         while (node.height > common) {
           const block = node.blocks.last;
           const payments = block.transactions.map(({ transaction }) => transaction);
-          // If the block comes back, it needs its blobs, though its payments may have expired meanwhile.
+          // Keeps the block's blobs even if its payments expire meanwhile: the block may come back.
           await node.blobs.use(payments, () => steps.rollBack());
           own.unshift(block);
         }
         for (const fetched of theirs) {
           await this.add(fetched, steps);
-          taken++;
+          added++;
         }
       } catch (error) {
-        for (; taken > 0; taken--) await steps.rollBack();
+        for (; added > 0; added--) await steps.rollBack();
         for (const block of own) await steps.replay(block);
         throw error;
       }
@@ -208,15 +210,15 @@ export class ChainFollower {
     const { last } = this.node.blocks;
     const { download: running } = this;
     if (last.height >= to || this.isCatchingUp) return;
-    // The running download brings nothing: its peer may have announced blocks that do not exist. Meanwhile, the next
-    // blocks come from this peer alone.
+    // The running download brings no blocks: the peer that caused it may have invented them. Until that download is
+    // given up, fetches the next blocks from this peer only.
     if (running && Date.now() - running.began < STALLED)
       return this.changeOver(channel, last.height, Math.min(last.height + MOST_FROM_ONE, to));
     running?.stop();
     const check = this.checkerAfter(last);
     const download = (this.download = new BlockDownload(this.node, this.peers, check, last.height + 1, to));
     try {
-      for (let part = await download.take(); part; part = await download.take()) {
+      for (let part = await download.nextBlocks(); part; part = await download.nextBlocks()) {
         const refused = await this.node.inTurn((steps) => this.addAll(part!, download, steps));
         if (refused) download.refuse(refused.block.height, refused.channel);
       }
@@ -225,7 +227,7 @@ export class ChainFollower {
     }
   }
 
-  /** Adds blocks one by one, and returns the first that is wrong. */
+  /** Adds blocks one by one. Stops at the first wrong block and returns it. */
   private async addAll(
     part: readonly FetchedBlock[],
     download: BlockDownload,

@@ -3,7 +3,7 @@ import { startNode } from '../chain-node';
 import { firstBlockOf, FundedChain } from '../testing/funded-chain';
 import { HeaderChain } from './header-chain';
 
-it('takes headers that several peers give at once, or once more when the node has gone on', async () => {
+it('accepts headers that several peers send at once, or that come again once the node has their blocks', async () => {
   const genesis = await firstBlockOf('homeChain');
   const { node, forgers } = new FundedChain(await startNode(genesis, 'homeChain'), []);
   while (node.height < 30) await node.forge(forgers);

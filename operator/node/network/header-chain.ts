@@ -2,7 +2,7 @@ import type { BlockGetterHelper } from '#chain-core/host/host-modules';
 import type { BlockModel } from '#chain-core/model/blocks/block-models';
 import type { ChainNode } from '../chain-node';
 
-/** The block does not fit, but the peer is not to blame: this node has moved on, or the peer follows another chain. */
+/** A block does not fit, but its peer is not to blame: this node has moved on, or the peer follows another chain. */
 export class Unfitting extends Error {}
 
 /**
@@ -13,13 +13,13 @@ export class HeaderChain {
   private readonly headers = new Map<number, BlockModel>();
   private readonly getter = { getBlockByHeight: (height: number) => this.at(height) } as BlockGetterHelper;
 
-  /** @param base the last block that the node has, too. */
+  /** @param base the last block that the node and the peer have in common */
   constructor(
     private readonly node: ChainNode,
     private base: BlockModel,
   ) {}
 
-  /** Adds the next header. Fails with `Unfitting`, or with another error if no honest node would have sent it. */
+  /** Adds the next header. Throws `Unfitting`, or another error if no honest node would have sent the header. */
   async add(block: BlockModel): Promise<void> {
     const { height, timestamp } = block;
     const isThere = () => this.at(height)?.signature === block.signature;
@@ -39,7 +39,7 @@ export class HeaderChain {
     }
     // Another peer may have sent the same header during the check.
     if (isThere()) return;
-    // A header replaces another one of its height, and those that followed it.
+    // The new header replaces another header of its height, and all that followed that.
     for (const later of this.headers.keys()) if (later >= height) this.headers.delete(later);
     this.headers.set(height, block);
   }

@@ -27,7 +27,7 @@ async function startNetwork(): Promise<NodeNetwork> {
 }
 const coin = 10n ** 8n;
 
-it('exchanges transactions, blocks and a blob of 3 MiB, and is rid of a peer that forges answers', async () => {
+it('exchanges transactions, blocks and a blob of 3 MiB, and drops a peer that forges answers', async () => {
   const [first, second] = [await startNetwork(), await startNetwork()];
   const chain = new FundedChain(first.node, ['alice']);
   const url = await listenForPeers((endpoint, address) => first.add(endpoint, address));
@@ -91,7 +91,7 @@ it('exchanges transactions, blocks and a blob of 3 MiB, and is rid of a peer tha
   await vi.waitFor(() => expect(farewell.mock.calls[0][0]).toContain('No more of this'));
 });
 
-it('tells a peer again of the transactions that it has missed', async () => {
+it('announces transactions again to a peer that has missed them', async () => {
   const [first, second] = [await startNetwork(), await startNetwork()];
   const chain = new FundedChain(first.node, ['alice']);
   let isDeaf = false;
@@ -113,7 +113,7 @@ it('tells a peer again of the transactions that it has missed', async () => {
   }
 });
 
-it('asks a busy peer again for the last block of which it has heard', async () => {
+it('asks a busy peer again for the last block that the peer has announced', async () => {
   const [first, second] = [await startNetwork(), await startNetwork()];
   const chain = new FundedChain(first.node, ['alice']);
   const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
@@ -127,7 +127,7 @@ it('asks a busy peer again for the last block of which it has heard', async () =
     first.add(near);
     second.add(far);
     for (const block of blocks) first.tellOf(block);
-    // Within seconds, long before the next reminder.
+    // Catches up within seconds, long before the peer's next reminder.
     await vi.waitFor(() => {
       vi.advanceTimersByTime(500);
       expect(second.node.height).toBe(3);
@@ -175,7 +175,7 @@ it('refuses a search that takes too long, and keeps the peer', async () => {
   expect(peer.isClosed).toBe(false);
 });
 
-it('fetches no blob for a transaction that nobody could pay for', async () => {
+it('fetches no blobs for a transaction that its sender cannot pay for', async () => {
   const network = await startNetwork();
   const chain = new FundedChain(network.node, ['alice']);
   const [near, far] = linkedEndpoints();
@@ -193,7 +193,7 @@ it('fetches no blob for a transaction that nobody could pay for', async () => {
   expect(open).not.toHaveBeenCalled();
 });
 
-it('fetches 100 MB of blobs at once from a slow peer, or a single larger one, and keeps nobody else waiting', async () => {
+it('fetches at most 100 MB of blobs at once from a peer, or a single larger one', async () => {
   const network = await startNetwork();
   const { core } = (await startNetwork()).node;
   const chain = new FundedChain(network.node, ['alice']);
@@ -236,7 +236,7 @@ it('fetches 100 MB of blobs at once from a slow peer, or a single larger one, an
 });
 
 it.each(['a waiting payment', 'a block'])(
-  'deletes the blobs of a payment whose coins are spent meanwhile, but for one that %s names, too',
+  'deletes the blobs of a payment whose coins are spent meanwhile, except one that %s names, too',
   async (namedBy) => {
     const [network, other] = [await startNetwork(), await startNetwork()];
     const chain = new FundedChain(other.node, ['alice']);
@@ -281,9 +281,9 @@ it.each([
   'a right run of blocks',
   'a wrong fork',
   'a right fork',
-])('of %s, keeps the blobs that it needs, also on an almost full disk', async (kind) => {
+])('fetches the blobs of %s even on an almost full disk, and keeps only needed ones', async (kind) => {
   const [network, other] = [await startNetwork(), await startNetwork()];
-  /** Each payment can be made in one block only. */
+  /** Makes a block with a payment that fits into no other block. */
   const forge = async ({ node }: NodeNetwork, isRight = true, picture?: string) => {
     const chain = new FundedChain(node, ['alice']);
     const payment = await chain.create('genesis', 'TRANSFER_ASSET', chain.coins(coin), {
@@ -322,7 +322,7 @@ it.each([
   const needed = isRight ? [{ size: 10 }] : isFork ? [{ size: 5 }] : [];
   vi.useFakeTimers({ toFake: ['performance'] });
   try {
-    // The others wait for another try, but not for long.
+    // Other blobs stay for another try, but not for long.
     await vi.waitFor(async () => {
       vi.advanceTimersByTime(11 * 60_000);
       await network.node.blobs.use([], async () => {}, true);
@@ -359,7 +359,7 @@ it('fetches the pictures of a better chain once, though it makes a block of its 
   expect(give).toHaveBeenCalledTimes(1);
 });
 
-it('passes the slots of forgers that have a pay password, whose blocks no peer would take', async () => {
+it('skips the slots of forgers with a pay password, whose blocks no peer would accept', async () => {
   const names = Array.from({ length: 8 }, (_, i) => `${DEVELOPMENT_SECRET} ${i + 1}`);
   const chain = await fundedChain('homeChain', { names });
   const { node, forgers } = chain;

@@ -17,7 +17,7 @@ const { log } = moduleExceptions('CHANNEL', 'NodeNetwork');
 const MOST_FAULTS = 10;
 const FORGIVEN_AFTER = 10 * 60_000;
 const MOST_WAITING = 20_000;
-/** The most bytes of blobs that a peer may give at once for payments, unless a single one names more. */
+/** The most bytes of payments' blobs that are fetched from a peer at once, unless a single payment names more. */
 const MOST_BLOBS = 100 * 1024 * 1024;
 const WATCH_INTERVAL = 5 * 60_000;
 const MOST_MISSED = 3;
@@ -31,7 +31,7 @@ enum TransactionStatus {
   Refused = 2,
 }
 
-/** Connects a node with others: it answers them, takes over their blocks and transactions, and forges in its turn. */
+/** Connects a node with others: answers them, takes over their blocks and transactions, and forges in its turns. */
 export class NodeNetwork {
   readonly group: ChainChannelGroup;
   private readonly archive = new ChainArchive(this.node);
@@ -149,13 +149,13 @@ export class NodeNetwork {
 
   // Transactions
 
-  /** Adds a transaction to the waiting ones and sends it to the peers. Fails only when the chain refuses it. */
+  /** Adds a transaction to the waiting ones, and sends it to the peers. Throws only if the chain refuses it. */
   async send(transaction: Transaction): Promise<void> {
     await this.node.accept(transaction);
     this.group.fastBroadcastTransaction(transaction).catch((error: unknown) => log('%o', error));
   }
 
-  /** Returns nothing when too many transactions are being checked: the peer is told that the node is busy. */
+  /** Returns undefined if too many transactions wait. The peer then gets the answer that this node is busy. */
   private async receive(transaction: Transaction, channel: ChainChannel): Promise<object | undefined> {
     const { node } = this;
     const verifier = node.core.transactionLogicVerifier.getTransactionLogicVerifierFromType(transaction.type);
@@ -164,7 +164,7 @@ export class NodeNetwork {
     if (node.pool.has(transaction.signature)) return taken;
     if (node.pool.size >= MOST_WAITING) return undefined;
     try {
-      // Check the transaction before fetching its blobs: who cannot pay for them must not fill the disk.
+      // Check the transaction before fetching its blobs: a sender who cannot pay for them must not fill the disk.
       if (transaction.getBlobSize()) await node.ahead(() => node.admit(transaction));
       await this.fetchAndSend(transaction, channel);
       return taken;
@@ -178,8 +178,8 @@ export class NodeNetwork {
   private async fetchAndSend(transaction: Transaction, channel: ChainChannel): Promise<void> {
     const size = transaction.getBlobSize();
     const others = this.fetching.get(channel) ?? 0;
-    // Refused, since a peer sends nothing at all for a while to a node that is busy. It is offered again with the next
-    // reminder, or comes with its block.
+    // Refuses the payment, because a peer sends nothing at all for a while after the answer "busy". The peer offers the
+    // payment again with its next reminder, or it comes with a block.
     if (size && others && others + size > MOST_BLOBS) throw new Error('Finish the other blobs first');
     this.fetching.set(channel, others + size);
     try {

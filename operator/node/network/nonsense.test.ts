@@ -12,7 +12,7 @@ import { SeededRandom } from '../testing/seeded-random';
 import { listenForPeers } from '../testing/open-port';
 import { NodeNetwork } from './node-network';
 
-/** Set them for a longer run with other messages: FUZZ_SECONDS=300 FUZZ_SEED=2. */
+/** For a longer run with other messages, set FUZZ_SECONDS=300 FUZZ_SEED=2. */
 const { FUZZ_SECONDS, FUZZ_SEED } = process.env;
 const SECONDS = Number(FUZZ_SECONDS ?? 1);
 const SEED = Number(FUZZ_SEED ?? 1);
@@ -63,7 +63,7 @@ const samples = Object.entries(requests).map(([name, fields]) => ({
 }));
 
 it(
-  `goes on whatever is sent to it for ${SECONDS} s, seed ${SEED}`,
+  `keeps working while damaged messages arrive for ${SECONDS} s, seed ${SEED}`,
   async () => {
     const random = new SeededRandom(SEED);
     /** Changes, removes, doubles or inserts bytes in one to four places. */
@@ -72,7 +72,7 @@ it(
       for (let n = random.below(5); n > 0; n--) {
         const at = random.below(parts.length + 1);
         const [before, after] = [parts.subarray(0, at), parts.subarray(at)];
-        const doings = [
+        const changes = [
           () => [before, Uint8Array.of(random.below(256)), after.subarray(1)],
           () => [before, after.subarray(random.below(after.length + 1))],
           () => [before, after, after],
@@ -81,7 +81,7 @@ it(
         ];
         parts = Uint8Array.from(
           random
-            .pick(doings)()
+            .pick(changes)()
             .flatMap((part) => [...part]),
         );
         if (parts.length > 1e5) parts = parts.subarray(0, 1e5);
@@ -143,7 +143,7 @@ it('ends a connection whose message is too large', async () => {
   await once(socket, 'close');
 });
 
-it('leaves places for others when one machine wants them all', async () => {
+it('accepts at most ten connections from one machine at a time', async () => {
   const url = await listenForPeers((endpoint) => network.add(endpoint));
   const knock = async () => {
     const socket = new WebSocket(url);
@@ -156,7 +156,7 @@ it('leaves places for others when one machine wants them all', async () => {
   await vi.waitFor(knock);
 });
 
-it('is rid at once of a peer that does not hear its farewell', async () => {
+it('disconnects a peer that does not confirm the end of the connection', async () => {
   const close = vi.fn();
   const url = await listenForPeers((endpoint) => {
     endpoint.onClose(close);

@@ -11,15 +11,15 @@ import { NodeNetwork } from './node-network';
 
 const startChain = async () =>
   new FundedChain(await startNode(await firstBlockOf('homeChain'), 'homeChain'), ['alice']);
-/** No test changes it. */
+/** Shared by all tests, which must not change it. */
 const chain = await startChain();
 const { node } = chain;
 for (let block = 0; block < 5; block++) await chain.forge();
 const own = node.blocks.byHeight(node.height)!;
 const keypair = createKeypair('stranger');
 
-/** A block signed by somebody whose turn it is not. */
-function makeUp(previous: BlockModel, seconds = node.config.forgeInterval): BlockModel {
+/** Makes a block that is signed by a stranger, out of turn. */
+function inventBlock(previous: BlockModel, seconds = node.config.forgeInterval): BlockModel {
   const block = previous.with({
     height: previous.height + 1,
     timestamp: previous.timestamp + seconds,
@@ -35,7 +35,7 @@ function makeUp(previous: BlockModel, seconds = node.config.forgeInterval): Bloc
   return block;
 }
 
-/** Connects a peer that has the whole chain, and announces other blocks. */
+/** Connects a peer that has the whole chain, but announces other blocks. */
 function meetStranger(blocks: readonly BlockModel[], network = new NodeNetwork(node)) {
   const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
   const dropped = vi.fn();
@@ -55,8 +55,8 @@ function meetStranger(blocks: readonly BlockModel[], network = new NodeNetwork(n
 const rollBack = vi.spyOn(node.steps, 'rollBack');
 beforeEach(() => void rollBack.mockClear());
 
-it('a stranger who promises blocks and gives none does not keep the node from its own', async () => {
-  const far = makeUp(makeUp(makeUp(own)));
+it('a stranger who announces blocks and sends none does not keep the node from forging', async () => {
+  const far = inventBlock(inventBlock(inventBlock(own)));
   const { network, announce } = meetStranger([far]);
   await announce();
   await vi.waitFor(() => expect(network['follower']['download']).toBeDefined());
@@ -85,9 +85,9 @@ it('a stranger who announces blocks that do not exist is asked again for one of 
   network.stop();
 });
 
-it('silent strangers do not keep a node that is behind from the blocks of others', async () => {
+it('a node that is behind gets its blocks from others while a stranger is silent', async () => {
   const behind = new NodeNetwork((await startChain()).node);
-  const { announce } = meetStranger([makeUp(makeUp(makeUp(own)))], behind);
+  const { announce } = meetStranger([inventBlock(inventBlock(inventBlock(own)))], behind);
   await announce();
   await vi.waitFor(() => expect(behind['follower']['download']).toBeDefined());
   const ahead = new NodeNetwork(node);
@@ -99,9 +99,9 @@ it('silent strangers do not keep a node that is behind from the blocks of others
 });
 
 it.each([
-  ['further on', () => [makeUp(own), makeUp(makeUp(own))]],
-  ['that look better than the last one', () => [makeUp(node.blocks.byHeight(own.height - 1)!, 1)]],
-])('a stranger who makes up blocks %s is dropped before anything is done for them', async (_, blocks) => {
+  ['after the last one', () => [inventBlock(own), inventBlock(inventBlock(own))]],
+  ['that look better than the last one', () => [inventBlock(node.blocks.byHeight(own.height - 1)!, 1)]],
+])('a stranger who invents blocks %s is dropped before the node acts on them', async (_, blocks) => {
   const { dropped, askedFor, announce } = meetStranger(blocks());
   announce().catch(() => undefined);
   await vi.waitFor(() => expect(dropped).toHaveBeenCalled());
@@ -110,7 +110,7 @@ it.each([
   expect(rollBack).not.toHaveBeenCalled();
 });
 
-it('fetches no blob of a transaction that is not in the block', async () => {
+it('fetches no blobs of transactions that are not in the block', async () => {
   const [behind, chain] = [new NodeNetwork((await startChain()).node), await startChain()];
   const [near, far] = linkedEndpoints((deliver) => setImmediate(deliver));
   behind.add(near, 'stranger');
@@ -134,7 +134,7 @@ it('fetches no blob of a transaction that is not in the block', async () => {
 });
 
 it.each(['disk is full', 'no room for this blob'])(
-  'a node whose own disk fails drops nobody, and tells its owner: %s',
+  'a node whose own disk fails keeps its peers, and logs the reason: %s',
   async (trouble) => {
     const tell = vi.spyOn(console, 'error').mockReturnValue();
     const [chain, other] = [await startChain(), await startChain()];

@@ -7,7 +7,7 @@ import type { ChainChannelEndpoint } from '#chain-core/node';
 import { listenForPeers } from '../testing/open-port';
 import { connectToPeer, openEntrance } from './websocket-connections';
 
-it('takes all addresses that one machine may choose with IPv6 for one', async () => {
+it('counts all IPv6 addresses that one machine can choose as one machine', async () => {
   const entrance = openEntrance(() => undefined);
   const server = createServer().listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -29,12 +29,12 @@ it('takes all addresses that one machine may choose with IPv6 for one', async ()
   server.close();
 });
 
-it('does not keep everything for many who read nothing', async () => {
+it('disconnects some of many peers that read nothing, before unsent messages fill the memory', async () => {
   const endpoints: ChainChannelEndpoint[] = [];
   const closed: number[] = [];
   const url = await listenForPeers((endpoint) => {
-    const place = endpoints.push(endpoint) - 1;
-    endpoint.onClose(() => closed.push(place));
+    const index = endpoints.push(endpoint) - 1;
+    endpoint.onClose(() => closed.push(index));
   });
   for (let i = 0; i < 10; i++) {
     const socket = new WebSocket(url);
@@ -49,7 +49,7 @@ it('does not keep everything for many who read nothing', async () => {
   expect(closed).not.toContain(0);
 });
 
-it('has the system notice on both sides that the other machine is gone', async () => {
+it('lets the system detect on both sides that the other machine is gone', async () => {
   const keepAlive = vi.spyOn(Socket.prototype, 'setKeepAlive');
   const url = await listenForPeers(() => undefined);
   await connectToPeer(url, () => undefined);

@@ -12,35 +12,37 @@ const MOST_UNSENT = 2 * LARGEST_MESSAGE;
 const MOST_UNSENT_TO_ALL = 4 * MOST_UNSENT;
 const MOST_PEERS = 100;
 /**
- * Connections from one machine. A single one must not take all places, nor fill the memory with unfinished messages.
+ * The most connections from one machine: a single machine must not use up `MOST_PEERS`, nor fill the memory with
+ * unfinished messages.
  */
 const MOST_OF_ONE_MACHINE = 10;
 const options = {
   maxPayload: LARGEST_MESSAGE,
   perMessageDeflate: false,
-  // One message is handled before the next is read. Otherwise, limits would come too late for messages that arrive
+  // Handles one message before it reads the next. Otherwise, limits would come too late for messages that arrive
   // together.
   allowSynchronousEvents: false,
-  // A peer that was disconnected gets one second to confirm it.
+  // Milliseconds that a peer has to confirm the end of the connection.
   closeTimeout: 1000,
 };
+/** Milliseconds for opening a connection. */
 const PATIENCE = 10_000;
 /**
- * Milliseconds of silence after which the other machine is asked for a sign of life: it may have gone without closing
- * the connection.
+ * Milliseconds of silence after which the system asks the other machine for a sign of life: that machine may be gone
+ * without having closed the connection.
  */
 const SILENCE = 30_000;
 
 export type OnConnection = (endpoint: ChainChannelEndpoint, address: string) => void;
 
-/** Lets peers in at a server that may also serve other things. */
+/** Accepts connections of peers at an HTTP server that may also serve other things. */
 export interface Entrance {
-  /** Takes over a request that asks for a WebSocket. */
+  /** Handles a request that asks for a WebSocket. */
   admit(request: IncomingMessage, socket: Duplex, head: Buffer): void;
   close(): void;
 }
 
-/** Connections beyond the limits are refused before they can send anything. */
+/** Opens an entrance, which refuses connections beyond the limits before they can send anything. */
 export function openEntrance(onConnection: OnConnection): Entrance {
   const machines = new Map<WebSocket, string>();
   const server = new WebSocketServer({
@@ -80,14 +82,14 @@ function machineOf(address = ''): string {
 export async function connectToPeer(url: string, onConnection: OnConnection): Promise<void> {
   const socket = new WebSocket(url, { ...options, handshakeTimeout: PATIENCE });
   socket.once('upgrade', ({ socket: line }) => line.setKeepAlive(true, SILENCE));
-  // Called within the event itself: the peer's first message may come right after it.
+  // Calls back within the event itself: the peer's first message may come right after that.
   socket.once('open', () => onConnection(endpointOf(socket), url));
   await once(socket, 'open');
 }
 
 const connections = new Set<WebSocket>();
 
-/** Ends the connections with the most unsent bytes, until the rest is below the limit. */
+/** Ends the connections with the most unsent bytes, until all others are within the limits. */
 function endSlowest(): void {
   const slowest = [...connections].sort((one, other) => other.bufferedAmount - one.bufferedAmount);
   let unsent = slowest.reduce((sum, { bufferedAmount }) => sum + bufferedAmount, 0);

@@ -7,8 +7,8 @@ import { fundedChain, type FundedChain } from './funded-chain';
 const names = ['alice', 'bob', 'carol'] as const;
 
 /**
- * A chain on which each account sends something else in each block. All of it follows from the blocks before, so two
- * such chains are equal.
+ * A chain with various transactions in each block. They depend only on the blocks before, so that two such chains are
+ * equal.
  */
 export class BusyChain {
   private constructor(private readonly chain: FundedChain<(typeof names)[number]>) {}
@@ -36,8 +36,8 @@ export class BusyChain {
     const coins = chain.coins(BigInt(height));
     // Names may consist of letters only, so digits become letters.
     const id = String(height).replace(/\d/g, (digit) => 'abcdefghij'[Number(digit)]);
-    const doings = [
-      // A gift that nobody claims, so that it goes back to its sender.
+    const extras = [
+      // Nobody claims this gift, so it goes back to its sender.
       () => {
         const gift = { ...coins, cipherPublicKeys: [], totalGrabableTimes: 3, giftDistributionRule: 0 };
         return chain.create(by, 'GIFT_ASSET', gift, { fee, effectiveBlockHeight: height + 5 });
@@ -55,7 +55,7 @@ export class BusyChain {
     ];
     const transactions = [
       chain.create(by, 'TRANSFER_ASSET', coins, toOther),
-      doings[height % doings.length](),
+      extras[height % extras.length](),
     ];
     const last = (await node.host.blockGetterHelper.getLastBlock()).transactions.at(-1)!.transaction;
     if ('trustAsset' in last.asset) {

@@ -37,7 +37,7 @@ export async function firstBlockOf(generation: GenerationName): Promise<GenesisD
   return JSON.parse(await readFile(new URL(`../../../src${path}`, import.meta.url), 'utf8'));
 }
 
-/** A node of a "dev" network, in memory unless a store is given, with accounts that have a million coins each. */
+/** A node of a "dev" network with accounts that have a million coins each. In memory, unless a store is given. */
 export async function fundedChain<const Name extends string = 'alice' | 'bob' | 'carol'>(
   generation: GenerationName,
   { names = ['alice', 'bob', 'carol'] as never, store }: { names?: readonly Name[]; store?: Store } = {},
@@ -72,11 +72,14 @@ export class FundedChain<Name extends string> {
   /** The keys of all accounts that can forge on a "dev" network, and of the test's accounts, which may be elected. */
   get forgers(): ReadonlyMap<string, Keypair> {
     const elected = Object.values<FundedAccount>(this.accounts);
-    return new Map([...this.first, ...elected.map(({ address, keypair }) => [address, keypair] as const)]);
+    return new Map([
+      ...this.initialForgers,
+      ...elected.map(({ address, keypair }) => [address, keypair] as const),
+    ]);
   }
-  private readonly first = forgersOf(this.node);
+  private readonly initialForgers = forgersOf(this.node);
 
-  /** Makes the next block by all rules. A refused transaction fails the test. */
+  /** Makes the next block by all rules. Throws if a transaction is refused. */
   async forge(...transactions: Transaction[]): Promise<BlockModel> {
     const { block, refused } = await this.forgeAccepted(transactions);
     const reasons = [...refused.values()];
@@ -85,8 +88,8 @@ export class FundedChain<Name extends string> {
   }
 
   /**
-   * Makes the next block with the transactions that the chain accepts. The others are returned by signature, with the
-   * reasons.
+   * Makes the next block with the transactions that the chain accepts. Returns the reasons for refusing the others, by
+   * signature.
    */
   async forgeAccepted(transactions: readonly Transaction[]) {
     const { node, forgers } = this;
@@ -112,9 +115,9 @@ export class FundedChain<Name extends string> {
 
   /**
    * Signs a transaction for the next block.
-   * @param record stands under its own name in the asset; some types have none.
-   * @param changes to the other fields.
-   * @param payKeys the second keys of the account, if it has some.
+   * @param record the type's own data; some types have none
+   * @param changes values for other fields than by default
+   * @param payKeys the keys of the account's pay password, if it has one
    */
   async create(
     sender: Name | 'genesis',

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { ChainNode } from '../chain-node';
 
-/** Gives the node a blob, as if an earlier payment named it. Returns the text by which a remark refers to it. */
+/** Saves a blob that stays, as if an earlier payment named it. Returns the text by which remarks name the blob. */
 export async function keepBlob(node: ChainNode, content: Uint8Array, contentType?: string) {
   const reference = await saveBlob(node, content, contentType);
   const [hash] = /\w{64}/.exec(reference)!;
@@ -9,7 +9,7 @@ export async function keepBlob(node: ChainNode, content: Uint8Array, contentType
   return reference;
 }
 
-/** The same for a blob that goes when nobody needs it. */
+/** Saves a blob that is deleted once nothing needs it. Returns the text by which remarks name the blob. */
 export async function saveBlob(node: ChainNode, content: Uint8Array, contentType = 'image/png') {
   const hash = createHash('sha256').update(content).digest('hex');
   const { length: downloadSize } = content;

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { onTestFinished } from 'vitest';
 import { openEntrance, type OnConnection } from '../network/websocket-connections';
 
-/** Lets peers in at a port of its own until the test ends, and gives its address. */
+/** Accepts peers at a free port until the test ends. Returns the address. */
 export async function listenForPeers(onConnection: OnConnection): Promise<string> {
   const { admit, close } = openEntrance(onConnection);
   const server = createServer().on('upgrade', admit);

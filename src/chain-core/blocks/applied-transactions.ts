@@ -38,7 +38,7 @@ export class BlockUtils {
     const field = { prop: 'depth', field: MAX_DEPTH, target: 'transactions' };
     ensure(depth < MAX_DEPTH, 'PROP_SHOULD_LTE_FIELD', field);
     const type = this.transactionCore.getTransactionFactoryFromType(transaction.type);
-    await type.applyTransaction(transaction as never, emitter);
+    await type.applyTransaction(transaction, emitter);
     await this.applyCarried(emitter, getter, transaction, depth + 1);
   }
 

@@ -103,7 +103,7 @@ describe('delegates to vote for', () => {
       ),
       getRecommendedNewDelegates: vi.fn(async () => [{ address: 'new', isAcceptVote: true }]),
       ...changes,
-    } as unknown as AccountGetterHelper;
+    } as AccountGetterHelper;
     const modules = chainOf('general', [0, 1, 2, 3, 4, 5], accounts);
     return { calculator: Resolve(RecommendedDelegatesCalculator, modules), accounts };
   };

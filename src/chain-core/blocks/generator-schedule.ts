@@ -205,7 +205,7 @@ export class BlockGeneratorCalculator {
     // A round that does not end in time is carried on by those of earlier rounds.
     const earlier = round - window;
     let candidates = elected;
-    if (window > 0 && earlier <= 1) candidates = this.nextRoundOf(genesisBlock as unknown as BlockModel);
+    if (window > 0 && earlier <= 1) candidates = this.nextRoundOf(genesisBlock as BlockModel);
     else if (window > 0 && generation.delegates) {
       const forgers = new Set<string>();
       const end = Math.min(this.blockHelper.calcRoundEndHeight(earlier), height);

@@ -117,7 +117,7 @@ export class TransactionPassage {
       },
     };
     const type = this.transactionCore.getTransactionFactoryFromType(transaction.type);
-    if (emitter) await type.beginDealTransaction(transaction as never, emitter);
+    if (emitter) await type.beginDealTransaction(transaction, emitter);
     await this.blockUtils.applyTransaction(recorder, transactionGetter, transaction);
     const bytes = await finish(record, payload);
     if (emitter) await type.endDealTransaction(record, emitter);
@@ -133,7 +133,7 @@ export class TransactionPassage {
   async admit(transaction: Transaction, height: number, blockTime?: number): Promise<void> {
     const { type } = transaction;
     this.checkIsAllowed(type);
-    await this.transactionCore.getTransactionFactoryFromType(type).verify(transaction as never);
+    await this.transactionCore.getTransactionFactoryFromType(type).verify(transaction);
     if (height > 1) await this.verifiers.judge(transaction, height, blockTime);
   }
 

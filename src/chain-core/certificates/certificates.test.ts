@@ -109,7 +109,7 @@ it.each<[body: object, others: object, message?: string]>([
 it('names the first missing or wrong member of a record', () => {
   const { toChainId, signature } = helper.getMigrateCertificateConverter();
   expect(() => toChainId.encode({} as never)).toThrow('chainName undefined in encodeArgs is required');
-  const record = { publicKey: 'ab', signature: 'cd', signSignature: 'ef' } as never;
+  const record = { publicKey: 'ab', signature: 'cd', signSignature: 'ef' };
   expect(() => signature.encode(record)).toThrow('signSignature ef in encodeArgs should not exist');
 });
 

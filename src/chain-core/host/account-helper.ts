@@ -49,7 +49,7 @@ type Forwarder = {
   ) => ReturnType<AccountGetterHelper[Name]>;
 };
 
-const Forwarder = class {} as unknown as new () => Forwarder;
+const Forwarder = class {} as new () => Forwarder;
 
 /** Asks the host about accounts, or a getter that the caller passes. */
 @Injectable('accountHelper', { dependencies: ['config', HostHelpers] })

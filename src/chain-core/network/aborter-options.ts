@@ -5,7 +5,7 @@ import { PromiseOut, cancelSleep, hookThen, sleep, unhookThen } from '#toolkit/d
 const { TimeOutException } = moduleExceptions('CHANNEL', 'RequestAborter');
 
 /** A deferred result with one timer, which can be set anew. */
-export class SleepPromiseOut<T = never> extends PromiseOut<T> {
+export class SleepPromiseOut<T = void> extends PromiseOut<T> {
   sleepTime = 0;
   private startTime = Date.now();
   private timer?: Promise<unknown>;
@@ -83,7 +83,7 @@ export class RequestAborter {
   }
 
   /** A long-lived result must not hold on to everything that it could once have ended. */
-  _bindRejectedToPromiseOut(result: PromiseLike<unknown>, out: PromiseOut<never>): void {
+  _bindRejectedToPromiseOut(result: PromiseLike<unknown>, out: PromiseOut): void {
     hookThen(result, undefined, out.reject);
     out.onFinished(() => unhookThen(result, undefined, out.reject));
   }

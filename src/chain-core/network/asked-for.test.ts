@@ -19,7 +19,7 @@ function isTaken(name: CommandName, argument: object, answer: object): boolean {
     answer: AnswerOf<CommandName>,
   ) => boolean;
   const argumentName = name === 'DOWNLOAD_TRANSACTION' ? 'DownloadTransactionArg' : 'QueryTransactionArg';
-  return compare(new messages[argumentName](argument) as never, answer as never);
+  return compare(new messages[argumentName](argument), answer as never);
 }
 
 it.each<[object, boolean]>([

@@ -123,7 +123,7 @@ it.each(['general', 'dunmore'] as const)(
     const blobSha256Reader: Partial<BlobSha256Reader> = {
       has: () => true,
       open: () => opening.promise,
-      state: () => ({ size: 5, contentType: 'x' }) as never,
+      state: () => ({ size: 5, contentType: 'x' }),
       close,
     };
     const peers = samplePeers(generation, {

@@ -16,7 +16,7 @@ import type { ChannelFilter } from './parallel-task';
 const { log, AbortException, TimeOutException } = moduleExceptions('CHANNEL', 'ChainChannelGroup');
 
 /** Several peers that answer together. */
-@Injectable('chainChannelGroup', { dependencies: ['channels', 'groupName', 'groupOptions'] as never })
+@Injectable('chainChannelGroup', { dependencies: ['channels', 'groupName', 'groupOptions'] })
 export class ChainChannelGroup extends GroupLists {
   static create(
     modules: ModuleStroge,
@@ -70,7 +70,7 @@ export class ChainChannelGroup extends GroupLists {
       if (AbortException.is(error) && options.abortWhenNoChainChannel && !aborter?.is_finished) throw error;
       return undefined;
     } finally {
-      aborter?.resolve(undefined as never);
+      aborter?.resolve();
       this.$releaseParallelTask(taskId);
     }
   }

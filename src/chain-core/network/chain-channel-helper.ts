@@ -54,7 +54,7 @@ export type Box<Name extends MessageName> = (
 /** One for each message: `boxQueryBlockArg` reads a request for a block, and checks it. */
 type Boxes = { readonly [Name in MessageName as `box${Name}`]: Box<Name> };
 
-const AborterWithBoxes = RequestAborter as unknown as new (timeHelper: TimeHelper) => RequestAborter & Boxes;
+const AborterWithBoxes = RequestAborter as new (timeHelper: TimeHelper) => RequestAborter & Boxes;
 
 /** Reads what peers send. All channels of a chain core share it. */
 @Injectable('chainChannelHelper', {

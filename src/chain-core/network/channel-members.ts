@@ -1,8 +1,8 @@
 import { moduleExceptions } from '#chain-core/model/errors/refusals';
 import type { ChannelCommand } from '#chain-core/model/peers/channel-command';
-import { EventEmitter } from '#toolkit/emitters';
+import { EventEmitter, type QueneEventEmitter } from '#toolkit/emitters';
 import type { ChainChannel } from './chain-channel';
-import { ChainChannelBase, type ChannelEvents } from './chain-channel-base';
+import { ChainChannelBase } from './chain-channel-base';
 import type { ArgumentOf, Capabilities } from './commands';
 import { ParallelTask, type Members, type ParallelTaskOptions } from './parallel-task';
 
@@ -137,7 +137,7 @@ export abstract class ChannelMembers extends ChainChannelBase implements Members
       const { height, version } = args as ArgumentOf<'NEW_BLOCK'>;
       if (height > this.maybeHeight) this._tryChangeMaybeHeight(height, version);
     }
-    const pass = async () => this.emit(eventname as keyof ChannelEvents, args as never);
+    const pass = async () => (this as QueneEventEmitter).emit(eventname, args);
     pass().catch((error: unknown) => log('listener of [%s] failed: %o', this.groupName, error));
   };
 

@@ -1,8 +1,9 @@
 import { BlobHelper } from '#chain-core/host/blob-helper';
 import { DunmoreBlobHelper } from '#chain-core/host/dunmore-blob-helper';
-import { blockModels, type BlockModel } from '#chain-core/model/blocks/block-models';
+import { blockModels, type BlockModel, type BlockModelClass } from '#chain-core/model/blocks/block-models';
 import { ChannelCommand } from '#chain-core/model/peers/channel-command';
 import type { MessageModel } from '#chain-core/model/wire/message-model';
+import type { QueneEventEmitter } from '#toolkit/emitters';
 import { Inject, ModuleStroge, Resolve } from '#toolkit/module-store';
 import { ChannelEngine, type ChainChannelEndpoint } from './channel-engine';
 import { commandRow, type ArgumentOf } from './commands';
@@ -48,13 +49,13 @@ export abstract class ChannelServer extends ChannelEngine {
     if (blobOperation) {
       result = await this.servedBlobs[blobOperation](request as never);
     } else if (!binaryEvent || served) {
-      const has = (name: string) => this.has(name as never);
-      if (binaryEvent && has(binaryEvent)) {
-        return (await this.emit(binaryEvent as never, (await read()) as never)) as Uint8Array | undefined;
+      const emitter = this as QueneEventEmitter;
+      if (binaryEvent && emitter.has(binaryEvent)) {
+        return (await emitter.emit(binaryEvent, await read())) as Uint8Array | undefined;
       }
       // Who listens to everything hears of a new block also when nobody answers.
-      if (request ?? has(event)) {
-        result = await this.emit(event as never, (request ?? (await read())) as never);
+      if (request ?? emitter.has(event)) {
+        result = await emitter.emit(event, request ?? (await read()));
       }
     }
     if (!result || (gives.length && (result as Result)[gives[0]] === undefined)) {
@@ -67,7 +68,7 @@ export abstract class ChannelServer extends ChannelEngine {
 
   private withoutTransactions(block: BlockModel): object {
     const { TypedBlockHolder, MK } = blockModels(this.config.generation.name);
-    const type = MK.get(block.constructor as never);
+    const type = MK.get(block.constructor as BlockModelClass);
     return new TypedBlockHolder({ type, bytes: block.getBytes(false, false, true) });
   }
 

@@ -114,7 +114,7 @@ export abstract class GroupBroadcasts extends ChannelMembers {
       const pool = new ParallelPool<void>(options.max_parallel_num);
       for (const channel of chainChannelList) void pool.addTaskExecutor(() => tell(channel));
       for await (const _ of pool.yieldResults({ ignoreError: true })) if (decision?.break) break;
-      aborter?.resolve(undefined as never);
+      aborter?.resolve();
     } catch (error) {
       aborter?.reject(error);
     } finally {
@@ -157,7 +157,7 @@ export abstract class GroupBroadcasts extends ChannelMembers {
       result: chainChannel._requestWithBinaryData(...request),
     }));
     const outcomes = await Promise.allSettled(sent.map(({ result }) => result));
-    aborter?.resolve(undefined as never);
+    aborter?.resolve();
     const isFailed = (outcome: (typeof outcomes)[number]) =>
       outcome.status === 'rejected' || !!outcome.value.error;
     this.logSummary(

@@ -22,7 +22,7 @@ export class ListRun<T> {
       this.isAwaited = true;
       this.change.resolve();
       if (isEnd) {
-        aborter?.resolve(undefined as never);
+        aborter?.resolve();
         release();
       }
       return next();

@@ -135,7 +135,7 @@ export class TransactionCore {
     const key = this.transactionHelper.keyOf(this.transactionHelper[name] ?? '');
     ensure(key, 'UNREGISTERED_TRANSACTION_TYPE', { trs_key: name });
     return key === name
-      ? new TransactionTypeBase(this, key, typeRules[key] as never)
+      ? new TransactionTypeBase(this, key, typeRules[key])
       : this.getTransactionFactory(key);
   }
 
@@ -254,6 +254,6 @@ export class TransactionCore {
 
   /** Returns how much of the asset the transaction moves, without the fee. */
   getMoveAmount(transaction: Transaction, asset?: { magic: string; assetType: string }): string {
-    return this.getTransactionFactoryFromType(transaction.type).getMoveAmount(transaction as never, asset);
+    return this.getTransactionFactoryFromType(transaction.type).getMoveAmount(transaction, asset);
   }
 }

@@ -24,7 +24,7 @@ import { feeOfBytes, leastFee } from './fees';
 import { averageShare, randomNumberFrom, grabOf, randomShare, recipientShare, shareOf } from './grab-amounts';
 
 /** The chain's full types by key: `TRANSFER_ASSET` is "RVLN-RAVELIN-AST-02". Empty if the chain lacks the type. */
-const TypeStrings = class {} as unknown as new () => Readonly<Record<TransactionKey, string>>;
+const TypeStrings = class {} as new () => Readonly<Record<TransactionKey, string>>;
 
 /** Types that `ALL_TRANSACTION_TYPES` leaves out. They can still be created. */
 const unlisted: readonly string[] = [

@@ -94,7 +94,7 @@ describe('fees', () => {
       type: '',
       getBytes: () => new Uint8Array(size),
       getBlobSize: () => 0,
-    }) as unknown as Transaction;
+    }) as Transaction;
 
   it.each([
     [300, 'AUTO', '906'],
@@ -122,7 +122,7 @@ describe('fees', () => {
     const { transactionHelper } = orvaneCore;
     const fee = (key: 'GIFT_ANY' | 'GRAB_ANY' | 'TO_EXCHANGE_ANY_MULTI' | 'MARK', record: object) =>
       transactionHelper.calcTransactionMinFee(
-        { type: transactionHelper[key], record, getBlobSize: () => 5 } as unknown as Transaction,
+        { type: transactionHelper[key], record, getBlobSize: () => 5 } as Transaction,
         100,
       );
     expect(fee('MARK', {})).toBe('315');

@@ -59,10 +59,10 @@ export class Judgment<Key extends TransactionTypeKey = TransactionTypeKey> {
     const released = this.generation === 'homeChain' ? undefined : (this.released ?? []);
     for (const carried of transactions) {
       this.checkOnce(carried);
-      await this.judgeCarried(carried as never, true, released);
+      await this.judgeCarried(carried, true, released);
     }
     if (!released || this.released) return;
-    for (const transaction of released) await this.judgeCarried(transaction as never);
+    for (const transaction of released) await this.judgeCarried(transaction);
   }
 
   /** Refuses what takes effect twice. Checks of the body do not see what a promise stands for. */
@@ -74,6 +74,6 @@ export class Judgment<Key extends TransactionTypeKey = TransactionTypeKey> {
   /** Judges what was promised, or what a macro yields. */
   async judgeReleased(transaction: Transaction): Promise<void> {
     if (this.released) this.released.push(transaction);
-    else await this.judgeCarried(transaction as never);
+    else await this.judgeCarried(transaction);
   }
 }

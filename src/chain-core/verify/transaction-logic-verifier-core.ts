@@ -13,6 +13,7 @@ import { DelegateChainVerifier, HomeChainVerifier } from './calling-forms';
 import { ComplexTransactionLogicHelper } from './complex-transactions';
 import { HelperLogicVerifier } from './helper-logic-verifier';
 import { wholeAccount, type Host } from './host';
+import type { VerifierRules } from './rules/verifier-rules';
 import { verifierRules } from './rules/verifiers';
 import type { TransactionLogicVerifierBase } from './transaction-logic-verifier';
 
@@ -53,7 +54,7 @@ export class TransactionLogicVerifierCore {
    */
   async judge(transaction: Transaction, height: number, blockTime?: number): Promise<void> {
     const verifier = this.getTransactionLogicVerifierFromType(transaction.type);
-    await verifier.judgeAll(transaction as never, height, blockTime);
+    await verifier.judgeAll(transaction, height, blockTime);
   }
 
   // Verifiers: one for each type
@@ -81,7 +82,7 @@ export class TransactionLogicVerifierCore {
 
   private makeVerifier(key: TransactionTypeKey): TransactionLogicVerifierBase {
     const Verifier = this.config.generation.delegates ? DelegateChainVerifier : HomeChainVerifier;
-    return new Verifier(this, key, verifierRules[key] as never);
+    return new Verifier(this, key, verifierRules[key] as VerifierRules<TransactionTypeKey>);
   }
 
   // The host

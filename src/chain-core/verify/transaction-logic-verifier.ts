@@ -57,8 +57,8 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
   private readonly checks: Readonly<Partial<Record<CheckName, Check<Key>>>> = {
     ...this.rules,
     entryFees: (_, { transaction }) => this.checkEntries(transaction),
-    frame: (_, judgment) => checkFrame(judgment as unknown as Judgment),
-    effects: (_, judgment) => this.judgeEffects(judgment as unknown as Judgment),
+    frame: (_, judgment) => checkFrame(judgment),
+    effects: (_, judgment) => this.judgeEffects(judgment),
     onlyAnswer: (_, { transaction, book }) => {
       if (!this.rules.answersOnce) return;
       const { senderId, storageValue = '' } = transaction;
@@ -285,7 +285,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
   getLockData(transaction: TransactionOf<Key>): string[] {
     const keys = this.rules.locks?.(transaction.record as ModelOf<Key>, transaction) ?? [];
     const carried = transaction.carried.flatMap((inner) =>
-      this.verifiers.getTransactionLogicVerifierFromType(inner.type).getLockData(inner as never),
+      this.verifiers.getTransactionLogicVerifierFromType(inner.type).getLockData(inner),
     );
     return [...carried, ...keys].filter((key) => key !== undefined);
   }

@@ -148,7 +148,7 @@ export function requestResponseMessage(
 // The answering end
 
 /** Answers the requests that arrive at the endpoint: in a worker, at the worker itself. */
-export function expose(object: unknown, endpoint: Endpoint = globalThis as unknown as Endpoint): void {
+export function expose(object: unknown, endpoint: Endpoint = globalThis as Endpoint): void {
   endpoint.addEventListener('message', async function listener({ data }: MessageEvent<WorkerRpcRequest>) {
     if (!data) return;
     const answer = (value: unknown) => {

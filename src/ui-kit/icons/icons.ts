@@ -25,7 +25,7 @@ export interface IconSetupConfig {
 export const WALLET_ICON_SET: IconSetupConfig = {
   name: 'ky',
   fontFaceSrc: `url('/assets/fonts/wallet-base-font-icon.woff') format('woff')`,
-  ICON_METADATAS: glyphTable as unknown as IconGlyphTable,
+  ICON_METADATAS: glyphTable as IconGlyphTable,
 };
 
 export const IconSetup = new InjectionToken<IconSetupConfig>('icon-setup-config', {

@@ -401,7 +401,7 @@ it('asks once more when a token was chosen while the chain was asked', async () 
     },
     { provide: WalletDataStorageService, useValue: wallets },
   );
-  const balances = await services.get(AssetRefresh).refresh(addressOf() as unknown as ChainAddressInfo);
+  const balances = await services.get(AssetRefresh).refresh(addressOf() as ChainAddressInfo);
   expect(balances).toEqual({ ETH: '5', USDT: '5' });
 });
 
@@ -433,7 +433,7 @@ it('gives an amount to the token of that contract, and lists known tokens that a
       { provide: WalletDataStorageService, useValue: wallets },
     )
       .get(AssetRefresh)
-      .refresh(info as unknown as ChainAddressInfo);
+      .refresh(info as ChainAddressInfo);
   };
   const eth = ['ETH', '', '1'];
   const renamed = [eth, ['USDT', '0xfun', '77777'], ['USDT', usdt!, '5']];

@@ -1,12 +1,12 @@
 import { expect, it, vi } from 'vitest';
 import { SimulatedNetwork } from './simulated-network';
 
-/** Short runs only: `run.ts` simulates whole days. */
+/** Short runs. For whole days, use `run.ts`. */
 it.each([
   [5, 'homeChain'],
   [7, 'general'],
 ] as const)(
-  'hours with faults end in one chain, in which all is paid once (seed %i, %s)',
+  'all nodes agree on one chain after hours of faults, with each transfer once (seed %i, %s)',
   async (seed, generation) => {
     vi.spyOn(console, 'warn').mockReturnValue();
     const options = { generation, nodes: 5, hours: 2, quietHours: 0.5 };

@@ -21,7 +21,7 @@ const MINUTE = 60 * SECOND;
 export interface SimulationOptions {
   readonly generation?: GenerationName;
   readonly nodes?: number;
-  /** Hours with faults, and then `quietHours` without. */
+  /** Hours with faults, which `quietHours` without faults follow. */
   readonly hours?: number;
   readonly quietHours?: number;
   /** Seconds between two blocks. */
@@ -29,7 +29,7 @@ export interface SimulationOptions {
 }
 
 /** One machine: its store, which survives crashes, and the node that runs there. */
-interface Place {
+interface Machine {
   readonly name: string;
   readonly store: Store;
   readonly forgers: Forgers;
@@ -59,12 +59,12 @@ export interface SimulationResult {
 }
 
 /**
- * Simulates several nodes of a chain in one process, with all faults that can happen between them. Everything follows
- * from one seed.
+ * Simulates several nodes of a chain in one process, with all faults that can happen between them. The same seed gives
+ * the same run.
  */
 export class SimulatedNetwork {
   private readonly random: SeededRandom;
-  private readonly places: Place[] = [];
+  private readonly machines: Machine[] = [];
   private readonly links = new Map<string, Link>();
   private readonly payments: Payment[] = [];
   private readonly heap: number[] = [];
@@ -73,8 +73,8 @@ export class SimulatedNetwork {
   private coins = 0n;
   private faults = 0;
   private settled = Infinity;
-  /** Honest nodes that another node took for liars. */
-  private readonly wronged: string[] = [];
+  /** Connections that an honest node closed because it took another honest node for a liar. */
+  private readonly wronglyDropped: string[] = [];
   private forks = 0;
 
   private constructor(
@@ -115,7 +115,7 @@ export class SimulatedNetwork {
     for (let i = 0; i < nodes; i++) {
       const own = [...forgers].filter((_, n) => n % nodes === i);
       const clock = this.random.below(4 * SECOND) - 2 * SECOND;
-      const place = {
+      const machine = {
         name: `node ${i}`,
         store: new Store(),
         forgers: new Map(own),
@@ -123,55 +123,55 @@ export class SimulatedNetwork {
         slowness: 0,
         island: 0,
       };
-      this.places.push(place);
-      await this.start(place);
+      this.machines.push(machine);
+      await this.start(machine);
     }
     const start = time.time;
     for (let minute = 0; minute < (hours + quietHours) * 60; minute++) {
       if (minute === hours * 60) await this.endFaults();
-      if (this.areFaulty) await this.haveFault();
+      if (this.areFaulty) await this.causeFault();
       this.connectAll();
       if (minute % 5 === 0 && this.areFaulty) await this.pay(wallet);
-      if (minute % 20 === 0) await this.remind();
+      if (minute % 20 === 0) await this.resendRefused();
       if (minute % 60 === 0) this.heap.push(measureHeap());
       await time.runUntil(start + (minute + 1) * MINUTE);
-      if (!this.areFaulty && this.haveOneEnd())
+      if (!this.areFaulty && this.haveSameLastBlock())
         this.settled = Math.min(this.settled, minute + 1 - hours * 60);
     }
     // End in the middle between two blocks, when all nodes have received the last one.
     const interval = forgeInterval * SECOND;
     await time.runUntil(Math.ceil(time.time / interval) * interval + interval / 2);
     const problems = this.check();
-    for (const { network } of this.places) network?.stop();
-    const { height } = this.places[0].network!.node;
+    for (const { network } of this.machines) network?.stop();
+    const { height } = this.machines[0].network!.node;
     const { payments, forks, faults, settled, heap } = this;
     return { height, transfers: payments.length, forks, faults, settled, heap, problems };
   }
 
-  // Places and their connections
+  // Machines and their connections
 
-  private async start(place: Place): Promise<void> {
-    const node = await startNode(this.genesis, this.options.generation, place.store);
+  private async start(machine: Machine): Promise<void> {
+    const node = await startNode(this.genesis, this.options.generation, machine.store);
     const { rollBack } = node.steps;
     node.steps.rollBack = () => {
       this.forks++;
       return rollBack();
     };
-    // Each node has a clock that is a little wrong.
+    // Each node's clock is a little wrong.
     const { time } = node.core;
     const now = time.now.bind(time);
-    time.now = (whole) => now(whole) + place.clock;
-    place.network = new NodeNetwork(node);
-    void place.network.forge(place.forgers);
+    time.now = (whole) => now(whole) + machine.clock;
+    machine.network = new NodeNetwork(node);
+    void machine.network.forge(machine.forgers);
   }
 
-  private get running(): Place[] {
-    return this.places.filter(({ network }) => network);
+  private get running(): Machine[] {
+    return this.machines.filter(({ network }) => network);
   }
 
   private connectAll(): void {
-    for (const [i, one] of this.places.entries()) {
-      for (const other of this.places.slice(i + 1)) {
+    for (const [i, one] of this.machines.entries()) {
+      for (const other of this.machines.slice(i + 1)) {
         const name = `${one.name} and ${other.name}`;
         if (!one.network || !other.network || one.island !== other.island || this.links.has(name)) continue;
         this.connect(name, one, other);
@@ -179,7 +179,7 @@ export class SimulatedNetwork {
     }
   }
 
-  private connect(name: string, one: Place, other: Place): void {
+  private connect(name: string, one: Machine, other: Machine): void {
     let arrival = 0;
     const delay = 10 + this.random.below(200);
     const ends = linkedEndpoints((deliver) => {
@@ -191,7 +191,8 @@ export class SimulatedNetwork {
     this.links.set(name, ends[0]);
     ends[0].onClose((reason) => {
       this.links.delete(name);
-      if (String(reason).startsWith('No more of this')) this.wronged.push(`${name}: ${String(reason)}`);
+      if (String(reason).startsWith('No more of this'))
+        this.wronglyDropped.push(`${name}: ${String(reason)}`);
     });
     one.network!.add(ends[0], other.name);
     other.network!.add(ends[1], one.name);
@@ -199,45 +200,45 @@ export class SimulatedNetwork {
 
   // Faults
 
-  private async haveFault(): Promise<void> {
+  private async causeFault(): Promise<void> {
     if (this.random.below(10)) return;
     this.faults++;
-    const place = this.random.pick(this.places);
+    const machine = this.random.pick(this.machines);
     const last = (1 + this.random.below(90)) * MINUTE;
     const undo = await this.random.pick([
-      () => this.crash(place),
-      () => this.slowDown(place),
+      () => this.crash(machine),
+      () => this.slowDown(machine),
       () => this.divide(),
       () => this.cut(),
-      () => this.letLie(place),
+      () => this.letLie(machine),
     ])();
     setTimeout(() => void undo?.(), last);
   }
 
-  private crash(place: Place) {
-    place.network?.stop();
-    place.network = undefined;
-    return () => this.restart(place);
+  private crash(machine: Machine) {
+    machine.network?.stop();
+    machine.network = undefined;
+    return () => this.restart(machine);
   }
 
-  private async restart(place: Place): Promise<void> {
-    if (!place.network) await this.start(place);
+  private async restart(machine: Machine): Promise<void> {
+    if (!machine.network) await this.start(machine);
   }
 
-  private slowDown(place: Place) {
-    place.slowness = this.random.pick([500, 5 * SECOND, 40 * SECOND]);
-    return () => (place.slowness = 0);
+  private slowDown(machine: Machine) {
+    machine.slowness = this.random.pick([500, 5 * SECOND, 40 * SECOND]);
+    return () => (machine.slowness = 0);
   }
 
   /** Splits the machines into islands. Messages between them are lost without an error. */
   private divide() {
-    const from = this.random.below(this.places.length);
+    const from = this.random.below(this.machines.length);
     const size = 1 + this.random.below(3);
     const island = 1 + this.random.below(1000);
-    const away = Array.from({ length: size }, (_, i) => this.places[(from + i) % this.places.length]);
-    for (const place of away) place.island = island;
+    const away = Array.from({ length: size }, (_, i) => this.machines[(from + i) % this.machines.length]);
+    for (const machine of away) machine.island = island;
     return () => {
-      for (const place of away) place.island = 0;
+      for (const machine of away) machine.island = 0;
     };
   }
 
@@ -247,9 +248,9 @@ export class SimulatedNetwork {
     return undefined;
   }
 
-  /** Connects a liar, who knows the protocol and sends whatever he likes. */
-  private letLie(place: Place) {
-    const { network } = place;
+  /** Connects a peer that knows the protocol and sends false answers. */
+  private letLie(machine: Machine) {
+    const { network } = machine;
     if (!network) return undefined;
     const [near, far] = linkedEndpoints((deliver) => setTimeout(deliver, 20));
     const liar = new Liar(network.node, far, this.random);
@@ -260,20 +261,20 @@ export class SimulatedNetwork {
 
   private async endFaults(): Promise<void> {
     this.areFaulty = false;
-    for (const place of this.places) {
-      Object.assign(place, { slowness: 0, island: 0 });
-      await this.restart(place);
+    for (const machine of this.machines) {
+      Object.assign(machine, { slowness: 0, island: 0 });
+      await this.restart(machine);
     }
   }
 
   // Money
 
-  /** A wallet sends a transfer to some node. Half of these transfers spend coins that came with an earlier one. */
+  /** Sends a wallet's transfer to some node. Half of all transfers spend coins that came with an earlier transfer. */
   private async pay(wallet: FundedChain<Receiver>): Promise<void> {
-    const place = this.random.pick(this.running);
-    if (!place) return;
-    const { height } = place.network!.node;
-    // Random fees, so that of two competing blocks the one with fewer transactions can earn more.
+    const machine = this.random.pick(this.running);
+    if (!machine) return;
+    const { height } = machine.network!.node;
+    // Fees are random, so that a competing block with fewer transactions can earn more.
     const fee = 100_000 * (1 + this.random.below(100));
     const got = this.random.below(2)
       ? this.random.pick(this.payments.filter(({ state }) => state === 'taken'))
@@ -293,34 +294,34 @@ export class SimulatedNetwork {
     if (got) got.state = 'passed on';
     const payment: Payment = { transfer, picture, to, amount, state: 'refused' };
     this.payments.push(payment);
-    await send(place, payment);
+    await send(machine, payment);
   }
 
   /** Sends transfers again that no node has accepted yet. */
-  private async remind(): Promise<void> {
-    const place = this.random.pick(this.running);
-    if (!place) return;
-    for (const payment of this.payments) if (payment.state === 'refused') await send(place, payment);
+  private async resendRefused(): Promise<void> {
+    const machine = this.random.pick(this.running);
+    if (!machine) return;
+    for (const payment of this.payments) if (payment.state === 'refused') await send(machine, payment);
   }
 
-  // What must be true in the end
+  // Checks at the end
 
-  private haveOneEnd(): boolean {
-    const ends = this.places.map(({ network }) =>
+  private haveSameLastBlock(): boolean {
+    const ends = this.machines.map(({ network }) =>
       String(network!.node.blocks.column('signature', network!.node.height)),
     );
     return new Set(ends).size === 1;
   }
 
   private check(): string[] {
-    const problems = [...this.wronged];
-    const [first] = this.places;
+    const problems = [...this.wronglyDropped];
+    const [first] = this.machines;
     const { node } = first.network!;
-    const chains = this.places.map(({ network }) => `${network!.node.height} ${network!.node.stateHash()}`);
+    const chains = this.machines.map(({ network }) => `${network!.node.height} ${network!.node.stateHash()}`);
     if (new Set(chains).size > 1) problems.push(`Several chains: ${chains.join(', ')}`);
     const lost = this.payments.filter(({ transfer }) => countOf(first, transfer) !== 1);
     if (lost.length) problems.push(`${lost.length} transfers are not there once`);
-    for (const { name, store } of this.places) {
+    for (const { name, store } of this.machines) {
       const blobs = store.all('SELECT hash FROM node_blob').length;
       if (blobs !== this.payments.length) problems.push(`${name} has ${blobs} pictures`);
     }
@@ -349,7 +350,7 @@ interface Payment {
   readonly picture: Uint8Array;
   readonly to: Receiver;
   readonly amount: bigint;
-  /** Whether a node has accepted it; "passed on" once its coins were spent again, which happens only once. */
+  /** 'taken': a node has accepted the transfer. 'passed on': a later transfer has spent its coins. */
   state: 'refused' | 'taken' | 'passed on';
 }
 
@@ -359,8 +360,8 @@ function coinsIn(store: Store, { config: { magic, assetType } }: ChainNode): big
   return accounts.reduce((sum, { assets }) => sum + (assets.get(assetKey(magic, assetType)) ?? 0n), 0n);
 }
 
-/** Sends a transfer to a node. One that is behind may refuse it for now. */
-async function send({ network }: Place, payment: Payment): Promise<void> {
+/** Sends a transfer to a node. A node that is behind may refuse the transfer for now. */
+async function send({ network }: Machine, payment: Payment): Promise<void> {
   await saveBlob(network!.node, payment.picture);
   await network!.send(payment.transfer).then(
     () => (payment.state = 'taken'),
@@ -368,13 +369,13 @@ async function send({ network }: Place, payment: Payment): Promise<void> {
   );
 }
 
-function countOf({ network }: Place, { signature }: Transaction): number {
+function countOf({ network }: Machine, { signature }: Transaction): number {
   return network!.node.blocks.countSignatures([signature], { start: 1, end: Number.MAX_SAFE_INTEGER });
 }
 
 /**
- * A peer that announces blocks which nobody has. When asked for them, it sends true blocks mixed with others that it
- * signed itself, or nonsense, or nothing at all.
+ * A peer that announces blocks which nobody has. Asked for them, it sends true blocks mixed with invented ones, or an
+ * error, or nothing at all.
  */
 class Liar {
   private readonly channel: ChainChannel;

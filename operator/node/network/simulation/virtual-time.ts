@@ -49,7 +49,7 @@ export class VirtualTime {
     return timer;
   }
 
-  /** Runs all timers up to that time. */
+  /** Runs all timers that are due until then. */
   async runUntil(time: number): Promise<void> {
     await settled();
     for (let next = this.waiting.take(time); next; next = this.waiting.take(time)) {
@@ -61,7 +61,7 @@ export class VirtualTime {
   }
 }
 
-/** Waits until everything is done that does not depend on a timer. */
+/** Waits until nothing is left to run but timers. */
 function settled(): Promise<void> {
   return new Promise((resolve) => nextTurn(resolve));
 }
@@ -72,7 +72,7 @@ function replace(owner: object, name: string, value: unknown): Replaced {
   return [owner, name, was];
 }
 
-/** Returns the earliest timer first; timers of the same moment in the order in which they were set. */
+/** Timers by their time. `take` returns the earliest first, and equal ones in the order in which they were set. */
 class TimerHeap {
   readonly cancelled = new WeakSet<Timer>();
   private readonly timers: Timer[] = [];

@@ -191,7 +191,7 @@ const sectionViews = {
   transactionBufferList: 'transactionInBlockBufferList',
 } as const;
 
-type BlockModelClass = ReturnType<typeof blockModel>;
+export type BlockModelClass = ReturnType<typeof blockModel>;
 export type BlockModel = InstanceType<BlockModelClass>;
 
 /** The block classes of one generation by kind of block, and the holder in which any block is sent. */
@@ -208,7 +208,7 @@ export class BlockModelRegistry {
       RoundEndBlockModel: BlockType.ROUNDEND,
     };
     for (const [name, type] of Object.entries(kinds)) {
-      const model = defineModel(name, BlockModel.fields, BlockModel) as unknown as BlockModelClass;
+      const model = defineModel(name, BlockModel.fields, BlockModel);
       this.KM.set(type, model);
       this.MK.set(model, type);
     }

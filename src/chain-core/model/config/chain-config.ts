@@ -22,7 +22,7 @@ export type PartialGenesisBlock = DeepPartial<GenesisBlock>;
 type DeepPartial<T> = T extends object ? { readonly [Name in keyof T]?: DeepPartial<T[Name]> } : T;
 
 /** Has a getter for each genesis field, which the end of this file adds. */
-const GenesisReader = class {} as unknown as abstract new () => GenesisParameters;
+const GenesisReader = class {} as new () => GenesisParameters;
 
 /** The parameters of one chain: its genesis block, merged with the changes of later consensus versions. */
 export class ChainConfig extends GenesisReader {

@@ -54,7 +54,7 @@ export class TransactionModelRegistry {
       if (!code) continue;
       const asset = message(delegates ? 23 : 22, assetModel(row, generation, this));
       const model = defineModel(row.transactionName, transactionFields(generation, asset), this.Transaction);
-      const typed = Object.assign(model, { baseType: code }) as unknown as TransactionClass;
+      const typed = Object.assign(model, { baseType: code });
       this.VM.set(code, typed);
       this.MV.set(typed, code);
     }

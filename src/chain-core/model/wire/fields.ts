@@ -199,7 +199,7 @@ export function seenAs<V, N extends string, S, J = S>(
   field: Field<Typed<V>>,
   view: View<V, S> & { readonly name: N },
 ): Field<Typed<V, J, N, S>> {
-  return { ...field, view: view as unknown as View } as Field<Typed<V, J, N, S>>;
+  return { ...field, view: view as View } as Field<Typed<V, J, N, S>>;
 }
 
 interface Optional<T extends FieldTypes> extends FieldTypes {
@@ -279,7 +279,7 @@ interface Computed<J> extends FieldTypes {
 
 /** A field that isn't written. JSON has the value of the class's own property of this name. */
 export function computed<J>() {
-  return { ...text(0), rule: 'computed' } as unknown as Field<Computed<J>>;
+  return { ...text(0), rule: 'computed' } as Field<Computed<J>>;
 }
 
 interface Hidden<T extends FieldTypes> extends FieldTypes {

@@ -163,7 +163,7 @@ export class MessageModel {
     const json: PlainRecord = {};
     for (const { key, rule, shown } of this.layout.inJsonOrder) {
       if (shown === 'never') continue;
-      const value = (this as unknown as PlainRecord)[key];
+      const value = (this as PlainRecord)[key];
       if (shown === 'always' && value === undefined)
         throw new Error(`${this.layout.modelName} lacks its ${key}`);
       if (shown === 'filled' ? !value : value === undefined) continue;
@@ -174,7 +174,7 @@ export class MessageModel {
 
   /** Sets the fields that the record has, by the names of the fields or of their views. */
   assign(record: PlainRecord): void {
-    const own = this as unknown as PlainRecord;
+    const own = this as PlainRecord;
     for (const { name, key, view, rule, kind } of this.layout.inJsonOrder) {
       const [seen, given] = [view && record[key], record[name]];
       if (isGiven(seen) && seen !== '') own[key] = view!.parse(seen);
@@ -227,7 +227,7 @@ export function defineModel<F extends Fields, B extends MessageModel = MessageMo
   for (const slot of layout.inWireOrder) {
     if (inherited[slot.index]?.name !== slot.name) defineProperties(prototype, slot);
   }
-  return Model as unknown as ModelOf<F, B>;
+  return Model as ModelOf<F, B>;
 }
 
 function defineProperties(prototype: MessageModel, slot: Slot): void {

@@ -66,7 +66,7 @@ export class ApplyResultVerifier extends BodyChecks {
 
   verifyApplyResult([event, info]: ApplyStep, transaction: Transaction): void {
     if (!info) return;
-    const fields = info as unknown as Readonly<Record<string, unknown>>;
+    const fields = info as Readonly<Record<string, unknown>>;
     for (const [field, verify] of Object.entries(this.verifiers))
       if (fields[field] !== undefined) verify(fields[field]);
 

@@ -76,7 +76,7 @@ export async function verifyHeld(
   { transactionCore: core }: TransactionTypeBase,
   transaction: Transaction,
 ): Promise<void> {
-  await core.getTransactionFactoryFromType(transaction.type).verify(transaction as never);
+  await core.getTransactionFactoryFromType(transaction.type).verify(transaction);
 }
 
 /**

@@ -221,7 +221,7 @@ it.each(['general', 'homeChain', 'dunmore'] as const)(
     const { orvaneCore, transactionController: creator } = chains[chain];
     const { config, transaction: core, transactionHelper } = orvaneCore;
     const receive = async (json: object) =>
-      core.recombineTransaction(JSON.parse(JSON.stringify(json)) as never, { verify: true });
+      core.recombineTransaction(JSON.parse(JSON.stringify(json)), { verify: true });
     const asset = {
       cipherPublicKeys: [cipherPublicKey],
       sourceChainName: config.chainName,

@@ -106,7 +106,7 @@ it.each<[changes: Record<string, string | undefined>, message?: string]>([
   [{ to: 'x' }, 'to x in inputs and pattern chain address in defineInput not match'],
   [{ id: 'x' }, 'id x in inputs and pattern chain signature in defineInput not match'],
 ])('a call with %j: %s', async (changes, message) => {
-  const call = generateTransaction(core, templates.general, inputs, { ...values, ...changes } as never);
+  const call = generateTransaction(core, templates.general, inputs, { ...values, ...changes });
   expect(
     await call.then(
       () => undefined,

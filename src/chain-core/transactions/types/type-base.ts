@@ -220,9 +220,7 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
     const changes = this.rules.changes?.call(this, this.modelOf(transaction), parties, transaction);
     for (const change of changes ?? []) {
       if (change instanceof Transaction) {
-        yield* this.transactionCore
-          .getTransactionFactoryFromType(change.type)
-          .start(change as never, emitter);
+        yield* this.transactionCore.getTransactionFactoryFromType(change.type).start(change, emitter);
       } else if (Symbol.asyncIterator in change) {
         yield (async () => {
           for await (const step of change) await emit(step);
@@ -240,7 +238,7 @@ export class TransactionTypeBase<Key extends TransactionTypeKey = TransactionTyp
   }
 
   private modelOf({ asset }: TransactionOf<Key>): ModelOf<Key> {
-    return (asset as unknown as Record<string, ModelOf<Key>>)[this.recordName];
+    return (asset as Record<string, ModelOf<Key>>)[this.recordName];
   }
 
   /** Emitted before the events of each transaction in a new block. `endDealTransaction` is emitted after them. */

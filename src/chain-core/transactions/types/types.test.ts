@@ -295,9 +295,7 @@ it('returns how much a transaction moves of the given asset', async () => {
 it('accepts the transactions of a first block', async () => {
   const { orvaneCore } = await LarkspireChainBundleSetup(developmentGenesis as unknown as GenesisDocument);
   const { transaction: core, transactionHelper } = orvaneCore;
-  const block = developmentGenesis.transactionInfo.transactionInBlocks as unknown as {
-    transaction: TransactionJson;
-  }[];
+  const block = developmentGenesis.transactionInfo.transactionInBlocks;
   const ofKnownTypes = block.slice(1, 9).map(({ transaction }) => transaction);
   expect(new Set(ofKnownTypes.map(({ type }) => transactionHelper.keyOf(type)))).toEqual(
     new Set(['TRANSFER_ASSET', 'USERNAME', 'DELEGATE', 'ACCEPT_VOTE']),

@@ -162,7 +162,7 @@ function changing(
   change: (info: PossessionInfo) => Partial<Possession>,
 ): Effect {
   return async (event, judgment) => {
-    const info = event as unknown as PossessionInfo & Readonly<Record<string, string>>;
+    const info = event as PossessionInfo & Readonly<Record<string, string>>;
     const { verifiers, book, height } = judgment;
     const { sourceChainName, sourceChainMagic, [kind.id]: id } = info;
     if (order === 'handOver') await checkNewPossessor(judgment, info);

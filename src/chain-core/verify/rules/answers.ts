@@ -101,7 +101,7 @@ export class Comparison<T extends object> {
 
   /** The same ones, in whatever order. */
   sameList(name: keyof T & string): void {
-    const [original, copy] = [this.original[name], this.copy[name]] as unknown as (readonly string[])[];
+    const [original, copy] = [this.original[name], this.copy[name]] as (readonly string[])[];
     this.check(original.length === copy.length && original.every((entry) => copy.includes(entry)));
   }
 }

@@ -27,7 +27,7 @@ export const compositeVerifiers = {
   PROMISE_RESOLVE: {
     async outcome({ promiseId, transaction: copy }, judgment) {
       const { transaction, verifiers, host, height } = judgment;
-      const promise = await findAnswered(judgment as unknown as Judgment, 'PROMISE', promiseId);
+      const promise = await findAnswered(judgment, 'PROMISE', promiseId);
       checkParties(transaction, promise);
       const { complexTransactionLogicHelper: complex } = verifiers;
       const promised = await complex.getPromiseTransaction(promiseId, host.transactions);
@@ -46,7 +46,7 @@ export const compositeVerifiers = {
   MACRO: {},
   MACRO_CALL: {
     async subject({ macroId, inputs, transaction: copy }, judgment) {
-      const macro = await findAnswered(judgment as unknown as Judgment, 'MACRO', macroId);
+      const macro = await findAnswered(judgment, 'MACRO', macroId);
       const names = macro.asset.macro.inputs.map(({ name }) => name);
       for (const name of Object.keys(inputs))
         ensure(names.includes(name), 'SHOULD_NOT_EXIST', { prop: `input ${name}`, target: 'inputs' });

@@ -154,8 +154,7 @@ function accepting<Key extends TransactionTypeKey, Offer extends TransactionType
   const lower = (text: string) => text[0].toLowerCase() + text.slice(1);
   const rangeName = `${rangeOwners[key] ?? lower(name)}.range`;
   return {
-    async subject(acceptance, own) {
-      const judgment = own as unknown as Judgment;
+    async subject(acceptance, judgment) {
       const { transactionSignature } = acceptance as unknown as { readonly transactionSignature: string };
       const offer = await findAnswered(judgment, offerKey, transactionSignature);
       const isDunmore = judgment.generation === 'dunmore';

@@ -69,7 +69,7 @@ async function checkGrab(
     be_target: 'blockChain',
   });
   if (mustMatch(judgment)) {
-    const original = gift.asset.values[0] as unknown as Gift;
+    const original = gift.asset.values[0] as Gift;
     checkCopy(judgment, original, copy as Gift, key);
     checkKeyOfProof(copy.cipherPublicKeys, grab.ciphertextSignature, grabName, giftName);
     checkInRange(judgment, gift, `${grabName}Transaction`, `${giftName}Transaction.range`);

@@ -23,7 +23,7 @@ it('shows an order whose details name nothing but what the list lacks', () => {
     swapRatio: '2',
     fromTxInfo: { address: 'payer', txHash: 'paid', feeInfo: { fee: '0', gasUsed: '21000', gasPrice: '5' } },
     toTxInfo: { address: 'receiver', txHash: 'received' },
-  } as unknown as PaymentOrderRecord;
+  } as PaymentOrderRecord;
   const chains = { getChainInfo: () => ({ symbol: 'BNB', decimals: 18 }) } as unknown as ChainService;
   const { listData, chainName } = orderDetailQuery('Swap Detail', listed, detail, chains);
   expect(chainName).toBe('Binance');

@@ -21,7 +21,7 @@ function payerWith(balance: bigint, limits: OrderLimits, paysMain = false): Orde
     asset,
     symbol: 'TRX',
     decimals: 6,
-    fee: { family: 'internal', units: () => 500_000n } as unknown as PaymentFee,
+    fee: { family: 'internal', units: () => 500_000n } as PaymentFee,
     holdings: signal({ balance, mainBalance: paysMain ? balance : 10_000_000n, decimals: 6 }),
     limits: signal(limits),
     problem: signal(undefined),

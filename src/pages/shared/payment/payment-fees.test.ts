@@ -24,7 +24,7 @@ test('an internal chain refuses a fee below its least; a memo that costs more is
     config: { symbol: 'RVLN', decimals: 8 },
     getTransferTransactionMinFee: async (remark?: object) => (remark ? '90000' : '1000'),
   };
-  const fee = new InternalFee(service as unknown as InternalChainService, draw);
+  const fee = new InternalFee(service as InternalChainService, draw);
   await fee.settle({ isToken: false });
   fee.larkspireUseFee.set(999n);
   await expect(fee.settle({ isToken: false })).rejects.toThrow('The fee must be at least 0.00001 RVLN');
@@ -36,7 +36,7 @@ test('an internal chain refuses a fee below its least; a memo that costs more is
 test('a chain whose least fee differs from answer to answer is held to the first one', async () => {
   const answers = ['1000', '20000', '30000'];
   const service = { getTransferTransactionMinFee: async () => answers.shift() };
-  const fee = new InternalFee(service as unknown as InternalChainService, draw);
+  const fee = new InternalFee(service as InternalChainService, draw);
   await Promise.all([fee.settle({ isToken: false }), fee.settle({ isToken: false })]);
   expect(fee.larkspireDefaultFee()).toBe(1000n);
   for (const memo of ['thanks', 'thanks']) await fee.settle({ isToken: false, remark: { memo } });

@@ -190,7 +190,7 @@ async function sign(
     { provide: StandardDialogs, useValue: { confirm } },
   ).get(PaymentFlow);
   const known = { fee: '10', mainBalance: '10', ...detail };
-  const prepared = { args, detail: known, fee } as unknown as PreparedPayment;
+  const prepared = { args, detail: known, fee } as PreparedPayment;
   const password = { status: PAYSECRET_CHECK_RESULT.OLD_SUCCESS, paysecret: 'old' };
   const signed = await payments.sign(prepared, password);
   const questions = confirm.mock.calls.map(([{ bodyMessage }]) => bodyMessage);
@@ -253,7 +253,7 @@ test.each([
     getTransferTransactionMinFee: async () => '5000',
   };
   const draw = { factor: 0n, limit: 0, replacement: 0, offset: 0 };
-  const fee = new InternalFee(service as unknown as InternalChainService, draw);
+  const fee = new InternalFee(service as InternalChainService, draw);
   await fee.settle({ isToken: false });
   const refused = new FeeError(new FetchError('fee', 400, { success: false }), String(minFee));
   const { result, questions } = await deliver([[refused, 'nothing']], { fee });

@@ -29,7 +29,7 @@ test.each([
   [Ravelin, 'AST-99', {}, 'Unregistered', 'Unregistered'],
 ])('%s, %s: the other party of a payment, else the type', (chain, code, asset, caption, type) => {
   const transaction = { type: `RVLN-RAVELIN-${code}`, senderId: me, recipientId: you, asset };
-  const entry = { transaction, senderId: me, recipientId: you } as unknown as ChainTransactionRecord;
+  const entry = { transaction, senderId: me, recipientId: you } as ChainTransactionRecord;
   expect(captionOf(entry, { chain, symbol: 'RVLN', address: me })).toBe(caption);
   expect(typeNameOf(entry, chain)).toBe(type);
 });
