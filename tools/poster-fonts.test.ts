@@ -2,7 +2,7 @@ import { readdir } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { cutCharacters, posterCharacters } from './poster-fonts';
 
-test('the fonts of the posters have all characters of their texts; else run tools/poster-fonts.ts', async () => {
+test('the fonts of the posters have all characters of their texts (if not, run tools/poster-fonts.ts)', async () => {
   const cut = await cutCharacters();
   for (const locale of await readdir('src/locales')) {
     const missing = [...(await posterCharacters(locale))].filter(

@@ -1,9 +1,9 @@
 import { findProgram, installPackages } from './programs';
 
-/** Drives WebKit, the engine of Safari and iPhones, on a screen that nobody sees. */
+/** Whether the test in WebKit, the engine of Safari and iPhones, can run. It needs a driver and a virtual screen. */
 export const hasWebKit = (): boolean => ['WebKitWebDriver', 'Xvfb'].every((name) => findProgram(name));
 
-/** Installs Debian's WebKit where that is possible. It is no condition: Macs, say, have none that can be had so. */
+/** Tries to install Debian's WebKit. Other systems, such as macOS, go without its test. */
 export function tryToHaveWebKit(): void {
   if (hasWebKit()) return;
   try {
