@@ -28,7 +28,7 @@ export async function buildSite(
   await Promise.all(old.map((name) => rm(join(site, name), { recursive: true, force: true })));
   await command(`ng build --configuration ${kind} --output-path ${site} --stats-json`);
   const outputs = await takeReport(join(site, 'browser-stats.json'));
-  checkParts(outputs);
+  checkNoHostCode(outputs);
   await rename(join(site, 'browser'), join(site, 'locales'));
 
   const version = (JSON.parse(await readFile('package.json', 'utf8')) as { version: string }).version;
@@ -66,7 +66,7 @@ export async function buildSite(
     target: 'es2021',
     define: { UNTOUCHED_PREFIXES: JSON.stringify(untouched) },
   });
-  if (kind === 'production') await namePlaceholders(join(site, 'locales/en-US'));
+  if (kind === 'production') await printPlaceholders(join(site, 'locales/en-US'));
   // Written last, so that only a complete build has it.
   await writeFile(join(site, 'metadata.json'), JSON.stringify({ version, locales }));
 }
@@ -130,7 +130,7 @@ function filesOf(outputs: Outputs, sources: readonly string[]): string {
   return [...files].join(' ');
 }
 
-function checkParts(outputs: Outputs): void {
+function checkNoHostCode(outputs: Outputs): void {
   const inputs = Object.values(outputs).flatMap((output) => Object.entries(output.inputs));
   const astray = inputs.filter(([file, { bytesInOutput }]) => bytesInOutput > 0 && HOST_CODE.test(file));
   if (astray.length) {
@@ -151,7 +151,7 @@ async function checkFirstPage(folder: string): Promise<void> {
 }
 
 /** Prints the settings that must be filled in before a release. */
-async function namePlaceholders(folder: string): Promise<void> {
+async function printPlaceholders(folder: string): Promise<void> {
   const files = (await readdir(folder)).filter((name) => name.endsWith('.js'));
   const texts = await Promise.all(files.map((name) => readFile(join(folder, name), 'utf8')));
   const left = new Set(texts.flatMap((text) => text.match(/[\w:/.-]+\.example\b[\w/.-]*/g) ?? []));

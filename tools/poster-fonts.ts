@@ -34,7 +34,7 @@ export async function posterCharacters(locale: string): Promise<string> {
     .join('');
 }
 
-export async function cutCharacters(): Promise<Record<string, string>> {
+export async function committedCharacters(): Promise<Record<string, string>> {
   return JSON.parse(await readFile(CHARACTERS, 'utf8')) as Record<string, string>;
 }
 

@@ -4,7 +4,7 @@ import { checkUnreached } from './check-unreached';
 import { ensureChromium } from './chromium';
 import { command } from './command';
 import { buildSamples, buildTestSite } from './test-builds';
-import { tryToHaveWebKit } from './webkit';
+import { tryToInstallWebKit } from './webkit';
 
 /** Keeps the results of earlier runs, so that the next run checks only what has changed. */
 const CACHE = 'node_modules/.cache';
@@ -61,7 +61,7 @@ console.log(failed.length ? `\nFailed: ${failed.join(', ')}` : '\nAll checks pas
 async function prepareFor(only: readonly string[]): Promise<void> {
   const files = (await readdir('e2e')).filter((name) => name.endsWith('.spec.ts'));
   const specs = files.filter((name) => !only.length || only.some((part) => name.includes(part)));
-  if (specs.includes('webkit.spec.ts')) tryToHaveWebKit();
+  if (specs.includes('webkit.spec.ts')) tryToInstallWebKit();
   const texts = await Promise.all(specs.map((name) => readFile(`e2e/${name}`, 'utf8')));
   const ofSamples = texts.filter((text) => text.includes('SAMPLES_PORT')).length;
   if (ofSamples < specs.length) await buildTestSite();

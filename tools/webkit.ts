@@ -4,7 +4,7 @@ import { findProgram, installPackages } from './programs';
 export const hasWebKit = (): boolean => ['WebKitWebDriver', 'Xvfb'].every((name) => findProgram(name));
 
 /** Tries to install Debian's WebKit. Other systems, such as macOS, go without its test. */
-export function tryToHaveWebKit(): void {
+export function tryToInstallWebKit(): void {
   if (hasWebKit()) return;
   try {
     installPackages('webkit2gtk-driver', 'xvfb');

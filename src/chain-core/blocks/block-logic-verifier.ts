@@ -153,7 +153,7 @@ export abstract class BlockLogicVerifierBase {
   }
 }
 
-/** Refuses a block that lacks an account that missed its slot in this window. Their order doesn't matter. */
+/** Refuses a block that doesn't list all who missed their slots in this window. Their order doesn't matter. */
 function checkOffline(block: BlockModel, window: number, offline: readonly string[]): void {
   const { roundOfflineGeneratersHashMap, height, signature } = block;
   const name = 'roundOfflineGeneratersHashMap';

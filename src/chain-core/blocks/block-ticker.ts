@@ -105,7 +105,7 @@ export class BlockTickerBase {
     return blockHelper.calcForginAndHoldingRewards(block, pool, entities, holders);
   }
 
-  /** The amount for the owners: all fees of the round, but no more than is left to issue. */
+  /** The amount for the owners of "share" entities: all fees of the round, but no more than is left to issue. */
   private async holdingPool(
     { height, reward }: BlockModel,
     accounts: AccountGetterHelper,
@@ -136,7 +136,7 @@ export class BlockTickerBase {
   }
 }
 
-/** Also ends a round of delegates, which updates the equity that accounts can vote with. */
+/** Books the last block of a round on chains with delegates. Also updates the equity that accounts can vote with. */
 @Injectable('blockRewardTicker')
 export class BlockRewardTicker extends BlockTickerBase {
   override async tick(

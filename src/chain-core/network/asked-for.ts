@@ -37,9 +37,7 @@ export const isAskedFor: { readonly [Name in CommandName]?: Comparison<Name> } =
   },
 };
 
-/**
- * How many transactions an answer may have. Longer ones are refused unread: checking all signatures could take minutes.
- */
+/** How many transactions an answer may have. Checking all signatures of a longer one could take minutes. */
 export const mostTransactions: { readonly [Name in CommandName]?: (argument: ArgumentOf<Name>) => number } = {
   QUERY_TRANSACTION: ({ query }) => query.limit || Infinity,
   DOWNLOAD_TRANSACTION: ({ tIndexes }) => tIndexes.reduce((sum, { length }) => sum + length, 0),

@@ -23,7 +23,7 @@ export class Judgment<Key extends TransactionTypeKey = TransactionTypeKey> {
     readonly host: Host,
     readonly transaction: TransactionOf<Key>,
     readonly book: LedgerBook,
-    /** Collects what promises and macros release, if that is judged only after all transactions beside this one. */
+    /** Collects what promises and macro calls release, to be judged last. Without it, they are judged at once. */
     private readonly released?: Transaction[],
   ) {}
 
@@ -54,7 +54,7 @@ export class Judgment<Key extends TransactionTypeKey = TransactionTypeKey> {
     if (takesEffect) book.close();
   }
 
-  /** Judges all in the order in which they take effect. What they release comes last, but on the home chain at once. */
+  /** Judges all in the order in which they take effect: what they release comes last, on the home chain at once. */
   async judgeAllCarried(transactions: readonly Transaction[]): Promise<void> {
     const released = this.generation === 'homeChain' ? undefined : (this.released ?? []);
     for (const carried of transactions) {

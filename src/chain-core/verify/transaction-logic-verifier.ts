@@ -85,8 +85,8 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
   }
 
   /**
-   * `judgeBy`, after all else that hosts check: repetition, fee, size of blobs, second answers and number of new
-   * delegates. Transactions inside this one must pass the same checks.
+   * Runs all checks of a host: repetition, fee, size of blobs, second answers and number of new delegates, then
+   * `judgeBy`. Transactions inside this one must pass the same checks.
    */
   async judgeAll(transaction: TransactionOf<Key>, height: number, blockTime?: number): Promise<void> {
     await this.checkRepeatInBlockChainTransaction(transaction, height);
@@ -259,7 +259,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     await this.checkRegisterDelegateQuota(height, undefined, added);
   }
 
-  /** Refuses new certificates whose id begins with a lower height. An id like "120:diploma" has one, others pass. */
+  /** Refuses new certificates whose id begins with a lower height ("120:diploma"). Ids without a height pass. */
   checkCertificateOnChainHeight(transaction: Transaction, height: number): void {
     for (const id of certificatesIn(transaction)) this.checkOnChainHeight(id, height);
   }
@@ -269,7 +269,7 @@ export class TransactionLogicVerifierBase<Key extends TransactionTypeKey = Trans
     ensure(!(issuedAt < height), 'PROP_SHOULD_GTE_FIELD', { prop, target, field: height });
   }
 
-  /** Despite its name, throws: if the id of a new certificate doesn't begin with this height. */
+  /** Despite its name, throws if the id of a new certificate doesn't begin with this height. */
   isCertificateOnChainHeight(transaction: Transaction, height: number): void {
     for (const id of certificatesIn(transaction)) this.isOnChainHeight(id, height);
   }

@@ -5,7 +5,7 @@ import type { Judgment } from '../judgment';
 import type { VerifierTable } from './verifier-rules';
 
 /** Events of custom transactions that only the host checks. */
-const ofHosts: readonly ApplyEventName[] = [
+const checkedByHosts: readonly ApplyEventName[] = [
   'issueEntityV1',
   'issueEntityMultiV1',
   'issueEntityFactoryByDestroy',
@@ -51,7 +51,7 @@ export const accountVerifiers = {
   REGISTER_CHAIN: { locks: (_, { type }) => [type] },
 
   CUSTOM: {
-    ignored: { general: ofHosts, dunmore: ofHosts },
+    ignored: { general: checkedByHosts, dunmore: checkedByHosts },
     async outcome(_, { host, transaction }) {
       const { customTransactionCenter: center } = host;
       ensure(center?.logicVerify, 'NOT_EXIST', { prop: 'customTransactionCenter', target: 'moduleStroge' });

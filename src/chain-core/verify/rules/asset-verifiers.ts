@@ -64,7 +64,7 @@ export const assetVerifiers = {
   },
 } satisfies VerifierTable;
 
-/** Refuses signatures: they are the ids of gifts and other frozen amounts, which their senders could then take back. */
+/** Refuses a signature as a stake's id: gifts and other frozen amounts have those, and senders could take them back. */
 function checkStakeId({ verifiers }: Judgment, stakeId: string, target: string): void {
   const { isValidSignature } = verifiers.transactionCore.baseHelper;
   ensure(!isValidSignature(stakeId), 'PROP_IS_INVALID', { prop: `stakeId ${stakeId}`, target });

@@ -27,7 +27,7 @@ import { matchAny, matchAsset, matchSpecial } from './exchange-matches';
 import { claimed } from './locks';
 import type { VerifierRules, VerifierTable } from './verifier-rules';
 
-/** Names for the range in refusals, where the acceptance's own isn't used. All nodes have the misspelling. */
+/** Types whose refusals name the offer's range, not the acceptance's. All nodes have the misspelling. */
 const rangeOwners: Readonly<Partial<Record<TransactionTypeKey, string>>> = {
   BE_EXCHANGE_ASSET: 'toExchangeAssetTransaction',
   BE_EXCHANGE_SPECIAL_ASSET: 'teExchangeSpecialAssetTransaction',

@@ -18,11 +18,11 @@ export type Check<Key extends TransactionTypeKey> = (
 export interface VerifierRules<Key extends TransactionTypeKey> {
   /** Compares the transaction with what it is about, or with the earlier transaction that it answers. */
   readonly subject?: Check<Key>;
-  /** Whether all else that it names exists, or doesn't exist yet. */
+  /** Refuses the transaction if something else that it names is missing, or exists already. */
   readonly existence?: Check<Key>;
-  /** Whether the recipient may receive it. */
+  /** Refuses a recipient who can't receive it. */
   readonly recipient?: Check<Key>;
-  /** Comes after all effects. Judges the transactions inside this one, for example. */
+  /** Runs after all effects. For example, it judges the transactions inside this one. */
   readonly outcome?: Check<Key>;
   /** What only one transaction at a time may claim. Hosts don't judge two at once that have one of these in common. */
   readonly locks?: (record: ModelOf<Key>, transaction: Transaction) => readonly (string | undefined)[];
